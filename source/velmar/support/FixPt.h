@@ -1,0 +1,287 @@
+#pragma once
+
+#include <compare>
+#include <concepts>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "support/Export.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+class Locale;
+class SwapIStream;
+class SwapOStream;
+class Text;
+class TextBuffer;
+class TextIterator;
+
+struct DecimalDigits;
+
+// A decimal number: at most 400 integer digits, magnitudes from 10^-400 to below 10^400. A value of 16 bytes;
+// numbers of up to 18 digits allocate nothing, longer ones share their digits. Like an int, one object is not
+// for two threads at once, while copies are independent.
+//
+// Sums and differences are exact, and so are products that are whole or fit the precision. All other results
+// are rounded, half away from zero, to the precision and the extra (guard) digits; they stay marked as
+// rounded, and so does what is made from them. Integer digits are never cut. Texts, comparisons, keys and
+// integers drop the guard digits first, so that 1/3 * 3 equals 1.
+class VELMAR_EXPORT FixPt {
+public:
+  // What the last text held, and so the state of the number. Arithmetic takes kNothing and kNoNumber as 0.
+  enum ParsingResults : std::uint8_t {
+    kNothing = 0,        // the number is empty
+    kNumber = 1,         // also every result of arithmetic
+    kNumberAndText = 2,  // the number was read, the text around it was not
+    kNoNumber = 3,
+    kNaN = 4,  // the error value, shown as "?"; equal to itself, above all numbers
+  };
+
+  static constexpr int kDefaultPrecision = 16;
+  static constexpr int kMaxPrecision = 400;
+  static constexpr int kMaxIntegerDigits = 400;
+
+  // The separators of a number text; grouping 0 means none.
+  struct Separators {
+    char16_t decimal = u'.';
+    char16_t grouping = 0;
+  };
+
+  constexpr FixPt() noexcept : mCoefficient(0) {}
+  constexpr FixPt(ParsingResults state) noexcept : mCoefficient(0), mFlags(state) {}
+  template <std::integral T>
+  FixPt(T value, int precision = kDefaultPrecision) noexcept : FixPt() {
+    SetPrecision(precision);
+    if constexpr (std::signed_integral<T>)
+      SetInteger(value < 0,
+                 value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value));
+    else
+      SetInteger(false, value);
+  }
+  // Takes the shortest text that reads back as the same double.
+  FixPt(double value, int precision = kDefaultPrecision);
+  FixPt(TextBuffer const& text, Locale const& locale);
+  FixPt(unistring const& text, Locale const& locale);
+  explicit FixPt(TextIterator const& text);  // its current word or value, in its own locale
+  FixPt(FixPt const& other) noexcept {
+    CopyFields(other);
+    if (IsLong()) Share();
+  }
+  FixPt(FixPt&& other) noexcept {
+    CopyFields(other);
+    other.Forget();
+  }
+  ~FixPt() {
+    if (IsLong()) Drop();
+  }
+  FixPt& operator=(FixPt const& other) noexcept;
+  FixPt& operator=(FixPt&& other) noexcept;
+
+  ParsingResults LastParsingResults() const noexcept {
+    return static_cast<ParsingResults>(mFlags & kStateMask);
+  }
+  bool IsEmpty() const noexcept { return LastParsingResults() == kNothing; }
+  bool IsNaN() const noexcept { return LastParsingResults() == kNaN; }
+  bool IsZero() const noexcept;         // false for the error value
+  bool IsWholeNumber() const noexcept;  // false for the error value
+  void SetEmpty() noexcept { SetState(kNothing); }
+  void SetToNaN() noexcept { SetState(kNaN); }
+
+  // Precision: significant digits that rounded results keep, 1 to 400.
+  int GetPrecision() const noexcept { return mPrecision + mExtraPrecision; }
+  int GetExtraPrecision() const noexcept { return mExtraPrecision; }
+  void SetPrecision(int digits) noexcept;
+  void SetPrecision(FixPt const& other) noexcept;  // the extra digits too
+  void MinPrecision(int digits) noexcept;          // raises it only
+  void SetPrecisionExact(int digits);              // also rounds the value to that many digits
+  void SetExtraPrecision(int digits) noexcept;
+  int RemoveExtraPrecision();  // rounds the guard digits away; returns how many it kept
+
+  // The operations that take a `result` round to the result's own precision; it may be one of the operands.
+  // A result out of range is the error value. Those that return an int give 0, 14 (out of range) or 15
+  // (division by zero); the result is the error value then.
+  void Add(FixPt const& b, FixPt& result) const;
+  void Subtract(FixPt const& b, FixPt& result) const;
+  void Multiply(FixPt const& b, FixPt& result) const;
+  int Divide(FixPt const& b, FixPt& result) const;
+  int Mod(FixPt const& b, FixPt& result) const;  // has the sign of b
+  int Power(FixPt const& exponent, FixPt& result) const;
+  int Exp(FixPt& result) const;
+  int Ln(FixPt& result) const;
+  int Lg(FixPt& result) const;                            // base 2
+  int Log(FixPt& result) const;                           // base 10
+  int FallFact(FixPt const& count, FixPt& result) const;  // this * (this - 1) * ..., `count` factors
+  // This is the payment or the loan; `rate` and `periods` belong to the same period.
+  int Fv(FixPt const& rate, FixPt const& periods, FixPt& result) const;
+  int Pv(FixPt const& rate, FixPt const& periods, FixPt& result) const;
+  int Pmt(FixPt const& rate, FixPt const& periods, FixPt& result) const;
+  void Pi();  // sets it, to the precision
+
+  // In radians.
+  double Sin() const;
+  double Cos() const;
+  double Tan() const;
+  double ATan() const;
+  double ATan2(FixPt const& x) const;
+  double ACos() const;
+  double ASin() const;
+
+  // In place. With `guardDigitsOff` 2.9999999999999999 from a rounded result is 3 before it is cut.
+  void Floor(bool guardDigitsOff = true);
+  void Ceiling(bool guardDigitsOff = true);
+  void Round(int decimals);     // half away from zero; below 0, places left of the point
+  void Truncate(int decimals);  // towards zero
+  void Abs() noexcept { mFlags &= static_cast<std::uint8_t>(~kNegative); }
+  void Negate() noexcept;
+  int Sign() const noexcept;                        // -1, 0 or 1
+  void Split(FixPt& whole, FixPt& fraction) const;  // both have the number's sign
+
+  // Results have the first operand's precision.
+  friend FixPt operator+(FixPt const& a, FixPt const& b) {
+    FixPt r;
+    r.SetPrecision(a);
+    a.Add(b, r);
+    return r;
+  }
+  friend FixPt operator-(FixPt const& a, FixPt const& b) {
+    FixPt r;
+    r.SetPrecision(a);
+    a.Subtract(b, r);
+    return r;
+  }
+  friend FixPt operator*(FixPt const& a, FixPt const& b) {
+    FixPt r;
+    r.SetPrecision(a);
+    a.Multiply(b, r);
+    return r;
+  }
+  friend FixPt operator/(FixPt const& a, FixPt const& b) {
+    FixPt r;
+    r.SetPrecision(a);
+    a.Divide(b, r);
+    return r;
+  }
+  friend FixPt operator%(FixPt const& a, FixPt const& b) {
+    FixPt r;
+    r.SetPrecision(a);
+    a.Mod(b, r);
+    return r;
+  }
+  FixPt operator-() const {
+    FixPt r(*this);
+    r.Negate();
+    return r;
+  }
+  FixPt& operator+=(FixPt const& b) {
+    Add(b, *this);
+    return *this;
+  }
+  FixPt& operator-=(FixPt const& b) {
+    Subtract(b, *this);
+    return *this;
+  }
+  FixPt& operator*=(FixPt const& b) {
+    Multiply(b, *this);
+    return *this;
+  }
+  FixPt& operator/=(FixPt const& b) {
+    Divide(b, *this);
+    return *this;
+  }
+
+  int Compare(FixPt const& b) const;  // -1, 0 or 1
+  friend bool operator==(FixPt const& a, FixPt const& b) { return a.Compare(b) == 0; }
+  friend std::weak_ordering operator<=>(FixPt const& a, FixPt const& b) { return a.Compare(b) <=> 0; }
+
+  // The whole part, towards zero; the nearest limit when it does not fit. 0 for the error value.
+  std::int32_t AsLong() const;
+  std::int64_t AsLongLong() const;
+  std::int32_t ToInt() const { return AsLong(); }
+  std::uint32_t ToUInt32() const;
+  double AsFloat() const;
+  double AsCoord() const { return AsFloat(); }
+
+  // The digits in groups of nine, for keys: group 0 ends at the decimal point, -1 begins behind it. Groups
+  // outside the two counts are 0.
+  std::uint32_t GetDigit(int group) const;
+  int GetIntegerGroups() const;
+  int GetFractionGroups() const;
+  static constexpr std::uint32_t sPower10[10] = {1,      10,      100,      1000,      10000,
+                                                 100000, 1000000, 10000000, 100000000, 1000000000};
+  // From single digits, the most significant first.
+  void Set(bool negative, std::span<std::uint8_t const> integerDigits,
+           std::span<std::uint8_t const> fractionDigits);
+
+  // Raises the precision to the digits read.
+  ParsingResults Set(std::u16string_view text, Separators separators);
+  ParsingResults Set(TextBuffer const& text, Locale const& locale);
+  ParsingResults Set(unistring const& text, Locale const& locale);
+  ParsingResults Set(TextIterator const& text, Locale const& locale);
+
+  enum FormatOptions : unsigned {
+    kFormatGeneral = 0,
+    kFormatPlain = 32,
+    kFormatWhole = 48,     // the whole part only
+    kFormatExponent = 64,  // 1.5E-7
+  };
+  // Plain ASCII digits, never grouped, without trailing zeros; an empty number gives an empty text.
+  void GetText(Locale const& locale, Text& text) const;
+  unistring AsUnistring(Locale const& locale) const;
+  unistring AsUnistring(char16_t decimalSeparator = u'.') const;
+  // `decimals` 0 writes as many as there are, any other number exactly so many.
+  unistring GetFormattedText(unsigned options, int decimals, Locale const& locale) const;
+  unistring GetFormattedText(unsigned options, int decimals, char16_t decimalSeparator) const;
+  // Replaces the separators of a number text, and nothing else.
+  static void Translate(Text& text, Locale const& from, Locale const& to);
+  static void Translate(std::u16string& text, Separators from, Separators to);
+
+  // The binary form of formulas and files. `bytes` needs room for kMaxPolishSize; both return the bytes used,
+  // ReadAsPolish 0 when they are cut short or no number.
+  static constexpr int kMaxPolishSize = 4 + 255;
+  int WriteAsPolish(unsigned char* bytes) const;
+  int ReadAsPolish(std::span<unsigned char const> bytes);
+  void WriteAsPolish(SwapOStream& stream) const;
+  bool ReadAsPolish(SwapIStream& stream);
+  static bool SkipAsPolish(SwapIStream& stream);
+
+private:
+  friend struct DecimalDigits;
+
+  enum : std::uint8_t { kStateMask = 0x07, kNegative = 0x08, kRounded = 0x10, kLong = 0x20 };
+
+  // Digits beyond 18, shared by copies and never changed while shared.
+  struct LongDigits;
+
+  bool IsLong() const noexcept { return mFlags & kLong; }
+  void CopyFields(FixPt const& other) noexcept {
+    mCoefficient = other.mCoefficient;
+    mExponent = other.mExponent;
+    mPrecision = other.mPrecision;
+    mExtraPrecision = other.mExtraPrecision;
+    mFlags = other.mFlags;
+  }
+  void Forget() noexcept {
+    mCoefficient = 0;
+    mExponent = 0;
+    mFlags = kNumber;
+  }
+  void Share() const noexcept;
+  void Drop() noexcept;
+  void SetState(ParsingResults state) noexcept;
+  void SetInteger(bool negative, std::uint64_t magnitude) noexcept;
+
+  union {
+    std::uint64_t mCoefficient;  // below 10^18
+    LongDigits* mLong;
+  };
+  std::int16_t mExponent = 0;  // of ten; for long digits, of 10^18
+  std::uint16_t mPrecision = kDefaultPrecision;
+  std::uint8_t mExtraPrecision = 0;
+  std::uint8_t mFlags = kNumber;
+};
+
+static_assert(sizeof(FixPt) == 16);
+
+}  // namespace Velmar
