@@ -48,10 +48,8 @@ public:
   std::int16_t day = 0;
   std::int16_t minute = 0;
   std::int16_t second = 0;
-  char16_t dateSeparator =
-      0;  // stands between the parts of the date when it is written back; 0: the locale's
-  std::uint16_t mark =
-      0;  // for the owner's use; leaves the time alone. A session sets 1 after a failed login
+  char16_t dateSeparator = 0;  // between the parts of a date in a find; 0: the locale's
+  std::uint16_t mark = 0;      // its owner's; says nothing of the time. 1: the last login failed
 
   constexpr DateTime(InitType = kEmpty) noexcept {}
   DateTime(int year, int month, int day, int hour, int minute, int second, int microsecond) noexcept;
@@ -93,6 +91,8 @@ public:
   bool IsValidTimeStamp() const noexcept;  // a valid date, 0:00:00 to 23:59:59.999999
   bool IsNegative() const noexcept { return hour < 0 || minute < 0 || second < 0 || microsecond < 0; }
   bool IsMonthDayCombinationValid() const noexcept;  // in any year: 2/29 is, 2/30 is not
+
+  static int GetDaysInMonth(int year, int month) noexcept;  // 0 for an impossible month
 
   // All parts, and whether there is a date or nothing at all.
   friend bool operator==(DateTime const& a, DateTime const& b) noexcept {

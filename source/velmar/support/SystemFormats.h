@@ -11,4 +11,7 @@ namespace Velmar {
 bool ReadSystemFormats(std::string const& timeLocale, std::string const& numberLocale,
                        LocaleFormats& formats);
 
+// The settings that LC_ALL, LC_TIME, LC_NUMERIC and LANG ask for now; English without them.
+International const& ReadEnvironment();
+
 }  // namespace Velmar
