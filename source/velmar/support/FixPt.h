@@ -19,6 +19,7 @@ class TextBuffer;
 class TextIterator;
 
 struct DecimalDigits;
+struct DecimalView;
 
 // A decimal number: at most 400 integer digits, magnitudes from 10^-400 to below 10^400. A value of 16 bytes;
 // numbers of up to 18 digits allocate nothing, longer ones share their digits. Like an int, one object is not
@@ -52,7 +53,7 @@ public:
   constexpr FixPt() noexcept : mCoefficient(0) {}
   constexpr FixPt(ParsingResults state) noexcept : mCoefficient(0), mFlags(state) {}
   template <std::integral T>
-  FixPt(T value, int precision = kDefaultPrecision) noexcept : FixPt() {
+  FixPt(T value, int precision = kDefaultPrecision) : FixPt() {
     SetPrecision(precision);
     if constexpr (std::signed_integral<T>)
       SetInteger(value < 0,
@@ -84,10 +85,13 @@ public:
   }
   bool IsEmpty() const noexcept { return LastParsingResults() == kNothing; }
   bool IsNaN() const noexcept { return LastParsingResults() == kNaN; }
-  bool IsZero() const noexcept;         // false for the error value
+  bool IsZero() const noexcept { return !IsNaN() && (IsLong() ? false : mCoefficient == 0); }
   bool IsWholeNumber() const noexcept;  // false for the error value
   void SetEmpty() noexcept { SetState(kNothing); }
   void SetToNaN() noexcept { SetState(kNaN); }
+  void ForgetOtherText() noexcept {
+    if (LastParsingResults() == kNumberAndText) mFlags ^= kNumber ^ kNumberAndText;
+  }
 
   // Precision: significant digits that rounded results keep, 1 to 400.
   int GetPrecision() const noexcept { return mPrecision + mExtraPrecision; }
@@ -102,21 +106,27 @@ public:
   // The operations that take a `result` round to the result's own precision; it may be one of the operands.
   // A result out of range is the error value. Those that return an int give 0, 14 (out of range) or 15
   // (division by zero); the result is the error value then.
-  void Add(FixPt const& b, FixPt& result) const;
-  void Subtract(FixPt const& b, FixPt& result) const;
+  void Add(FixPt const& b, FixPt& result) const { AddSigned(b, b.mFlags & kNegative, result); }
+  void Subtract(FixPt const& b, FixPt& result) const { AddSigned(b, ~b.mFlags & kNegative, result); }
   void Multiply(FixPt const& b, FixPt& result) const;
   int Divide(FixPt const& b, FixPt& result) const;
   int Mod(FixPt const& b, FixPt& result) const;  // has the sign of b
   int Power(FixPt const& exponent, FixPt& result) const;
   int Exp(FixPt& result) const;
-  int Ln(FixPt& result) const;
-  int Lg(FixPt& result) const;                            // base 2
-  int Log(FixPt& result) const;                           // base 10
+  int Ln(FixPt& result) const { return Logarithm(kNatural, result); }
+  int Lg(FixPt& result) const { return Logarithm(kBase2, result); }
+  int Log(FixPt& result) const { return Logarithm(kBase10, result); }
   int FallFact(FixPt const& count, FixPt& result) const;  // this * (this - 1) * ..., `count` factors
   // This is the payment or the loan; `rate` and `periods` belong to the same period.
-  int Fv(FixPt const& rate, FixPt const& periods, FixPt& result) const;
-  int Pv(FixPt const& rate, FixPt const& periods, FixPt& result) const;
-  int Pmt(FixPt const& rate, FixPt const& periods, FixPt& result) const;
+  int Fv(FixPt const& rate, FixPt const& periods, FixPt& result) const {
+    return Annuity(kFutureValue, rate, periods, result);
+  }
+  int Pv(FixPt const& rate, FixPt const& periods, FixPt& result) const {
+    return Annuity(kPresentValue, rate, periods, result);
+  }
+  int Pmt(FixPt const& rate, FixPt const& periods, FixPt& result) const {
+    return Annuity(kPayment, rate, periods, result);
+  }
   void Pi();  // sets it, to the precision
 
   // In radians.
@@ -191,7 +201,11 @@ public:
     return *this;
   }
 
-  int Compare(FixPt const& b) const;  // -1, 0 or 1
+  int Compare(FixPt const& b) const {  // -1, 0 or 1
+    if (!IsAlignedWith(b)) return CompareUnaligned(b);
+    std::int64_t const x = Signed(mFlags & kNegative), y = b.Signed(b.mFlags & kNegative);
+    return (x > y) - (x < y);
+  }
   friend bool operator==(FixPt const& a, FixPt const& b) { return a.Compare(b) == 0; }
   friend std::weak_ordering operator<=>(FixPt const& a, FixPt const& b) { return a.Compare(b) <=> 0; }
 
@@ -208,6 +222,7 @@ public:
   std::uint32_t GetDigit(int group) const;
   int GetIntegerGroups() const;
   int GetFractionGroups() const;
+  int GetDecimalPlaces() const;  // without trailing zeros
   static constexpr std::uint32_t sPower10[10] = {1,      10,      100,      1000,      10000,
                                                  100000, 1000000, 10000000, 100000000, 1000000000};
   // From single digits, the most significant first.
@@ -229,10 +244,10 @@ public:
   // Plain ASCII digits, never grouped, without trailing zeros; an empty number gives an empty text.
   void GetText(Locale const& locale, Text& text) const;
   unistring AsUnistring(Locale const& locale) const;
-  unistring AsUnistring(char16_t decimalSeparator = u'.') const;
+  unistring AsUnistring(Separators separators) const;
   // `decimals` 0 writes as many as there are, any other number exactly so many.
   unistring GetFormattedText(unsigned options, int decimals, Locale const& locale) const;
-  unistring GetFormattedText(unsigned options, int decimals, char16_t decimalSeparator) const;
+  unistring GetFormattedText(unsigned options, int decimals, Separators separators) const;
   // Replaces the separators of a number text, and nothing else.
   static void Translate(Text& text, Locale const& from, Locale const& to);
   static void Translate(std::u16string& text, Separators from, Separators to);
@@ -247,9 +262,9 @@ public:
   static bool SkipAsPolish(SwapIStream& stream);
 
 private:
-  friend struct DecimalDigits;
-
-  enum : std::uint8_t { kStateMask = 0x07, kNegative = 0x08, kRounded = 0x10, kLong = 0x20 };
+  static constexpr std::uint8_t kStateMask = 0x07, kNegative = 0x08, kRounded = 0x10, kLong = 0x20;
+  static constexpr std::uint64_t kShortLimit = 1'000'000'000'000'000'000;
+  static constexpr int kHighestSafeExponent = kMaxIntegerDigits - 18;
 
   // Digits beyond 18, shared by copies and never changed while shared.
   struct LongDigits;
@@ -270,7 +285,51 @@ private:
   void Share() const noexcept;
   void Drop() noexcept;
   void SetState(ParsingResults state) noexcept;
-  void SetInteger(bool negative, std::uint64_t magnitude) noexcept;
+  void SetInteger(bool negative, std::uint64_t magnitude);
+  void SetShort(bool negative, std::uint64_t coefficient, int exponent, std::uint8_t rounded) noexcept;
+
+  // Both are short, exact and have the same exponent: the common case of sums and comparisons.
+  bool IsAlignedWith(FixPt const& b) const noexcept {
+    return mExponent == b.mExponent && ((mFlags | b.mFlags) & ~kNegative) == kNumber;
+  }
+  std::int64_t Signed(int negative) const noexcept {
+    auto const value = static_cast<std::int64_t>(mCoefficient);
+    return negative ? -value : value;
+  }
+  int CompareUnaligned(FixPt const& b) const;
+
+  void AddSigned(FixPt const& b, int negative, FixPt& result) const {
+    if (IsAlignedWith(b) && mExponent <= kHighestSafeExponent && !result.IsLong()) {
+      std::int64_t const sum = Signed(mFlags & kNegative) + b.Signed(negative);
+      std::uint64_t const magnitude = sum < 0 ? 0 - static_cast<std::uint64_t>(sum) : sum;
+      if (magnitude < kShortLimit) {
+        result.mCoefficient = magnitude;
+        result.mExponent = mExponent;
+        result.mFlags = sum < 0 ? kNumber | kNegative : kNumber;
+        return;
+      }
+    }
+    AddUnaligned(b, negative, result);
+  }
+  void AddUnaligned(FixPt const& b, int negative, FixPt& result) const;
+
+  // The digits as limbs; those of a short number are written to `room`.
+  DecimalView View(std::uint64_t (&room)[2]) const noexcept;
+  // Significant digits that are no guard digits; stops counting at `enough`.
+  int CountTrueDigits(int enough) const noexcept;
+  // The number without its guard digits; `room` holds it when that makes a difference.
+  FixPt const& WithoutGuardDigits(FixPt& room) const;
+  DecimalDigits GetDigits() const noexcept;
+  void RoundFraction(int decimals, int rounding, bool guardDigitsOff);
+  // Keep the precision; both return 0 or 14.
+  int SetDigits(DecimalDigits& value, bool rounded);
+  int SetRounded(DecimalDigits& value, int trueDigits, bool rounded);
+  int SetFunction(int error, DecimalDigits& value, int trueDigits, bool rounded);
+
+  enum LogarithmBase { kNatural, kBase2, kBase10 };
+  int Logarithm(LogarithmBase base, FixPt& result) const;
+  enum AnnuityKind { kFutureValue, kPresentValue, kPayment };
+  int Annuity(AnnuityKind kind, FixPt const& rate, FixPt const& periods, FixPt& result) const;
 
   union {
     std::uint64_t mCoefficient;  // below 10^18

@@ -1,0 +1,355 @@
+#include "support/FixPt.h"
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <new>
+
+#include "support/DecimalDigits.h"
+#include "support/Error.h"
+
+namespace Velmar {
+
+// A block of limbs with its header in front.
+struct FixPt::LongDigits {
+  std::atomic<std::uint32_t> owners{1};
+  std::uint16_t count = 0;
+  std::uint16_t capacity;
+  std::uint64_t* Limbs() noexcept { return reinterpret_cast<std::uint64_t*>(this + 1); }
+
+  explicit LongDigits(int room) noexcept : capacity(static_cast<std::uint16_t>(room)) {}
+  static LongDigits* Make(int room) {
+    return new (::operator new(sizeof(LongDigits) + room * sizeof(std::uint64_t))) LongDigits(room);
+  }
+};
+
+FixPt::FixPt(double value, int precision) : FixPt() {
+  SetPrecision(precision);
+  if (!std::isfinite(value)) {
+    SetToNaN();
+    return;
+  }
+  char text[32];
+  char const* const end = std::to_chars(text, text + sizeof(text), value, std::chars_format::scientific).ptr;
+  char16_t wide[32];
+  std::copy(static_cast<char const*>(text), end, wide);
+  Set(std::u16string_view(wide, end - text), Separators());
+}
+
+FixPt& FixPt::operator=(FixPt const& other) noexcept {
+  if (other.IsLong()) other.Share();
+  if (IsLong()) Drop();
+  CopyFields(other);
+  return *this;
+}
+
+FixPt& FixPt::operator=(FixPt&& other) noexcept {
+  if (this == &other) return *this;
+  if (IsLong()) Drop();
+  CopyFields(other);
+  other.Forget();
+  return *this;
+}
+
+void FixPt::Share() const noexcept { mLong->owners.fetch_add(1, std::memory_order_relaxed); }
+
+void FixPt::Drop() noexcept {
+  if (mLong->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) ::operator delete(mLong);
+}
+
+void FixPt::SetState(ParsingResults state) noexcept {
+  if (IsLong()) Drop();
+  Forget();
+  mFlags = state;
+}
+
+void FixPt::SetShort(bool negative, std::uint64_t coefficient, int exponent, std::uint8_t rounded) noexcept {
+  if (IsLong()) Drop();
+  mCoefficient = coefficient;
+  mExponent = static_cast<std::int16_t>(coefficient == 0 ? 0 : exponent);
+  mFlags = static_cast<std::uint8_t>(kNumber | rounded | (negative && coefficient != 0 ? kNegative : 0));
+}
+
+void FixPt::SetInteger(bool negative, std::uint64_t magnitude) {
+  if (magnitude < kShortLimit) {
+    SetShort(negative, magnitude, 0, 0);
+    return;
+  }
+  DecimalDigits value(magnitude);
+  value.negative = negative;
+  SetDigits(value, false);
+}
+
+bool FixPt::IsWholeNumber() const noexcept {
+  if (IsNaN()) return false;
+  FixPt room;
+  FixPt const& shown = WithoutGuardDigits(room);
+  std::uint64_t limbs[2];
+  return DecimalDigits(shown.View(limbs)).IsWhole();
+}
+
+void FixPt::SetPrecision(int digits) noexcept {
+  mPrecision = static_cast<std::uint16_t>(std::clamp(digits, 1, kMaxPrecision));
+}
+
+void FixPt::SetPrecision(FixPt const& other) noexcept {
+  mPrecision = other.mPrecision;
+  mExtraPrecision = other.mExtraPrecision;
+}
+
+void FixPt::MinPrecision(int digits) noexcept {
+  if (digits > mPrecision) SetPrecision(digits);
+}
+
+void FixPt::SetPrecisionExact(int digits) {
+  SetPrecision(digits);
+  if (IsNaN()) return;
+  std::uint64_t room[2];
+  DecimalDigits value(View(room));
+  if (value.IsZero() || !value.RoundAt(std::min(0, value.Top() - mPrecision))) return;
+  SetDigits(value, true);
+}
+
+void FixPt::SetExtraPrecision(int digits) noexcept {
+  mExtraPrecision = static_cast<std::uint8_t>(std::clamp(digits, 0, 255));
+}
+
+int FixPt::RemoveExtraPrecision() {
+  FixPt room;
+  if (FixPt const& shown = WithoutGuardDigits(room); &shown != this) *this = std::move(room);
+  return std::exchange(mExtraPrecision, 0);
+}
+
+DecimalView FixPt::View(std::uint64_t (&room)[2]) const noexcept {
+  bool const negative = mFlags & kNegative;
+  if (IsLong()) return {mLong->Limbs(), mLong->count, mExponent, negative};
+  if (mCoefficient == 0) return {room, 0, 0, false};
+  int const place = (mExponent + 100 * kLimbDigits) / kLimbDigits - 100;
+  room[1] = SplitLimb(UInt128(mCoefficient) * kPower10[mExponent - place * kLimbDigits], room[0]);
+  if (room[0] == 0) return {room + 1, 1, place + 1, negative};
+  return {room, room[1] == 0 ? 1 : 2, place, negative};
+}
+
+int FixPt::CountTrueDigits(int enough) const noexcept {
+  if (!IsLong()) {
+    int const digits = CountDigits(mCoefficient);
+    if (digits <= enough) return digits;
+  }
+  std::uint64_t room[2];
+  DecimalView const view = View(room);
+  int const top = view.Top();
+  int const digits = top - DecimalDigits(view).Bottom();
+  return mFlags & kRounded ? std::min(digits, std::max<int>(mPrecision, top)) : digits;
+}
+
+FixPt const& FixPt::WithoutGuardDigits(FixPt& room) const {
+  if (!(mFlags & kRounded) || mExtraPrecision == 0) return *this;
+  std::uint64_t limbs[2];
+  DecimalDigits value(View(limbs));
+  if (value.IsZero() || !value.RoundAt(std::min(0, value.Top() - mPrecision))) return *this;
+  room.SetPrecision(*this);
+  room.SetDigits(value, true);
+  return room;
+}
+
+int FixPt::SetDigits(DecimalDigits& value, bool rounded) {
+  if (value.RoundAt(DecimalDigits::kLowestPlace * kLimbDigits)) rounded = true;
+  std::uint8_t const mark = rounded ? kRounded : 0;
+  int const top = value.IsZero() ? -kMaxIntegerDigits : value.Top();
+  if (top > kMaxIntegerDigits) {
+    SetToNaN();
+    return kErrorOutOfRange;
+  }
+  if (top <= -kMaxIntegerDigits) {
+    SetShort(false, 0, 0, mark);
+    return 0;
+  }
+
+  std::uint64_t low = value.limbs[0];
+  int const zeros = StripZeros(low);
+  int const exponent = value.exponent * kLimbDigits + zeros;
+  if (value.count == 1) {
+    SetShort(value.negative, low, exponent, mark);
+    return 0;
+  }
+  if (value.count == 2 && CountDigits(value.limbs[1]) <= zeros) {
+    SetShort(value.negative, value.limbs[1] * kPower10[kLimbDigits - zeros] + low, exponent, mark);
+    return 0;
+  }
+
+  if (!IsLong() || mLong->owners.load(std::memory_order_acquire) != 1 || mLong->capacity < value.count) {
+    LongDigits* const digits = LongDigits::Make(value.count);
+    if (IsLong()) Drop();
+    mLong = digits;
+  }
+  mLong->count = static_cast<std::uint16_t>(value.count);
+  std::memcpy(mLong->Limbs(), value.limbs, value.count * sizeof(std::uint64_t));
+  mExponent = static_cast<std::int16_t>(value.exponent);
+  mFlags = static_cast<std::uint8_t>(kNumber | kLong | mark | (value.negative ? kNegative : 0));
+  return 0;
+}
+
+int FixPt::SetRounded(DecimalDigits& value, int trueDigits, bool rounded) {
+  int const keep = std::clamp<int>(trueDigits, mPrecision, kMaxPrecision);
+  if (!value.IsZero()) value.RoundAt(std::min(0, value.Top() - keep - mExtraPrecision));
+  rounded |= value.inexact;
+  // The digits that an operand had beyond the precision must not pass for guard digits.
+  if (rounded) mPrecision = static_cast<std::uint16_t>(keep);
+  return SetDigits(value, rounded);
+}
+
+int FixPt::CompareUnaligned(FixPt const& b) const {
+  if (IsNaN() || b.IsNaN()) return IsNaN() - b.IsNaN();
+  FixPt roomA, roomB;
+  FixPt const& x = WithoutGuardDigits(roomA);
+  FixPt const& y = b.WithoutGuardDigits(roomB);
+  int const signX = x.Sign(), signY = y.Sign();
+  if (signX != signY) return signX < signY ? -1 : 1;
+  if (signX == 0) return 0;
+
+  int const distance = x.mExponent - y.mExponent;
+  if (!x.IsLong() && !y.IsLong() && distance >= -kLimbDigits && distance <= kLimbDigits) {
+    UInt128 const left = UInt128(x.mCoefficient) * kPower10[std::max(distance, 0)];
+    UInt128 const right = UInt128(y.mCoefficient) * kPower10[std::max(-distance, 0)];
+    return left == right ? 0 : left < right ? -signX : signX;
+  }
+  std::uint64_t limbsX[2], limbsY[2];
+  return signX * CompareMagnitudes(x.View(limbsX), y.View(limbsY));
+}
+
+int FixPt::Sign() const noexcept {
+  if (IsNaN() || IsZero()) return 0;
+  return mFlags & kNegative ? -1 : 1;
+}
+
+void FixPt::Negate() noexcept {
+  if (Sign() != 0) mFlags ^= kNegative;
+}
+
+void FixPt::Floor(bool guardDigitsOff) {
+  RoundFraction(0, mFlags & kNegative ? DecimalDigits::kAwayFromZero : DecimalDigits::kTowardsZero,
+                guardDigitsOff);
+}
+
+void FixPt::Ceiling(bool guardDigitsOff) {
+  RoundFraction(0, mFlags & kNegative ? DecimalDigits::kTowardsZero : DecimalDigits::kAwayFromZero,
+                guardDigitsOff);
+}
+
+void FixPt::Round(int decimals) { RoundFraction(decimals, DecimalDigits::kHalfAway, true); }
+
+void FixPt::Truncate(int decimals) { RoundFraction(decimals, DecimalDigits::kTowardsZero, true); }
+
+// An exact number stays exact when it is cut on purpose: a sum of rounded prices is no approximation.
+void FixPt::RoundFraction(int decimals, int rounding, bool guardDigitsOff) {
+  if (IsNaN()) return;
+  FixPt room;
+  FixPt const& shown = guardDigitsOff ? WithoutGuardDigits(room) : *this;
+  std::uint64_t limbs[2];
+  DecimalDigits value(shown.View(limbs));
+  int const position = -std::clamp(decimals, -2 * kMaxIntegerDigits, 4 * kMaxIntegerDigits);
+  bool const cut = value.RoundAt(position, static_cast<DecimalDigits::Rounding>(rounding));
+  if (cut || &shown != this) SetDigits(value, mFlags & kRounded);
+}
+
+void FixPt::Split(FixPt& whole, FixPt& fraction) const {
+  FixPt const number(*this);
+  whole = number;
+  whole.Truncate(0);
+  number.Subtract(whole, fraction);
+}
+
+std::int64_t FixPt::AsLongLong() const {
+  constexpr std::int64_t kLimit = std::numeric_limits<std::int64_t>::max();
+  if (IsNaN()) return 0;
+  FixPt whole(*this);
+  whole.Truncate(0);
+  std::uint64_t room[2];
+  DecimalView const view = whole.View(room);
+  if (view.count == 0) return 0;
+  UInt128 const magnitude = view.End() > 2 ? UInt128(1) << 64 : UInt128(view.At(1)) * kLimbBase + view.At(0);
+  if (magnitude > static_cast<std::uint64_t>(kLimit)) return view.negative ? -kLimit - 1 : kLimit;
+  auto const value = static_cast<std::int64_t>(magnitude);
+  return view.negative ? -value : value;
+}
+
+std::int32_t FixPt::AsLong() const {
+  constexpr std::int64_t kLowest = std::numeric_limits<std::int32_t>::min();
+  constexpr std::int64_t kHighest = std::numeric_limits<std::int32_t>::max();
+  return static_cast<std::int32_t>(std::clamp(AsLongLong(), kLowest, kHighest));
+}
+
+std::uint32_t FixPt::ToUInt32() const {
+  constexpr std::int64_t kHighest = std::numeric_limits<std::uint32_t>::max();
+  return static_cast<std::uint32_t>(std::clamp<std::int64_t>(AsLongLong(), 0, kHighest));
+}
+
+double FixPt::AsFloat() const {
+  constexpr std::uint64_t kExactlyHeld = 1ull << 53;
+  if (IsNaN()) return std::numeric_limits<double>::quiet_NaN();
+  if (!IsLong() && mCoefficient < kExactlyHeld && mExponent >= -18 && mExponent <= 0) {
+    double const value = static_cast<double>(mCoefficient) / static_cast<double>(kPower10[-mExponent]);
+    return mFlags & kNegative ? -value : value;
+  }
+  unistring const text = GetFormattedText(kFormatExponent, 0, Separators());
+  char bytes[2 * DecimalDigits::kLongest * kLimbDigits];
+  std::copy(text.begin(), text.end(), bytes);
+  double value = 0;
+  if (std::from_chars(bytes, bytes + text.size(), value).ec != std::errc::result_out_of_range) return value;
+  std::uint64_t room[2];
+  value = View(room).Top() > 0 ? std::numeric_limits<double>::infinity() : 0.0;
+  return mFlags & kNegative ? -value : value;
+}
+
+int FixPt::GetDecimalPlaces() const {
+  FixPt room;
+  std::uint64_t limbs[2];
+  DecimalDigits const value(WithoutGuardDigits(room).View(limbs));
+  return value.IsZero() ? 0 : std::max(0, -value.Bottom());
+}
+
+int FixPt::GetIntegerGroups() const {
+  FixPt room;
+  std::uint64_t limbs[2];
+  DecimalView const view = WithoutGuardDigits(room).View(limbs);
+  return view.count == 0 ? 0 : std::max(0, (view.Top() + 8) / 9);
+}
+
+int FixPt::GetFractionGroups() const { return (GetDecimalPlaces() + 8) / 9; }
+
+std::uint32_t FixPt::GetDigit(int group) const {
+  FixPt room;
+  std::uint64_t limbs[2];
+  DecimalView const view = WithoutGuardDigits(room).View(limbs);
+  int const place = group >= 0 ? group / 2 : -((1 - group) / 2);
+  std::uint64_t const limb = view.At(place);
+  return static_cast<std::uint32_t>(group - 2 * place == 1 ? limb / sPower10[9] : limb % sPower10[9]);
+}
+
+void FixPt::Set(bool negative, std::span<std::uint8_t const> integerDigits,
+                std::span<std::uint8_t const> fractionDigits) {
+  // Not std::vector: this is called for each number key that is read back.
+  std::size_t const total = integerDigits.size() + fractionDigits.size();
+  if (total <= static_cast<std::size_t>(kLimbDigits)) {
+    std::uint64_t coefficient = 0;
+    for (std::uint8_t digit : integerDigits) coefficient = coefficient * 10 + digit;
+    for (std::uint8_t digit : fractionDigits) coefficient = coefficient * 10 + digit;
+    SetShort(negative, coefficient, -static_cast<int>(fractionDigits.size()), 0);
+    return;
+  }
+  DigitReader reader(static_cast<long long>(integerDigits.size()));
+  for (std::uint8_t digit : integerDigits) reader.Add(digit);
+  for (std::uint8_t digit : fractionDigits) reader.Add(digit);
+  DecimalDigits value;
+  if (!reader.Finish(value)) {
+    SetToNaN();
+    return;
+  }
+  value.negative = negative;
+  SetDigits(value, value.inexact);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,283 @@
+#include <algorithm>
+#include <cstring>
+
+#include "support/DecimalDigits.h"
+#include "support/FixPt.h"
+#include "support/Locale.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kNotADigit = 10;
+constexpr std::int64_t kHugeExponent = 1'000'000'000;
+
+// 0 to 9, also for full-width digits.
+unsigned GetDigitValue(char16_t c) noexcept {
+  unsigned const ascii = c - u'0';
+  if (ascii < 10) return ascii;
+  unsigned const wide = c - u'\uFF10';
+  return wide < 10 ? wide : kNotADigit;
+}
+
+bool IsDigit(char16_t c) noexcept { return GetDigitValue(c) != kNotADigit; }
+
+bool IsSpace(char16_t c) noexcept {
+  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A) ||
+         c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
+}
+
+// The parts of a number text, found in one pass.
+struct NumberScan {
+  char16_t const* digits;  // from the first digit or the decimal separator
+  char16_t const* end;     // behind the last one
+  std::int64_t integerDigits = 0;
+  std::int64_t fractionDigits = 0;
+  std::int64_t significant = 0;   // digits from the first that is not 0
+  std::uint64_t coefficient = 0;  // right while there are at most 18 of them
+  std::int64_t exponent = 0;
+
+  void Take(unsigned digit) noexcept {
+    coefficient = coefficient * 10 + digit;
+    significant += coefficient != 0 || significant != 0;
+  }
+
+  // Starts at the first digit, or at the separator before it.
+  void ScanDigits(char16_t const* from, char16_t const* last, FixPt::Separators separators) noexcept {
+    digits = from;
+    char16_t const* p = from;
+    for (; p != last; ++p) {
+      unsigned const digit = GetDigitValue(*p);
+      if (digit != kNotADigit) {
+        Take(digit);
+        ++integerDigits;
+      } else if (*p != separators.grouping || separators.grouping == 0 || integerDigits == 0 ||
+                 p + 1 == last || !IsDigit(p[1])) {
+        break;
+      }
+    }
+    if (p != last && *p == separators.decimal) {
+      for (++p; p != last; ++p) {
+        unsigned const digit = GetDigitValue(*p);
+        if (digit == kNotADigit) break;
+        Take(digit);
+        ++fractionDigits;
+      }
+    }
+    end = p;
+  }
+
+  // Returns false for an exponent that breaks off at the end of the text.
+  bool ScanExponent(char16_t const* last) noexcept {
+    if (end == last || (*end != u'E' && *end != u'e')) return true;
+    char16_t const* p = end + 1;
+    bool const negative = p != last && *p == u'-';
+    if (p != last && (*p == u'-' || *p == u'+')) ++p;
+    if (p == last) return false;
+    if (!IsDigit(*p)) return true;
+    for (; p != last && IsDigit(*p); ++p)
+      exponent = std::min<std::int64_t>(exponent * 10 + GetDigitValue(*p), kHugeExponent);
+    if (negative) exponent = -exponent;
+    end = p;
+    return true;
+  }
+};
+
+constexpr std::array<char16_t, 200> kTwoDigits = [] {
+  std::array<char16_t, 200> table{};
+  for (int i = 0; i < 100; ++i) {
+    table[2 * i] = static_cast<char16_t>(u'0' + i / 10);
+    table[2 * i + 1] = static_cast<char16_t>(u'0' + i % 10);
+  }
+  return table;
+}();
+
+// Writes `count` digits that end before `end`.
+void WriteDigits(char16_t* end, std::uint64_t value, int count) noexcept {
+  for (; count >= 2; count -= 2, value /= 100) {
+    end -= 2;
+    std::memcpy(end, &kTwoDigits[2 * (value % 100)], 2 * sizeof(char16_t));
+  }
+  if (count != 0) end[-1] = static_cast<char16_t>(u'0' + value % 10);
+}
+
+// The digits of a number without zeros at either end; none for 0.
+struct DigitText {
+  char16_t digits[DecimalDigits::kLongest * kLimbDigits];
+  int count = 0;
+  int exponent = 0;  // of the last digit
+
+  void Set(std::uint64_t coefficient, int power) noexcept {
+    if (coefficient == 0) return;
+    exponent = power + (coefficient % 10 == 0 ? StripZeros(coefficient) : 0);
+    count = CountDigits(coefficient);
+    WriteDigits(digits + count, coefficient, count);
+  }
+
+  void Set(DecimalView const& view) noexcept {
+    char16_t* p = digits;
+    for (int i = view.count; i-- > 0; p += kLimbDigits)
+      WriteDigits(p + kLimbDigits, view.limbs[i], kLimbDigits);
+    char16_t* first = digits;
+    while (first != p && *first == u'0') ++first;
+    exponent = view.exponent * kLimbDigits;
+    for (; first != p && p[-1] == u'0'; --p) ++exponent;
+    count = static_cast<int>(p - first);
+    std::memmove(digits, first, count * sizeof(char16_t));
+  }
+};
+
+FixPt::Separators GetSeparators(Locale const& locale) noexcept {
+  return {locale->GetDecimalSeparator(), locale->GetGroupingSeparator()};
+}
+
+char16_t* Write(char16_t* to, char16_t const* from, int count) noexcept {
+  return std::copy_n(from, count, to);
+}
+
+char16_t* WriteZeros(char16_t* to, int count) noexcept { return std::fill_n(to, count, u'0'); }
+
+}  // namespace
+
+FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators) {
+  char16_t const *first = text.data(), *last = first + text.size();
+  while (first != last && IsSpace(*first)) ++first;
+  while (first != last && IsSpace(last[-1])) --last;
+  SetState(kNothing);
+  if (first == last) return kNothing;
+  if (last - first == 1 && *first == u'?') {
+    SetToNaN();
+    return kNaN;
+  }
+  SetState(kNoNumber);
+
+  char16_t const* start = std::find_if(first, last, IsDigit);
+  if (start == last) return kNoNumber;
+  if (start != first && start[-1] == separators.decimal) --start;
+  bool const negative = start != first && start[-1] == u'-';
+  bool const signedNumber = negative || (start != first && start[-1] == u'+');
+
+  NumberScan scan;
+  scan.ScanDigits(start, last, separators);
+  if (!scan.ScanExponent(last)) return kNoNumber;
+  bool const otherText = start - signedNumber != first || scan.end != last;
+
+  std::int64_t const exponent = scan.exponent - scan.fractionDigits;
+  if (scan.significant <= kLimbDigits && exponent >= -kMaxIntegerDigits && exponent <= kHighestSafeExponent) {
+    SetShort(negative, scan.coefficient, static_cast<int>(exponent), 0);
+  } else {
+    DigitReader reader(scan.integerDigits + scan.exponent);
+    std::int64_t left = scan.integerDigits + scan.fractionDigits;
+    for (char16_t const* p = scan.digits; left > 0; ++p) {
+      unsigned const digit = GetDigitValue(*p);
+      if (digit == kNotADigit) continue;
+      reader.Add(digit);
+      --left;
+    }
+    DecimalDigits value;
+    bool const inRange = reader.Finish(value);
+    value.negative = negative && !value.IsZero();
+    if (!inRange || SetDigits(value, value.inexact) != 0) {
+      SetState(kNoNumber);
+      return kNoNumber;
+    }
+  }
+  MinPrecision(static_cast<int>(std::min<std::int64_t>(scan.significant, kMaxPrecision)));
+  if (!otherText) return kNumber;
+  mFlags ^= kNumber ^ kNumberAndText;
+  return kNumberAndText;
+}
+
+unistring FixPt::AsUnistring(Separators separators) const {
+  return GetFormattedText(kFormatGeneral, 0, separators);
+}
+
+unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators separators) const {
+  constexpr int kMostDecimals = -DecimalDigits::kLowestPlace * kLimbDigits;
+  if (IsNaN()) return u"?";
+  if (IsEmpty() || LastParsingResults() == kNoNumber) return {};
+  decimals = std::clamp(decimals, 0, kMostDecimals);
+  bool const withExponent = options == kFormatExponent;
+
+  FixPt room;
+  FixPt const* shown = &WithoutGuardDigits(room);
+  if (options == kFormatWhole || decimals > 0) {
+    if (shown != &room) room = *shown;
+    shown = &room;
+    if (options == kFormatWhole) {
+      room.Truncate(0);
+      decimals = 0;
+    } else if (!withExponent) {
+      room.Round(decimals);
+    } else if (!room.IsZero()) {
+      std::uint64_t limbs[2];
+      room.Round(decimals + 1 - room.View(limbs).Top());
+    }
+  }
+
+  DigitText number;
+  if (shown->IsLong()) {
+    std::uint64_t limbs[2];
+    number.Set(shown->View(limbs));
+  } else {
+    number.Set(shown->mCoefficient, shown->mExponent);
+  }
+
+  char16_t text[kMaxIntegerDigits + 2 * kMostDecimals + 16];
+  char16_t* p = text;
+  if (shown->mFlags & kNegative) *p++ = u'-';
+  int const power = number.count + number.exponent - 1;  // of the first digit
+  // Digits in front of the point; the others follow it, after `gap` zeros.
+  int const whole = withExponent ? std::min(number.count, 1) : std::clamp(power + 1, 0, number.count);
+  int const gap = withExponent || number.count == 0 ? 0 : std::max(0, -power - 1);
+  int const fraction = number.count - whole;
+  p = Write(p, number.digits, whole);
+  if (whole == 0) *p++ = u'0';
+  if (!withExponent) p = WriteZeros(p, number.count == 0 ? 0 : std::max(0, number.exponent));
+  if (fraction > 0 || decimals > 0) {
+    *p++ = separators.decimal;
+    p = WriteZeros(p, fraction == 0 ? 0 : gap);
+    p = Write(p, number.digits + whole, fraction);
+    p = WriteZeros(p, std::max(0, decimals - (fraction == 0 ? 0 : gap + fraction)));
+  }
+  if (withExponent) {
+    *p++ = u'E';
+    int const exponent = number.count == 0 ? 0 : power;
+    if (exponent < 0) *p++ = u'-';
+    int const digits = std::max(1, CountDigits(static_cast<std::uint64_t>(std::abs(exponent))));
+    p += digits;
+    WriteDigits(p, static_cast<std::uint64_t>(std::abs(exponent)), digits);
+  }
+  return unistring(text, static_cast<std::size_t>(p - text));
+}
+
+void FixPt::Translate(std::u16string& text, Separators from, Separators to) {
+  std::u16string result;
+  result.reserve(text.size());
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    bool const afterDigit = i > 0 && IsDigit(text[i - 1]);
+    bool const beforeDigit = i + 1 < text.size() && IsDigit(text[i + 1]);
+    if (text[i] == from.decimal && (afterDigit || beforeDigit)) {
+      result += to.decimal;
+    } else if (from.grouping != 0 && text[i] == from.grouping && afterDigit && beforeDigit) {
+      if (to.grouping != 0) result += to.grouping;
+    } else {
+      result += text[i];
+    }
+  }
+  text = std::move(result);
+}
+
+FixPt::FixPt(unistring const& text, Locale const& locale) : FixPt() { Set(text, locale); }
+
+FixPt::ParsingResults FixPt::Set(unistring const& text, Locale const& locale) {
+  return Set(std::u16string_view(text), GetSeparators(locale));
+}
+
+unistring FixPt::AsUnistring(Locale const& locale) const { return AsUnistring(GetSeparators(locale)); }
+
+unistring FixPt::GetFormattedText(unsigned options, int decimals, Locale const& locale) const {
+  return GetFormattedText(options, decimals, GetSeparators(locale));
+}
+
+}  // namespace Velmar
