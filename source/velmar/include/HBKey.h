@@ -1,0 +1,200 @@
+#pragma once
+
+#include <compare>
+#include <concepts>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "support/Locale.h"
+
+namespace Velmar {
+
+class CRCContext;
+class HBPosition;
+class Text;
+
+// A path of sub-keys from one node of a file's tree down to another. The bytes are the same in memory and in
+// files: the length of what follows, then each sub-key as its length and its bytes. A sub-key without bytes is
+// followed by a marker and stands for the begin (01) or the end (FF) of a list of nodes.
+//
+// Operations take keys by this type, which has no size of its own: it is always the front of an HBKey<N>.
+// Whoever lengthens a key must have chosen one that is large enough; no key is longer than 255 bytes.
+class VELMAR_EXPORT HBAbstractKey {
+public:
+  HBAbstractKey(HBAbstractKey const&) = delete;
+  HBAbstractKey& operator=(HBAbstractKey const& other) noexcept { return *this = other.GetKeyString(); }
+  HBAbstractKey& operator=(unsigned char const* raw) noexcept {
+    std::memmove(GetKeyString(), raw, raw[0] + 1u);
+    return *this;
+  }
+
+  unsigned char* GetKeyString() noexcept { return reinterpret_cast<unsigned char*>(this); }
+  unsigned char const* GetKeyString() const noexcept { return reinterpret_cast<unsigned char const*>(this); }
+  std::uint32_t Length() const noexcept { return GetKeyString()[0]; }
+  bool IsEmpty() const noexcept { return Length() == 0; }
+  unsigned char operator[](int i) const noexcept { return GetKeyString()[i]; }
+  void Clear() noexcept { GetKeyString()[0] = 0; }
+  void Set(unsigned char const* bytes, std::int32_t count) noexcept;  // one sub-key
+
+  // The order of the nodes in the tree: sub-key by sub-key, the shorter one first among equals. Not the order of
+  // the encoded bytes.
+  int Compare(HBAbstractKey const& other) const noexcept;
+  friend bool operator==(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
+    return a.Length() == b.Length() && std::memcmp(a.GetKeyString() + 1, b.GetKeyString() + 1, a.Length()) == 0;
+  }
+  friend std::weak_ordering operator<=>(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
+    return a.Compare(b) <=> 0;
+  }
+  std::uint32_t Hash() const noexcept;
+  std::uint32_t SubKeyHash(int i) const noexcept;
+  void UpdateCRC(CRCContext& context) const;
+
+  // Sub-keys count from 1.
+  int SubKeyCount() const noexcept;
+  void Extract(HBAbstractKey& out, int i) const noexcept;
+  void ExtractKey(HBAbstractKey& out, std::uint32_t at) const noexcept;
+  void ExtractLast(HBAbstractKey& out) const noexcept;
+  void TruncateLast() noexcept;
+  bool SubKeyEqual(HBAbstractKey const& other, int i) const noexcept;
+  bool Contains(HBAbstractKey const& other) const noexcept;     // begins with all sub-keys of the other
+  bool SubContains(HBAbstractKey const& other) const noexcept;  // its one sub-key holds the other's bytes
+
+  void Append(unsigned char const* bytes, int count) noexcept;  // as one more sub-key
+  void Append(HBAbstractKey const& key) noexcept;
+  void Append(HBAbstractKey const& key1, HBAbstractKey const& key2) noexcept;
+  HBAbstractKey& operator+=(HBAbstractKey const& key) noexcept {
+    Append(key);
+    return *this;
+  }
+  void Prepend(HBAbstractKey const& key) noexcept;
+  template <class... Keys>
+  void Concat(HBAbstractKey const& first, Keys const&... more) noexcept {
+    if (&first != this) *this = first;
+    (Append(more), ...);
+  }
+  void ConjoinData(unsigned char const* subKey) noexcept;  // lengthens the last sub-key by the other's bytes
+  void Conjoin(HBAbstractKey const& key) noexcept;
+  void CombineSubKeys() noexcept;  // the whole key becomes one sub-key, inner lengths included
+  void Invert() noexcept;          // the last sub-key then sorts in reverse
+  void IncrementRawKey() noexcept;
+  // A key between the first sub-keys of two others; true when there is none.
+  bool Interpolate(HBAbstractKey const& low, HBAbstractKey const& high) noexcept;
+
+  bool IsValid() const noexcept { return IsValid(GetKeyString()); }
+  static bool IsValid(unsigned char const* raw) noexcept;
+  bool CopyValid(HBAbstractKey const& source, std::uint32_t maxLen) noexcept;  // for keys from outside
+
+  // A serial number as the sub-key of this key; see HBSerialKey.
+  std::uint64_t GetSerialKeyValue() const noexcept;
+  void SetSerialKeyValue(std::uint64_t value) noexcept;
+  void IncrementSerialKey(std::uint32_t count) noexcept { SetSerialKeyValue(GetSerialKeyValue() + count); }
+  void DecrementSerialKey(std::uint32_t count) noexcept {
+    std::uint64_t const value = GetSerialKeyValue();
+    SetSerialKeyValue(value > count ? value - count : 0);
+  }
+  bool IsValidSerialKey() const noexcept;
+  static void TruncateSerialKey(HBAbstractKey const& source, HBAbstractKey& number) noexcept;
+  // The next unused number below a position's anchor, or the first of a block of them. The counter lies there
+  // under KSerNum.
+  void GenerateSerialKey(HBPosition& position, std::uint32_t count = 1);
+  void RegenerateSerialKey(HBPosition& position, HBPosition& counterPosition);  // this one proved to be taken
+
+  void SetTextKeyValue(unistring const& text, Locale::Type type, unsigned char capacity);
+  void SetTextKeyValue(Text const& text, Locale::Type type, unsigned char capacity);
+
+  // Hexadecimal sub-keys with "." between them.
+  void KeyToText(unistring& text) const;
+  unistring KeyToText() const;
+  bool TextToKey(unistring const& text, int capacity) noexcept;
+
+protected:
+  constexpr HBAbstractKey() noexcept = default;
+  ~HBAbstractKey() = default;
+};
+
+// A key with room for N bytes behind its length. Without an argument it holds no defined value.
+template <int N>
+class HBKey : public HBAbstractKey {
+public:
+  HBKey() noexcept = default;
+  // One sub-key of one byte. A template, because a literal 0 would pass for a null pointer too.
+  template <std::integral T>
+  constexpr explicit HBKey(T byte) noexcept : mBytes{2, 1, static_cast<unsigned char>(byte)} {}
+  constexpr HBKey(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3) noexcept : mBytes{b0, b1, b2} {
+    if constexpr (N >= 3) mBytes[3] = b3;
+  }
+  HBKey(void const* bytes, std::int32_t count) noexcept { Set(static_cast<unsigned char const*>(bytes), count); }
+  HBKey(HBKey const& other) noexcept { HBAbstractKey::operator=(other.GetKeyString()); }
+  HBKey(HBAbstractKey const& other) noexcept { HBAbstractKey::operator=(other.GetKeyString()); }
+  explicit HBKey(unsigned char const* raw) noexcept { HBAbstractKey::operator=(raw); }
+  HBKey& operator=(HBKey const& other) noexcept {
+    HBAbstractKey::operator=(other.GetKeyString());
+    return *this;
+  }
+  using HBAbstractKey::operator=;
+
+  static constexpr int GetByteCount() noexcept { return N; }
+
+private:
+  unsigned char mBytes[N + 1];
+};
+
+inline constexpr HBKey<2> KNull(0, 0, 0, 0);
+inline constexpr HBKey<2> KBegin(0x00);
+inline constexpr HBKey<2> KUnknown(0x00);
+inline constexpr HBKey<2> KEnd(0xFF);
+inline constexpr HBKey<2> KSerNum(0x00);
+// The begin and the end of a list of nodes: no key of their own, but a marker behind an empty sub-key.
+inline constexpr HBKey<2> KBeginH(0, 0x01, 0, 0);
+inline constexpr HBKey<2> KEndH(0, 0xFF, 0, 0);
+
+// A key of one sub-key that holds a number, so that the order of the keys is that of the numbers: the leading
+// one-bits of the first byte tell how many bytes follow, and each length begins where the last one ended.
+//      127   02 01 7F         16,511   03 02 BF FF
+//      128   03 02 80 00      16,512   04 03 C0 00 00
+template <int N>
+class HBSerialKey : public HBKey<N> {
+public:
+  HBSerialKey() noexcept : HBKey<N>(KNull) {}
+  explicit HBSerialKey(std::uint64_t value) noexcept { this->SetSerialKeyValue(value); }
+  HBSerialKey(HBAbstractKey const& other) noexcept : HBKey<N>(other) {}
+  using HBKey<N>::operator=;
+  HBSerialKey& operator=(std::uint64_t value) noexcept {
+    this->SetSerialKeyValue(value);
+    return *this;
+  }
+  std::uint64_t GetValue() const noexcept { return this->GetSerialKeyValue(); }
+};
+
+// Keys of one number of fixed width.
+class VELMAR_EXPORT HBInt16Key : public HBKey<3> {
+public:
+  explicit HBInt16Key(std::uint16_t value = 0) noexcept { SetValue(value); }
+  std::uint16_t GetValue() const noexcept { return static_cast<std::uint16_t>((*this)[2] << 8 | (*this)[3]); }
+  void SetValue(std::uint16_t value) noexcept;
+  void Increment(int count) noexcept { SetValue(static_cast<std::uint16_t>(GetValue() + count)); }
+  void Decrement(int count) noexcept { SetValue(static_cast<std::uint16_t>(GetValue() - count)); }
+};
+
+class VELMAR_EXPORT HBInt32Key : public HBKey<5> {
+public:
+  explicit HBInt32Key(std::uint32_t value = 0) noexcept { SetValue(value); }
+  std::uint32_t GetValue() const noexcept;
+  void SetValue(std::uint32_t value) noexcept;
+  void Increment(int count) noexcept { SetValue(GetValue() + static_cast<std::uint32_t>(count)); }
+  void Decrement(int count) noexcept { SetValue(GetValue() - static_cast<std::uint32_t>(count)); }
+};
+
+// Several keys that order things one after the other.
+class VELMAR_EXPORT HBCompositeKey {
+public:
+  explicit HBCompositeKey(int reserve = 2) { mKeys.reserve(reserve); }
+  void AddKey(HBKey<220> const& key) { mKeys.push_back(key); }
+  friend bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept;
+
+private:
+  std::vector<HBKey<220>> mKeys;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,111 @@
+#include <algorithm>
+
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+
+// A node: its slot byte, its sub-key, its data.
+//
+//   slot byte   0x20 it has children        0x18 length of the sub-key: 0, 1, 2 for 1, 2, 3 bytes; 3: a length
+//               byte follows, and for an empty sub-key its marker        0x07 length of the data: 0, 1, 2, 4, 6, 8
+//               bytes for 0 to 5; 6 and 7: a length of one or two bytes stands before them
+//   0x80, 0x40  the begin and the end of a list of nodes, one byte each
+//
+// The sub-key 01 with the data "hi" is 02 01 68 69.
+
+namespace {
+
+constexpr std::uint8_t kDataLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
+
+constexpr std::uint32_t DataCode(std::uint32_t length) noexcept {
+  switch (length) {
+    case 0: return 0;
+    case 1: return 1;
+    case 2: return 2;
+    case 4: return 3;
+    case 6: return 4;
+    case 8: return 5;
+    default: return length <= 255 ? 6 : 7;
+  }
+}
+
+}  // namespace
+
+std::uint32_t HNode::DataLength() const noexcept {
+  if (IsMarker()) return 0;
+  std::uint32_t const code = mAt[0] & 7;
+  if (code < 6) return kDataLengths[code];
+  unsigned char const* const length = mAt + 1 + KeyPartLength();
+  return code == 6 ? length[0] : GetBig16(length);
+}
+
+unsigned char const* HNode::Data() const noexcept {
+  if (IsMarker()) return mAt + 1;
+  std::uint32_t const code = mAt[0] & 7;
+  return mAt + 1 + KeyPartLength() + (code < 6 ? 0 : code - 5);
+}
+
+std::uint32_t HNode::CheckedSize(std::uint32_t room) const noexcept {
+  if (room == 0) return 0;
+  if (IsMarker()) return IsBegin() || IsEnd() ? 1 : 0;
+  // The slot byte may promise a length byte that the page does not hold.
+  if ((mAt[0] & 0x18) == 0x18 && room < 3) return 0;
+  std::uint32_t const code = mAt[0] & 7;
+  std::uint32_t const head = 1 + KeyPartLength() + (code < 6 ? 0 : code - 5);
+  if (head > room) return 0;
+  std::uint32_t const size = head + DataLength();
+  return size <= room ? size : 0;
+}
+
+int HNode::Compare(HSubKey const& key) const noexcept {
+  std::uint32_t const length = KeyLength();
+  if (length == 0 || key.length == 0) return (length ? 1 : EmptyKeyMarker() == 0xFF ? 2 : 0) - key.rank;
+  unsigned char const* const bytes = KeyBytes();
+  // Page images end with room for such a read.
+  std::uint64_t prefix = GetBig64(bytes);
+  if (length < 8) prefix &= ~std::uint64_t{0} << (64 - 8 * length);
+  if (prefix != key.prefix) return prefix < key.prefix ? -1 : 1;
+  if (length > 8 && key.length > 8) {
+    int const order = std::memcmp(bytes + 8, key.bytes + 8, std::min<std::uint32_t>(length, key.length) - 8);
+    if (order) return order;
+  }
+  return static_cast<int>(length) - key.length;
+}
+
+void HNode::AppendKeyTo(HBAbstractKey& key) const noexcept {
+  std::uint32_t const length = KeyLength();
+  unsigned char* const raw = key.GetKeyString();
+  if (length == 0) {
+    if (raw[0] >= 254) return;
+    raw[raw[0] + 1] = 0;
+    raw[raw[0] + 2] = EmptyKeyMarker();
+    raw[0] = static_cast<unsigned char>(raw[0] + 2);
+  } else if (raw[0] < 254) {
+    key.Append(KeyBytes(), static_cast<int>(std::min<std::uint32_t>(length, 254u - raw[0])));
+  }
+}
+
+std::uint32_t HNode::SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) noexcept {
+  std::uint32_t const keyPart = keyLength >= 1 && keyLength <= 3 ? keyLength : std::max<std::uint32_t>(keyLength + 1, 2);
+  std::uint32_t const code = DataCode(dataLength);
+  return 1 + keyPart + (code < 6 ? 0 : code - 5) + dataLength;
+}
+
+unsigned char* HNode::Write(unsigned char* to, HSubKey const& key, void const* data, std::uint32_t dataLength) noexcept {
+  std::uint32_t const code = DataCode(dataLength);
+  bool const implicit = key.length >= 1 && key.length <= 3;
+  *to++ = static_cast<unsigned char>((implicit ? key.length - 1 : 3) << 3 | code);
+  if (!implicit) *to++ = key.length;
+  std::uint32_t const keyBytes = key.length ? key.length : 1;
+  std::memcpy(to, key.bytes, keyBytes);
+  to += keyBytes;
+  if (code == 6) *to++ = static_cast<unsigned char>(dataLength);
+  if (code == 7) {
+    PutBig16(to, static_cast<std::uint16_t>(dataLength));
+    to += 2;
+  }
+  if (dataLength) std::memcpy(to, data, dataLength);
+  return to + dataLength;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,324 @@
+#include "vaultine/storage/HPage.h"
+
+#include <algorithm>
+#include <cassert>
+
+namespace Velmar {
+
+// A page on disk, numbers big-endian:
+//
+//    0  change number, high half     12  level: 0 data, 1 and up index, FFFF free
+//    4  previous page of the level   14  free bytes of the node area
+//    8  next page                    16  change number, low half
+//   20  the nodes, each before those below it and these before its next sibling
+//
+// A list of children ends with its end marker, or with the page when it goes on in the next. Index pages have no
+// markers: there the last node of each list carries both high bits (C0) in its slot byte.
+//
+// An empty data page of a new file holds 80 40. One with the node 41, below it 01 with "hi":
+//   80  20 41  80  02 01 68 69  40  40
+
+HPage::HPage(std::uint32_t spare) : mCapacity(kBlockSize - kHeaderSize + spare) {
+  // Sub-keys are read eight bytes at a time.
+  std::size_t const size = (kBlockSize + spare + 8 + 63) / 64 * 64;
+  mImage.reset(static_cast<unsigned char*>(std::aligned_alloc(64, size)));
+  if (!mImage) throw std::bad_alloc();
+  std::memset(mImage.get(), 0, size);
+}
+
+void HPage::FormatEmpty() noexcept {
+  mPrevious = mNext = 0;
+  mLevel = 0;
+  ClearNodes();
+}
+
+void HPage::ClearNodes() noexcept {
+  std::fill(std::begin(mStart), std::end(mStart), 0);
+  mFreeSpace = mNodeAreaSize;
+  mEnd = 0;
+}
+
+// --- From and to the disk -------------------------------------------------------------------------------------
+
+void HPage::HeaderFromDisk() noexcept {
+  unsigned char const* const header = mImage.get();
+  mModCount = std::uint64_t{GetBig32(header)} << 32 | GetBig32(header + 16);
+  mPrevious = GetBig32(header + 4);
+  mNext = GetBig32(header + 8);
+  mLevel = GetBig16(header + 12);
+  mFreeSpace = GetBig16(header + 14);
+}
+
+bool HPage::FromDiskFmt(bool repair) {
+  std::int32_t const freeSpace = mFreeSpace;
+  ClearNodes();
+  mFreeSpace = freeSpace;
+  if (IsFree()) return true;
+  if (freeSpace == mNodeAreaSize) return true;
+  // A block of zeros was never written.
+  if (freeSpace > mNodeAreaSize || (mPrevious == 0 && Area()[0] == 0)) return repair;
+  mEnd = mNodeAreaSize - freeSpace;
+  return ParseNodes(mEnd, repair);
+}
+
+// Builds the slots over `used` bytes of nodes in disk order.
+bool HPage::ParseNodes(std::uint32_t used, bool repair) {
+  struct Found {
+    std::uint16_t offset;
+    std::uint16_t level;
+  };
+  Found found[2 * kBlockSize];
+  std::uint32_t count = 0;
+  std::uint32_t perLevel[kMostLevels + 2] = {};
+  std::uint32_t lastOfList = 0;  // a bit for each level whose list ends with the node met last
+  int level = 1;
+  bool sound = true;
+  unsigned char* const area = Area();
+  for (std::uint32_t offset = 0; offset < used;) {
+    while (level > 0 && lastOfList >> level & 1) lastOfList &= ~(1u << level--);
+    if (level == 0 || level > kMostLevels) {
+      sound = false;
+      break;
+    }
+    unsigned char& slotByte = area[offset];
+    if ((slotByte & 0xC0) == 0xC0) {
+      slotByte &= 0x3F;
+      lastOfList |= 1u << level;
+    }
+    std::uint32_t const size = HNode(&slotByte).CheckedSize(used - offset);
+    if (size == 0) {
+      sound = false;
+      break;
+    }
+    found[count++] = {static_cast<std::uint16_t>(offset), static_cast<std::uint16_t>(level)};
+    ++perLevel[level];
+    if (slotByte == HNode::kEnd) {
+      --level;
+    } else if (HNode(&slotByte).HasChildren()) {
+      ++level;
+    }
+    offset += size;
+  }
+  if (!sound && !repair) {
+    ClearNodes();
+    return false;
+  }
+
+  ReserveSlots(count);
+  for (int i = 1; i <= kMostLevels + 1; ++i) mStart[i + 1] = static_cast<std::uint16_t>(mStart[i] + perLevel[i]);
+  std::uint32_t filled[kMostLevels + 2] = {};
+  for (std::uint32_t i = 0; i < count; ++i) {
+    int const at = found[i].level;
+    mSlots[mStart[at] + filled[at]++] = {static_cast<std::uint16_t>(filled[at + 1]), found[i].offset};
+  }
+  return true;
+}
+
+unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
+                                 unsigned char** marked) const noexcept {
+  for (std::uint32_t i = range.first; i < range.end; ++i) {
+    HSlotPos const pos{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(i)};
+    unsigned char const* const node = Area() + Slot(pos).offset;
+    std::uint32_t const size = HNode(node).Size();
+    std::memcpy(to, node, size);
+    if (IsIndex() && i + 1 == range.end) *to |= 0xC0;
+    to += size;
+    to = WriteNodes(to, level + 1, GetChildRange(pos), mark, marked);
+    if (pos == mark) *marked = to;
+  }
+  return to;
+}
+
+void HPage::ToDiskFmt(unsigned char* block) const noexcept {
+  PutBig32(block, static_cast<std::uint32_t>(mModCount >> 32));
+  PutBig32(block + 4, mPrevious);
+  PutBig32(block + 8, mNext);
+  PutBig16(block + 12, mLevel);
+  PutBig16(block + 14, static_cast<std::uint16_t>(mFreeSpace));
+  PutBig32(block + 16, static_cast<std::uint32_t>(mModCount));
+  unsigned char* end = block + kHeaderSize;
+  if (!IsFree()) end = WriteNodes(end, 1, GetChildRange({0, 0}), {}, nullptr);
+  std::memset(end, 0, block + kBlockSize - end);
+}
+
+// Takes nodes in disk order, in up to two pieces.
+void HPage::LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
+                      std::size_t secondSize) {
+  ClearNodes();
+  std::memcpy(Area(), first, firstSize);
+  std::memcpy(Area() + firstSize, second, secondSize);
+  mEnd = static_cast<std::uint32_t>(firstSize + secondSize);
+  mFreeSpace = mNodeAreaSize - static_cast<std::int32_t>(mEnd);
+  [[maybe_unused]] bool const sound = ParseNodes(mEnd, false);
+  assert(sound && "nodes of our own making");
+}
+
+void HPage::CopyNodes(HPage const& source) {
+  unsigned char nodes[2 * kBlockSize];
+  mLevel = source.mLevel;
+  unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), {}, nullptr);
+  LoadNodes(nodes, end - nodes, nullptr, 0);
+}
+
+void HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
+  unsigned char nodes[2 * kBlockSize];
+  unsigned char* split = nullptr;
+  unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), lastLeft, &split);
+
+  // The first node on the right is the next sibling of the lowest ancestor that has one.
+  HSlotPos next = lastLeft;
+  while (next.level > 0) {
+    HSlotPos const parent = source.GetParent(next);
+    if (next.index + 1u < source.GetChildRange(parent).end) break;
+    next = parent;
+  }
+  ++next.index;
+  unsigned char ancestors[kBlockSize];
+  unsigned char* ancestorsEnd = ancestors;
+  HSlotPos path[kMostLevels + 1];
+  for (HSlotPos at = source.GetParent(next); at.level > 0; at = source.GetParent(at)) path[at.level] = at;
+  for (int level = 1; level < next.level; ++level) {
+    HNode const node = source.GetNode(path[level]);
+    std::uint32_t const size = node.Size();
+    std::memcpy(ancestorsEnd, source.Area() + source.Slot(path[level]).offset, size);
+    if (source.IsIndex() && path[level].index + 1u == source.GetChildRange(source.GetParent(path[level])).end) {
+      *ancestorsEnd |= 0xC0;
+    }
+    ancestorsEnd += size;
+  }
+  mLevel = right.mLevel = source.mLevel;
+  right.LoadNodes(ancestors, ancestorsEnd - ancestors, split, end - split);
+  LoadNodes(nodes, split - nodes, nullptr, 0);
+}
+
+// --- Finding the way ------------------------------------------------------------------------------------------
+
+int HPage::MaxLevel() const noexcept {
+  int level = 0;
+  while (level < kMostLevels && CountOf(level + 1) != 0) ++level;
+  return level;
+}
+
+HPage::Range HPage::GetChildRange(HSlotPos pos) const noexcept {
+  if (pos.level == 0) return {0, CountOf(1)};
+  return {FirstChildOf(pos.level, pos.index), FirstChildOf(pos.level, pos.index + 1u)};
+}
+
+HSlotPos HPage::GetParent(HSlotPos pos) const noexcept {
+  if (pos.level <= 1) return {0, 0};
+  std::uint16_t const level = static_cast<std::uint16_t>(pos.level - 1);
+  HSlot const* const first = &mSlots[mStart[level]];
+  // The last node whose children begin at or before the place; nodes without children before it begin there too.
+  HSlot const* const after = std::upper_bound(
+      first, first + CountOf(level), pos.index, [](std::uint32_t index, HSlot const& slot) { return index < slot.firstChild; });
+  return {level, static_cast<std::uint16_t>(after - first - 1)};
+}
+
+HSlotPos HPage::FirstLeafBelow(HSlotPos pos) const noexcept {
+  for (Range children = GetChildRange(pos); !children.IsEmpty(); children = GetChildRange(pos)) {
+    pos = {static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.first)};
+  }
+  return pos;
+}
+
+HSlotPos HPage::LastLeafBelow(HSlotPos pos) const noexcept {
+  for (Range children = GetChildRange(pos); !children.IsEmpty(); children = GetChildRange(pos)) {
+    pos = {static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.end - 1)};
+  }
+  return pos;
+}
+
+HSlotPos HPage::NextLeaf(HSlotPos pos) const noexcept {
+  while (pos.level > 0) {
+    HSlotPos const parent = GetParent(pos);
+    if (pos.index + 1u < GetChildRange(parent).end) {
+      return FirstLeafBelow({pos.level, static_cast<std::uint16_t>(pos.index + 1)});
+    }
+    pos = parent;
+  }
+  return {};
+}
+
+HSlotPos HPage::PrevLeaf(HSlotPos pos) const noexcept {
+  while (pos.level > 0) {
+    HSlotPos const parent = GetParent(pos);
+    if (pos.index > GetChildRange(parent).first) {
+      return LastLeafBelow({pos.level, static_cast<std::uint16_t>(pos.index - 1)});
+    }
+    pos = parent;
+  }
+  return {};
+}
+
+bool HPage::ContinuedFromPrevious(HSlotPos pos) const noexcept {
+  Range const children = GetChildRange(pos);
+  return !children.IsEmpty() &&
+         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.first)}).IsBegin();
+}
+
+bool HPage::ContinuesToNext(HSlotPos pos) const noexcept {
+  Range const children = GetChildRange(pos);
+  return children.IsEmpty() ||
+         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.end - 1)}).IsEnd();
+}
+
+void HPage::GetKeyOfSlot(HSlotPos pos, HBAbstractKey& key, int above) const noexcept {
+  HSlotPos path[kMostLevels + 1];
+  for (HSlotPos at = pos; at.level > 0; at = GetParent(at)) path[at.level] = at;
+  key.Clear();
+  for (int level = above + 1; level <= pos.level; ++level) GetNode(path[level]).AppendKeyTo(key);
+}
+
+bool HPage::SearchLevel(HSubKey const& key, int level, Range range, std::uint32_t& index) const noexcept {
+  HSlot const* const slots = &mSlots[mStart[level]];
+  unsigned char const* const area = Area();
+  std::uint32_t low = range.first;
+  std::uint32_t high = range.end;
+  while (low < high) {
+    std::uint32_t const middle = (low + high) / 2;
+    int const order = HNode(area + slots[middle].offset).Compare(key);
+    if (order == 0) {
+      index = middle;
+      return true;
+    }
+    if (order < 0) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  index = low;
+  return false;
+}
+
+HSlotPos HPage::FindEntry(HSubKeys const& key) const noexcept {
+  HSlotPos at{0, 0};
+  HSlotPos after;  // the first entry behind the key
+  for (int i = 0; i < key.count; ++i) {
+    Range const children = GetChildRange(at);
+    if (children.IsEmpty()) return at;
+    std::uint32_t index = 0;
+    std::uint16_t const level = static_cast<std::uint16_t>(at.level + 1);
+    if (!SearchLevel(key.keys[i], level, children, index)) {
+      if (index > children.first) return LastLeafBelow({level, static_cast<std::uint16_t>(index - 1)});
+      after = FirstLeafBelow({level, static_cast<std::uint16_t>(index)});
+      break;
+    }
+    at = {level, static_cast<std::uint16_t>(index)};
+  }
+  if (!after) {
+    after = FirstLeafBelow(at);
+    if (after == at) return at;
+    // A page that begins with the node itself is filed under the begin of its list.
+    HNode const first = GetNode(after);
+    if (after.level == at.level + 1 && first.KeyLength() == 0 && first.EmptyKeyMarker() == 0x01) return after;
+  }
+  HSlotPos const before = PrevLeaf(after);
+  return before ? before : after;
+}
+
+void HPage::SetEntryPage(HSlotPos entry, std::uint32_t page) noexcept {
+  PutBig32(const_cast<unsigned char*>(GetNode(entry).Data()), page);
+}
+
+}  // namespace Velmar

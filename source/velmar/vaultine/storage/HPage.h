@@ -1,0 +1,232 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+#include "HBKey.h"
+#include "HSlotPos.h"
+#include "vaultine/storage/BigEndian.h"
+
+namespace Velmar {
+
+// One sub-key of a search, with its first bytes as a number: most comparisons end there.
+struct HSubKey {
+  HSubKey() = default;
+  explicit HSubKey(unsigned char const* raw) noexcept : bytes(raw + 1), length(raw[0]) {
+    if (length == 0) {
+      rank = raw[1] == 0xFF ? 2 : 0;
+      return;
+    }
+    unsigned char first[8] = {};
+    std::memcpy(first, bytes, length < 8 ? length : 8);
+    prefix = GetBig64(first);
+  }
+
+  unsigned char const* bytes = nullptr;  // for an empty sub-key its marker
+  std::uint64_t prefix = 0;
+  std::uint8_t length = 0;
+  std::uint8_t rank = 1;  // 0 the begin of a list, 2 its end
+};
+
+// The sub-keys of a key, ready for searching. Points into the key.
+struct HSubKeys {
+  static constexpr int kMost = 16;
+  explicit HSubKeys(HBAbstractKey const& key) noexcept { Add(key); }
+  HSubKeys(HBAbstractKey const& anchor, HBAbstractKey const& key) noexcept {
+    Add(anchor);
+    Add(key);
+    if (anchor.Length() + key.Length() > 255) possible = false;
+  }
+
+  HSubKey keys[kMost];
+  int count = 0;
+  bool possible = true;  // neither too long nor too deep for the tree
+
+private:
+  void Add(HBAbstractKey const& key) noexcept {
+    unsigned char const* at = key.GetKeyString() + 1;
+    for (unsigned char const* const end = at + key.Length(); at < end; at += at[0] ? at[0] + 1 : 2) {
+      if (count == kMost) {
+        possible = false;
+        return;
+      }
+      keys[count++] = HSubKey(at);
+    }
+  }
+};
+
+// One node where it lies in a page.
+class HNode {
+public:
+  static constexpr unsigned char kBegin = 0x80;     // the first node of a list, when the list begins in this page
+  static constexpr unsigned char kEnd = 0x40;       // the last one, when it ends here
+  static constexpr unsigned char kChildren = 0x20;  // nodes at the next level belong to this one
+
+  explicit HNode(unsigned char const* at) noexcept : mAt(at) {}
+
+  bool IsMarker() const noexcept { return mAt[0] >= 64; }
+  bool IsBegin() const noexcept { return mAt[0] == kBegin; }
+  bool IsEnd() const noexcept { return mAt[0] == kEnd; }
+  bool HasChildren() const noexcept { return (mAt[0] & 0xE0) == kChildren; }
+
+  // The sub-key's length and bytes; a marker node answers as the empty sub-key that it stands for.
+  std::uint32_t KeyLength() const noexcept {
+    if (IsMarker()) return 0;
+    std::uint32_t const kind = mAt[0] >> 3 & 3;
+    return kind == 3 ? mAt[1] : kind + 1;
+  }
+  unsigned char const* KeyBytes() const noexcept { return mAt + ((mAt[0] & 0x18) == 0x18 ? 2 : 1); }
+  unsigned char EmptyKeyMarker() const noexcept { return IsMarker() ? (IsBegin() ? 0x01 : 0xFF) : mAt[2]; }
+  void AppendKeyTo(HBAbstractKey& key) const noexcept;
+  int Compare(HSubKey const& key) const noexcept;  // this node's sub-key with another
+
+  std::uint32_t DataLength() const noexcept;
+  unsigned char const* Data() const noexcept;
+  std::uint32_t Size() const noexcept { return static_cast<std::uint32_t>(Data() - mAt) + DataLength(); }
+  // The size, or 0 when the node does not end within `room` bytes. Reads nothing beyond them.
+  std::uint32_t CheckedSize(std::uint32_t room) const noexcept;
+
+  static std::uint32_t SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) noexcept;
+  // Writes a node without children; returns its end.
+  static unsigned char* Write(unsigned char* to, HSubKey const& key, void const* data, std::uint32_t dataLength) noexcept;
+
+private:
+  std::uint32_t KeyPartLength() const noexcept {
+    std::uint32_t const kind = mAt[0] >> 3 & 3;
+    return kind != 3 ? kind + 1 : mAt[1] ? mAt[1] + 1u : 2;
+  }
+  unsigned char const* mAt;
+};
+
+// One page of a file's tree in memory. A data page (level 0) holds a run of the file's nodes in key order, with
+// the ancestors of its first node in front; an index page holds the first key of each page below it, with that
+// page's number. The slot matrix tells the order of the nodes, level by level; their bytes lie as they came.
+//
+// No lock of its own: whoever changes a page has its file's storage lock or the frame's lock.
+class HPage {
+public:
+  static constexpr std::uint32_t kBlockSize = 4096;
+  static constexpr std::uint32_t kHeaderSize = 20;
+  static constexpr int kMostLevels = 16;
+  static constexpr std::uint16_t kFreeLevel = 0xFFFF;
+
+  // `spare` gives room for a page that has outgrown its block and waits to be split.
+  explicit HPage(std::uint32_t spare = 0);
+
+  unsigned char* GetImage() noexcept { return mImage.get(); }
+
+  std::uint64_t GetModificationCount() const noexcept { return mModCount; }
+  void SetModificationCount(std::uint64_t count) noexcept { mModCount = count; }
+  std::uint32_t GetPreviousPage() const noexcept { return mPrevious; }
+  void SetPreviousPage(std::uint32_t page) noexcept { mPrevious = page; }
+  std::uint32_t GetNextPage() const noexcept { return mNext; }
+  void SetNextPage(std::uint32_t page) noexcept { mNext = page; }
+  std::uint16_t GetLevel() const noexcept { return mLevel; }
+  void SetLevel(std::uint16_t level) noexcept { mLevel = level; }
+  bool IsIndex() const noexcept { return mLevel != 0; }
+  bool IsFree() const noexcept { return mLevel == kFreeLevel; }
+  void MarkFree() noexcept { mLevel = kFreeLevel; }
+  std::int32_t GetFreeSpace() const noexcept { return mFreeSpace; }  // below 0 while it waits to be split
+  void SetFreeSpace(std::int32_t bytes) noexcept { mFreeSpace = bytes; }
+  std::uint32_t GetNodeAreaSize() const noexcept { return mNodeAreaSize; }
+  void SetNodeAreaSize(std::uint16_t size) noexcept { mNodeAreaSize = size; }
+  std::int32_t UsedBytes() const noexcept { return mNodeAreaSize - mFreeSpace; }
+
+  void FormatEmpty() noexcept;  // an empty data page without neighbours
+
+  // Between the block of a file and this form. FromDiskFmt fails on damaged nodes; told to repair, it keeps those
+  // before them.
+  void HeaderFromDisk() noexcept;
+  bool FromDiskFmt(bool repair);
+  void ToDiskFmt(unsigned char* block) const noexcept;
+
+  void CopyNodes(HPage const& source);
+  // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind copies
+  // of their ancestors.
+  void TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
+  // Appends the nodes of the next page; ancestors that both hold become one node again.
+  void AppendPage(HPage const& next);
+
+  // Finding the way. Positions that lead out of the page have no level.
+  int MaxLevel() const noexcept;
+  std::uint32_t CountOf(int level) const noexcept { return mStart[level + 1] - mStart[level]; }
+  HNode GetNode(HSlotPos pos) const noexcept { return HNode(Area() + Slot(pos).offset); }
+  // The children of a node: from the first index up to, but not with, the end.
+  struct Range {
+    std::uint32_t first;
+    std::uint32_t end;
+    bool IsEmpty() const noexcept { return first == end; }
+  };
+  Range GetChildRange(HSlotPos pos) const noexcept;
+  HSlotPos GetParent(HSlotPos pos) const noexcept;
+  HSlotPos FirstLeafBelow(HSlotPos pos) const noexcept;
+  HSlotPos LastLeafBelow(HSlotPos pos) const noexcept;
+  HSlotPos NextLeaf(HSlotPos pos) const noexcept;
+  HSlotPos PrevLeaf(HSlotPos pos) const noexcept;
+  bool HasSingleLeaf() const noexcept { return !NextLeaf(FirstLeafBelow({0, 0})); }
+  // Whether a node's list of children began in an earlier page, or goes on in the next.
+  bool ContinuedFromPrevious(HSlotPos pos) const noexcept;
+  bool ContinuesToNext(HSlotPos pos) const noexcept;
+
+  // From the root, or without the sub-keys of the levels above.
+  void GetKeyOfSlot(HSlotPos pos, HBAbstractKey& key, int above = 0) const noexcept;
+  void GetFirstKey(HBAbstractKey& key) const noexcept { GetKeyOfSlot(FirstLeafBelow({0, 0}), key); }
+  void GetLastKey(HBAbstractKey& key) const noexcept { GetKeyOfSlot(LastLeafBelow({0, 0}), key); }
+
+  // The place of a sub-key among nodes of one level; not found, where it would stand.
+  bool SearchLevel(HSubKey const& key, int level, Range range, std::uint32_t& index) const noexcept;
+  // In an index page: the last entry whose key does not lie behind the given one.
+  HSlotPos FindEntry(HSubKeys const& key) const noexcept;
+  std::uint32_t GetEntryPage(HSlotPos entry) const noexcept { return GetBig32(GetNode(entry).Data()); }
+  void SetEntryPage(HSlotPos entry, std::uint32_t page) noexcept;
+
+  // Changing nodes. Room is the caller's care: what does not fit is not to be asked for.
+  bool HasRoom(std::int32_t bytes) const noexcept { return bytes <= mFreeSpace; }
+  void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data, std::uint32_t dataLength);
+  void AddHierarchy(HSlotPos parent);                // an empty list of children: its two markers
+  void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
+  void RemoveNodes(int level, Range range);          // with everything below them
+  void RemoveChildren(HSlotPos pos);
+
+private:
+  struct HSlot {
+    std::uint16_t firstChild;  // how many nodes of the next level belong to the nodes before this one
+    std::uint16_t offset;      // of the node in the node area
+  };
+
+  unsigned char* Area() const noexcept { return mImage.get() + kHeaderSize; }
+  HSlot& Slot(HSlotPos pos) const noexcept { return mSlots[mStart[pos.level] + pos.index]; }
+  std::uint32_t FirstChildOf(int level, std::uint32_t index) const noexcept {
+    return index < CountOf(level) ? mSlots[mStart[level] + index].firstChild : CountOf(level + 1);
+  }
+  bool ParseNodes(std::uint32_t used, bool repair);
+  void LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second, std::size_t secondSize);
+  unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
+  void ClearNodes() noexcept;
+  void ReserveSlots(std::uint32_t count);
+  HSlot& InsertSlot(int level, std::uint32_t index);
+  void EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset);
+  std::uint32_t TakeRoom(std::uint32_t size);
+  void CloseGaps() noexcept;
+  void AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join);
+
+  struct FreeImage {
+    void operator()(unsigned char* image) const noexcept { std::free(image); }
+  };
+  std::unique_ptr<unsigned char[], FreeImage> mImage;
+  std::unique_ptr<HSlot[]> mSlots;
+  std::uint64_t mModCount = 0;
+  std::uint32_t mPrevious = 0;
+  std::uint32_t mNext = 0;
+  std::uint32_t const mCapacity;  // of the node area; more than its size in a page that may outgrow its block
+  std::int32_t mFreeSpace = 0;
+  std::uint32_t mEnd = 0;         // of the bytes written; removed nodes leave gaps before it
+  std::uint16_t mNodeAreaSize = 0;
+  std::uint16_t mLevel = 0;
+  std::uint16_t mSlotCapacity = 0;
+  std::uint16_t mStart[kMostLevels + 3] = {};  // of each level's slots; they stand level by level, in key order
+};
+
+}  // namespace Velmar

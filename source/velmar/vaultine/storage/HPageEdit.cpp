@@ -1,0 +1,158 @@
+#include <algorithm>
+#include <cassert>
+
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+
+// Changes of single nodes. New bytes go behind the last ones in use and removed ones leave gaps, so that only
+// slots move; the gaps close when the room at the end runs out.
+
+void HPage::ReserveSlots(std::uint32_t count) {
+  if (count <= mSlotCapacity) return;
+  std::uint32_t const capacity = (count + count / 4 + 15) / 16 * 16;
+  auto slots = std::make_unique_for_overwrite<HSlot[]>(capacity);
+  std::copy_n(mSlots.get(), mStart[kMostLevels + 1], slots.get());
+  mSlots = std::move(slots);
+  mSlotCapacity = static_cast<std::uint16_t>(capacity);
+}
+
+HPage::HSlot& HPage::InsertSlot(int level, std::uint32_t index) {
+  std::uint32_t const total = mStart[kMostLevels + 1];
+  ReserveSlots(total + 1);
+  HSlot* const slot = &mSlots[mStart[level] + index];
+  std::copy_backward(slot, &mSlots[total], &mSlots[total] + 1);
+  for (int i = level + 1; i < kMostLevels + 3; ++i) ++mStart[i];
+  return *slot;
+}
+
+std::uint32_t HPage::TakeRoom(std::uint32_t size) {
+  if (mEnd + size > mCapacity) CloseGaps();
+  assert(mEnd + size <= mCapacity && "callers ask for what fits");
+  std::uint32_t const offset = mEnd;
+  mEnd += size;
+  mFreeSpace -= static_cast<std::int32_t>(size);
+  return offset;
+}
+
+void HPage::CloseGaps() noexcept {
+  unsigned char nodes[2 * kBlockSize];
+  std::uint32_t end = 0;
+  for (std::uint32_t i = 0; i < mStart[kMostLevels + 1]; ++i) {
+    unsigned char const* const node = Area() + mSlots[i].offset;
+    std::uint32_t const size = HNode(node).Size();
+    std::memcpy(nodes + end, node, size);
+    mSlots[i].offset = static_cast<std::uint16_t>(end);
+    end += size;
+  }
+  std::memcpy(Area(), nodes, end);
+  mEnd = end;
+}
+
+// Gives a node already written its place among the children of its parent.
+void HPage::EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset) {
+  int const level = parent.level + 1;
+  std::uint16_t const firstChild = static_cast<std::uint16_t>(FirstChildOf(level, index));
+  InsertSlot(level, index) = {firstChild, static_cast<std::uint16_t>(offset)};
+  if (parent.level == 0) return;
+  for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) ++mSlots[mStart[parent.level] + i].firstChild;
+  Area()[Slot(parent).offset] |= HNode::kChildren;
+}
+
+void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
+                       std::uint32_t dataLength) {
+  std::uint32_t const offset = TakeRoom(HNode::SizeFor(key.length, dataLength));
+  HNode::Write(Area() + offset, key, data, dataLength);
+  EnterNode(parent, index, offset);
+}
+
+void HPage::AddHierarchy(HSlotPos parent) {
+  std::uint32_t const index = GetChildRange(parent).first;
+  std::uint32_t const offset = TakeRoom(2);
+  Area()[offset] = HNode::kBegin;
+  Area()[offset + 1] = HNode::kEnd;
+  EnterNode(parent, index, offset);
+  EnterNode(parent, index + 1, offset + 1);
+}
+
+void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {
+  HNode const node = GetNode(pos);
+  if (node.DataLength() == dataLength) {
+    if (dataLength) std::memcpy(const_cast<unsigned char*>(node.Data()), data, dataLength);
+    return;
+  }
+  HBKey<255> key(KNull);
+  node.AppendKeyTo(key);
+  mFreeSpace += static_cast<std::int32_t>(node.Size());
+  // Should the gaps close now, the old node must not take up the room that its successor was promised.
+  Area()[Slot(pos).offset] = HNode::kEnd;
+  std::uint32_t const offset = TakeRoom(HNode::SizeFor(node.IsMarker() ? key[1] : key[1], dataLength));
+  HNode::Write(Area() + offset, HSubKey(key.GetKeyString() + 1), data, dataLength);
+  Slot(pos).offset = static_cast<std::uint16_t>(offset);
+}
+
+void HPage::RemoveNodes(int level, Range range) {
+  if (range.IsEmpty()) return;
+  HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(range.first)});
+
+  Range ranges[kMostLevels + 2] = {};
+  int deepest = level;
+  ranges[level] = range;
+  while (deepest < kMostLevels) {
+    Range const below{FirstChildOf(deepest, ranges[deepest].first), FirstChildOf(deepest, ranges[deepest].end)};
+    if (below.IsEmpty()) break;
+    ranges[++deepest] = below;
+  }
+  for (int at = deepest; at >= level; --at) {
+    std::uint32_t const count = ranges[at].end - ranges[at].first;
+    for (std::uint32_t i = ranges[at].first; i < ranges[at].end; ++i) {
+      mFreeSpace += static_cast<std::int32_t>(HNode(Area() + mSlots[mStart[at] + i].offset).Size());
+    }
+    HSlot* const first = &mSlots[mStart[at] + ranges[at].first];
+    std::copy(first + count, &mSlots[mStart[kMostLevels + 1]], first);
+    for (int i = at + 1; i < kMostLevels + 3; ++i) mStart[i] = static_cast<std::uint16_t>(mStart[i] - count);
+    // The nodes one level up that follow have fewer children before theirs.
+    std::uint32_t const follows = at == level ? parent.index + 1u : ranges[at - 1].end;
+    if (at - 1 < 1) continue;
+    for (std::uint32_t i = follows; i < CountOf(at - 1); ++i) {
+      HSlot& slot = mSlots[mStart[at - 1] + i];
+      slot.firstChild = static_cast<std::uint16_t>(slot.firstChild - count);
+    }
+  }
+  if (parent.level > 0 && GetChildRange(parent).IsEmpty()) {
+    Area()[Slot(parent).offset] &= static_cast<unsigned char>(~HNode::kChildren);
+  }
+  if (mStart[kMostLevels + 1] == 0) mEnd = 0;
+}
+
+void HPage::RemoveChildren(HSlotPos pos) { RemoveNodes(pos.level + 1, GetChildRange(pos)); }
+
+void HPage::AppendPage(HPage const& next) { AppendBelow(next, {0, 0}, {0, 0}, true); }
+
+void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join) {
+  Range const children = source.GetChildRange(from);
+  std::uint16_t const level = static_cast<std::uint16_t>(to.level + 1);
+  for (std::uint32_t i = children.first; i < children.end; ++i) {
+    HSlotPos const child{level, static_cast<std::uint16_t>(i)};
+    HNode const node = source.GetNode(child);
+    Range const mine = GetChildRange(to);
+    HSlotPos copy{level, static_cast<std::uint16_t>(mine.end)};
+    // Along its first path the next page may repeat the ancestors with which this one ended.
+    bool const joins = join && i == children.first && !mine.IsEmpty() && node.HasChildren();
+    if (joins) --copy.index;
+    HBKey<255> key(KNull);
+    node.AppendKeyTo(key);
+    bool const same = joins && GetNode(copy).Compare(HSubKey(key.GetKeyString() + 1)) == 0;
+    if (!same) {
+      copy.index = static_cast<std::uint16_t>(mine.end);
+      std::uint32_t const size = node.Size();
+      std::uint32_t const offset = TakeRoom(size);
+      std::memcpy(Area() + offset, source.Area() + source.Slot(child).offset, size);
+      if (!node.IsMarker()) Area()[offset] &= static_cast<unsigned char>(~HNode::kChildren);
+      EnterNode(to, copy.index, offset);
+    }
+    AppendBelow(source, child, copy, same);
+  }
+}
+
+}  // namespace Velmar
