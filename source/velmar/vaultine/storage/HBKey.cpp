@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "support/Digest.h"
+#include "support/Text.h"
+#include "support/Unicode.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -74,6 +77,8 @@ std::uint32_t HBAbstractKey::SubKeyHash(int i) const noexcept {
   }
   return HashBytes(at.at, at.at[0] + 1u);
 }
+
+void HBAbstractKey::UpdateCRC(CRCContext& context) const { context.Update(GetKeyString(), Length() + 1); }
 
 // --- Sub-keys -------------------------------------------------------------------------------------------------
 
@@ -308,6 +313,75 @@ void HBInt32Key::SetValue(std::uint32_t value) noexcept {
 bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept {
   return std::lexicographical_compare(a.mKeys.begin(), a.mKeys.end(), b.mKeys.begin(), b.mKeys.end(),
                                       [](auto const& x, auto const& y) { return x.Compare(y) < 0; });
+}
+
+// --- Texts ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// `room` holds how many bytes were written.
+void FinishTextKey(HBAbstractKey& key, unsigned char written) noexcept {
+  if (written == 0) {
+    key = KBegin;
+    return;
+  }
+  key.GetKeyString()[0] = static_cast<unsigned char>(written + 1);
+  key.GetKeyString()[1] = written;
+}
+
+}  // namespace
+
+void HBAbstractKey::SetTextKeyValue(unistring const& text, Locale::Type type, unsigned char capacity) {
+  unsigned char size = static_cast<unsigned char>(capacity - 2);
+  Locale::FixedInternationals(type).MakeKey(text, GetKeyString() + 2, size, false, 0);
+  FinishTextKey(*this, size);
+}
+
+void HBAbstractKey::SetTextKeyValue(Text const& text, Locale::Type type, unsigned char capacity) {
+  unsigned char size = static_cast<unsigned char>(capacity - 2);
+  Locale::FixedInternationals(type).MakeKey(GetKeyString() + 2, size, text, 0, 0xFFFFFFFF, false, 0);
+  FinishTextKey(*this, size);
+}
+
+void HBAbstractKey::KeyToText(unistring& text) const {
+  text.clear();
+  text.reserve(16);
+  for (SubKeys at(GetKeyString()); at.More(); at.Next()) {
+    if (at.at != GetKeyString() + 1) text += u'.';
+    for (std::uint32_t i = 1; i <= at.at[0]; ++i) {
+      text += Unicode::NybbleToHex(at.at[i] >> 4);
+      text += Unicode::NybbleToHex(at.at[i] & 15);
+    }
+  }
+}
+
+unistring HBAbstractKey::KeyToText() const {
+  unistring text;
+  KeyToText(text);
+  return text;
+}
+
+bool HBAbstractKey::TextToKey(unistring const& text, int capacity) noexcept {
+  unsigned char* const raw = GetKeyString();
+  raw[0] = 0;
+  int at = 1;  // where the next sub-key's length goes
+  for (std::size_t begin = 0; begin < text.size();) {
+    std::size_t const end = std::min(text.find_first_of(u".\uE000", begin), text.size());
+    std::size_t const digits = end - begin;
+    int const bytes = static_cast<int>((digits + 1) / 2);
+    if (digits == 0 || digits > 440 || at + bytes >= capacity || at + bytes > 255) return false;
+    std::memset(raw + at + 1, 0, bytes);
+    for (std::size_t i = 0; i < digits; ++i) {
+      int const value = Unicode::DecodeHexNybble(text[end - 1 - i]);
+      if (value < 0) return false;
+      raw[at + bytes - i / 2] |= static_cast<unsigned char>(i % 2 ? value << 4 : value);
+    }
+    raw[at] = static_cast<unsigned char>(bytes);
+    at += bytes + 1;
+    begin = end + 1;
+  }
+  raw[0] = static_cast<unsigned char>(at - 1);
+  return true;
 }
 
 }  // namespace Velmar

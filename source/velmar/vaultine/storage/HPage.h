@@ -163,6 +163,7 @@ public:
   HSlotPos GetParent(HSlotPos pos) const noexcept;
   HSlotPos FirstLeafBelow(HSlotPos pos) const noexcept;
   HSlotPos LastLeafBelow(HSlotPos pos) const noexcept;
+  HSlotPos ChooseSplit() const noexcept;  // the last leaf of the first half
   HSlotPos NextLeaf(HSlotPos pos) const noexcept;
   HSlotPos PrevLeaf(HSlotPos pos) const noexcept;
   bool HasSingleLeaf() const noexcept { return !NextLeaf(FirstLeafBelow({0, 0})); }
@@ -181,6 +182,8 @@ public:
   HSlotPos FindEntry(HSubKeys const& key) const noexcept;
   std::uint32_t GetEntryPage(HSlotPos entry) const noexcept { return GetBig32(GetNode(entry).Data()); }
   void SetEntryPage(HSlotPos entry, std::uint32_t page) noexcept;
+  // An entry for a node itself becomes one for the begin of its list, so that others can stand below the node.
+  void MakePathNode(HSlotPos entry);
 
   // Changing nodes. Room is the caller's care: what does not fit is not to be asked for.
   bool HasRoom(std::int32_t bytes) const noexcept { return bytes <= mFreeSpace; }
@@ -209,7 +212,7 @@ private:
   HSlot& InsertSlot(int level, std::uint32_t index);
   void EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset);
   std::uint32_t TakeRoom(std::uint32_t size);
-  void CloseGaps() noexcept;
+  void CloseGaps(HSlot const* except = nullptr) noexcept;
   void AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join);
 
   struct FreeImage {

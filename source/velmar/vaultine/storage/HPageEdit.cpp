@@ -35,10 +35,11 @@ std::uint32_t HPage::TakeRoom(std::uint32_t size) {
   return offset;
 }
 
-void HPage::CloseGaps() noexcept {
+void HPage::CloseGaps(HSlot const* except) noexcept {
   unsigned char nodes[2 * kBlockSize];
   std::uint32_t end = 0;
   for (std::uint32_t i = 0; i < mStart[kMostLevels + 1]; ++i) {
+    if (&mSlots[i] == except) continue;
     unsigned char const* const node = Area() + mSlots[i].offset;
     std::uint32_t const size = HNode(node).Size();
     std::memcpy(nodes + end, node, size);
@@ -83,11 +84,12 @@ void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength
   }
   HBKey<255> key(KNull);
   node.AppendKeyTo(key);
+  HSubKey const subKey(key.GetKeyString() + 1);
+  std::uint32_t const size = HNode::SizeFor(subKey.length, dataLength);
   mFreeSpace += static_cast<std::int32_t>(node.Size());
-  // Should the gaps close now, the old node must not take up the room that its successor was promised.
-  Area()[Slot(pos).offset] = HNode::kEnd;
-  std::uint32_t const offset = TakeRoom(HNode::SizeFor(node.IsMarker() ? key[1] : key[1], dataLength));
-  HNode::Write(Area() + offset, HSubKey(key.GetKeyString() + 1), data, dataLength);
+  if (mEnd + size > mCapacity) CloseGaps(&Slot(pos));
+  std::uint32_t const offset = TakeRoom(size);
+  HNode::Write(Area() + offset, subKey, data, dataLength);
   Slot(pos).offset = static_cast<std::uint16_t>(offset);
 }
 
@@ -127,6 +129,13 @@ void HPage::RemoveNodes(int level, Range range) {
 
 void HPage::RemoveChildren(HSlotPos pos) { RemoveNodes(pos.level + 1, GetChildRange(pos)); }
 
+void HPage::MakePathNode(HSlotPos entry) {
+  unsigned char page[4];
+  std::memcpy(page, GetNode(entry).Data(), 4);
+  ReplaceData(entry, nullptr, 0);
+  InsertNode(entry, GetChildRange(entry).first, HSubKey(KBeginH.GetKeyString()), page, 4);
+}
+
 void HPage::AppendPage(HPage const& next) { AppendBelow(next, {0, 0}, {0, 0}, true); }
 
 void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join) {
@@ -151,6 +160,7 @@ void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool jo
       if (!node.IsMarker()) Area()[offset] &= static_cast<unsigned char>(~HNode::kChildren);
       EnterNode(to, copy.index, offset);
     }
+    if (same && GetNode(copy).DataLength() != 0) MakePathNode(copy);
     AppendBelow(source, child, copy, same);
   }
 }

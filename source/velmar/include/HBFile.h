@@ -1,0 +1,294 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "HBKey.h"
+#include "support/BitList.h"
+#include "support/File.h"
+#include "support/Locks.h"
+
+namespace Velmar {
+
+class HBEncryptionInfo;
+class HBLogFile;
+class HBLogRecord;
+class HBPosition;
+class HBTranLogManager;
+class HFrame;
+class Thread;
+
+// What a verification counted, in pages.
+struct HVerifyStats {
+  std::uint32_t badBlocks = 0;
+  std::uint32_t totalBlocks = 0;
+  std::uint32_t processedBlocks = 0;
+};
+
+// One database file: its header, its free pages, its locks and the root of its tree. Any thread may use an
+// open file; whoever works on the tree holds the storage lock (ReaderGrab, WriterGrab) meanwhile, as
+// positions do by themselves. Opening and closing belong to one thread at a time; a closed file can be opened
+// again.
+class VELMAR_EXPORT HBFile : public File {
+public:
+  enum HBType : std::uint32_t {
+    kNotYetOpened = 0,
+    kBeingOpened = 1,
+    kNotADatabase = 2,
+    kHosted = 3,
+    kOlderLayout = 4,
+    kCurrentFormat = 5,
+  };
+
+  // Several of these are only kept here for the layers above.
+  enum OpeningFlag : std::uint32_t {
+    kOpenGatherStats = 0x1,
+    kOpenForceVerify = 0x2,
+    kOpenForRecover = 0x4,
+    kOpenFromHibernated = 0x8,
+    kOpenRetryOnVerify = 0x10,       // where it would verify, Open answers 16 instead
+    kOpenVerifyCatalogsOnly = 0x20,
+    kOpenForceClean = 0x40,          // trust a file that was not closed cleanly
+    kOpenIgnoreConvAndTampering = 0x80,
+    kOpenAllowEncryptedData = 0x100,  // a missing key does not fail the open
+    kOpenKeepKeyIfRetry = 0x200,
+    kOpenReadOnly = 0x1000,
+    kOpenNoTranLog = 0x2000,
+  };
+
+  HBFile();
+  explicit HBFile(UniversalPath const& path);
+  ~HBFile() override;
+
+  virtual Error CreateOpen(std::uint32_t const* createAttributes = nullptr, HBEncryptionInfo const* info = nullptr);
+  virtual Error Open(Permission permission);
+  virtual Error ForceOpen(Permission permission);  // a damaged file, for its recovery
+  virtual Error SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize);
+  virtual void LogPagedEOF(std::uint32_t pages);
+  virtual Error GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize);
+  virtual Error Flush();
+  virtual Error Close();
+  virtual std::uint16_t GetRemoteHostVersion() { return 0; }
+
+  // After a read or write error: closes without writing, so that the file stays marked as not clean.
+  void ForceClose(Error const& error);
+  Error PrepareForHibernation();
+  // Checks every page. With statistics it counts the damaged ones, without it ends at the first.
+  Error Verify(HVerifyStats* stats);
+
+  // Whether a path holds a database, and what its header tells of a cleanly closed one.
+  static bool IsHBAMFile(UniversalPath const& path);
+  static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof, bool& encrypted);
+  static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, bool& encrypted);
+  static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn);
+  static bool GetDBInfo(UniversalPath const& path, std::uint64_t& scn, std::int64_t& eof);
+  Error CopyRemoteContainerHeaderTo(File& target) const;
+  bool IsRootPageSane();
+
+  HBType GetHBType() const noexcept { return mType; }
+  std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }
+  static std::int32_t GetNewSerialNumber() noexcept { return mNextSerialNumber.fetch_add(1, std::memory_order_relaxed); }
+  unistring const& GetUUID() const noexcept { return mName; }
+  std::uint32_t GetPageSize() const noexcept { return mBlockSize; }
+  std::uint32_t GetPageDataSize() const noexcept { return mPageDataSize; }
+  std::int64_t GetPageOffset(std::uint32_t page) const noexcept {
+    return static_cast<std::int64_t>(page - 1) * mBlockSize + mDataStart;
+  }
+  static constexpr std::uint32_t GetChunkSize() noexcept { return 1000; }  // the largest value that one node holds
+  std::uint32_t GetRndSeed() const noexcept { return ~mRandomSeed; }
+
+  void SetOpeningFlags(std::uint32_t flags);
+  std::uint32_t GetOpeningFlag() const noexcept { return mOpeningFlags; }
+  bool HasOpeningFlag(OpeningFlag flag) const noexcept { return (mOpeningFlags & flag) != 0; }
+  bool IsForceVerify() const noexcept { return HasOpeningFlag(kOpenForceVerify); }
+
+  void SetSharingFlag(bool shared) noexcept { mShared = shared; }
+  bool GetSharingFlag() const noexcept { return mShared; }
+  bool OpenedClean() const noexcept { return mOpenedClean; }
+  bool DidFirstWrite() const noexcept { return mFirstWriteDone; }
+  bool IsDirty() const noexcept { return mDirty; }
+  void SetDirty(bool dirty) noexcept { mDirty = dirty; }
+  bool IsFilePaused() const noexcept { return mPaused; }
+  bool IsInRecoverCode() const noexcept { return mInRecoverCode; }
+  void SetInRecoverCode(bool on) noexcept { mInRecoverCode = on; }
+  bool AreCompressing() const noexcept { return mCompressing; }  // splits leave full pages behind then
+  void SetAreCompressing(bool on) noexcept { mCompressing = on; }
+  void DetachFreeListOnClose(bool on) noexcept { mRemoveFreeBlocks = on; }
+
+  // The clean-close mark goes before the first page is written; it comes back when all of them are.
+  Error DoFirstWrite();
+
+  std::uint64_t GetSCN() const noexcept { return mSCN.load(std::memory_order_relaxed); }
+  void SetSCN(std::uint64_t scn) noexcept { mSCN.store(scn, std::memory_order_relaxed); }
+  std::uint64_t IncrementSCN() noexcept { return mSCN.fetch_add(1, std::memory_order_relaxed) + 1; }
+
+  // The storage lock, which is the file's own or, without multithreaded access, the engine's. `held` tells
+  // that the caller has it already.
+  void ReaderGrab(bool held = false, Thread* thread = nullptr) const;
+  void ReaderRelease(bool held = false, Thread* thread = nullptr) const;
+  void WriterGrab(bool held = false, Thread* thread = nullptr) const;
+  void WriterRelease(bool held = false, Thread* thread = nullptr) const;
+  bool TryWriterGrab(bool held = false, Thread* thread = nullptr) const;
+  // Two files at once, in the one order that can't deadlock; either may be null, and both the same.
+  static void ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread = nullptr);
+  static void ReadWriteRelease(HBFile* first, HBFile* second, Thread* thread = nullptr);
+  static void GrabFreeListMutexes(HBFile* first, HBFile* second, Thread* thread = nullptr);
+  static void ReleaseFreeListMutexes(HBFile* first, HBFile* second, Thread* thread = nullptr);
+  LongWaitMutex& GetHBAMLock() const noexcept { return mFileLock; }
+  // At most as many index searches as processors run in one file.
+  void IndexFindGrab();
+  void IndexFindRelease();
+
+  // Free pages, the lowest first, and the highest page in use.
+  BitList& GetFreeList() noexcept { return mFreeList; }
+  void AddFreePageNum(std::uint32_t page);
+  bool GetFirstFreePageAndRemove(std::uint32_t& page);
+  bool IsFreePage(std::uint32_t page) const;
+  bool IsFreeListClear() const;
+  std::uint32_t GetLastPageNum(bool lock) const;
+  std::uint32_t GetLastPageNumAndInc(bool lock);
+  void SetLastPageNum(std::uint32_t page, bool lock);
+  void ScanForFreeList();  // rebuilds both from the pages themselves
+  Error RemoveFreeBlocks();
+  Error MergeBlocks(std::uint32_t& pagesFreed);
+  Error Cluster();
+
+  HBPosition& GetRootPosition() noexcept { return *mRootPosition; }
+  void GetRootPosition(HBPosition& position) const;
+  bool DeleteNode(HBAbstractKey const& key);
+  void GetNextTempKey(HBAbstractKey& key);
+
+  using File::Write;
+  // A page's way to the file: into the redo log first, where there is one.
+  Error Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page, std::int64_t offset,
+              std::uint32_t& written, std::uint32_t logLength);
+
+  // The redo log holds every page written since the file was copied, so that the copy can follow.
+  Error SetLogFile(UniversalPath const& path);
+  Error ResetLogFile(std::unique_ptr<HBLogFile>& newLog);
+  UniversalPath GetLogFilePath() const;
+  Error ApplyRedoLog(HBLogRecord const& record);
+  bool AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b, bool deleted);
+  using RCRootPathCall = UniversalPath (*)(UniversalPath const& file);
+  using IsBackupRCCall = bool (*)(UniversalPath const& file);
+  static void SetGetRCRootPathCall(RCRootPathCall call) noexcept { sGetRCRootPathCall = call; }
+  static void SetIsBackupRCCall(IsBackupRCCall call) noexcept { sIsBackupRCCall = call; }
+
+  // What the transaction log keeps with a file. A logged page may be written only when its change number is
+  // at most the log's, which the log raises once the change is in it.
+  bool GetTranLogEnable() const noexcept { return mTranLogEnable; }
+  void SetTranLogEnable(bool on) noexcept { mTranLogEnable = on; }
+  bool GetTranLogTrace() const noexcept { return mTranLogTrace; }
+  void SetTranLogTrace(bool on) noexcept { mTranLogTrace = on; }
+  bool TLIsControl() const noexcept { return mTLControl; }
+  void SetTLIsControl(bool on) noexcept { mTLControl = on; }
+  bool TLGetInRecovery() const noexcept { return mTLInRecovery; }
+  void TLSetInRecovery(bool on) noexcept { mTLInRecovery = on; }
+  HBTranLogManager* TLManager() const noexcept { return mTLManager; }
+  void TLSetManager(HBTranLogManager* manager) noexcept { mTLManager = manager; }
+  void TLUse() noexcept { ++mTLUseCount; }
+  void TLUnuse() noexcept;
+  std::uint32_t TLUseCount() const noexcept { return mTLUseCount; }
+  std::uint64_t TLGetLoggedSCN() const noexcept { return mLoggedSCN; }
+  void TLSetLoggedSCN(std::uint64_t scn);
+  void TLSetLogSCN(std::uint64_t scn);
+  std::uint64_t TLGetLogSCN() const;
+  bool TLWaitWAL(std::uint64_t scn, std::int32_t timeoutSeconds);
+  bool TLSignalWAL();
+  void SetFlushSeq(std::uint32_t sequence, std::uint64_t scn);
+  void SetFlushSCN(std::uint64_t scn);
+  void SetFlushedSCN();
+  void ClrFlushedSCN();
+  std::uint32_t GetFlushSeq() const noexcept { return mFlushSequence; }
+  std::uint64_t GetFlushedSCN() const noexcept { return mFlushedSCN; }
+  std::uint64_t GetFlushSCNMin() const noexcept { return mFlushSCNMin; }
+  std::uint64_t GetFlushSCNMax() const noexcept { return mFlushSCNMax; }
+
+private:
+  friend class HCacheMgr;
+  friend class HBEngine;
+  friend class HFrame;
+
+  struct ChangedPage {
+    HFrame* frame;
+    std::uint32_t page;
+  };
+
+  Error SetHBType();
+  bool CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
+  Error WriteCleanCloseAndSCN(bool clean);
+  std::uint8_t ReadCleanCloseAndSCN();
+  Error RequestEncryptionKeyIfNeeded();
+  Error VerifyAtOpen(Permission permission);
+  Error CheckHardLinks();
+  Error StoreLastPageNumber();
+  Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count, std::uint64_t const* scns);
+  void NoteChangedFrame(HFrame* frame);
+  std::vector<ChangedPage> TakeChangedPages();
+  bool BeginFlush();
+  void EndFlush();
+
+  std::atomic<HBType> mType{kNotYetOpened};
+  std::int32_t mSerialNumber;
+  std::atomic<bool> mShared{false};
+  std::uint32_t mDataStart = 0;
+  std::uint32_t mBlockSize = 0;
+  std::uint32_t mPageDataSize = 0;
+  std::uint8_t mEncryptionType = 0;
+  std::uint32_t mOpeningFlags = 0;
+  std::uint32_t mRandomSeed = 0;
+  unistring mName;
+
+  mutable LongWaitMutex mFileLock;
+  Semaphore mIndexSearches;
+  mutable Mutex mFreeListMutex;
+  BitList mFreeList;
+  std::int32_t mLastPageNumber = -1;
+
+  std::atomic<bool> mOpenedClean{false};
+  std::atomic<bool> mFirstWriteDone{false};
+  Mutex mFirstWriteMutex;
+  std::atomic<bool> mRemoveFreeBlocks{true};
+  std::atomic<bool> mInRecoverCode{false};
+  std::atomic<bool> mCompressing{false};
+  std::atomic<bool> mPaused{false};
+  std::atomic<bool> mDirty{false};
+  std::atomic<std::uint64_t> mSCN{0};
+
+  HBPosition* mRootPosition;  // made and deleted by the tree, which this floor does not know
+  Mutex mTempKeyMutex;
+  HBKey<15> mTempKey;
+
+  mutable Mutex mRedoLogMutex;
+  std::unique_ptr<HBLogFile> mRedoLog;
+
+  // The frames that were marked as changed since the file's last flush; some may hold other pages by now.
+  Mutex mChangedFramesMutex;
+  std::vector<HFrame*> mChangedFrames;
+  std::uint32_t mFlushers = 0;  // flushes of the whole cache that hold a pointer to this file
+
+  std::atomic<bool> mTranLogEnable{false};
+  std::atomic<bool> mTranLogTrace{true};
+  std::atomic<bool> mTLControl{false};
+  std::atomic<bool> mTLInRecovery{false};
+  std::atomic<HBTranLogManager*> mTLManager{nullptr};
+  std::atomic<std::uint32_t> mTLUseCount{0};
+  std::atomic<std::uint64_t> mLoggedSCN{0};
+  std::atomic<std::uint64_t> mLogSCN{0};
+  std::atomic<std::uint32_t> mFlushSequence{0};
+  std::atomic<std::uint64_t> mFlushedSCN{0};
+  std::atomic<std::uint64_t> mFlushSCNMin{0};
+  std::atomic<std::uint64_t> mFlushSCNMax{0};
+  std::atomic<std::uint64_t> mFlushSCNBound{0};
+  std::int32_t mLogWaiters = 0;
+  mutable CMutex mLogWaitMutex;
+  ConditionVar mLogWaitCondition;
+
+  static inline std::atomic<std::int32_t> mNextSerialNumber{1};
+  static inline std::atomic<RCRootPathCall> sGetRCRootPathCall{nullptr};
+  static inline std::atomic<IsBackupRCCall> sIsBackupRCCall{nullptr};
+};
+
+}  // namespace Velmar

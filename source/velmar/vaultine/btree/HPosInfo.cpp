@@ -1,0 +1,249 @@
+#include "vaultine/btree/HPosInfo.h"
+
+#include "HBFile.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+// Searching and stepping. Changing data pages: HPosInfoChange.cpp; index pages: HPosInfoIndex.cpp.
+
+namespace {
+// The markers of a node's list as keys below it.
+constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
+constexpr HBKey<2> kEndOfList(2, 0x00, 0xFF, 0);
+}  // namespace
+
+HPosInfo::HPosInfo(HBAMSlot const& slot) : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot) {
+  if (mSlot.currentPage == kNoPage) return;
+  mFrame = mCache.PinPage(1, mSlot.file, mSlot.currentPage, kPinNoFreeCheck, mSlot.frameHint);
+  if (!mFrame) {
+    Lose();
+    return;
+  }
+  // A page with another change number has been changed since; the place is found again by its key.
+  if (GetPage().GetModificationCount() != mSlot.modCount || GetPage().IsFree()) mSlot.current = {};
+}
+
+void HPosInfo::Release(HBAMSlot& slot) {
+  if (mFrame) {
+    mSlot.frameHint = mFrame;
+    mSlot.currentPage = mFrame->GetPageNumber();
+    mSlot.modCount = GetPage().GetModificationCount();
+    Unpin();
+  }
+  slot = mSlot;
+}
+
+HFrame* HPosInfo::Pin(std::uint32_t page) const { return mCache.PinPage(2, mSlot.file, page); }
+
+void HPosInfo::Unpin() noexcept {
+  if (mFrame) mCache.UnpinPage(1, mFrame);
+  mFrame = nullptr;
+}
+
+void HPosInfo::Hold(HFrame* frame) noexcept {
+  if (frame == mFrame) return;
+  Unpin();
+  mFrame = frame;
+  mSlot.currentPage = frame ? frame->GetPageNumber() : kNoPage;
+}
+
+void HPosInfo::Lose() noexcept {
+  mSlot.anchorLevel = HSlotPos::kNone;
+  mSlot.current = {};
+}
+
+// --- Searching ------------------------------------------------------------------------------------------------
+
+// Follows the sub-keys down the nodes of one page, as far as they are there.
+bool HPosInfo::SearchPage(HPage const& page, Search& search) noexcept {
+  search.parent = {0, 0};
+  for (search.depth = 0; search.depth < search.keys.count; ++search.depth) {
+    search.siblings = page.GetChildRange(search.parent);
+    int const level = search.parent.level + 1;
+    if (!page.SearchLevel(search.keys.keys[search.depth], level, search.siblings, search.index)) return false;
+    search.parent = {static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(search.index)};
+  }
+  return true;
+}
+
+// Pins the data page to which a key belongs and searches it there. The page in hand is asked first when the last
+// search ended where it had begun.
+bool HPosInfo::Locate(Search& search, Nearby nearby) {
+  std::uint32_t const before = mSlot.currentPage;
+  if (nearby == Nearby::kYes && mSlot.nearby && mFrame && !GetPage().IsFree() && !GetPage().IsIndex()) {
+    bool const found = SearchPage(GetPage(), search);
+    // Only what lies between two nodes of the page is sure to be missing, and a repeated ancestor is not the node.
+    if (found ? !GetPage().ContinuedFromPrevious(search.parent)
+              : search.index > search.siblings.first && search.index < search.siblings.end) {
+      return found;
+    }
+  }
+  HFrame* const frame = DescendTo(0, search.keys);
+  if (!frame) {
+    search.lost = true;
+    return false;
+  }
+  Hold(frame);
+  mSlot.nearby = mSlot.currentPage == before;
+  return SearchPage(GetPage(), search);
+}
+
+HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
+  HFrame* frame = Pin(1);
+  std::uint16_t above = HPage::kMostLevels + 1;
+  while (frame) {
+    HPage const& page = frame->GetPage();
+    // Each page lies one level below its parent; a page that names itself or a higher one would never end.
+    bool const sound = above > HPage::kMostLevels ? page.IsIndex() && page.GetLevel() <= HPage::kMostLevels
+                                                  : page.GetLevel() + 1 == above;
+    if (!sound || (page.GetLevel() > level && page.CountOf(1) == 0)) {
+      mCache.UnpinPage(2, frame);
+      mSlot.file->ForceClose(824);
+      return nullptr;
+    }
+    if (page.GetLevel() <= level) return frame;
+    above = page.GetLevel();
+    HSlotPos const entry = page.FindEntry(key);
+    std::uint32_t const next = page.GetNode(entry).DataLength() == 4 ? page.GetEntryPage(entry) : 0;
+    mCache.UnpinPage(2, frame);
+    frame = Pin(next);
+  }
+  return nullptr;
+}
+
+void HPosInfo::StandAt(Search const& search) {
+  mSlot.state = HBAMSlot::kOnNode;
+  if (search.depth == search.keys.count) {
+    mSlot.current = search.parent;
+    return;
+  }
+  std::uint16_t const level = static_cast<std::uint16_t>(search.parent.level + 1);
+  if (search.siblings.IsEmpty()) {
+    mSlot.current = search.parent;
+  } else if (search.index < search.siblings.end) {
+    mSlot.current = {level, static_cast<std::uint16_t>(search.index)};
+    mSlot.state = HBAMSlot::kBeforeNode;
+  } else {
+    mSlot.current = {level, static_cast<std::uint16_t>(search.index - 1)};
+    mSlot.state = HBAMSlot::kAfterNode;
+  }
+}
+
+bool HPosInfo::FindKey(HBAbstractKey const& key) {
+  Search search(HSubKeys(mSlot.anchorKey, key));
+  if (!IsValid() || !search.keys.possible) return false;
+  bool const found = Locate(search, Nearby::kYes);
+  if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
+    Lose();
+    return false;
+  }
+  StandAt(search);
+  if (found) {
+    mSlot.currentKey = key;
+  } else {
+    // The gap is found again by the node beside it.
+    GetPage().GetKeyOfSlot(mSlot.current, mSlot.currentKey, mSlot.anchorLevel);
+  }
+  return found;
+}
+
+bool HPosInfo::EnsurePositioned() {
+  if (!IsValid()) return false;
+  if (mSlot.current && mFrame) return true;
+  HBAMSlot::State const state = mSlot.state;
+  HBKey<255> const key = mSlot.currentKey;
+  if (FindKey(key)) mSlot.state = state;
+  return IsValid() && mSlot.current;
+}
+
+// --- Stepping -------------------------------------------------------------------------------------------------
+
+bool HPosInfo::NextSlot() { return Step(true); }
+bool HPosInfo::PrevSlot() { return Step(false); }
+
+bool HPosInfo::Step(bool forward) {
+  if (!EnsurePositioned() || mSlot.current.level == 0) return false;
+  bool const onNode = mSlot.state == HBAMSlot::kOnNode;
+  if (onNode && (forward ? GetNode().IsEnd() : GetNode().IsBegin())) return false;
+  // In a gap the node beside it may itself be the next one.
+  bool const stays = mSlot.state == (forward ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode);
+  if (!stays) {
+    if (forward ? mSlot.current.index + 1u < GetPage().CountOf(mSlot.current.level) : mSlot.current.index > 0) {
+      mSlot.current.index = static_cast<std::uint16_t>(mSlot.current.index + (forward ? 1 : -1));
+    } else if (!LeavePage(forward)) {
+      return false;
+    }
+  }
+  mSlot.state = HBAMSlot::kOnNode;
+  HNode const node = GetNode();
+  mSlot.currentKey.Clear();
+  node.AppendKeyTo(mSlot.currentKey);
+  return !node.IsMarker();
+}
+
+// To the sibling that lies in a neighbouring page. A node whose children fill pages of their own is repeated at the
+// front of each; the way past it leads over the end of its list.
+bool HPosInfo::LeavePage(bool forward) {
+  HBKey<255> left(KNull);
+  GetNode().AppendKeyTo(left);
+  HSubKey const leftKey(left.GetKeyString() + 1);
+  std::uint16_t const level = mSlot.current.level;
+  for (int pages = 0;; ++pages) {
+    std::uint32_t const next = forward ? GetPage().GetNextPage() : GetPage().GetPreviousPage();
+    HFrame* const frame = next ? Pin(next) : nullptr;
+    if (!frame) return false;
+    Hold(frame);
+    std::uint32_t const count = GetPage().CountOf(level);
+    if (count == 0) {
+      mSlot.current = {};
+      return false;
+    }
+    mSlot.current = {level, static_cast<std::uint16_t>(forward ? 0 : count - 1)};
+    if (GetNode().Compare(leftKey) != 0) return true;
+    if (count > 1) {
+      mSlot.current.index = static_cast<std::uint16_t>(forward ? 1 : count - 2);
+      return true;
+    }
+    if (pages == 0) {
+      HBKey<255> edge;
+      GetPage().GetKeyOfSlot(mSlot.current, edge);
+      Search search(HSubKeys(edge, forward ? kEndOfList : kBeginOfList));
+      if (HFrame* const last = search.keys.possible ? DescendTo(0, search.keys) : nullptr) {
+        // Seen from there the step is the same as from the page before it.
+        Hold(last);
+        std::uint32_t const there = GetPage().CountOf(level);
+        if (there > 1) {
+          mSlot.current.index = static_cast<std::uint16_t>(forward ? 1 : there - 2);
+          return true;
+        }
+      }
+    }
+  }
+}
+
+bool HPosInfo::FirstChild() { return FindKey(kBeginOfList); }
+bool HPosInfo::LastChild() { return FindKey(kEndOfList); }
+
+bool HPosInfo::EnterChildren() {
+  if (!EnsurePositioned() || mSlot.state != HBAMSlot::kOnNode || GetNode().IsMarker() || IsLeaf()) return false;
+  if (mSlot.anchorKey.Length() + mSlot.currentKey.Length() > 253) return false;
+  mSlot.anchorKey.Append(mSlot.currentKey);
+  mSlot.anchorLevel = mSlot.current.level;
+  HPage::Range const children = GetPage().GetChildRange(mSlot.current);
+  if (GetPage().ContinuedFromPrevious(mSlot.current)) return FirstChild();
+  mSlot.current = {static_cast<std::uint16_t>(mSlot.current.level + 1), static_cast<std::uint16_t>(children.first)};
+  mSlot.currentKey = kBeginOfList;
+  return true;
+}
+
+bool HPosInfo::MoveAnchorUp() {
+  if (!IsValid() || mSlot.anchorLevel == 0) return false;
+  HBKey<255> last;
+  mSlot.anchorKey.ExtractLast(last);
+  mSlot.anchorKey.TruncateLast();
+  --mSlot.anchorLevel;
+  return FindKey(last);
+}
+
+}  // namespace Velmar

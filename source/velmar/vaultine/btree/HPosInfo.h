@@ -1,0 +1,106 @@
+#pragma once
+
+#include <cstdint>
+
+#include "HBPosition.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+class HBFile;
+class Task;
+
+// Walks, searches and changes the tree of one file for one operation. Made on the stack by whoever holds the
+// file's storage lock; works on a copy of a position's slot and keeps the page where it stands pinned.
+//
+// The tree: page 1 is the root and always an index page. Each level's pages form a chain in key order. An index
+// entry is the first key of the page that it names; keys from there up to the next entry belong to that page. A
+// page that starts in the middle of a list repeats the ancestors of its first node.
+class HPosInfo {
+public:
+  explicit HPosInfo(HBAMSlot const& slot);
+  ~HPosInfo() { Unpin(); }
+  HPosInfo(HPosInfo const&) = delete;
+  HPosInfo& operator=(HPosInfo const&) = delete;
+
+  // Stores where the walker stands, for the next operation to go on.
+  void Release(HBAMSlot& slot);
+  bool IsValid() const noexcept { return mSlot.anchorLevel != HSlotPos::kNone; }
+
+  // Searching and stepping among the anchor's nodes. A key that is missing leaves the walker in its gap.
+  bool FindKey(HBAbstractKey const& key);
+  bool NextSlot();
+  bool PrevSlot();
+  bool FirstChild();  // onto the begin marker of the anchor's list, which every anchor has
+  bool LastChild();
+  bool IsLeaf() const noexcept { return GetPage().GetChildRange(mSlot.current).IsEmpty(); }
+  HNode GetNode() const noexcept { return GetPage().GetNode(mSlot.current); }
+  HBAbstractKey const& GetCurrentKey() const noexcept { return mSlot.currentKey; }
+  // The node where the walker stands becomes the anchor; false when it has no list of children.
+  bool EnterChildren();
+  bool MoveAnchorUp();
+
+  // Changing. False when the anchor is gone or the key lies too deep.
+  bool PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length);
+  bool InsertKey(HBAbstractKey const& key);  // an empty list of children, whatever was there
+  bool DeleteKey(HBAbstractKey const& key);
+  bool DeleteBelowAnchor();
+
+  // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
+  static Error RemoveFreePages(HBFile& file, Task* task);
+  static void CreateInitialPages(HBFile& file);
+
+private:
+  // A key on its way down: how many of its sub-keys a page holds, below which node the next one is missing, and
+  // where it would stand there.
+  struct Search {
+    explicit Search(HSubKeys const& subKeys) noexcept : keys(subKeys) {}
+    HSubKeys keys;
+    int depth = 0;
+    HSlotPos parent;
+    HPage::Range siblings{0, 0};
+    std::uint32_t index = 0;
+    bool lost = false;  // a page could not be read
+  };
+  enum class Nearby : bool { kNo, kYes };
+
+  HPage& GetPage() const noexcept { return mFrame->GetPage(); }
+  HFrame* Pin(std::uint32_t page) const;
+  void Unpin() noexcept;
+  void Hold(HFrame* frame) noexcept;
+  void Lose() noexcept;  // the anchor is gone, or a page could not be read
+
+  bool Locate(Search& search, Nearby nearby);
+  static bool SearchPage(HPage const& page, Search& search) noexcept;
+  void StandAt(Search const& search);
+  bool EnsurePositioned();
+  bool Step(bool forward);
+  bool LeavePage(bool forward);
+
+  // Data pages.
+  static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList);
+  template <class Change>
+  void ChangePage(std::int32_t room, Change const& change);
+  void DeleteChildren();
+  void RemoveNode();
+
+  // Index pages.
+  HFrame* DescendTo(std::uint16_t level, HSubKeys const& key) const;
+  void SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted);
+  void SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft);
+  void LinkAfter(HFrame* left, HFrame* right);
+  void Unlink(HFrame* frame);
+  void InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page);
+  void RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page);
+  void CollapseRoot(HFrame* root);
+  void FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey);
+  bool TryMerge(HFrame* left, HFrame* right);
+  void MergeThinPage(HFrame*& frame);
+  Error MovePage(std::uint32_t from, std::uint32_t to);
+
+  HCacheMgr& mCache;
+  HBAMSlot mSlot;
+  HFrame* mFrame = nullptr;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,214 @@
+#include <algorithm>
+
+#include "HBFile.h"
+#include "vaultine/btree/HPosInfo.h"
+
+namespace Velmar {
+
+// Changes of data pages: what does not fit any more is put into a page with room to spare and shared out from
+// there.
+
+namespace {
+
+// The least free bytes of a page that make a merge worth trying.
+constexpr std::int32_t kThinPage = 3057;
+constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
+
+}  // namespace
+
+// The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its own.
+// Returns the topmost new node.
+HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList) {
+  HSlotPos parent = search.parent;
+  std::uint32_t index = search.index;
+  HSlotPos top;
+  if (parent.level > 0 && page.GetChildRange(parent).IsEmpty()) {
+    // What had a value becomes a node with children.
+    page.ReplaceData(parent, nullptr, 0);
+    page.AddHierarchy(parent);
+    index = page.GetChildRange(parent).first + 1;
+  }
+  for (int depth = search.depth; depth < search.keys.count; ++depth) {
+    bool const last = depth + 1 == search.keys.count;
+    page.InsertNode(parent, index, search.keys.keys[depth], last ? data : nullptr, last ? length : 0);
+    parent = {static_cast<std::uint16_t>(parent.level + 1), static_cast<std::uint16_t>(index)};
+    if (!top) top = parent;
+    if (last && !withList) break;
+    page.AddHierarchy(parent);
+    index = page.GetChildRange(parent).first + 1;
+  }
+  return top;
+}
+
+// Makes a change that needs more room than it frees. It is told the page to work on and answers with the node that
+// it made or moved. Afterwards the walker may stand in another page than that node.
+template <class Change>
+void HPosInfo::ChangePage(std::int32_t room, Change const& change) {
+  if (GetPage().HasRoom(room)) {
+    change(GetPage());
+    mFrame->SetDirty();
+    return;
+  }
+  static thread_local HPage overfull(HPage::kBlockSize / 2);
+  overfull.SetNodeAreaSize(static_cast<std::uint16_t>(GetPage().GetNodeAreaSize()));
+  overfull.CopyNodes(GetPage());
+  HSlotPos const changed = change(overfull);
+  SplitPage(mFrame, overfull, changed);
+  mSlot.current = {};
+}
+
+bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
+  Search search(HSubKeys(mSlot.anchorKey, key));
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
+  bool found = Locate(search, Nearby::kYes);
+  if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
+    Lose();
+    return false;
+  }
+  mSlot.currentKey = key;
+  mSlot.state = HBAMSlot::kOnNode;
+  if (found && !GetPage().GetChildRange(search.parent).IsEmpty()) {
+    mSlot.current = search.parent;
+    DeleteChildren();
+  }
+  if (found) {
+    std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
+    std::int32_t const newSize = static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
+    mSlot.current = search.parent;
+    ChangePage(newSize - size, [&](HPage& page) {
+      page.ReplaceData(search.parent, data, length);
+      return search.parent;
+    });
+    return true;
+  }
+  std::int32_t room = 2;
+  for (int i = search.depth; i < search.keys.count; ++i) {
+    room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) + 2;
+  }
+  ChangePage(room, [&](HPage& page) {
+    HSlotPos const top = InsertChain(page, search, data, length, false);
+    mSlot.current = page.FirstLeafBelow(top);
+    if (search.depth + 1 < search.keys.count) mSlot.current = {};
+    return top;
+  });
+  return true;
+}
+
+bool HPosInfo::InsertKey(HBAbstractKey const& key) {
+  Search search(HSubKeys(mSlot.anchorKey, key));
+  // The deepest level has no room for a list below it.
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost) return false;
+  bool const found = Locate(search, Nearby::kYes);
+  if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
+    Lose();
+    return false;
+  }
+  mSlot.currentKey = key;
+  mSlot.state = HBAMSlot::kOnNode;
+  if (found) {
+    mSlot.current = search.parent;
+    if (!IsLeaf()) DeleteChildren();
+    ChangePage(2, [&](HPage& page) {
+      page.ReplaceData(search.parent, nullptr, 0);
+      page.AddHierarchy(search.parent);
+      return search.parent;
+    });
+    return true;
+  }
+  std::int32_t room = 2;
+  for (int i = search.depth; i < search.keys.count; ++i) {
+    room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, 0)) + 2;
+  }
+  ChangePage(room, [&](HPage& page) {
+    HSlotPos const top = InsertChain(page, search, nullptr, 0, true);
+    mSlot.current = search.depth + 1 == search.keys.count ? top : HSlotPos();
+    return top;
+  });
+  return true;
+}
+
+bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
+  if (key.IsEmpty() || !FindKey(key)) return false;
+  if (!IsLeaf()) DeleteChildren();
+  RemoveNode();
+  return true;
+}
+
+bool HPosInfo::DeleteBelowAnchor() {
+  if (mSlot.anchorLevel == 0) {
+    // The root is no node of its own: its children go one by one.
+    if (!FirstChild()) return false;
+    while (NextSlot()) {
+      HBKey<255> const child = mSlot.currentKey;
+      if (!DeleteKey(child) || !FirstChild()) return false;
+    }
+    return FirstChild();
+  }
+  if (!FindKey(KNull)) return false;
+  if (!IsLeaf()) DeleteChildren();
+  HSlotPos const anchor = mSlot.current;
+  ChangePage(2, [&](HPage& page) {
+    page.AddHierarchy(anchor);
+    return anchor;
+  });
+  return FirstChild();
+}
+
+// Removes everything below the node where the walker stands, in as many pages as it fills.
+void HPosInfo::DeleteChildren() {
+  std::uint16_t const level = mSlot.current.level;
+  bool goesOn = GetPage().ContinuesToNext(mSlot.current);
+  GetPage().RemoveChildren(mSlot.current);
+  mFrame->SetDirty();
+  while (goesOn) {
+    std::uint32_t const next = GetPage().GetNextPage();
+    HFrame* const frame = next ? Pin(next) : nullptr;
+    if (!frame) return;
+    HPage& page = frame->GetPage();
+    HSlotPos const repeated{level, 0};
+    if (page.CountOf(level) == 0) {
+      mCache.UnpinPage(2, frame);
+      mSlot.file->ForceClose(824);
+      return;
+    }
+    HBKey<255> oldFirst;
+    page.GetFirstKey(oldFirst);
+    goesOn = page.ContinuesToNext(repeated);
+    HSlotPos const parent = page.GetParent(repeated);
+    page.RemoveNodes(level, {0, 1});
+    if (page.GetChildRange(parent).IsEmpty()) {
+      // Nothing but repeated ancestors is left.
+      FreeTreePage(frame, oldFirst);
+      continue;
+    }
+    frame->SetDirty();
+    HBKey<255> newFirst;
+    page.GetFirstKey(newFirst);
+    RemoveEntry(1, oldFirst, next);
+    InsertEntry(1, newFirst, next);
+    mCache.UnpinPage(2, frame);
+  }
+}
+
+// Removes the node where the walker stands, which has no children any more, and leaves the walker in its gap.
+void HPosInfo::RemoveNode() {
+  HSlotPos const pos = mSlot.current;
+  HSlotPos const parent = GetPage().GetParent(pos);
+  HBKey<255> firstKey;
+  GetPage().GetFirstKey(firstKey);
+  GetPage().RemoveNodes(pos.level, {pos.index, pos.index + 1u});
+  HPage::Range const siblings = GetPage().GetChildRange(parent);
+  if (siblings.IsEmpty()) {
+    HFrame* const frame = std::exchange(mFrame, nullptr);
+    mSlot.currentPage = kNoPage;
+    mSlot.current = {};
+    FreeTreePage(frame, firstKey);
+    return;
+  }
+  mFrame->SetDirty();
+  mSlot.state = pos.index < siblings.end ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode;
+  mSlot.current.index = static_cast<std::uint16_t>(std::min<std::uint32_t>(pos.index, siblings.end - 1));
+  if (GetPage().GetFreeSpace() >= kThinPage) MergeThinPage(mFrame);
+}
+
+}  // namespace Velmar

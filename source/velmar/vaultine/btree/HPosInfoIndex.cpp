@@ -1,0 +1,348 @@
+#include <algorithm>
+
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "vaultine/btree/HPosInfo.h"
+
+namespace Velmar {
+
+// Splitting, merging and freeing pages, and the index that leads to them. The leftmost page of each level is filed
+// under the begin of the root's list and is never freed; every other one under its first key, which may have been
+// deleted since as long as its list is still the first in the page.
+
+namespace {
+constexpr std::int32_t kThinPage = 3057;       // free bytes of a page that make a merge worth trying
+constexpr std::int32_t kRoomForMerge = 4891;   // free bytes that two neighbours need to become one
+}  // namespace
+
+// --- Chains ---------------------------------------------------------------------------------------------------
+
+void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
+  std::uint32_t const next = left->GetPage().GetNextPage();
+  right->GetPage().SetNextPage(next);
+  right->GetPage().SetPreviousPage(left->GetPageNumber());
+  left->GetPage().SetNextPage(right->GetPageNumber());
+  if (HFrame* const neighbour = next ? Pin(next) : nullptr) {
+    neighbour->GetPage().SetPreviousPage(right->GetPageNumber());
+    mCache.UnpinPage(2, neighbour, true);
+  }
+}
+
+void HPosInfo::Unlink(HFrame* frame) {
+  std::uint32_t const previous = frame->GetPage().GetPreviousPage();
+  std::uint32_t const next = frame->GetPage().GetNextPage();
+  if (HFrame* const neighbour = previous ? Pin(previous) : nullptr) {
+    neighbour->GetPage().SetNextPage(next);
+    mCache.UnpinPage(2, neighbour, true);
+  }
+  if (HFrame* const neighbour = next ? Pin(next) : nullptr) {
+    neighbour->GetPage().SetPreviousPage(previous);
+    mCache.UnpinPage(2, neighbour, true);
+  }
+}
+
+// --- Splitting ------------------------------------------------------------------------------------------------
+
+// Shares the nodes of a page that has outgrown its block between the block and a new one. `inserted` is the node
+// that made it grow.
+void HPosInfo::SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted) {
+  std::int32_t const room = static_cast<std::int32_t>(overfull.GetNodeAreaSize());
+  // Keys that arrive in order leave full pages behind: the new node begins the next one.
+  HSlotPos const after = overfull.NextLeaf(overfull.LastLeafBelow(inserted));
+  HSlotPos lastLeft;
+  if (!after || overfull.GetNode(after).IsEnd()) lastLeft = overfull.PrevLeaf(overfull.FirstLeafBelow(inserted));
+  if (lastLeft) {
+    // Room is left for the ancestors that the second page repeats.
+    std::int32_t right = 512;
+    for (HSlotPos leaf = overfull.NextLeaf(lastLeft); leaf && right <= room; leaf = overfull.NextLeaf(leaf)) {
+      right += static_cast<std::int32_t>(overfull.GetNode(leaf).Size()) + 256;
+    }
+    if (right > room) lastLeft = {};
+  }
+  if (!lastLeft) lastLeft = overfull.ChooseSplit();
+
+  if (frame->GetPageNumber() == 1) {
+    SplitRoot(frame, overfull, lastLeft);
+    return;
+  }
+  std::uint32_t number = 0;
+  HFrame* const right = mCache.GetNewPage(mSlot.file, number);
+  if (!right) return;  // the file can't grow, and has been closed by force
+  frame->GetPage().TakeParts(overfull, lastLeft, right->GetPage());
+  LinkAfter(frame, right);
+  frame->SetDirty();
+  HBKey<255> firstKey;
+  right->GetPage().GetFirstKey(firstKey);
+  std::uint16_t const level = static_cast<std::uint16_t>(right->GetPage().GetLevel() + 1);
+  mCache.UnpinPage(2, right, true);
+  InsertEntry(level, firstKey, number);
+}
+
+// The tree grows at the root alone: its entries move to two new pages, and it names these.
+void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft) {
+  std::uint32_t leftNumber = 0;
+  std::uint32_t rightNumber = 0;
+  HFrame* const left = mCache.GetNewPage(mSlot.file, leftNumber);
+  HFrame* const right = left ? mCache.GetNewPage(mSlot.file, rightNumber) : nullptr;
+  if (!right) {
+    mCache.UnpinPage(2, left);
+    return;
+  }
+  left->GetPage().TakeParts(overfull, lastLeft, right->GetPage());
+  LinkAfter(left, right);
+  HBKey<255> firstKey;
+  right->GetPage().GetFirstKey(firstKey);
+  mCache.UnpinPage(2, left, true);
+  mCache.UnpinPage(2, right, true);
+
+  HPage& page = root->GetPage();
+  std::uint32_t const lastPage = page.GetNextPage();
+  std::uint16_t const level = static_cast<std::uint16_t>(page.GetLevel() + 1);
+  page.FormatEmpty();
+  page.SetNextPage(lastPage);
+  page.SetLevel(level);
+  unsigned char number[4];
+  PutBig32(number, leftNumber);
+  page.InsertNode({0, 0}, 0, HSubKey(KBeginH.GetKeyString()), number, 4);
+  root->SetDirty();
+  InsertEntry(level, firstKey, rightNumber);
+}
+
+// --- Entries --------------------------------------------------------------------------------------------------
+
+void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
+  Search search{HSubKeys(key)};
+  HFrame* const frame = DescendTo(level, search.keys);
+  if (!frame) return;
+  unsigned char number[4];
+  PutBig32(number, page);
+  auto const insert = [&](HPage& index) {
+    HBKey<4> const begin(KBeginH);
+    if (SearchPage(index, search)) {
+      // Others stand below the node: this page is the one with the begin of its list.
+      index.InsertNode(search.parent, index.GetChildRange(search.parent).first, HSubKey(KBeginH.GetKeyString()), number, 4);
+      return search.parent;
+    }
+    HSlotPos parent = search.parent;
+    std::uint32_t at = search.index;
+    if (parent.level > 0 && index.GetChildRange(parent).IsEmpty()) {
+      index.MakePathNode(parent);
+      at = index.GetChildRange(parent).end;
+    }
+    HSlotPos top;
+    for (int i = search.depth; i < search.keys.count; ++i) {
+      bool const last = i + 1 == search.keys.count;
+      index.InsertNode(parent, at, search.keys.keys[i], last ? number : nullptr, last ? 4 : 0);
+      parent = {static_cast<std::uint16_t>(parent.level + 1), static_cast<std::uint16_t>(at)};
+      if (!top) top = parent;
+      at = index.GetChildRange(parent).first;
+    }
+    return top;
+  };
+  std::int32_t room = 16;
+  for (int i = 0; i < search.keys.count; ++i) {
+    room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, 4));
+  }
+  if (frame->GetPage().HasRoom(room)) {
+    insert(frame->GetPage());
+    frame->SetDirty();
+  } else {
+    HPage overfull(HPage::kBlockSize / 2);
+    overfull.SetNodeAreaSize(static_cast<std::uint16_t>(frame->GetPage().GetNodeAreaSize()));
+    overfull.CopyNodes(frame->GetPage());
+    HSlotPos const top = insert(overfull);
+    SplitPage(frame, overfull, top);
+  }
+  mCache.UnpinPage(2, frame);
+}
+
+void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
+  HSubKeys const keys(key);
+  HFrame* frame = DescendTo(level, keys);
+  if (!frame) return;
+  HPage& index = frame->GetPage();
+  HSlotPos entry = index.FindEntry(keys);
+  std::uint32_t const found = index.GetNode(entry).DataLength() == 4 ? index.GetEntryPage(entry) : 0;
+  if (found != page) {
+    DebugPrint(2) << "***Bad index page, deleting: " << page << ", found: " << found << ", path: " << key.KeyToText();
+    mCache.UnpinPage(2, frame);
+    mSlot.file->ForceClose(824);
+    return;
+  }
+  HBKey<255> oldFirst;
+  index.GetFirstKey(oldFirst);
+  bool const wasFirst = entry == index.FirstLeafBelow({0, 0});
+  // With the entry go the nodes that only led to it.
+  for (HSlotPos parent = index.GetParent(entry); parent.level > 0; parent = index.GetParent(entry)) {
+    HPage::Range const siblings = index.GetChildRange(parent);
+    if (siblings.end - siblings.first > 1) break;
+    entry = parent;
+  }
+  index.RemoveNodes(entry.level, {entry.index, entry.index + 1u});
+  std::uint32_t const number = frame->GetPageNumber();
+  if (number != 1 && index.CountOf(1) == 0) {
+    FreeTreePage(frame, oldFirst);
+    return;
+  }
+  frame->SetDirty();
+  if (number == 1) {
+    CollapseRoot(frame);
+  } else {
+    if (wasFirst) {
+      HBKey<255> newFirst;
+      index.GetFirstKey(newFirst);
+      std::uint16_t const above = static_cast<std::uint16_t>(level + 1);
+      RemoveEntry(above, oldFirst, number);
+      InsertEntry(above, newFirst, number);
+    }
+    if (index.GetFreeSpace() >= kThinPage) MergeThinPage(frame);
+  }
+  mCache.UnpinPage(2, frame);
+}
+
+// A root that names a single page takes over its entries. It never becomes a data page.
+void HPosInfo::CollapseRoot(HFrame* root) {
+  HPage& page = root->GetPage();
+  while (page.GetLevel() >= 2 && page.HasSingleLeaf()) {
+    HFrame* const child = Pin(page.GetEntryPage(page.FirstLeafBelow({0, 0})));
+    if (!child) return;
+    if (child->GetPage().GetNextPage() != 0 || child->GetPage().GetPreviousPage() != 0) {
+      mCache.UnpinPage(2, child);
+      return;
+    }
+    page.CopyNodes(child->GetPage());
+    root->SetDirty();
+    mCache.FreePage(child);
+  }
+}
+
+// --- Freeing and merging --------------------------------------------------------------------------------------
+
+// Takes a page out of the tree and unpins it. Its entry is found by the first key that it had.
+void HPosInfo::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
+  Unlink(frame);
+  RemoveEntry(static_cast<std::uint16_t>(frame->GetPage().GetLevel() + 1), firstKey, frame->GetPageNumber());
+  mCache.FreePage(frame);
+}
+
+// Moves the nodes of the second page to the first and frees it.
+bool HPosInfo::TryMerge(HFrame* left, HFrame* right) {
+  if (left->GetPage().GetFreeSpace() + right->GetPage().GetFreeSpace() < kRoomForMerge) return false;
+  HBKey<255> firstKey;
+  right->GetPage().GetFirstKey(firstKey);
+  left->GetPage().AppendPage(right->GetPage());
+  left->SetDirty();
+  FreeTreePage(right, firstKey);
+  return true;
+}
+
+// Joins a page with little in it to a neighbour, and leaves the pin on the page where its nodes are now.
+void HPosInfo::MergeThinPage(HFrame*& frame) {
+  std::uint32_t const next = frame->GetPage().GetNextPage();
+  if (HFrame* const right = next ? Pin(next) : nullptr) {
+    if (TryMerge(frame, right)) return;
+    mCache.UnpinPage(2, right);
+  }
+  std::uint32_t const previous = frame->GetPage().GetPreviousPage();
+  if (HFrame* const left = previous ? Pin(previous) : nullptr) {
+    if (TryMerge(left, frame)) {
+      frame = left;
+      return;
+    }
+    mCache.UnpinPage(2, left);
+  }
+}
+
+// --- Pages of a file ------------------------------------------------------------------------------------------
+
+void HPosInfo::CreateInitialPages(HBFile& file) {
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HFrame* const root = cache.WriteNewPage(&file, 1);
+  root->GetPage().SetNextPage(2);
+  root->GetPage().SetLevel(1);
+  unsigned char number[4];
+  PutBig32(number, 2);
+  root->GetPage().InsertNode({0, 0}, 0, HSubKey(KBeginH.GetKeyString()), number, 4);
+  HFrame* const data = cache.WriteNewPage(&file, 2);
+  data->GetPage().AddHierarchy({0, 0});
+  cache.UnpinPage(2, data, true);
+  cache.UnpinPage(2, root, true);
+}
+
+// Gives a page another number, which must be free.
+Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
+  HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);
+  if (!source) return 824;
+  HFrame* const target = mCache.WriteNewPage(mSlot.file, to);
+  HPage& page = target->GetPage();
+  page.CopyNodes(source->GetPage());
+  page.SetPreviousPage(source->GetPage().GetPreviousPage());
+  page.SetNextPage(source->GetPage().GetNextPage());
+  target->SetDirty();
+  for (bool const forward : {false, true}) {
+    std::uint32_t const number = forward ? page.GetNextPage() : page.GetPreviousPage();
+    if (number == 0) continue;
+    HFrame* const neighbour = Pin(number);
+    if (!neighbour) {
+      mCache.UnpinPage(2, source);
+      mCache.UnpinPage(2, target);
+      return 824;
+    }
+    forward ? neighbour->GetPage().SetPreviousPage(to) : neighbour->GetPage().SetNextPage(to);
+    mCache.UnpinPage(2, neighbour, true);
+  }
+  HBKey<255> firstKey;
+  page.GetFirstKey(firstKey);
+  HSubKeys const keys(firstKey);
+  HFrame* const parent = DescendTo(static_cast<std::uint16_t>(page.GetLevel() + 1), keys);
+  if (parent) {
+    parent->GetPage().SetEntryPage(parent->GetPage().FindEntry(keys), to);
+    mCache.UnpinPage(2, parent, true);
+  }
+  // What the old number held is never written again.
+  source->GetPage().MarkFree();
+  source->ClearDirty();
+  mCache.UnpinPage(2, source);
+  mCache.UnpinPage(2, target);
+  return parent ? 0 : 824;
+}
+
+Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
+  if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
+  HBAMSlot slot;
+  slot.file = &file;
+  slot.anchorLevel = 0;
+  HPosInfo walker(slot);
+  HFrame* root = walker.Pin(1);
+  if (!root) return 824;
+  std::uint32_t const last = root->GetPage().GetNextPage();
+  walker.mCache.UnpinPage(2, root);
+
+  BitList& freePages = file.GetFreeList();
+  std::uint32_t const newLast = last - freePages.Count();
+  std::uint32_t moved = 0;
+  for (std::uint32_t used = last; used > newLast; --used) {
+    if (freePages.Contains(used)) continue;
+    std::uint32_t target = 0;
+    if (!file.GetFirstFreePageAndRemove(target)) return 824;
+    Error const error = walker.MovePage(used, target);
+    if (error != 0) return error;
+    freePages.Add(used);
+    if (task && !task->Continue(++moved)) return kErrorCancelled;
+  }
+
+  HCacheMgr& cache = walker.mCache;
+  for (std::uint32_t page = newLast + 1; page <= last; ++page) cache.Forget(&file, page);
+  root = walker.Pin(1);
+  if (!root) return 824;
+  root->GetPage().SetNextPage(newLast);
+  cache.UnpinPage(2, root, true);
+  freePages.Clear();
+  Error error = cache.FlushFile(&file, kFlushLocked);
+  if (error == 0) error = file.SetPagedEOF(newLast + 1, HPage::kBlockSize);
+  if (error == 0) file.LogPagedEOF(newLast + 1);
+  return error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,95 @@
+#include "vaultine/storage/HBEngine.h"
+
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "vaultine/frame/EngineEvents.h"
+#include "vaultine/storage/HBTree.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+HBEngine* HBEngine::sEngine = nullptr;
+
+namespace {
+LongWaitMutex sStartLock;
+}
+
+void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
+                       bool pageLevelLocking, bool transactSupport) {
+  MutexHolder lock(sStartLock);
+  if (!sEngine) {
+    new HBEngine(multithreadedAccess, cacheSizeKB, encryption, pageLevelLocking, transactSupport);
+  } else if (cacheSizeKB > sEngine->mCache->GetCacheSize()) {
+    sEngine->mCache->SetCacheSize(cacheSizeKB);
+  }
+  ++sEngine->mStartCount;
+}
+
+void HBEngine::Shutdown() {
+  MutexHolder lock(sStartLock);
+  if (sEngine && --sEngine->mStartCount == 0) delete sEngine;
+}
+
+// NOT BUILT YET: page-level locking, the transaction log that needs it, and encrypted files. An engine that is
+// asked for them serves its files without, each under its storage lock.
+HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const*, bool pageLevelLocking, bool)
+    : mMultithreadedAccess(multithreadedAccess) {
+  if (pageLevelLocking) DebugPrint(2) << "Page-level locking is not available; files are locked as a whole.";
+  sEngine = this;
+  EngineEventSender::Accept(true);
+  mCache = std::make_unique<HCacheMgr>(cacheSizeKB, multithreadedAccess);
+  mTempFile = std::make_unique<HBFile>();
+  // Without its temporary file the engine still serves all others.
+  static_cast<void>(mTempFile->CreateOpen());
+  mUnusedPosition = HBTree::Get().NewTempPosition();
+  mOpTracing = HBTree::Get().ReadTraceConfiguration();
+}
+
+HBEngine::~HBEngine() {
+  mCache->FlushPages(0, true);
+  HBTree::Get().DeletePosition(mUnusedPosition);
+  mTempFile.reset();
+  mCache.reset();
+  EngineEventSender::Accept(false);
+  sEngine = nullptr;
+}
+
+void HBEngine::GrabHBAM(Thread* thread) {
+  if (!mPageLevelLocking) mHBAMLock.Grab(thread);
+}
+
+void HBEngine::ReleaseHBAM() {
+  if (!mPageLevelLocking) mHBAMLock.Release();
+}
+
+bool HBEngine::SearchForFile(unistring const& name, UniversalPath& path) {
+  bool found = false;
+  mFiles.ForEach([&](HBFile* file) {
+    if (!file->GetSharingFlag() || file->GetPath().GetBasename() != name) return true;
+    path = file->GetPath();
+    found = true;
+    return false;
+  });
+  return found;
+}
+
+std::vector<HBFile*> HBEngine::HoldChangedFiles() {
+  std::vector<HBFile*> files;
+  mFiles.ForEach([&](HBFile* file) {
+    if (file->BeginFlush()) files.push_back(file);
+    return true;
+  });
+  return files;
+}
+
+void HBEngine::SyncFiles() {
+  mFiles.ForEach([](HBFile* file) {
+    // A file whose flush fails reports it when it is closed.
+    if (file->GetHBType() == HBFile::kCurrentFormat && file->IsOpen()) static_cast<void>(file->File::Flush(false));
+    return true;
+  });
+}
+
+void HBEngine::DumpHBAMInfo() const { mCache->DumpCacheInfo(); }
+
+}  // namespace Velmar

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "support/LockableList.h"
+#include "support/Locks.h"
+#include "support/Path.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+class HBEncryptionInfo;
+class HBFile;
+class HBPosition;
+class HCacheMgr;
+class RCNetworkStack;
+class Thread;
+
+// The storage engine of the process: its options, its page cache and the list of all its files. It exists from
+// the first Startup to the Shutdown that matches it, and the options stay as they were at the first.
+class VELMAR_EXPORT HBEngine {
+public:
+  static void Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
+                      bool pageLevelLocking, bool transactSupport);
+  static void Shutdown();
+  static HBEngine* sEngine;
+  virtual ~HBEngine();
+  HBEngine(HBEngine const&) = delete;
+  HBEngine& operator=(HBEngine const&) = delete;
+
+  bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }
+  bool PageLevelLocking() const noexcept { return mPageLevelLocking; }
+  bool TransactSupport() const noexcept { return mTransactSupport; }
+  bool OpTracing() const noexcept { return mOpTracing; }
+  bool GetClientOnlySharing() const noexcept { return mClientOnlySharing; }
+  void SetClientOnlySharing(bool on) noexcept { mClientOnlySharing = on; }
+
+  HCacheMgr* GetCacheMgr() const noexcept { return mCache.get(); }
+  LockableList<HBFile>& GetFileList() noexcept { return mFiles; }
+  // The path of a shared file by its exact base name.
+  bool SearchForFile(unistring const& name, UniversalPath& path);
+
+  unistring const& GetDefaultExtension() const noexcept { return mDefaultExtension; }
+  unistring const& SetDefaultExtension(unistring const& extension) { return mDefaultExtension = extension; }
+  std::int32_t GetDefaultPageSize() const noexcept { return mDefaultPageSize; }
+  std::int32_t SetDefaultPageSize(std::int32_t size) noexcept { return mDefaultPageSize = size; }
+
+  HBFile* GetGlobalTempFile() const noexcept { return mTempFile.get(); }
+  HBPosition& GetGlobalUnusedPosition() const noexcept { return *mUnusedPosition; }  // belongs to no file
+
+  void SetNetworkStack(RCNetworkStack* network) noexcept { mNetwork = network; }
+  bool HasNetworkStackNow() const noexcept { return mNetwork != nullptr; }
+  RCNetworkStack& Network() const noexcept { return *mNetwork; }
+
+  // The one storage lock of all files, while files have none of their own.
+  void GrabHBAM(Thread* thread = nullptr);
+  void ReleaseHBAM();
+
+  void DumpHBAMInfo() const;
+
+  // The open files with changed pages that a flush of the whole cache writes. Each stays alive until the flush
+  // calls its EndFlush.
+  std::vector<HBFile*> HoldChangedFiles();
+  void SyncFiles();
+
+protected:
+  HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
+           bool transactSupport);
+
+private:
+  std::uint16_t mStartCount = 0;
+  LockableList<HBFile> mFiles;
+  unistring mDefaultExtension = u".jkd12";
+  std::int32_t mDefaultPageSize = 4096;
+  bool const mMultithreadedAccess;
+  bool mPageLevelLocking = false;
+  bool mTransactSupport = false;
+  bool mOpTracing = false;
+  std::atomic<bool> mClientOnlySharing{true};
+  Mutex mHBAMLock;
+  std::atomic<RCNetworkStack*> mNetwork{nullptr};
+  std::unique_ptr<HCacheMgr> mCache;
+  std::unique_ptr<HBFile> mTempFile;
+  HBPosition* mUnusedPosition = nullptr;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,249 @@
+#include "HBFile.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+
+#include "support/Clock.h"
+#include "support/Machine.h"
+#include "support/Task.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBLogFile.h"
+#include "vaultine/storage/HBTree.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+// The file object, its locks, its page numbers and its changed pages. Its header: HBFileHeader.cpp; opening and
+// closing: HBFileOpen.cpp; the logs: HBFileLog.cpp.
+
+namespace {
+// Shared by all files: who waits here is about to free its own.
+std::mutex sFlushersMutex;
+std::condition_variable sFlushersLeft;
+}  // namespace
+
+HBFile::HBFile() : HBFile(UniversalPath()) {}
+
+HBFile::HBFile(UniversalPath const& path)
+    : File(path),
+      mSerialNumber(GetNewSerialNumber()),
+      mRandomSeed((Tick::CurrentTick().GetValue() + 35) * 11),
+      mName(path.GetBasename()),
+      mIndexSearches(std::max(Machine::GetProcessorCount(), 2)),
+      mRootPosition(HBTree::Get().NewPosition()),
+      mTempKey(1) {
+  if (path.IsHosted()) {
+    mSerialNumber = -mSerialNumber;
+    SetKind(kKindHosted);
+    mType = kHosted;
+  }
+  if (HBEngine::sEngine) HBEngine::sEngine->GetFileList().AtomicAddItem(this);
+}
+
+HBFile::~HBFile() {
+  static_cast<void>(HBFile::Close());  // nobody is left to tell
+  if (HBEngine::sEngine) HBEngine::sEngine->GetFileList().AtomicRemoveItem(this);
+  {
+    std::unique_lock lock(sFlushersMutex);
+    sFlushersLeft.wait(lock, [this] { return mFlushers == 0; });
+  }
+  HBTree::Get().DeletePosition(mRootPosition);
+}
+
+void HBFile::SetOpeningFlags(std::uint32_t flags) {
+  mOpeningFlags = flags;
+  SetStatsGathering((flags & kOpenGatherStats) != 0);
+}
+
+// --- Locks ----------------------------------------------------------------------------------------------------
+
+void HBFile::WriterGrab(bool held, Thread* thread) const {
+  if (held) return;
+  if (HBEngine::sEngine->MultithreadedAccess()) {
+    mFileLock.Grab(thread);
+  } else {
+    HBEngine::sEngine->GrabHBAM(thread);
+  }
+}
+
+void HBFile::WriterRelease(bool held, Thread*) const {
+  if (held) return;
+  if (HBEngine::sEngine->MultithreadedAccess()) {
+    mFileLock.Release();
+  } else {
+    HBEngine::sEngine->ReleaseHBAM();
+  }
+}
+
+void HBFile::ReaderGrab(bool held, Thread* thread) const { WriterGrab(held, thread); }
+void HBFile::ReaderRelease(bool held, Thread* thread) const { WriterRelease(held, thread); }
+
+bool HBFile::TryWriterGrab(bool held, Thread* thread) const {
+  return !held && HBEngine::sEngine->MultithreadedAccess() && mFileLock.TryGrab(thread);
+}
+
+void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
+  if (!HBEngine::sEngine->MultithreadedAccess()) {
+    if (first) HBEngine::sEngine->GrabHBAM(thread);
+    return;
+  }
+  if (std::less<>()(second, first)) std::swap(first, second);
+  if (first) first->mFileLock.Grab(thread);
+  if (second && second != first) second->mFileLock.Grab(thread);
+}
+
+void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
+  if (!HBEngine::sEngine->MultithreadedAccess()) {
+    if (first) HBEngine::sEngine->ReleaseHBAM();
+    return;
+  }
+  if (first) first->mFileLock.Release();
+  if (second && second != first) second->mFileLock.Release();
+}
+
+void HBFile::IndexFindGrab() {
+  if (HBEngine::sEngine->MultithreadedAccess()) mIndexSearches.P();
+}
+
+void HBFile::IndexFindRelease() {
+  if (HBEngine::sEngine->MultithreadedAccess()) mIndexSearches.V();
+}
+
+// --- Page numbers ---------------------------------------------------------------------------------------------
+// Without page-level locking the callers hold the storage lock, and the mutex costs next to nothing.
+
+void HBFile::AddFreePageNum(std::uint32_t page) {
+  MutexHolder lock(mFreeListMutex);
+  mFreeList.Add(page);
+}
+
+bool HBFile::GetFirstFreePageAndRemove(std::uint32_t& page) {
+  MutexHolder lock(mFreeListMutex);
+  if (mFreeList.IsEmpty()) return false;
+  page = mFreeList.First();
+  mFreeList.Remove(page);
+  return true;
+}
+
+bool HBFile::IsFreePage(std::uint32_t page) const {
+  MutexHolder lock(mFreeListMutex);
+  return mFreeList.Contains(page);
+}
+
+bool HBFile::IsFreeListClear() const {
+  MutexHolder lock(mFreeListMutex);
+  return mFreeList.IsEmpty();
+}
+
+std::uint32_t HBFile::GetLastPageNum(bool lock) const {
+  if (!lock) return mLastPageNumber;
+  MutexHolder holder(mFreeListMutex);
+  return mLastPageNumber;
+}
+
+std::uint32_t HBFile::GetLastPageNumAndInc(bool lock) {
+  if (!lock) return mLastPageNumber++;
+  MutexHolder holder(mFreeListMutex);
+  return mLastPageNumber++;
+}
+
+void HBFile::SetLastPageNum(std::uint32_t page, bool lock) {
+  if (!lock) {
+    mLastPageNumber = page;
+    return;
+  }
+  MutexHolder holder(mFreeListMutex);
+  mLastPageNumber = page;
+}
+
+void HBFile::ScanForFreeList() {
+  if (mType != kCurrentFormat) return;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  std::uint32_t pages = 0;
+  WriterGrab();
+  HFrame* const root = cache.PinPage(8, this, 1);
+  if (!root || GetPagedEOF(pages, HPage::kBlockSize) != 0) {
+    cache.UnpinPage(8, root);
+    WriterRelease();
+    return;
+  }
+  std::uint32_t const last = pages - 1;
+  bool const stale = root->GetPage().GetNextPage() != last;
+  if (stale) root->GetPage().SetNextPage(last);
+  cache.UnpinPage(8, root, stale);
+  WriterRelease();
+
+  Task task(6, 0, 2, last);
+  task.Begin();
+  for (std::uint32_t page = 2; page <= last; ++page) {
+    WriterGrab();
+    HFrame* const frame = cache.PinPage(9, this, page, kPinNoFreeCheck | kPinRawRead);
+    if (frame && frame->GetPage().IsFree()) AddFreePageNum(page);
+    bool const read = frame != nullptr;
+    cache.UnpinPage(9, frame);
+    // Its nodes were not looked at, so nobody may find it like this.
+    if (read) cache.Invalidate(this, page);
+    WriterRelease();
+    if (!read || !task.Continue(page)) break;
+  }
+  task.End();
+}
+
+Error HBFile::RemoveFreeBlocks() { return HBTree::Get().RemoveFreeBlocks(*mRootPosition); }
+Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) { return HBTree::Get().MergeBlocks(*mRootPosition, pagesFreed); }
+Error HBFile::Cluster() { return HBTree::Get().Cluster(*mRootPosition); }
+
+// --- Changed pages --------------------------------------------------------------------------------------------
+
+void HBFile::NoteChangedFrame(HFrame* frame) {
+  mDirty.store(true, std::memory_order_relaxed);
+  MutexHolder lock(mChangedFramesMutex);
+  mChangedFrames.push_back(frame);
+}
+
+// In page order. Frames that meanwhile hold pages of other files are left out.
+std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
+  std::vector<HFrame*> frames;
+  {
+    MutexHolder lock(mChangedFramesMutex);
+    frames.swap(mChangedFrames);
+  }
+  std::vector<ChangedPage> pages;
+  pages.reserve(frames.size());
+  for (HFrame* frame : frames) {
+    if (frame->GetFile() == this) pages.push_back({frame, frame->GetPageNumber()});
+  }
+  std::sort(pages.begin(), pages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
+  return pages;
+}
+
+// For a flush of the whole cache, called under the lock of the file list: whether the file has something to
+// write, in which case it stays alive until EndFlush. Pages of temporary files leave the cache only for want of
+// room.
+bool HBFile::BeginFlush() {
+  if (mType != kCurrentFormat || GetKind() == kKindTemporary) return false;
+  if (!mDirty) return false;
+  std::lock_guard lock(sFlushersMutex);
+  ++mFlushers;
+  return true;
+}
+
+void HBFile::EndFlush() {
+  std::lock_guard lock(sFlushersMutex);
+  --mFlushers;
+  sFlushersLeft.notify_all();
+}
+
+// --- Keys -----------------------------------------------------------------------------------------------------
+
+void HBFile::GetRootPosition(HBPosition& position) const { HBTree::Get().AnchorToRoot(position, this); }
+bool HBFile::DeleteNode(HBAbstractKey const& key) { return HBTree::Get().DeleteNode(*this, key); }
+
+void HBFile::GetNextTempKey(HBAbstractKey& key) {
+  MutexHolder lock(mTempKeyMutex);
+  key = mTempKey;
+  mTempKey = mTempKey.Length() >= 9 ? HBSerialKey<9>(1) : HBSerialKey<9>(mTempKey.GetSerialValue() + 1);
+}
+
+}  // namespace Velmar

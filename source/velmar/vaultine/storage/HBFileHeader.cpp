@@ -1,0 +1,198 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "HBFile.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+// The first 4096 bytes of a database file; pages follow, each a block long, from number 1 on. Numbers are
+// big-endian.
+//
+//      0  signature, 19 bytes, with the text "HBAM" at 15
+//     19  "7" plain, "e" encrypted ("3": an older layout)
+//     20  block size, u32: 4096
+//     48  encryption record, 384 bytes, zeros in a plain file
+//    512  a constant of 40 bytes
+//   2048  0xAC when the file was closed cleanly
+//   2050  change sequence number at that close, u64
+//   3072  header of the remote container storage, 1024 bytes
+//
+// A new file of three blocks, closed at change 7, holds at 2048: AC 00 00 00 00 00 00 00 00 07.
+
+namespace {
+
+constexpr std::uint32_t kHeaderSize = 4096;
+constexpr std::uint32_t kSmallBlock = 512;
+constexpr std::array<unsigned char, 19> kSignature = {0x00, 0x01, 0x00, 0x00, 0x00, 0x02, 0x00, 0x01, 0x00, 0x05,
+                                                      0x00, 0x02, 0x00, 0x02, 0xC0, 0x48, 0x42, 0x41, 0x4D};
+constexpr std::array<unsigned char, 40> kSecondBlock = {
+    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x01, 0x00, 0x1E, 0x00, 0x0E, 0x00, 'H',  'B',  'A',  'M',  '2',  '1',  '2',
+    '5',  'J',  'A',  'N',  '1',  '1',  0xC1, 0x02, 0x48, 0x08, 'V',  'e',  'x',  ' ',  '1',  '2',  '.',  '0',  0xC0, 0xC0};
+constexpr std::uint32_t kFormatAt = 19;
+constexpr std::uint32_t kBlockSizeAt = 20;
+constexpr std::uint32_t kEncryptionAt = 48;
+constexpr std::uint32_t kEncryptionSize = 384;
+constexpr std::uint32_t kCleanCloseAt = 2048;
+constexpr std::uint32_t kSCNAt = 2050;
+constexpr std::uint32_t kContainerHeaderAt = 3072;
+constexpr std::uint32_t kContainerHeaderSize = 1024;
+constexpr unsigned char kClean = 0xAC;
+
+bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+  std::uint32_t count = 0;
+  return const_cast<File&>(file).Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+}  // namespace
+
+Error HBFile::SetHBType() {
+  mType = kNotADatabase;
+  mBlockSize = mDataStart = mPageDataSize = 0;
+  mEncryptionType = 0;
+  std::int64_t eof = 0;
+  Error error = GetEOF(eof);
+  if (error != 0 || eof < 1024) return error;
+
+  std::array<unsigned char, kEncryptionAt> start{};
+  std::uint32_t count = 0;
+  error = Read(start.data(), kEncryptionAt, 0, count);
+  if (error != 0 || count != kEncryptionAt) return error;
+
+  if (std::equal(kSignature.begin(), kSignature.end(), start.begin())) {
+    std::uint32_t const blockSize = GetBig32(&start[kBlockSizeAt]);
+    unsigned char const format = start[kFormatAt];
+    if (format == '7' || format == 'e') {
+      // Page images hold just this much; a header that claims another block size is no database of ours.
+      if (blockSize != kHeaderSize) return 0;
+      if (eof >= 3 * static_cast<std::int64_t>(blockSize)) {
+        mType = kCurrentFormat;
+        mBlockSize = mDataStart = blockSize;
+        mPageDataSize = blockSize - 20;
+        unsigned char encryptionType = 0;
+        if (format == 'e' && ReadWhole(*this, &encryptionType, 1, kEncryptionAt) && encryptionType != 0) {
+          mEncryptionType = encryptionType;
+          mPageDataSize -= 32;
+        }
+      }
+    } else if (format == '3' && eof >= 2 * static_cast<std::int64_t>(blockSize) + 2048) {
+      mType = kOlderLayout;
+      mBlockSize = blockSize;
+      mDataStart = 2048;
+      mPageDataSize = blockSize - 14;
+    }
+  }
+  if (mType != kNotADatabase) return 0;
+
+  // Layouts of long ago are recognised only to be refused by their own error.
+  if (GetBig16(&start[0]) == 0 || GetBig16(&start[6]) != 1 || start[10] != 0 || start[11] != 2) return 0;
+  std::array<unsigned char, 22> probe{};
+  if (eof >= 4096 && ReadWhole(*this, probe.data(), 22, 3072) && GetBig16(&probe[0]) == 0 && GetBig32(&probe[2]) == 0 &&
+      GetBig16(&probe[10]) == 1 && std::memcmp(&probe[17], "HBAM3", 5) == 0) {
+    mType = kOlderLayout;
+    mBlockSize = 1024;
+    mDataStart = 2048;
+    mPageDataSize = 1010;
+  } else if (ReadWhole(*this, probe.data(), 18, 512) && GetBig32(&probe[0]) == 0 && GetBig16(&probe[6]) == 1 &&
+             std::memcmp(&probe[13], "HBAM2", 5) == 0) {
+    mType = kOlderLayout;
+    mBlockSize = 512;
+    mDataStart = 0;
+    mPageDataSize = 502;
+  }
+  return 0;
+}
+
+bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
+  std::array<unsigned char, kSmallBlock> block{};
+  auto const write = [&](std::uint32_t number) {
+    std::uint32_t written = 0;
+    return Write(block.data(), kSmallBlock, std::int64_t{number} * kSmallBlock, written) == 0 && written == kSmallBlock;
+  };
+  std::copy(kSignature.begin(), kSignature.end(), block.begin());
+  block[kFormatAt] = '7';
+  PutBig32(&block[kBlockSizeAt], blockSize);
+  if (!write(0)) return false;
+  block.fill(0);
+  std::copy(kSecondBlock.begin(), kSecondBlock.end(), block.begin());
+  if (!write(1)) return false;
+  if (!extend) return true;
+  block.fill(0);
+  std::uint32_t const end = std::max(3 * blockSize, 2 * blockSize + 2048) / kSmallBlock;
+  for (std::uint32_t number = 2; number < end; ++number) {
+    if (!write(number)) return false;
+  }
+  return true;
+}
+
+Error HBFile::WriteCleanCloseAndSCN(bool clean) {
+  std::array<unsigned char, kHeaderSize> header;
+  // What could not be read must not be written back: it would wipe the signature.
+  std::uint32_t count = 0;
+  Error error = Read(header.data(), kHeaderSize, 0, count);
+  if (error == 0 && count != kHeaderSize) error = kErrorEndOfFile;
+  if (error != 0) return error;
+  header[kCleanCloseAt] = clean ? kClean : 0;
+  if (clean) PutBig64(&header[kSCNAt], GetSCN());
+  error = Write(header.data(), kHeaderSize, 0, count);
+  if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
+  return error;
+}
+
+std::uint8_t HBFile::ReadCleanCloseAndSCN() {
+  std::array<unsigned char, kHeaderSize> header{};
+  ReadWhole(*this, header.data(), kHeaderSize, 0);
+  if (header[kCleanCloseAt] == kClean) {
+    std::uint64_t const stored = GetBig64(&header[kSCNAt]);
+    if (stored > GetSCN()) SetSCN(stored);
+    return kClean;
+  }
+  if (header[kCleanCloseAt] == 0xA1 && header[kCleanCloseAt + 1] == 0xA8) return kClean;  // the older form of the mark
+  return HasOpeningFlag(kOpenForceClean) ? kClean : 0;
+}
+
+bool HBFile::IsHBAMFile(UniversalPath const& path) {
+  if (HBEngine::sEngine && HBEngine::sEngine->IsFileOpen(path)) return true;
+  HBFile probe(path);
+  probe.SetOpeningFlags(kOpenAllowEncryptedData);
+  return probe.Open(kPermissionProbe) == 0 && probe.GetHBType() == kCurrentFormat;
+}
+
+bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof, bool& encrypted) {
+  File file(path);
+  if (file.Open(kPermissionProbe) != 0) return false;
+  std::array<unsigned char, kHeaderSize> header;
+  if (!ReadWhole(file, header.data(), kHeaderSize, 0) || header[kCleanCloseAt] != kClean) return false;
+  scn = GetBig64(&header[kSCNAt]);
+  name = path.GetBasename();
+  encrypted = std::memcmp(&header[15], "HBAM", 4) == 0 && (header[kEncryptionAt] == 1 || header[kEncryptionAt] == 2);
+  return file.GetEOF(eof) == 0;
+}
+
+bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, bool& encrypted) {
+  std::int64_t eof = 0;
+  return GetDBInfo(path, name, scn, eof, encrypted);
+}
+
+bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn) {
+  bool encrypted = false;
+  return GetDBInfo(path, name, scn, encrypted);
+}
+
+bool HBFile::GetDBInfo(UniversalPath const& path, std::uint64_t& scn, std::int64_t& eof) {
+  unistring name;
+  bool encrypted = false;
+  return GetDBInfo(path, name, scn, eof, encrypted);
+}
+
+Error HBFile::CopyRemoteContainerHeaderTo(File& target) const {
+  std::array<unsigned char, kContainerHeaderSize> header;
+  std::uint32_t count = 0;
+  Error const error = const_cast<HBFile*>(this)->Read(header.data(), kContainerHeaderSize, kContainerHeaderAt, count);
+  return error != 0 ? error : target.Write(header.data(), kContainerHeaderSize, kContainerHeaderAt, count);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,280 @@
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "vaultine/frame/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBLogFile.h"
+#include "vaultine/storage/HBTree.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+// A file's life: created or opened, changed, closed. The clean-close mark in its header says whether the pages
+// on disk belong together. It goes, and reaches the disk, before the first page is written, and comes back only
+// when every page of a close got there; a file found without it is verified at its next opening.
+
+Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
+  if (mType == kHosted) return 20403;
+  if (info) return kErrorNotPossible;  // NOT BUILT YET: encrypted files
+  bool created = false;
+  Error error;
+  if (GetKind() != kKindTemporary || !Exists()) {
+    error = createAttributes ? Create(*createAttributes) : Create();
+    if (error != 0) return error;
+    created = true;
+  }
+  error = File::Open(kPermissionReadWrite);
+  if (error == 0) {
+    mType = kCurrentFormat;
+    mBlockSize = mDataStart = HBEngine::sEngine->GetDefaultPageSize();
+    mPageDataSize = mBlockSize - 20;
+    mEncryptionType = 0;
+    mOpenedClean = true;
+    if (CreateSmallBlockHeader(true, mBlockSize)) {
+      HBTree::Get().CreateInitialPages(*this);
+      SetLastPageNum(2, true);
+      HBTree::Get().AnchorToRoot(*mRootPosition, this);
+    } else {
+      error = 20409;
+    }
+  }
+  if (error == 0) return 0;
+  static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
+  bool const closed = File::Close() == 0;
+  // A file that was there before is not this call's to delete.
+  if (created && closed) static_cast<void>(Delete());
+  return error;
+}
+
+Error HBFile::Open(Permission permission) {
+  if (mType == kHosted) return 20600;
+  mType = kBeingOpened;
+  Error error = File::Open(permission);
+  if (error != 0) return error;
+  error = SetHBType();
+  if (mType == kNotADatabase && error != 20402) error = 807;
+  if (mType == kOlderLayout) error = 816;
+  bool const writes = permission != kPermissionRead && permission != kPermissionProbe;
+  bool keyMissing = false;
+  if (mType == kCurrentFormat) {
+    if (writes) error = CheckHardLinks();
+    if (error == 0) {
+      error = RequestEncryptionKeyIfNeeded();
+      keyMissing = error == 20414;
+      if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
+    }
+    if (error == 0) {
+      mOpenedClean = ReadCleanCloseAndSCN() != 0;
+      if (!keyMissing) {
+        HBTree::Get().AnchorToRoot(*mRootPosition, this);
+        if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
+      }
+    }
+    if (error == 0 && permission != kPermissionProbe && (IsForceVerify() || !mOpenedClean)) {
+      error = keyMissing ? Error(20414) : VerifyAtOpen(permission);
+    }
+  }
+  if (error != 0) {
+    static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
+    static_cast<void>(File::Close());  // the first error is the one to report
+  }
+  return error;
+}
+
+Error HBFile::CheckHardLinks() {
+  // Two paths to one file would give two caches over the same pages.
+  char const* const reason = HBEngine::sEngine->MultithreadedAccess()
+                                 ? (GetHardLinkCount() > 1 ? "HardLinkCount " : nullptr)
+                                 : (IsHardLinkedServerBackup() ? "IsHardLinkedServerBackup, count " : nullptr);
+  if (!reason) return 0;
+  DebugPrint(10) << "Open returning Permission error because " << reason << GetHardLinkCount() << " on "
+                 << GetPath().GetUserEntryFormat();
+  return 20402;
+}
+
+Error HBFile::RequestEncryptionKeyIfNeeded() {
+  return mEncryptionType == 0 ? 0 : 20414;  // NOT BUILT YET: the keys of encrypted files
+}
+
+// The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission back.
+// What the verification repaired in memory is written only then.
+Error HBFile::VerifyAtOpen(Permission permission) {
+  if (HasOpeningFlag(kOpenRetryOnVerify)) return 16;
+  std::uint64_t const scn = GetSCN();
+  Error error = File::Close();
+  if (error == 0) error = File::Open(kPermissionRead, kReopen);
+  if (error == 0) error = Verify(nullptr);
+  Error const closed = File::Close();
+  if (error == 0 || error == 1) error.Set(closed);
+  Error const reopened = File::Open(permission);
+  if (error == 0) error = reopened;
+  if (error == 0 && !IsReadOnly()) error = StoreLastPageNumber();
+  if (error != 0 && error != 1) return error;
+  if (!mOpenedClean || GetSCN() != scn) {
+    Error const marked = DoFirstWrite();
+    if (error == 0) error = marked;
+  }
+  if (error == 0) mOpenedClean = true;
+  return error;
+}
+
+// A file that grew before a crash can end behind the last page that its root knows of.
+Error HBFile::StoreLastPageNumber() {
+  std::uint32_t pages = 0;
+  Error const error = GetPagedEOF(pages, HPage::kBlockSize);
+  if (error != 0) return error;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  WriterGrab();
+  HFrame* const root = cache.PinPage(999, this, 1);
+  bool const stale = root && root->GetPage().GetNextPage() != pages - 1;
+  if (stale) root->GetPage().SetNextPage(pages - 1);
+  cache.UnpinPage(999, root, stale);
+  WriterRelease();
+  return root ? 0 : 824;
+}
+
+Error HBFile::ForceOpen(Permission permission) {
+  if (mType == kHosted) return 20403;
+  mType = kBeingOpened;
+  Error error = File::Open(permission);
+  if (error != 0) return error;
+  static_cast<void>(SetHBType());  // what can't be read shows in the type
+  bool keyMissing = false;
+  if (mType == kCurrentFormat) {
+    mBlockSize = mDataStart = HPage::kBlockSize;
+    mPageDataSize = mEncryptionType ? HPage::kBlockSize - 52 : HPage::kBlockSize - 20;
+    error = RequestEncryptionKeyIfNeeded();
+    keyMissing = error == 20414;
+    if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
+  } else {
+    error = mType == kOlderLayout ? 806 : 807;
+  }
+  if (error != 0) {
+    static_cast<void>(File::Close());
+    return error;
+  }
+  mOpenedClean = ReadCleanCloseAndSCN() != 0;
+  if (!keyMissing) {
+    HBTree::Get().AnchorToRoot(*mRootPosition, this);
+    if (!mOpenedClean && !IsReadOnly()) ScanForFreeList();
+  }
+  return 0;
+}
+
+Error HBFile::DoFirstWrite() {
+  if (mFirstWriteDone.load(std::memory_order_acquire)) return 0;
+  MutexHolder lock(mFirstWriteMutex);
+  if (mFirstWriteDone || IsReadOnly()) return 0;
+  Error error = WriteCleanCloseAndSCN(false);
+  // A power cut must not leave new pages under the old mark.
+  if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(false);
+  if (error != 0) return error;
+  mDirty = true;
+  mFirstWriteDone.store(true, std::memory_order_release);
+  return 0;
+}
+
+Error HBFile::Flush() {
+  if (mType != kCurrentFormat || IsReadOnly()) return 0;
+  return HBEngine::sEngine->GetCacheMgr()->FlushFile(this, 0);
+}
+
+Error HBFile::PrepareForHibernation() {
+  if (mType != kCurrentFormat) return 0;
+  Error error = Flush();
+  if (error != 0 || !mFirstWriteDone) return error;
+  error = RemoveFreeBlocks();
+  if (error == 0) error = Flush();
+  if (error == 0) error = WriteCleanCloseAndSCN(mOpenedClean);
+  if (error == 0) {
+    error = File::Flush(false);
+    mFirstWriteDone = false;
+  }
+  return error;
+}
+
+Error HBFile::Close() {
+  mShared = false;
+  HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
+  if (!IsOpen()) {
+    if (mType == kCurrentFormat && cache) static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
+    return kErrorFileNotOpen;
+  }
+  if (mType != kCurrentFormat) return File::Close();
+
+  Error error;
+  bool const keeps = GetKind() != kKindTemporary && !IsReadOnly();
+  bool markClean = false;
+  if (keeps) {
+    error = Flush();
+    if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData)) {
+      markClean = RemoveFreeBlocks() == 0;
+    }
+  }
+  HBTree::Get().Disassociate(*mRootPosition);
+  error.Set(cache->FlushFile(this, keeps ? kFlushInvalidate : kFlushInvalidate | kFlushDiscard));
+  if (error == 0 && markClean) {
+    error = WriteCleanCloseAndSCN(mOpenedClean);
+    if (error == 0) error = File::Flush(false);
+  }
+  Error const closed = File::Close();
+  error.Set(closed);
+  if (closed == 0) {
+    mFirstWriteDone = false;
+    mDirty = false;
+    std::unique_ptr<HBLogFile> none;
+    error.Set(ResetLogFile(none));
+    MutexHolder lock(mFreeListMutex);
+    mFreeList.Clear();
+    mLastPageNumber = -1;
+  }
+  return error;
+}
+
+void HBFile::ForceClose(Error const& error) {
+  mShared = false;
+  if (!IsOpen()) return;
+  std::int32_t ordinal = 0;
+  std::int64_t detail = 0;
+  ErrorDetail::Retrieve(error, ordinal, detail);
+  DebugPrint(2) << "ForceClose on file " << GetPath().GetUserEntryFormat() << ", error code " << error.GetCode()
+                << ", ordinal " << ordinal << ", details " << detail;
+  static_cast<void>(mType == kCurrentFormat ? File::Close() : Close());  // the error that led here is the one told
+  std::uint32_t const page = static_cast<std::uint32_t>(std::min<std::uint64_t>(detail / HPage::kBlockSize, 0xFFFFFFFF));
+  EngineEventSender::Send(50, *this, error.GetCode(), ordinal, page);
+}
+
+Error HBFile::SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize) {
+  return SetEOF(static_cast<std::int64_t>(pages) * pageSize);
+}
+
+Error HBFile::GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize) {
+  std::int64_t eof = 0;
+  Error const error = GetEOF(eof);
+  if (error == 0) pages = static_cast<std::uint32_t>(eof / pageSize);
+  return error;
+}
+
+Error HBFile::Verify(HVerifyStats* stats) {
+  if (!HBTree::Get().IsAnchored(*mRootPosition)) return 807;
+  return HBTree::Get().VerifyFilePages(*this, stats);
+}
+
+bool HBFile::IsRootPageSane() {
+  std::uint32_t pages = 0;
+  if (GetPagedEOF(pages, HPage::kBlockSize) != 0) return false;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  WriterGrab();
+  HFrame* const root = cache.PinPage(0, this, 1);
+  bool sane = false;
+  if (root) {
+    HPage const& page = root->GetPage();
+    sane = page.GetLevel() >= 1 && page.GetLevel() <= 16 && page.GetFreeSpace() <= mPageDataSize &&
+           page.GetNextPage() + 1 == pages && page.GetPreviousPage() < pages && HBTree::Get().VerifySlots(*root);
+  }
+  cache.UnpinPage(0, root);
+  WriterRelease();
+  return sane;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "support/Error.h"
+
+namespace Velmar {
+
+class HBAbstractKey;
+class HBFile;
+class HBPosition;
+struct HVerifyStats;
+
+// What the file layer asks of the tree that stands on it: a file owns its root position and rebuilds,
+// verifies and compacts its tree, yet knows nothing of nodes. The tree installs its one instance while the
+// library loads.
+class HBTree {
+public:
+  static HBTree& Get() noexcept { return *sInstance; }
+  static void Install(HBTree& tree) noexcept { sInstance = &tree; }
+
+  virtual HBPosition* NewPosition() = 0;
+  virtual HBPosition* NewTempPosition() = 0;  // below the engine's temporary file
+  virtual void DeletePosition(HBPosition* position) noexcept = 0;
+
+  virtual void AnchorToRoot(HBPosition& position, HBFile const* file) = 0;
+  virtual bool IsAnchored(HBPosition const& position) const noexcept = 0;
+  virtual void Disassociate(HBPosition& position) = 0;
+  virtual bool DeleteNode(HBFile& file, HBAbstractKey const& key) = 0;
+
+  virtual void CreateInitialPages(HBFile& file) = 0;
+  virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
+  virtual Error RemoveFreeBlocks(HBPosition& root) = 0;
+  virtual Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) = 0;
+  virtual Error Cluster(HBPosition& root) = 0;
+
+  virtual bool ReadTraceConfiguration() = 0;  // whether operations are to be traced
+
+protected:
+  ~HBTree() = default;
+
+private:
+  static inline HBTree* sInstance = nullptr;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,171 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "support/Error.h"
+#include "support/Stats.h"
+#include "vaultine/storage/HFrame.h"
+
+namespace Velmar {
+
+class HBFile;
+
+// How PinPage finds and locks a page.
+enum PinMode : int {
+  kPinNoFreeCheck = 0x01,   // a free page is no error
+  kPinRawRead = 0x02,       // the header is enough: nodes are not looked at
+  kPinTolerant = 0x04,      // failures neither print nor close the file
+  kPinFindOnly = 0x08,      // only a page that is in the cache already
+  kPinAllowEOF = 0x10,      // past the end of the file stands an empty free page
+  kPinShared = 0x20,
+  kPinExclusive = 0x40,
+  kPinTryExclusive = 0x80,  // no pin when the frame's lock is busy
+};
+
+// What FlushFile does.
+enum FlushMode : int {
+  kFlushLocked = 0x01,      // the caller holds the file's storage lock
+  kFlushInvalidate = 0x02,  // afterwards no page of the file is in the cache
+  kFlushDiscard = 0x04,     // changed pages are dropped, not written
+};
+
+// The pages of all open files, shared by every thread. A pinned page stays in memory: unpin it as soon as its
+// bytes are read, and never wait for another file's lock with one in hand.
+//
+// A page in the cache is found and pinned without any lock, through the head of its bucket. Only a miss, and a
+// page that another thread is just reading or writing out, go through the bucket's mutex.
+class HCacheMgr {
+public:
+  HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess);
+  ~HCacheMgr();  // writes all changed pages first
+  HCacheMgr(HCacheMgr const&) = delete;
+  HCacheMgr& operator=(HCacheMgr const&) = delete;
+
+  std::uint32_t SetCacheSize(std::uint32_t sizeKB);  // returns the size it got
+  std::uint32_t GetCacheSize() const noexcept { return mFrameCount.load(std::memory_order_relaxed) * kKBPerFrame; }
+  std::uint32_t GetMinCacheSize() const noexcept { return mLeastFrames * kKBPerFrame; }
+
+  // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
+  // caller last saw the page.
+  HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr);
+  void UnpinPage(int tag, HFrame* frame, bool setDirty = false);
+
+  HFrame* GetNewPage(HBFile* file, std::uint32_t& page);    // an empty page, pinned; null when the file can't grow
+  HFrame* WriteNewPage(HBFile* file, std::uint32_t page);   // the same under a page number that the caller chose
+  void FreePage(HFrame* frame);                             // and unpins it
+  // Lets two pinned pages trade their page numbers; frames and contents stay together.
+  void SwapPages(HFrame* a, HFrame* b);
+
+  Error WritePage(HFrame* frame);                     // now; it stays marked as changed
+  void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
+  Error FlushFile(HBFile* file, int mode);
+  void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
+  bool FlushEntireCache();
+  void SetFlushDelay(std::uint32_t seconds) noexcept { mFlushDelay.store(seconds, std::memory_order_relaxed); }
+
+  // Keeps flushes of the whole cache apart; whoever copies files takes it too.
+  static void GrabFlushLock();
+  static void ReleaseFlushLock();
+
+  bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }
+  void SetStatsGathering(bool on) noexcept { mGatherStats.store(on, std::memory_order_relaxed); }
+  StatsItem<2>& GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisses);
+  std::uint32_t GetDirtyCount() const noexcept { return sDirtyCount.load(std::memory_order_relaxed); }
+  std::uint64_t GetFlushCount() const noexcept { return mFlushCount.load(std::memory_order_relaxed); }
+  void DumpCacheInfo() const;
+
+private:
+  friend class HFrame;
+  class PageCleanerThread;
+
+  static constexpr std::uint32_t kKBPerFrame = 6;
+  static constexpr std::uint32_t kFewestFrames = 673;
+  static constexpr std::uint32_t kStripes = 64;
+  static constexpr std::uint32_t kFirstChunk = 1024;
+  static constexpr std::uint64_t kLittleSpace = 25 << 20;
+
+  struct BucketTable {
+    explicit BucketTable(std::uint32_t size) : mask(size - 1), heads(new std::atomic<HFrame*>[size]{}) {}
+    std::atomic<HFrame*>& At(std::uint32_t hash) const noexcept { return heads[hash & mask]; }
+    std::uint32_t const mask;
+    std::unique_ptr<std::atomic<HFrame*>[]> const heads;
+  };
+
+  // Guards every 64th bucket, and holds those who wait for a page that is on its way in or out.
+  struct alignas(64) Stripe {
+    void Wait(std::unique_lock<std::mutex>& lock) {
+      ++waiters;
+      arrived.wait(lock);
+      --waiters;
+    }
+    void WakeWaiters() {
+      std::lock_guard lock(mutex);
+      if (waiters) arrived.notify_all();
+    }
+    std::mutex mutex;
+    std::condition_variable arrived;
+    std::uint32_t waiters = 0;
+  };
+
+  static std::uint32_t Hash(HBFile const* file, std::uint32_t page) noexcept;
+  std::atomic<HFrame*>& Bucket(std::uint32_t hash) const noexcept;
+  Stripe& StripeOf(std::uint32_t hash) const noexcept { return mStripes[hash % kStripes]; }
+  void GrowBuckets(std::uint32_t frames);
+  void HashLocked(HFrame& frame, std::uint32_t hash) noexcept;
+  void UnhashLocked(HFrame& frame, std::uint32_t hash) noexcept;
+  void Unhash(HFrame& frame);
+
+  HFrame& Frame(std::uint32_t index) const noexcept;
+  HFrame& NewFrame(std::uint32_t index);
+  HFrame* FindFrame();
+  bool TakeOverFrame(HFrame& frame);
+  void GiveBack(HFrame& frame);
+
+  HFrame* PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode);
+  HFrame* LockPinned(HFrame* frame, HBFile* file, std::uint32_t page, int mode);
+  static void ReleaseLock(HFrame& frame, std::uint8_t side) noexcept;
+  static void FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept;
+
+  static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
+  static Error ConvertAndWrite(HFrame& frame, HBFile& file);
+  static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
+                           std::uint64_t const* scns);
+  static bool MayWrite(HFrame const& frame, HBFile const& file);
+  Error WriteChangedPages(HBFile& file, bool locked);
+  void ForgetChanges(HBFile& file, bool locked);
+  void DropPages(HBFile& file);
+  void StartCleaner();
+  void StopCleaner();
+
+  bool const mMultithreadedAccess;
+  std::uint32_t mLeastFrames;
+  std::atomic<std::uint32_t> mFrameCount{0};
+  std::atomic<std::uint32_t> mSweepHand{0};
+  std::atomic<BucketTable*> mBuckets{nullptr};
+  std::unique_ptr<Stripe[]> mStripes;
+
+  // Chunk k holds 1024 << k frames, so that a frame never moves and any thread can find it by its number.
+  std::array<std::unique_ptr<HFrame[]>, 22> mChunks;
+  std::vector<std::unique_ptr<BucketTable>> mBucketTables;  // outgrown ones stay: readers take no lock
+  std::mutex mSizeMutex;
+
+  // The process has one cache at a time, and frames count themselves here.
+  static inline std::atomic<std::uint32_t> sDirtyCount{0};
+  std::atomic<std::uint32_t> mSwapCount{0};
+  std::atomic<std::uint32_t> mFaultCount{0};
+  std::atomic<std::uint64_t> mFlushCount{0};
+  std::atomic<std::uint32_t> mFlushDelay{0};
+  std::atomic<bool> mGatherStats{false};
+  std::atomic<std::uint64_t> mHits{0};
+  std::atomic<std::uint64_t> mMisses{0};
+
+  std::unique_ptr<PageCleanerThread> mCleaner;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,271 @@
+#include <algorithm>
+#include <cstring>
+
+#include "HBFile.h"
+#include "support/Clock.h"
+#include "support/Debug.h"
+#include "support/MsgQ.h"
+#include "support/Thread.h"
+#include "vaultine/storage/FourKBuffer.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HBTranLogSeam.h"
+
+namespace Velmar {
+
+// Pages on their way between frames and files. A page is always converted into a buffer of its own before it is
+// written, in whole blocks with zeros after its last node, so that the frame can go on being used.
+
+// --- Reading --------------------------------------------------------------------------------------------------
+
+Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode) {
+  if (!file) return -1;
+  bool const tolerant = (mode & kPinTolerant) || file->IsInRecoverCode();
+  auto const fail = [&](Error const& error, char const* what) {
+    if (!tolerant) {
+      DebugPrint(2) << "***ReadPage " << what << ", pageNum: " << page;
+      file->ForceClose(error);
+    }
+    return error;
+  };
+  if (page == 0) return fail(-1, "invalid pageNum");
+
+  HPage& image = *frame.mPage;
+  image.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
+  std::uint32_t count = 0;
+  Error error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
+  if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
+  if (error != 0) {
+    if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) return error;
+    return fail(error, "read error");
+  }
+
+  image.HeaderFromDisk();
+  if (image.GetModificationCount() == 0) image.SetModificationCount(1);
+  if (image.IsFree() && !tolerant && !(mode & kPinNoFreeCheck)) return fail(824, "unexpected free page");
+  if (!(mode & kPinRawRead) && !image.FromDiskFmt(tolerant)) return fail(824, "invalid slot table");
+  return 0;
+}
+
+// --- Writing --------------------------------------------------------------------------------------------------
+
+// The page's change is in the transaction log, or need not be.
+bool HCacheMgr::MayWrite(HFrame const& frame, HBFile const& file) {
+  HBTranLogManager const* const log = file.GetTranLogEnable() ? file.TLManager() : nullptr;
+  if (!log || !log->IsLogging() || frame.mOutsideLog.load(std::memory_order_relaxed)) return true;
+  return frame.GetSCN() <= file.TLGetLoggedSCN();
+}
+
+Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
+                             std::uint64_t const* scns) {
+  Error error = file.DoFirstWrite();
+  if (error == 0) error = file.WritePages(blocks, firstPage, count, scns);
+  if (error != 0) {
+    DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage << ", count: " << count;
+    file.ForceClose(error);
+  }
+  return error;
+}
+
+Error HCacheMgr::ConvertAndWrite(HFrame& frame, HBFile& file) {
+  unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
+  frame.mPage->ToDiskFmt(block);
+  std::uint64_t const scn = frame.GetSCN();
+  return WriteBlocks(file, block, frame.GetPageNumber(), 1, &scn);
+}
+
+Error HCacheMgr::WritePage(HFrame* frame) { return ConvertAndWrite(*frame, *frame->GetFile()); }
+
+// Writes the changed pages of a file, in page order and neighbours together. The storage lock is held all the
+// while, so that the pages on disk belong together when it ends: a process that is killed between two flushes
+// leaves a sound file.
+Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked) {
+  constexpr std::uint32_t kBatch = 64;
+  struct Batch {
+    alignas(4096) unsigned char blocks[kBatch][HPage::kBlockSize];
+    std::uint64_t scns[kBatch];
+    std::uint32_t firstPage = 0;
+    std::uint32_t count = 0;
+  };
+  std::unique_ptr<Batch> batch;
+  Error result;
+  auto const writeBatch = [&] {
+    if (!batch || batch->count == 0) return;
+    if (result == 0) result = WriteBlocks(file, batch->blocks[0], batch->firstPage, batch->count, batch->scns);
+    mFlushCount.fetch_add(batch->count, std::memory_order_relaxed);
+    batch->count = 0;
+  };
+
+  file.WriterGrab(locked);
+  for (HBFile::ChangedPage const& changed : file.TakeChangedPages()) {
+    // Waits when another thread is just writing the page to reuse its frame.
+    HFrame* const frame = changed.frame->TryPin(&file, changed.page)
+                              ? changed.frame
+                              : PinPage(0, &file, changed.page, kPinFindOnly | kPinNoFreeCheck);
+    if (!frame) continue;
+    if (frame->IsDirty() && !MayWrite(*frame, file)) {
+      file.NoteChangedFrame(frame);
+    } else if (frame->IsDirty()) {
+      if (!batch) batch = std::make_unique_for_overwrite<Batch>();
+      if (batch->count == kBatch || changed.page != batch->firstPage + batch->count) writeBatch();
+      if (batch->count == 0) batch->firstPage = changed.page;
+      frame->mPage->ToDiskFmt(batch->blocks[batch->count]);
+      batch->scns[batch->count++] = frame->GetSCN();
+      frame->ClearDirty();
+    }
+    frame->Unpin();
+  }
+  writeBatch();
+  file.WriterRelease(locked);
+  return result;
+}
+
+// Marks the changed pages of a file as unchanged without writing them.
+void HCacheMgr::ForgetChanges(HBFile& file, bool locked) {
+  file.WriterGrab(locked);
+  for (HBFile::ChangedPage const& changed : file.TakeChangedPages()) {
+    HFrame* const frame = PinPage(0, &file, changed.page, kPinFindOnly | kPinNoFreeCheck);
+    if (!frame) continue;
+    frame->ClearDirty();
+    frame->Unpin();
+  }
+  file.WriterRelease(locked);
+}
+
+// Takes every page of a file out of the cache, also one that somebody still has pinned: a new file may get the
+// same address, and would find it.
+void HCacheMgr::DropPages(HBFile& file) {
+  for (std::uint32_t i = 0; i < mFrameCount.load(std::memory_order_acquire); ++i) {
+    HFrame& candidate = Frame(i);
+    if (candidate.GetFile() != &file) continue;
+    HFrame* const frame = PinPage(0, &file, candidate.GetPageNumber(), kPinFindOnly | kPinNoFreeCheck);
+    if (!frame) continue;
+    frame->ClearDirty();
+    Unhash(*frame);
+    frame->Unpin();
+  }
+}
+
+Error HCacheMgr::FlushFile(HBFile* file, int mode) {
+  bool const locked = (mode & kFlushLocked) != 0;
+  Error result;
+  if (mode & kFlushDiscard) {
+    ForgetChanges(*file, locked);
+  } else {
+    result = WriteChangedPages(*file, locked);
+  }
+  if (mode & kFlushInvalidate) {
+    file->WriterGrab(locked);
+    DropPages(*file);
+    file->WriterRelease(locked);
+  }
+  if (!(mode & kFlushDiscard) && file->IsOpen()) result.Set(file->File::Flush(false));
+  return result;
+}
+
+void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) {
+  if (GetDirtyCount() == 0) return;
+  if (useFlushLock) GrabFlushLock();
+  std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
+  // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
+  for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
+    // A file that could not be written has been closed by force.
+    if (GetFlushCount() < enough) static_cast<void>(WriteChangedPages(*file, false));
+    file->EndFlush();
+  }
+  if (useFlushLock) ReleaseFlushLock();
+}
+
+bool HCacheMgr::FlushEntireCache() {
+  FlushPages(0, true);
+  HBEngine::sEngine->SyncFiles();
+  return true;
+}
+
+void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
+  HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
+  if (!frame) return;
+  if (frame->IsDirty() && ConvertAndWrite(*frame, *file) == 0) frame->ClearDirty();
+  frame->Unpin();
+  // Others may have it pinned, and then it stays.
+  if (!frame->TryClaim()) return;
+  if (frame->GetFile() == file && frame->GetPageNumber() == page && TakeOverFrame(*frame)) {
+    frame->ReleaseClaim();
+  } else {
+    GiveBack(*frame);
+  }
+}
+
+namespace {
+Mutex sFlushLock;
+}
+
+void HCacheMgr::GrabFlushLock() { sFlushLock.Grab(); }
+void HCacheMgr::ReleaseFlushLock() { sFlushLock.Release(); }
+
+// --- Marking changes ------------------------------------------------------------------------------------------
+
+void HFrame::SetDirty() {
+  HBFile* const file = GetFile();
+  if (!file) return;
+  if (!mDirty.load(std::memory_order_relaxed) && !mDirty.exchange(true, std::memory_order_acq_rel)) {
+    HCacheMgr::sDirtyCount.fetch_add(1, std::memory_order_relaxed);
+    file->NoteChangedFrame(this);
+  }
+  mPage->SetModificationCount(file->IncrementSCN());
+}
+
+void HFrame::TLRSetDirty() {
+  SetDirty();
+  mOutsideLog.store(true, std::memory_order_relaxed);
+}
+
+void HFrame::ClearDirty() {
+  mOutsideLog.store(false, std::memory_order_relaxed);
+  if (mDirty.exchange(false, std::memory_order_acq_rel)) HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
+}
+
+// --- The cleaner ----------------------------------------------------------------------------------------------
+
+// Writes changed pages every second, or every flush delay, so that little is left for those who need a frame.
+class HCacheMgr::PageCleanerThread : public Thread {
+public:
+  explicit PageCleanerThread(HCacheMgr& cache) : mCache(cache) {}
+  unistring GetName() const override { return u"PageCleanerThread"; }
+
+  enum : int { kEnd = 0, kTick = 1 };
+
+protected:
+  void Main() override {
+    std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
+    Timer timer(1, kTick, queue, nullptr);
+    Tick lastFlush;
+    for (;;) {
+      std::unique_ptr<Msg> const message(queue->GetMsg());
+      if (message->GetCode() == kEnd) break;
+      std::uint32_t const delay = mCache.mFlushDelay.load(std::memory_order_relaxed);
+      if (delay == 0 || lastFlush.DiffCurrentSecs() >= delay) {
+        mCache.FlushPages(0, true);
+        lastFlush = Tick::CurrentTick();
+      }
+      timer.SetTilTriggerTime(1);
+    }
+    timer.Cancel(true);
+  }
+
+private:
+  HCacheMgr& mCache;
+};
+
+void HCacheMgr::StartCleaner() {
+  mCleaner = std::make_unique<PageCleanerThread>(*this);
+  mCleaner->Start(false);
+}
+
+void HCacheMgr::StopCleaner() {
+  mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kEnd);
+  mCleaner->Wait();
+  mCleaner.reset();
+}
+
+}  // namespace Velmar
