@@ -39,7 +39,7 @@ public:
   void SetClientOnlySharing(bool on) noexcept { mClientOnlySharing = on; }
 
   HCacheMgr* GetCacheMgr() const noexcept { return mCache.get(); }
-  LockableList<HBFile>& GetFileList() noexcept { return mFiles; }
+  LockableList<HBFile*>& GetFileList() noexcept { return mFiles; }
   // The path of a shared file by its exact base name.
   bool SearchForFile(unistring const& name, UniversalPath& path);
 
@@ -72,7 +72,7 @@ protected:
 
 private:
   std::uint16_t mStartCount = 0;
-  LockableList<HBFile> mFiles;
+  LockableList<HBFile*> mFiles;
   unistring mDefaultExtension = u".jkd12";
   std::int32_t mDefaultPageSize = 4096;
   bool const mMultithreadedAccess;

@@ -50,15 +50,16 @@ void HPage::HeaderFromDisk() noexcept {
 }
 
 bool HPage::FromDiskFmt(bool repair) {
-  std::int32_t const freeSpace = mFreeSpace;
+  std::int32_t const used = mNodeAreaSize - mFreeSpace;
   ClearNodes();
-  mFreeSpace = freeSpace;
-  if (IsFree()) return true;
-  if (freeSpace == mNodeAreaSize) return true;
+  if (IsFree() || used == 0) return true;
   // A block of zeros was never written.
-  if (freeSpace > mNodeAreaSize || (mPrevious == 0 && Area()[0] == 0)) return repair;
-  mEnd = mNodeAreaSize - freeSpace;
-  return ParseNodes(mEnd, repair);
+  if (used < 0 || (mPrevious == 0 && Area()[0] == 0)) return repair;
+  mFreeSpace -= used;
+  mEnd = static_cast<std::uint32_t>(used);
+  if (ParseNodes(mEnd, repair)) return true;
+  ClearNodes();
+  return false;
 }
 
 // Builds the slots over `used` bytes of nodes in disk order.
@@ -99,10 +100,7 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
     }
     offset += size;
   }
-  if (!sound && !repair) {
-    ClearNodes();
-    return false;
-  }
+  if (!sound && !repair) return false;
 
   ReserveSlots(count);
   for (int i = 1; i <= kMostLevels + 1; ++i) mStart[i + 1] = static_cast<std::uint16_t>(mStart[i] + perLevel[i]);
@@ -121,9 +119,14 @@ unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlo
     unsigned char const* const node = Area() + Slot(pos).offset;
     std::uint32_t const size = HNode(node).Size();
     std::memcpy(to, node, size);
-    if (IsIndex() && i + 1 == range.end) *to |= 0xC0;
+    Range const children = GetChildRange(pos);
+    if (!HNode(node).IsMarker()) {
+      // A damaged page may have lost the children that its last node announced.
+      if (children.IsEmpty()) *to &= static_cast<unsigned char>(~HNode::kChildren);
+      if (IsIndex() && i + 1 == range.end) *to |= 0xC0;
+    }
     to += size;
-    to = WriteNodes(to, level + 1, GetChildRange(pos), mark, marked);
+    to = WriteNodes(to, level + 1, children, mark, marked);
     if (pos == mark) *marked = to;
   }
   return to;
@@ -145,8 +148,7 @@ void HPage::ToDiskFmt(unsigned char* block) const noexcept {
 void HPage::LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
                       std::size_t secondSize) {
   ClearNodes();
-  std::memcpy(Area(), first, firstSize);
-  std::memcpy(Area() + firstSize, second, secondSize);
+  std::copy_n(second, secondSize, std::copy_n(first, firstSize, Area()));
   mEnd = static_cast<std::uint32_t>(firstSize + secondSize);
   mFreeSpace = mNodeAreaSize - static_cast<std::int32_t>(mEnd);
   [[maybe_unused]] bool const sound = ParseNodes(mEnd, false);

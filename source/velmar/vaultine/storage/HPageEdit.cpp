@@ -147,7 +147,7 @@ void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool jo
     Range const mine = GetChildRange(to);
     HSlotPos copy{level, static_cast<std::uint16_t>(mine.end)};
     // Along its first path the next page may repeat the ancestors with which this one ended.
-    bool const joins = join && i == children.first && !mine.IsEmpty() && node.HasChildren();
+    bool const joins = join && i == children.first && !mine.IsEmpty() && !source.GetChildRange(child).IsEmpty();
     if (joins) --copy.index;
     HBKey<255> key(KNull);
     node.AppendKeyTo(key);

@@ -1,0 +1,120 @@
+#include "support/ByteBuffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "support/Streams.h"
+
+namespace Velmar {
+
+Error ByteBuffer::Set(void const* bytes, std::size_t length) {
+  *this = ByteBuffer();
+  mBytes = std::make_shared<std::string>(static_cast<char const*>(bytes), length);
+  mSize = length;
+  return 0;
+}
+
+Error ByteBuffer::Set(ByteBuffer const& other) {
+  *this = other;
+  return 0;
+}
+
+Error ByteBuffer::Append(void const* bytes, std::size_t length) {
+  if (Error const error = LoadFromStream(); error != 0) return error;
+  if (!mBytes) {
+    mBytes = std::make_shared<std::string>();
+  } else if (mBytes.use_count() > 1) {
+    mBytes = std::make_shared<std::string>(*mBytes);
+  }
+  mBytes->append(static_cast<char const*>(bytes), length);
+  mSize = mBytes->size();
+  return 0;
+}
+
+Error ByteBuffer::Reset(RefCountedObjPtr<SwapIStream> stream) {
+  std::uint32_t const window = mWindowSize;
+  *this = ByteBuffer();
+  mWindowSize = window;
+  if (!stream || !stream->Seek(0)) return kErrorOutOfMemory;
+  mSize = stream->SizeOf();
+  mStream = std::move(stream);
+  return 0;
+}
+
+Error ByteBuffer::LoadFromStream() {
+  if (!mStream) return 0;
+  auto bytes = std::make_shared<std::string>();
+  for (std::uint64_t offset = 0; offset < mSize;) {
+    unsigned char const* part = nullptr;
+    std::uint32_t available = 0;
+    if (Error const error = GetUnitPointer(offset, part, available); error != 0) return error;
+    bytes->append(reinterpret_cast<char const*>(part), available);
+    offset += available;
+  }
+  mBytes = std::move(bytes);
+  mStream.reset();
+  mWindow = std::string();
+  return 0;
+}
+
+Error ByteBuffer::Get(std::uint64_t offset, std::size_t length, void* to) const {
+  if (offset > mSize || length > mSize - offset) return kErrorEndOfFile;
+  for (char* at = static_cast<char*>(to); length > 0;) {
+    unsigned char const* part = nullptr;
+    std::uint32_t available = 0;
+    if (Error const error = GetUnitPointer(offset, part, available); error != 0) return error;
+    std::size_t const count = std::min<std::size_t>(length, available);
+    std::memcpy(at, part, count);
+    at += count;
+    offset += count;
+    length -= count;
+  }
+  return 0;
+}
+
+Error ByteBuffer::GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes, std::uint32_t& available) const {
+  bytes = nullptr;
+  available = 0;
+  if (offset >= mSize) return 0;
+  if (!mStream) {
+    bytes = reinterpret_cast<unsigned char const*>(mBytes->data()) + offset;
+    available = static_cast<std::uint32_t>(std::min<std::uint64_t>(mSize - offset, mWindowSize));
+    return 0;
+  }
+  if (offset < mWindowOffset || offset >= mWindowOffset + mWindow.size()) {
+    mWindow.resize(static_cast<std::size_t>(std::min<std::uint64_t>(mSize - offset, mWindowSize)));
+    mWindowOffset = offset;
+    if (!mStream->Seek(static_cast<std::int64_t>(offset)) || !mStream->GetBytes(mWindow.data(), mWindow.size())) {
+      mStream->ClearFailed();
+      mWindow.clear();
+      return kErrorReadWrite;
+    }
+  }
+  bytes = reinterpret_cast<unsigned char const*>(mWindow.data()) + (offset - mWindowOffset);
+  available = static_cast<std::uint32_t>(mWindowOffset + mWindow.size() - offset);
+  return 0;
+}
+
+Error ByteBuffer::SetWindowSize(std::uint32_t size) {
+  if (size == 0) return kErrorOutOfRange;
+  mWindowSize = size;
+  mWindow.clear();
+  return 0;
+}
+
+bool operator==(ByteBuffer const& a, ByteBuffer const& b) {
+  if (a.mSize != b.mSize) return false;
+  for (std::uint64_t offset = 0; offset < a.mSize;) {
+    unsigned char const* partA = nullptr;
+    unsigned char const* partB = nullptr;
+    std::uint32_t availableA = 0;
+    std::uint32_t availableB = 0;
+    if (a.GetUnitPointer(offset, partA, availableA) != 0 || b.GetUnitPointer(offset, partB, availableB) != 0) return false;
+    std::uint32_t const count = std::min(availableA, availableB);
+    if (std::memcmp(partA, partB, count) != 0) return false;
+    offset += count;
+  }
+  return true;
+}
+
+}  // namespace Velmar

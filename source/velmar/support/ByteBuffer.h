@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "support/Error.h"
+#include "support/RefCounted.h"
+
+namespace Velmar {
+
+class SwapIStream;
+
+// Bytes in memory, or read through a window from a stream, which may be a file. Copies share what is large and have a
+// reading position of their own. A read that passes the end is short or fails, and never leaves the buffer.
+class VELMAR_EXPORT ByteBuffer {
+public:
+  static constexpr std::uint32_t kUsualWindow = 1 << 20;
+
+  ByteBuffer() = default;
+  ByteBuffer(void const* bytes, std::size_t length) { static_cast<void>(Set(bytes, length)); }
+
+  Error Set(void const* bytes, std::size_t length);
+  Error Set(ByteBuffer const& other);
+  Error Append(void const* bytes, std::size_t length);
+  Error Get(std::uint64_t offset, std::size_t length, void* to) const;
+  Error Reset(RefCountedObjPtr<SwapIStream> stream);  // takes it over, rewound
+  Error LoadFromStream();                             // the whole of it into memory
+  bool IsStreamed() const noexcept { return static_cast<bool>(mStream); }
+  RefCountedObjPtr<SwapIStream> const& GetStream() const noexcept { return mStream; }
+  std::uint64_t GetSize() const noexcept { return mSize; }
+
+  // The bytes from an offset on: as many as the window holds, the rest at the end, null beyond it.
+  Error GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes, std::uint32_t& available) const;
+  Error SetWindowSize(std::uint32_t size);
+  friend bool operator==(ByteBuffer const& a, ByteBuffer const& b);
+
+private:
+  std::shared_ptr<std::string> mBytes;
+  RefCountedObjPtr<SwapIStream> mStream;
+  std::uint64_t mSize = 0;
+  std::uint32_t mWindowSize = kUsualWindow;
+  mutable std::string mWindow;
+  mutable std::uint64_t mWindowOffset = 0;
+};
+
+}  // namespace Velmar

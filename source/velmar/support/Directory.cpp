@@ -1,0 +1,182 @@
+#include "support/Directory.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+namespace Velmar {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::int64_t kDaysTo1970 = 719163;  // from 1 January of year 1, which is day 1
+
+int ErrorFor(std::error_code const& error) noexcept {
+  if (!error) return 0;
+  if (error == std::errc::file_exists) return kErrorExistsAlready;
+  if (error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory) return kErrorDoesNotExist;
+  if (error == std::errc::no_space_on_device) return kErrorDiskFull;
+  if (error == std::errc::permission_denied || error == std::errc::operation_not_permitted ||
+      error == std::errc::read_only_file_system || error == std::errc::directory_not_empty) {
+    return kErrorPermission;
+  }
+  return kErrorReadWrite;
+}
+
+std::string FromEnvironment(char const* name) {
+  char const* const value = std::getenv(name);
+  return value ? value : "";
+}
+
+std::string BaseFolder() {
+  if (std::string const home = FromEnvironment("VELMAR_HOME"); !home.empty()) return home;
+  if (std::string const data = FromEnvironment("XDG_DATA_HOME"); !data.empty()) return data + "/velmar";
+  std::string const home = FromEnvironment("HOME");
+  return (home.empty() ? "/tmp/velmar-" + std::to_string(getuid()) : home + "/.local/share/velmar");
+}
+
+std::string CachesFolder() {
+  if (std::string const home = FromEnvironment("VELMAR_HOME"); !home.empty()) return home + "/Caches";
+  if (std::string const cache = FromEnvironment("XDG_CACHE_HOME"); !cache.empty()) return cache + "/velmar";
+  std::string const home = FromEnvironment("HOME");
+  return (home.empty() ? "/tmp/velmar-" + std::to_string(getuid()) : home + "/.cache/velmar");
+}
+
+Directory FolderFrom(std::string const& path) { return Directory(UniversalPath(unistring::FromUTF8(path + "/"))); }
+
+std::mutex sMutex;
+std::map<int, Directory>& SetFolders() {
+  static auto* const folders = new std::map<int, Directory>;
+  return *folders;
+}
+
+}  // namespace
+
+UniversalPath Directory::MakeUniversalPath(unistring const& name) const {
+  UniversalPath path = mPath;
+  path.SetName(name);
+  return path;
+}
+
+bool Directory::Exists() const {
+  std::error_code error;
+  return mSet && fs::is_directory(mPath.StdioPath(), error);
+}
+
+Error Directory::Create() {
+  if (!mSet) return kErrorDoesNotExist;
+  return ::mkdir(mPath.StdioPath().c_str(), 0777) == 0 ? Error()
+                                                        : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+}
+
+Error Directory::CreateIfNotExists() { return Exists() ? Error() : CreateAll(); }
+
+Error Directory::CreateAll() {
+  if (!mSet) return kErrorDoesNotExist;
+  std::error_code error;
+  fs::create_directories(mPath.StdioPath(), error);
+  return Exists() ? 0 : error ? ErrorFor(error) : kErrorExistsAlready;
+}
+
+Error Directory::Delete() {
+  if (!mSet) return kErrorDoesNotExist;
+  return ::rmdir(mPath.StdioPath().c_str()) == 0 ? Error()
+                                                  : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+}
+
+Error Directory::DeleteAll() {
+  // The root alone is no folder that anybody means.
+  if (!mSet || mPath.CountPathElements() <= (mPath.IsAbsolute() ? 1u : 0u)) return kErrorNotPossible;
+  if (!Exists()) return kErrorDoesNotExist;
+  std::error_code error;
+  fs::remove_all(mPath.StdioPath(), error);
+  return ErrorFor(error);
+}
+
+std::vector<Directory::Entry> Directory::EnumerateContents(std::function<bool(Entry const&)> const& filter) const {
+  std::vector<Entry> entries;
+  std::error_code error;
+  for (fs::directory_iterator at(mPath.StdioPath(), error), end; !error && at != end; at.increment(error)) {
+    Entry entry;
+    entry.name = unistring::FromUTF8(at->path().filename().string());
+    entry.extension = MakeUniversalPath(entry.name).GetExtension();
+    struct stat info;
+    if (stat(at->path().c_str(), &info) != 0) continue;
+    entry.isFolder = S_ISDIR(info.st_mode);
+    entry.changed = info.st_mtime / 86400 + kDaysTo1970;
+    if (!filter || filter(entry)) entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const {
+  std::error_code error;
+  for (fs::directory_iterator at(mPath.StdioPath(), error), end; !error && at != end; at.increment(error)) {
+    unistring const name = unistring::FromUTF8(at->path().filename().string());
+    std::error_code ignored;
+    Error result;
+    if (at->is_directory(ignored)) {
+      if (depth <= 1) continue;
+      Directory child = *this;
+      child.SetToChild(name);
+      result = child.ProcessFiles(process, depth - 1);
+    } else {
+      result = process(MakeUniversalPath(name));
+    }
+    if (result != 0) return result;
+  }
+  return ErrorFor(error);
+}
+
+Directory Directory::GetTemporaryDirectory() {
+  std::string folder = FromEnvironment("TMPDIR");
+  folder = (folder.empty() ? "/tmp" : folder) + "/velmar-" + std::to_string(getuid());
+  ::mkdir(folder.c_str(), 0700);
+  // Somebody else may have made it first, to read or replace what is put there.
+  struct stat info;
+  bool const own = lstat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == getuid();
+  if (!own) {
+    static std::string const fresh = [] {
+      std::string name = "/tmp/velmar-XXXXXX";
+      return mkdtemp(name.data()) ? name : std::string("/tmp");
+    }();
+    return FolderFrom(fresh);
+  }
+  if ((info.st_mode & 0077) != 0) ::chmod(folder.c_str(), 0700);
+  return FolderFrom(folder);
+}
+
+Directory Directory::GetDirectory(int number) {
+  {
+    std::lock_guard lock(sMutex);
+    auto const set = SetFolders().find(number);
+    if (set != SetFolders().end()) return set->second;
+  }
+  std::string const base = BaseFolder();
+  switch (number) {
+    case 0: {
+      std::error_code error;
+      fs::path const program = fs::read_symlink("/proc/self/exe", error);
+      return error ? Directory() : FolderFrom(program.parent_path().string());
+    }
+    case 1: return FolderFrom(base + "/Application");
+    case 2: return FolderFrom(base + "/Shared");
+    case 4: return FolderFrom(base + "/Resources");
+    case 6: return FolderFrom(base + "/Documents");
+    case 9: return FolderFrom(CachesFolder());
+    case 13: return FolderFrom(base + "/Data");
+    default: return {};
+  }
+}
+
+void Directory::SetDirectory(int number, Directory const& folder) {
+  std::lock_guard lock(sMutex);
+  SetFolders()[number] = folder;
+}
+
+}  // namespace Velmar

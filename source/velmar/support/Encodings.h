@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "support/Unicode.h"
+
+namespace Velmar {
+
+// Between texts and bytes. False for characters that the encoding lacks and for bytes that are invalid in it.
+bool Encode(std::u16string_view text, Unicode::Encoding encoding, std::string& out);
+bool Decode(std::string_view bytes, Unicode::Encoding encoding, std::u16string& out);
+// Told to go on, it puts U+FFFD in the place of each invalid byte.
+bool DecodeUTF8(std::string_view bytes, std::u16string& out, bool goOn);
+void AppendCodePoint(std::u16string& text, std::uint32_t codePoint);
+
+}  // namespace Velmar

@@ -1,0 +1,132 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "support/Error.h"
+#include "support/Path.h"
+#include "support/Stats.h"
+
+namespace Velmar {
+
+inline constexpr std::uint32_t kDefaultCopyBufferSize = 1 << 20;
+inline constexpr std::u16string_view kTempFilePrefix = u"velmar_";
+inline constexpr std::u16string_view kTempFileExtension = u".qntmp";
+
+// Changes the blocks of a file while it is copied. They start on multiples of the buffer's size.
+class VELMAR_EXPORT FileCopyTransformer {
+public:
+  virtual ~FileCopyTransformer() = default;
+  virtual Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) = 0;
+};
+
+// Lets tests stand between files and the system: see FileFaults in the tests. Each call may change the outcome of
+// what it announces; an error number other than 0 makes it fail with that, `size` may be lowered to come up short.
+class VELMAR_EXPORT FileWatcher {
+public:
+  enum Operation { kRead, kWrite, kFlush, kSetEOF, kClose };
+  virtual ~FileWatcher() = default;
+  virtual int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) = 0;
+  virtual void After(Operation operation, int descriptor, std::int64_t offset, void const* data, std::size_t size) = 0;
+
+  static std::atomic<FileWatcher*> sWatcher;  // none outside of tests
+};
+
+// An open platform file. Any number of threads read and write it at once, each at its own offset, also while one
+// closes it: a call under way then ends on the file that it began with. Opening and closing belong to one thread
+// at a time. Errors other than a plain end carry an ErrorDetail with the offset.
+class VELMAR_EXPORT File {
+public:
+  // How it is opened. All but the probe take a lock that other processes see, and are refused where theirs stands
+  // against it.
+  enum Permission : int {
+    kPermissionRead = 0,
+    kPermissionWrite = 1,
+    kPermissionReadWrite = 2,
+    kPermissionExclusive = 3,
+    kPermissionProbe = 4,  // reads a file that may be in use elsewhere
+  };
+  enum OpenFlag : std::uint32_t { kReopen = 1, kWriteThrough = 0x80000000 };
+  enum Kind : std::uint32_t { kKindLocal = 0, kKindTemporary = 1, kKindHosted = 2 };
+
+  explicit File(UniversalPath const& path = {});  // no path: a temporary file in the temporary folder
+  virtual ~File();
+  File(File const&) = delete;
+  File& operator=(File const&) = delete;
+
+  Error Create(unsigned mode = 0600, bool = false);  // does not open it; 20406 when it exists
+  Error Open(Permission permission, std::uint32_t flags = 0);
+  Error Close();
+  bool IsOpen() const noexcept { return mOpen.load(std::memory_order_acquire); }
+
+  // `count` tells what was moved. A read that meets the end gives what there is and 20401; a write past the end
+  // leaves zeros between.
+  Error Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uint32_t& count) const;
+  Error Write(void const* data, std::uint32_t size, std::int64_t offset, std::uint32_t& count);
+  Error Read(void* buffer, std::uint32_t size, std::uint32_t& count);  // from the position on
+  Error Write(void const* data, std::uint32_t size, std::uint32_t& count);
+  std::int64_t GetSeekPos() const noexcept { return mPosition; }
+  void SetSeekPos(std::int64_t position) noexcept { mPosition = position; }
+
+  Error GetEOF(std::int64_t& eof) const;
+  Error GetFileSize(std::int64_t& size) const { return GetEOF(size); }
+  Error SetEOF(std::int64_t eof);  // cuts and extends
+  // To the disk; `full` also what the system knows about the file and, after a create or rename, its folder.
+  Error Flush(bool full);
+  Error CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransformer* transformer);
+
+  UniversalPath const& GetPath() const noexcept { return mPath; }
+  void SetPath(UniversalPath const& path) { mPath = path; }  // of a closed file
+  Kind GetKind() const noexcept { return mKind; }
+  void SetKind(Kind kind) noexcept { mKind = kind; }
+  bool Exists() const { return mPath.Exists(); }
+  Error Delete();
+  Error Rename(UniversalPath const& path);  // moves and replaces in one step
+  UniversalPath GetResolvedPath() const;
+  std::uint32_t GetHardLinkCount() const;
+  bool IsHardLinkedServerBackup() const noexcept { return false; }
+  Error SetLocked(bool locked);
+  std::uint64_t GetFreeSpaceOnVol() const;
+  std::uint64_t GetFileIdentifier() const;  // of the file behind the path, whatever its name
+  Error SetDataProtectionLevel(int level);
+  bool IsReadOnly() const {
+    Error reason;
+    return IsReadOnly(reason);
+  }
+  bool IsReadOnly(Error& reason) const;  // whether it can't be written, and why
+  void ForceReadOnly() noexcept { mForcedReadOnly = true; }
+
+  // Deletes the file when it is closed. Once settled (2) nobody changes it.
+  enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };
+  void SetDeleteOnClose() noexcept;
+  void ClearDeleteOnClose() noexcept;
+  int GetDeleteOnClose() const noexcept { return mDeleteOnClose; }
+
+  void SetStatsGathering(bool on) noexcept { mGatherStats = on; }
+  StatsItem<2>& GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset);
+
+  // Whether looking for a file may ask the user; one for each thread.
+  static thread_local bool sUIAllowedOnResolve;
+
+private:
+  struct Descriptor;
+  std::shared_ptr<Descriptor> GetDescriptor() const;
+  Error Failure(int number, std::int64_t offset) const;
+
+  UniversalPath mPath;
+  Kind mKind = kKindLocal;
+  // Shared with calls under way, so that none meets another file under the same number.
+  mutable std::mutex mMutex;
+  std::shared_ptr<Descriptor> mDescriptor;
+  std::atomic<bool> mOpen{false};
+  std::atomic<bool> mForcedReadOnly{false};
+  std::atomic<int> mDeleteOnClose{kKeep};
+  std::atomic<bool> mFolderChanged{false};
+  std::atomic<bool> mGatherStats{false};
+  std::int64_t mPosition = 0;
+  mutable StatsRecorder<2> mStats;
+};
+
+}  // namespace Velmar

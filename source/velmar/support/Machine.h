@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "support/Export.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+// The machine that the process runs on. Processors and memory are those of the container, when it has less.
+class VELMAR_EXPORT Machine {
+public:
+  static int GetProcessorCount() noexcept;
+  static std::uint64_t GetPhysicalMemorySize() noexcept;  // in megabytes; 0 when unknown
+  static std::uint64_t GetAvailableMemorySize() noexcept;
+  static std::uint32_t GetProcessID() noexcept;
+  static unistring GetOSShortVersion();
+  static unistring GetAppArchitecture();
+  static unistring GetComputerName();  // its DNS name, else its short one, else "?"
+  static int CPUsageSampling();        // percent, sampled at most once a second
+
+  // 16 bytes as text, the same at every start and another for each installation.
+  static unistring GetPersistentID();
+  static void SetPersistentID(unistring const& id);  // for tests
+
+  static std::vector<std::string> GetMACAddresses();
+  static int GetNetInterfaceCount(unistring& names);
+};
+
+}  // namespace Velmar

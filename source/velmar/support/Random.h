@@ -1,0 +1,37 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <string>
+
+#include "support/Export.h"
+
+namespace Velmar {
+
+// From the system's secure source. False when it has none to give, and then nothing secret may be made of them.
+VELMAR_EXPORT bool Random_Bytes(void* bytes, std::size_t count) noexcept;
+
+struct Random {
+  static bool Bytes(void* bytes, std::size_t count) noexcept { return Random_Bytes(bytes, count); }
+};
+
+// 16 random bytes that nobody else has; null until made with true.
+class VELMAR_EXPORT UUniqueID {
+public:
+  constexpr UUniqueID() noexcept = default;
+  explicit UUniqueID(bool make) noexcept {
+    if (make) Random_Bytes(mBytes.data(), mBytes.size());
+  }
+  friend bool operator==(UUniqueID const&, UUniqueID const&) = default;
+  friend auto operator<=>(UUniqueID const&, UUniqueID const&) = default;
+  bool IsNull() const noexcept { return *this == UUniqueID(); }
+  unsigned char const* GetBytes() const noexcept { return mBytes.data(); }
+
+  std::string ConvertToHex(bool dashes = false) const;  // upper case; dashes after 8, 12, 16 and 20 digits
+  static std::string GenerateAsHex(bool dashes) { return UUniqueID(true).ConvertToHex(dashes); }
+
+private:
+  std::array<unsigned char, 16> mBytes{};
+};
+
+}  // namespace Velmar
