@@ -75,11 +75,14 @@ private:
   std::string mLine;
 };
 
+// Turns a printed line into nothing, so that both sides of the question below have one type.
+struct DebugVoidify {
+  void operator&(DebugStreamMsg const&) const noexcept {}
+};
+
 // DebugPrint(2) << "..." : nothing behind it is evaluated while the level is off.
-#define DebugPrint(level)                       \
-  if (!::Velmar::gDebugger.IsPrintable(level)) { \
-  } else                                         \
-    ::Velmar::DebugStreamMsg()
+#define DebugPrint(level) \
+  !::Velmar::gDebugger.IsPrintable(level) ? (void)0 : ::Velmar::DebugVoidify() & ::Velmar::DebugStreamMsg()
 
 // A failed assertion that the program survives.
 VELMAR_EXPORT void QNDebugStr(std::string_view text, std::source_location place = std::source_location::current());

@@ -4,6 +4,7 @@
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "vaultine/btree/HPosInfo.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 

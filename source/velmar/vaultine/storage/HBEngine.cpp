@@ -2,7 +2,7 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
-#include "vaultine/frame/EngineEvents.h"
+#include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -69,6 +69,15 @@ bool HBEngine::SearchForFile(unistring const& name, UniversalPath& path) {
     path = file->GetPath();
     found = true;
     return false;
+  });
+  return found;
+}
+
+bool HBEngine::IsFileOpen(UniversalPath const& path) {
+  bool found = false;
+  mFiles.ForEach([&](HBFile* file) {
+    found = file->IsOpen() && file->GetPath() == path;
+    return !found;
   });
   return found;
 }

@@ -40,6 +40,7 @@ public:
 
   HCacheMgr* GetCacheMgr() const noexcept { return mCache.get(); }
   LockableList<HBFile*>& GetFileList() noexcept { return mFiles; }
+  bool IsFileOpen(UniversalPath const& path);
   // The path of a shared file by its exact base name.
   bool SearchForFile(unistring const& name, UniversalPath& path);
 

@@ -243,7 +243,7 @@ bool HBFile::DeleteNode(HBAbstractKey const& key) { return HBTree::Get().DeleteN
 void HBFile::GetNextTempKey(HBAbstractKey& key) {
   MutexHolder lock(mTempKeyMutex);
   key = mTempKey;
-  mTempKey = mTempKey.Length() >= 9 ? HBSerialKey<9>(1) : HBSerialKey<9>(mTempKey.GetSerialValue() + 1);
+  mTempKey = mTempKey.Length() >= 9 ? HBSerialKey<9>(1) : HBSerialKey<9>(mTempKey.GetSerialKeyValue() + 1);
 }
 
 }  // namespace Velmar

@@ -1,7 +1,7 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Task.h"
-#include "vaultine/frame/EngineEvents.h"
+#include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBLogFile.h"
 #include "vaultine/storage/HBTree.h"
@@ -269,7 +269,7 @@ bool HBFile::IsRootPageSane() {
   bool sane = false;
   if (root) {
     HPage const& page = root->GetPage();
-    sane = page.GetLevel() >= 1 && page.GetLevel() <= 16 && page.GetFreeSpace() <= mPageDataSize &&
+    sane = page.GetLevel() >= 1 && page.GetLevel() <= 16 && page.GetFreeSpace() <= static_cast<std::int32_t>(mPageDataSize) &&
            page.GetNextPage() + 1 == pages && page.GetPreviousPage() < pages && HBTree::Get().VerifySlots(*root);
   }
   cache.UnpinPage(0, root);

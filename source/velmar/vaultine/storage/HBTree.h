@@ -7,6 +7,7 @@ namespace Velmar {
 class HBAbstractKey;
 class HBFile;
 class HBPosition;
+class HFrame;
 struct HVerifyStats;
 
 // What the file layer asks of the tree that stands on it: a file owns its root position and rebuilds,
@@ -28,6 +29,7 @@ public:
 
   virtual void CreateInitialPages(HBFile& file) = 0;
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
+  virtual bool VerifySlots(HFrame& frame) = 0;
   virtual Error RemoveFreeBlocks(HBPosition& root) = 0;
   virtual Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) = 0;
   virtual Error Cluster(HBPosition& root) = 0;

@@ -309,7 +309,7 @@ void HCacheMgr::FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept {
 }
 
 HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
-  bool const pageLocks = HBEngine::HasPageLevelLocking();
+  bool const pageLocks = HBEngine::sEngine->PageLevelLocking();
   std::uint32_t reused = 0;
   if (file->GetFirstFreePageAndRemove(reused)) {
     page = reused;
@@ -353,7 +353,7 @@ HFrame* HCacheMgr::WriteNewPage(HBFile* file, std::uint32_t page) {
     HashLocked(*frame, hash);
     frame->ClaimToPin();
   }
-  if (HBEngine::HasPageLevelLocking()) {
+  if (HBEngine::sEngine->PageLevelLocking()) {
     frame->mLock.WriterGrab();
     frame->mLockMode = kPinExclusive;
   }

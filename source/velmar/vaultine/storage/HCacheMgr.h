@@ -66,6 +66,7 @@ public:
   void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
   Error FlushFile(HBFile* file, int mode);
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
+  void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   bool FlushEntireCache();
   void SetFlushDelay(std::uint32_t seconds) noexcept { mFlushDelay.store(seconds, std::memory_order_relaxed); }
 
@@ -165,7 +166,10 @@ private:
   std::atomic<std::uint64_t> mHits{0};
   std::atomic<std::uint64_t> mMisses{0};
 
-  std::unique_ptr<PageCleanerThread> mCleaner;
+  struct DeleteCleaner {
+    void operator()(PageCleanerThread* cleaner) const noexcept;
+  };
+  std::unique_ptr<PageCleanerThread, DeleteCleaner> mCleaner;
 };
 
 }  // namespace Velmar

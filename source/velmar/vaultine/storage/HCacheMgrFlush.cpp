@@ -138,12 +138,17 @@ void HCacheMgr::DropPages(HBFile& file) {
   for (std::uint32_t i = 0; i < mFrameCount.load(std::memory_order_acquire); ++i) {
     HFrame& candidate = Frame(i);
     if (candidate.GetFile() != &file) continue;
-    HFrame* const frame = PinPage(0, &file, candidate.GetPageNumber(), kPinFindOnly | kPinNoFreeCheck);
-    if (!frame) continue;
-    frame->ClearDirty();
-    Unhash(*frame);
-    frame->Unpin();
+    if (candidate.IsFreeFrame()) candidate.SetIdentity(nullptr, kNoPage);  // a page past the end of the file
+    Forget(&file, candidate.GetPageNumber());
   }
+}
+
+void HCacheMgr::Forget(HBFile* file, std::uint32_t page) {
+  HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
+  if (!frame) return;
+  frame->ClearDirty();
+  Unhash(*frame);
+  frame->Unpin();
 }
 
 Error HCacheMgr::FlushFile(HBFile* file, int mode) {
@@ -257,8 +262,10 @@ private:
   HCacheMgr& mCache;
 };
 
+void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noexcept { delete cleaner; }
+
 void HCacheMgr::StartCleaner() {
-  mCleaner = std::make_unique<PageCleanerThread>(*this);
+  mCleaner.reset(new PageCleanerThread(*this));
   mCleaner->Start(false);
 }
 
