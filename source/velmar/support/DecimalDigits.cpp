@@ -27,16 +27,13 @@ int StripZeros(std::uint64_t& value) noexcept {
 int CompareMagnitudes(DecimalView const& a, DecimalView const& b) noexcept {
   if (a.count == 0 || b.count == 0) return (a.count != 0) - (b.count != 0);
   if (a.End() != b.End()) return a.End() < b.End() ? -1 : 1;
-  int const common = std::min(a.count, b.count);
-  for (int i = 1; i <= common; ++i) {
-    std::uint64_t const x = a.limbs[a.count - i], y = b.limbs[b.count - i];
-    if (x != y) return x < y ? -1 : 1;
+  std::uint64_t const *x = a.limbs + a.count, *y = b.limbs + b.count;
+  for (int left = std::min(a.count, b.count); left > 0; --left) {
+    --x, --y;
+    if (*x != *y) return *x < *y ? -1 : 1;
   }
-  for (int i = a.count - common; i-- > 0;)
-    if (a.limbs[i] != 0) return 1;
-  for (int i = b.count - common; i-- > 0;)
-    if (b.limbs[i] != 0) return -1;
-  return 0;
+  // The lowest limb is never 0, so the longer number is the larger one.
+  return (a.count > b.count) - (a.count < b.count);
 }
 
 DecimalDigits::DecimalDigits(std::uint64_t value) noexcept {
@@ -62,7 +59,7 @@ DecimalDigits& DecimalDigits::operator=(DecimalView const& view) noexcept {
   return *this;
 }
 
-int DecimalDigits::Bottom() const noexcept {
+int DecimalView::Bottom() const noexcept {
   int i = 0;
   while (limbs[i] == 0) ++i;
   std::uint64_t limb = limbs[i];
@@ -100,7 +97,7 @@ void DecimalDigits::SetSum(DecimalView const& a, DecimalView const& b) noexcept 
     for (int i = 0; i < y.count; ++i, ++to) {
       std::uint64_t const difference = *to - y.limbs[i] - carry;
       carry = difference >> 63;
-      *to = difference + (carry ? kLimbBase : 0);
+      *to = difference + (-carry & kLimbBase);
     }
     for (; carry; ++to) {
       carry = *to == 0;
@@ -110,7 +107,7 @@ void DecimalDigits::SetSum(DecimalView const& a, DecimalView const& b) noexcept 
     for (int i = 0; i < y.count; ++i, ++to) {
       std::uint64_t const sum = *to + y.limbs[i] + carry;
       carry = sum >= kLimbBase;
-      *to = sum - (carry ? kLimbBase : 0);
+      *to = sum - (-carry & kLimbBase);
     }
     for (; carry && to != end; ++to) {
       carry = *to == kLimbBase - 1;
@@ -135,25 +132,18 @@ void DecimalDigits::SetProduct(DecimalView const& a, DecimalView const& b) noexc
   count = a.count + b.count;
   for (int column = 0; column < count - 1; ++column) {
     UInt128 blocks = 0;
-    int i = std::max(0, column - b.count + 1);
-    int const last = std::min(column, a.count - 1);
-    std::uint64_t const* y = b.limbs + (column - i);
-    for (; i + 7 <= last; i += 8, y -= 8) {
-      std::uint64_t const* x = a.limbs + i;
-      sum += UInt128(x[0]) * y[0];
-      sum += UInt128(x[1]) * y[-1];
-      sum += UInt128(x[2]) * y[-2];
-      sum += UInt128(x[3]) * y[-3];
-      sum += UInt128(x[4]) * y[-4];
-      sum += UInt128(x[5]) * y[-5];
-      sum += UInt128(x[6]) * y[-6];
-      sum += UInt128(x[7]) * y[-7];
+    int const first = std::max(0, column - b.count + 1);
+    std::uint64_t const* x = a.limbs + first;
+    std::uint64_t const* const end = a.limbs + std::min(column + 1, a.count);
+    std::uint64_t const* y = b.limbs + (column - first);
+    for (; end - x >= 8; x += 8, y -= 8) {
+      for (int i = 0; i < 8; ++i) sum += UInt128(x[i]) * y[-i];
       if (sum >= kBlock) {
         sum -= kBlock;
         blocks += 8 * kLimbBase;
       }
     }
-    for (; i <= last; ++i, --y) sum += UInt128(a.limbs[i]) * *y;
+    for (; x != end; ++x, --y) sum += UInt128(*x) * *y;
     sum = blocks + SplitLimb(sum, limbs[column]);
   }
   limbs[count - 1] = static_cast<std::uint64_t>(sum);
@@ -197,14 +187,17 @@ void DecimalDigits::SetQuotient(DecimalView const& a, DecimalView const& b, int 
       --guess;
       remainder += first;
     }
+    // The products don't wait for each other's carry, so that the processor computes several at once.
     std::uint64_t borrow = 0;
     for (int i = 0; i < b.count; ++i) {
       std::uint64_t low;
-      borrow = SplitLimb(UInt128(guess) * divisor[i] + borrow, low);
-      std::uint64_t const difference = part[i] - low;
+      std::uint64_t const high = SplitLimb(UInt128(guess) * divisor[i], low);
+      low += borrow;
+      std::uint64_t const over = low >= kLimbBase;
+      std::uint64_t const difference = part[i] - low + (-over & kLimbBase);
       std::uint64_t const below = difference >> 63;
-      part[i] = difference + (below ? kLimbBase : 0);
-      borrow += below;
+      part[i] = difference + (-below & kLimbBase);
+      borrow = high + over + below;
     }
     if (part[b.count] < borrow) {
       --guess;

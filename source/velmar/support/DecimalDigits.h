@@ -20,6 +20,7 @@ constexpr std::array<std::uint64_t, 20> kPower10 = [] {
 }();
 
 __extension__ using UInt128 = unsigned __int128;
+__extension__ using Int128 = __int128;
 
 // Digits of a number, 0 for zero.
 inline int CountDigits(std::uint64_t value) noexcept {
@@ -50,31 +51,40 @@ inline std::uint64_t DivideByPower10(std::uint64_t value, int digits) noexcept {
   return static_cast<std::uint64_t>(UInt128(value) * r.factor >> 64) >> r.shift;
 }
 
-// Splits a value below 18 * 10^36 at 10^18 without a division.
+// Splits a value below 2^64 * 10^18 at 10^18 with two multiplications (Moller and Granlund, "Improved
+// division by invariant integers").
 inline std::uint64_t SplitLimb(UInt128 value, std::uint64_t& rest) noexcept {
-  // 2^60 / 10^18 = 1 + kFraction / 2^64.
-  constexpr auto kFraction =
-      static_cast<std::uint64_t>((UInt128((1ull << 60) - kLimbBase) << 64) / kLimbBase);
-  auto const high = static_cast<std::uint64_t>(value >> 60);
-  std::uint64_t quotient = high + static_cast<std::uint64_t>(UInt128(high) * kFraction >> 64);
-  rest = static_cast<std::uint64_t>(value) - quotient * kLimbBase;
-  while (rest >= kLimbBase) {
-    rest -= kLimbBase;
+  constexpr int kShift = 4;  // brings the divisor's highest bit to the top
+  constexpr std::uint64_t kDivisor = kLimbBase << kShift;
+  constexpr auto kInverse = static_cast<std::uint64_t>(~UInt128(0) / kDivisor);
+  value <<= kShift;
+  UInt128 const estimate = UInt128(kInverse) * static_cast<std::uint64_t>(value >> 64) + value;
+  std::uint64_t quotient = static_cast<std::uint64_t>(estimate >> 64) + 1;
+  std::uint64_t remainder = static_cast<std::uint64_t>(value) - quotient * kDivisor;
+  // As often as not: without a branch.
+  std::uint64_t const tooHigh = remainder > static_cast<std::uint64_t>(estimate) ? ~std::uint64_t(0) : 0;
+  quotient += tooHigh;
+  remainder += tooHigh & kDivisor;
+  if (remainder >= kDivisor) [[unlikely]] {
     ++quotient;
+    remainder -= kDivisor;
   }
+  rest = remainder >> kShift;
   return quotient;
 }
 
 // Someone else's limbs.
 struct DecimalView {
   std::uint64_t const* limbs;
-  int count;     // 0 for zero; else the highest limb is not 0
+  int count;     // 0 for zero; else neither the highest nor the lowest limb is 0
   int exponent;  // place of limbs[0]
   bool negative;
 
   int End() const noexcept { return exponent + count; }
   // The number is below 10^Top and at least a tenth of it.
   int Top() const noexcept { return (End() - 1) * kLimbDigits + CountDigits(limbs[count - 1]); }
+  // The power of ten of the last digit that is not 0.
+  int Bottom() const noexcept;
   std::uint64_t At(int place) const noexcept {
     return place >= exponent && place < End() ? limbs[place - exponent] : 0;
   }
@@ -105,8 +115,7 @@ struct DecimalDigits {
   operator DecimalView() const noexcept { return {limbs, count, exponent, negative}; }
   bool IsZero() const noexcept { return count == 0; }
   int Top() const noexcept { return DecimalView(*this).Top(); }
-  // The power of ten of the last digit that is not 0.
-  int Bottom() const noexcept;
+  int Bottom() const noexcept { return DecimalView(*this).Bottom(); }
   bool IsWhole() const noexcept { return count == 0 || Bottom() >= 0; }
 
   // Operands may not be this object itself.

@@ -16,11 +16,14 @@ namespace Velmar {
 // A block of limbs with its header in front.
 struct FixPt::LongDigits {
   std::atomic<std::uint32_t> owners{1};
-  std::uint16_t count = 0;
-  std::uint16_t capacity;
+  std::uint8_t count = 0;
+  std::uint8_t capacity;
+  std::int16_t place = 0;     // of the lowest limb, as a power of 10^18
+  std::uint64_t highest = 0;  // a copy of the highest limb, which decides most comparisons
   std::uint64_t* Limbs() noexcept { return reinterpret_cast<std::uint64_t*>(this + 1); }
+  DecimalView View(bool negative = false) noexcept { return {Limbs(), count, place, negative}; }
 
-  explicit LongDigits(int room) noexcept : capacity(static_cast<std::uint16_t>(room)) {}
+  explicit LongDigits(int room) noexcept : capacity(static_cast<std::uint8_t>(room)) {}
   static LongDigits* Make(int room) {
     return new (::operator new(sizeof(LongDigits) + room * sizeof(std::uint64_t))) LongDigits(room);
   }
@@ -63,14 +66,7 @@ void FixPt::Drop() noexcept {
 void FixPt::SetState(ParsingResults state) noexcept {
   if (IsLong()) Drop();
   Forget();
-  mFlags = state;
-}
-
-void FixPt::SetShort(bool negative, std::uint64_t coefficient, int exponent, std::uint8_t rounded) noexcept {
-  if (IsLong()) Drop();
-  mCoefficient = coefficient;
-  mExponent = static_cast<std::int16_t>(coefficient == 0 ? 0 : exponent);
-  mFlags = static_cast<std::uint8_t>(kNumber | rounded | (negative && coefficient != 0 ? kNegative : 0));
+  mScale.flags = state;
 }
 
 void FixPt::SetInteger(bool negative, std::uint64_t magnitude) {
@@ -124,29 +120,37 @@ int FixPt::RemoveExtraPrecision() {
 }
 
 DecimalView FixPt::View(std::uint64_t (&room)[2]) const noexcept {
-  bool const negative = mFlags & kNegative;
-  if (IsLong()) return {mLong->Limbs(), mLong->count, mExponent, negative};
+  bool const negative = IsNegative();
+  if (IsLong()) return mLong->View(negative);
   if (mCoefficient == 0) return {room, 0, 0, false};
-  int const place = (mExponent + 100 * kLimbDigits) / kLimbDigits - 100;
-  room[1] = SplitLimb(UInt128(mCoefficient) * kPower10[mExponent - place * kLimbDigits], room[0]);
+  int const place = (mScale.exponent + 100 * kLimbDigits) / kLimbDigits - 100;
+  room[1] = SplitLimb(UInt128(GetMagnitude()) * kPower10[mScale.exponent - place * kLimbDigits], room[0]);
   if (room[0] == 0) return {room + 1, 1, place + 1, negative};
   return {room, room[1] == 0 ? 1 : 2, place, negative};
 }
 
-int FixPt::CountTrueDigits(int enough) const noexcept {
+int FixPt::CountManyDigits(int least) const noexcept {
+  int digits, top;
   if (!IsLong()) {
-    int const digits = CountDigits(mCoefficient);
-    if (digits <= enough) return digits;
+    std::uint64_t coefficient = GetMagnitude();
+    digits = CountDigits(coefficient);
+    if (digits <= least) return least;
+    top = digits + mScale.exponent;
+    if (coefficient % 10 == 0) digits -= StripZeros(coefficient);
+  } else {
+    std::uint64_t room[2];
+    DecimalView const view = View(room);
+    top = view.Top();
+    digits = top - view.exponent * kLimbDigits;
+    if (digits <= least) return least;
+    digits = top - view.Bottom();
   }
-  std::uint64_t room[2];
-  DecimalView const view = View(room);
-  int const top = view.Top();
-  int const digits = top - DecimalDigits(view).Bottom();
-  return mFlags & kRounded ? std::min(digits, std::max<int>(mPrecision, top)) : digits;
+  if (mScale.flags & kRounded) digits = std::min(digits, std::max<int>(mPrecision, top));
+  return std::max(digits, least);
 }
 
 FixPt const& FixPt::WithoutGuardDigits(FixPt& room) const {
-  if (!(mFlags & kRounded) || mExtraPrecision == 0) return *this;
+  if (!(mScale.flags & kRounded) || mExtraPrecision == 0) return *this;
   std::uint64_t limbs[2];
   DecimalDigits value(View(limbs));
   if (value.IsZero() || !value.RoundAt(std::min(0, value.Top() - mPrecision))) return *this;
@@ -180,16 +184,75 @@ int FixPt::SetDigits(DecimalDigits& value, bool rounded) {
     return 0;
   }
 
-  if (!IsLong() || mLong->owners.load(std::memory_order_acquire) != 1 || mLong->capacity < value.count) {
-    LongDigits* const digits = LongDigits::Make(value.count);
-    if (IsLong()) Drop();
-    mLong = digits;
-  }
-  mLong->count = static_cast<std::uint16_t>(value.count);
-  std::memcpy(mLong->Limbs(), value.limbs, value.count * sizeof(std::uint64_t));
-  mExponent = static_cast<std::int16_t>(value.exponent);
-  mFlags = static_cast<std::uint8_t>(kNumber | kLong | mark | (value.negative ? kNegative : 0));
+  SetLong(value, mark);
   return 0;
+}
+
+// The number's own block is used again when nobody shares it: sums that grow allocate once.
+void FixPt::SetLong(DecimalView const& digits, std::uint8_t rounded) {
+  if (!IsLong() || mLong->owners.load(std::memory_order_acquire) != 1 || mLong->capacity < digits.count) {
+    LongDigits* const block = LongDigits::Make(digits.count);
+    if (IsLong()) Drop();
+    mLong = block;
+  }
+  mLong->count = static_cast<std::uint8_t>(digits.count);
+  mLong->place = static_cast<std::int16_t>(digits.exponent);
+  mLong->highest = digits.limbs[digits.count - 1];
+  std::memcpy(mLong->Limbs(), digits.limbs, digits.count * sizeof(std::uint64_t));
+  int const size = kSizeBase + digits.Top();
+  mScale.exponent = static_cast<std::int16_t>(digits.negative ? -size : size);
+  mScale.flags = kNumber | kLong | rounded;
+}
+
+int FixPt::SetWide(bool negative, std::uint64_t high, std::uint64_t low, int exponent, int keep,
+                   bool rounded) {
+  int cut = 0;
+  if (keep > 0 && exponent < 0) {
+    int const digits = high == 0 ? CountDigits(low) : kLimbDigits + CountDigits(high);
+    cut = std::min(digits - keep, -exponent);
+  }
+  if (cut > 0 && cut <= kLimbDigits) {
+    std::uint64_t const highKept = DivideByPower10(high, cut);
+    std::uint64_t const lowKept = DivideByPower10(low, cut);
+    std::uint64_t const lost = low - lowKept * kPower10[cut];
+    low = (high - highKept * kPower10[cut]) * kPower10[kLimbDigits - cut] + lowKept;
+    high = highKept;
+    exponent += cut;
+    rounded |= lost != 0;
+    low += lost >= kPower10[cut] / 2;
+    if (low == kLimbBase) [[unlikely]] {
+      low = 0;
+      ++high;
+    }
+    cut = 0;
+  }
+  std::uint8_t const mark = rounded ? kRounded : 0;
+  bool const safe =
+      cut <= 0 && exponent >= -kMaxIntegerDigits && exponent <= kHighestSafeExponent - kLimbDigits;
+  if (safe && high == 0) {
+    SetShort(negative, low, exponent, mark);
+    return 0;
+  }
+  if (safe && low % 10 != 0) {
+    int const place = (exponent + 100 * kLimbDigits) / kLimbDigits - 100;
+    int const shift = exponent - place * kLimbDigits;
+    std::uint64_t limbs[3] = {low, high, 0};
+    if (shift != 0) {
+      std::uint64_t const carry = SplitLimb(UInt128(low) * kPower10[shift], limbs[0]);
+      limbs[2] = SplitLimb(UInt128(high) * kPower10[shift] + carry, limbs[1]);
+    }
+    SetLong({limbs, limbs[2] == 0 ? 2 : 3, place, negative}, mark);
+    return 0;
+  }
+  DecimalDigits value;
+  value.limbs[0] = low;
+  value.limbs[1] = high;
+  value.count = 2;
+  value.negative = negative;
+  value.Trim();
+  value.ShiftDigits(exponent);
+  if (cut > 0) rounded |= value.RoundAt(exponent + cut);
+  return SetDigits(value, rounded);
 }
 
 int FixPt::SetRounded(DecimalDigits& value, int trueDigits, bool rounded) {
@@ -202,41 +265,52 @@ int FixPt::SetRounded(DecimalDigits& value, int trueDigits, bool rounded) {
 }
 
 int FixPt::CompareUnaligned(FixPt const& b) const {
+  if (mScale.flags == (kNumber | kLong) && b.mScale.flags == mScale.flags) {
+    if (mScale.exponent != b.mScale.exponent) return mScale.exponent < b.mScale.exponent ? -1 : 1;
+    int const sign = mScale.exponent < 0 ? -1 : 1;
+    if (mLong->highest != b.mLong->highest) return mLong->highest < b.mLong->highest ? -sign : sign;
+    return sign * CompareMagnitudes(mLong->View(), b.mLong->View());
+  }
   if (IsNaN() || b.IsNaN()) return IsNaN() - b.IsNaN();
-  FixPt roomA, roomB;
-  FixPt const& x = WithoutGuardDigits(roomA);
-  FixPt const& y = b.WithoutGuardDigits(roomB);
-  int const signX = x.Sign(), signY = y.Sign();
-  if (signX != signY) return signX < signY ? -1 : 1;
-  if (signX == 0) return 0;
+  if (mExtraPrecision + b.mExtraPrecision != 0 && (mScale.flags | b.mScale.flags) & kRounded) {
+    FixPt roomA, roomB;
+    return WithoutGuardDigits(roomA).CompareDigits(b.WithoutGuardDigits(roomB));
+  }
+  return CompareDigits(b);
+}
 
-  int const distance = x.mExponent - y.mExponent;
-  if (!x.IsLong() && !y.IsLong() && distance >= -kLimbDigits && distance <= kLimbDigits) {
-    UInt128 const left = UInt128(x.mCoefficient) * kPower10[std::max(distance, 0)];
-    UInt128 const right = UInt128(y.mCoefficient) * kPower10[std::max(-distance, 0)];
-    return left == right ? 0 : left < right ? -signX : signX;
+int FixPt::CompareDigits(FixPt const& b) const noexcept {
+  int const sign = Sign();
+  if (int const other = b.Sign(); sign != other) return sign < other ? -1 : 1;
+  if (sign == 0) return 0;
+  int const distance = mScale.exponent - b.mScale.exponent;
+  if (!((mScale.flags | b.mScale.flags) & kLong) && distance >= -kLimbDigits && distance <= kLimbDigits) {
+    UInt128 const x = UInt128(GetMagnitude()) * kPower10[std::max(distance, 0)];
+    UInt128 const y = UInt128(b.GetMagnitude()) * kPower10[std::max(-distance, 0)];
+    return x == y ? 0 : x < y ? -sign : sign;
   }
   std::uint64_t limbsX[2], limbsY[2];
-  return signX * CompareMagnitudes(x.View(limbsX), y.View(limbsY));
+  return sign * CompareMagnitudes(View(limbsX), b.View(limbsY));
 }
 
 int FixPt::Sign() const noexcept {
   if (IsNaN() || IsZero()) return 0;
-  return mFlags & kNegative ? -1 : 1;
+  return IsNegative() ? -1 : 1;
 }
 
 void FixPt::Negate() noexcept {
-  if (Sign() != 0) mFlags ^= kNegative;
+  if (IsLong())
+    mScale.exponent = static_cast<std::int16_t>(-mScale.exponent);
+  else
+    mCoefficient = -mCoefficient;
 }
 
 void FixPt::Floor(bool guardDigitsOff) {
-  RoundFraction(0, mFlags & kNegative ? DecimalDigits::kAwayFromZero : DecimalDigits::kTowardsZero,
-                guardDigitsOff);
+  RoundFraction(0, IsNegative() ? DecimalDigits::kAwayFromZero : DecimalDigits::kTowardsZero, guardDigitsOff);
 }
 
 void FixPt::Ceiling(bool guardDigitsOff) {
-  RoundFraction(0, mFlags & kNegative ? DecimalDigits::kTowardsZero : DecimalDigits::kAwayFromZero,
-                guardDigitsOff);
+  RoundFraction(0, IsNegative() ? DecimalDigits::kTowardsZero : DecimalDigits::kAwayFromZero, guardDigitsOff);
 }
 
 void FixPt::Round(int decimals) { RoundFraction(decimals, DecimalDigits::kHalfAway, true); }
@@ -252,7 +326,7 @@ void FixPt::RoundFraction(int decimals, int rounding, bool guardDigitsOff) {
   DecimalDigits value(shown.View(limbs));
   int const position = -std::clamp(decimals, -2 * kMaxIntegerDigits, 4 * kMaxIntegerDigits);
   bool const cut = value.RoundAt(position, static_cast<DecimalDigits::Rounding>(rounding));
-  if (cut || &shown != this) SetDigits(value, mFlags & kRounded);
+  if (cut || &shown != this) SetDigits(value, mScale.flags & kRounded);
 }
 
 void FixPt::Split(FixPt& whole, FixPt& fraction) const {
@@ -290,9 +364,8 @@ std::uint32_t FixPt::ToUInt32() const {
 double FixPt::AsFloat() const {
   constexpr std::uint64_t kExactlyHeld = 1ull << 53;
   if (IsNaN()) return std::numeric_limits<double>::quiet_NaN();
-  if (!IsLong() && mCoefficient < kExactlyHeld && mExponent >= -18 && mExponent <= 0) {
-    double const value = static_cast<double>(mCoefficient) / static_cast<double>(kPower10[-mExponent]);
-    return mFlags & kNegative ? -value : value;
+  if (!IsLong() && GetMagnitude() < kExactlyHeld && mScale.exponent >= -18 && mScale.exponent <= 0) {
+    return static_cast<double>(mCoefficient) / static_cast<double>(kPower10[-mScale.exponent]);
   }
   unistring const text = GetFormattedText(kFormatExponent, 0, Separators());
   char bytes[2 * DecimalDigits::kLongest * kLimbDigits];
@@ -301,7 +374,7 @@ double FixPt::AsFloat() const {
   if (std::from_chars(bytes, bytes + text.size(), value).ec != std::errc::result_out_of_range) return value;
   std::uint64_t room[2];
   value = View(room).Top() > 0 ? std::numeric_limits<double>::infinity() : 0.0;
-  return mFlags & kNegative ? -value : value;
+  return IsNegative() ? -value : value;
 }
 
 int FixPt::GetDecimalPlaces() const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <compare>
+#include <bit>
 #include <concepts>
 #include <cstdint>
 #include <span>
@@ -51,7 +51,7 @@ public:
   };
 
   constexpr FixPt() noexcept : mCoefficient(0) {}
-  constexpr FixPt(ParsingResults state) noexcept : mCoefficient(0), mFlags(state) {}
+  constexpr FixPt(ParsingResults state) noexcept : mCoefficient(0), mScale{state, 0, 0} {}
   template <std::integral T>
   FixPt(T value, int precision = kDefaultPrecision) : FixPt() {
     SetPrecision(precision);
@@ -81,7 +81,7 @@ public:
   FixPt& operator=(FixPt&& other) noexcept;
 
   ParsingResults LastParsingResults() const noexcept {
-    return static_cast<ParsingResults>(mFlags & kStateMask);
+    return static_cast<ParsingResults>(mScale.flags & kStateMask);
   }
   bool IsEmpty() const noexcept { return LastParsingResults() == kNothing; }
   bool IsNaN() const noexcept { return LastParsingResults() == kNaN; }
@@ -90,7 +90,7 @@ public:
   void SetEmpty() noexcept { SetState(kNothing); }
   void SetToNaN() noexcept { SetState(kNaN); }
   void ForgetOtherText() noexcept {
-    if (LastParsingResults() == kNumberAndText) mFlags ^= kNumber ^ kNumberAndText;
+    if (LastParsingResults() == kNumberAndText) mScale.flags ^= kNumber ^ kNumberAndText;
   }
 
   // Precision: significant digits that rounded results keep, 1 to 400.
@@ -106,9 +106,15 @@ public:
   // The operations that take a `result` round to the result's own precision; it may be one of the operands.
   // A result out of range is the error value. Those that return an int give 0, 14 (out of range) or 15
   // (division by zero); the result is the error value then.
-  void Add(FixPt const& b, FixPt& result) const { AddSigned(b, b.mFlags & kNegative, result); }
-  void Subtract(FixPt const& b, FixPt& result) const { AddSigned(b, ~b.mFlags & kNegative, result); }
-  void Multiply(FixPt const& b, FixPt& result) const;
+  void Add(FixPt const& b, FixPt& result) const {
+    if (!HasScaleOf(b) || !SetSum(mCoefficient + b.mCoefficient, result)) AddUnaligned(b, false, result);
+  }
+  void Subtract(FixPt const& b, FixPt& result) const {
+    if (!HasScaleOf(b) || !SetSum(mCoefficient - b.mCoefficient, result)) AddUnaligned(b, true, result);
+  }
+  void Multiply(FixPt const& b, FixPt& result) const {
+    if (!SetProduct(b, result)) MultiplyLong(b, result);
+  }
   int Divide(FixPt const& b, FixPt& result) const;
   int Mod(FixPt const& b, FixPt& result) const;  // has the sign of b
   int Power(FixPt const& exponent, FixPt& result) const;
@@ -143,7 +149,9 @@ public:
   void Ceiling(bool guardDigitsOff = true);
   void Round(int decimals);     // half away from zero; below 0, places left of the point
   void Truncate(int decimals);  // towards zero
-  void Abs() noexcept { mFlags &= static_cast<std::uint8_t>(~kNegative); }
+  void Abs() noexcept {
+    if (IsNegative()) Negate();
+  }
   void Negate() noexcept;
   int Sign() const noexcept;                        // -1, 0 or 1
   void Split(FixPt& whole, FixPt& fraction) const;  // both have the number's sign
@@ -202,12 +210,23 @@ public:
   }
 
   int Compare(FixPt const& b) const {  // -1, 0 or 1
-    if (!IsAlignedWith(b)) return CompareUnaligned(b);
-    std::int64_t const x = Signed(mFlags & kNegative), y = b.Signed(b.mFlags & kNegative);
-    return (x > y) - (x < y);
+    if (HasScaleOf(b)) [[likely]]
+      return (mCoefficient > b.mCoefficient) - (mCoefficient < b.mCoefficient);
+    return CompareUnaligned(b);
   }
-  friend bool operator==(FixPt const& a, FixPt const& b) { return a.Compare(b) == 0; }
-  friend std::weak_ordering operator<=>(FixPt const& a, FixPt const& b) { return a.Compare(b) <=> 0; }
+  friend bool operator==(FixPt const& a, FixPt const& b) {
+    if (a.HasScaleOf(b)) [[likely]]
+      return a.mCoefficient == b.mCoefficient;
+    return a.CompareUnaligned(b) == 0;
+  }
+  friend bool operator<(FixPt const& a, FixPt const& b) {
+    if (a.HasScaleOf(b)) [[likely]]
+      return a.mCoefficient < b.mCoefficient;
+    return a.CompareUnaligned(b) < 0;
+  }
+  friend bool operator>(FixPt const& a, FixPt const& b) { return b < a; }
+  friend bool operator<=(FixPt const& a, FixPt const& b) { return !(b < a); }
+  friend bool operator>=(FixPt const& a, FixPt const& b) { return !(a < b); }
 
   // The whole part, towards zero; the nearest limit when it does not fit. 0 for the error value.
   std::int32_t AsLong() const;
@@ -262,61 +281,102 @@ public:
   static bool SkipAsPolish(SwapIStream& stream);
 
 private:
-  static constexpr std::uint8_t kStateMask = 0x07, kNegative = 0x08, kRounded = 0x10, kLong = 0x20;
+  static constexpr std::uint8_t kStateMask = 0x07, kRounded = 0x08, kLong = 0x10;
+  // Sign and size of a long number in one: n + 1000 when it has n integer digits, negative for a negative
+  // one. Most comparisons end there.
+  static constexpr int kSizeBase = 1000;
   static constexpr std::uint64_t kShortLimit = 1'000'000'000'000'000'000;
   static constexpr int kHighestSafeExponent = kMaxIntegerDigits - 18;
+
+  // Compared as one word.
+  struct Scale {
+    std::uint8_t flags = kNumber;
+    std::uint8_t unused = 0;
+    std::int16_t exponent = 0;  // of ten; of a long number its size, see kSizeBase
+  };
 
   // Digits beyond 18, shared by copies and never changed while shared.
   struct LongDigits;
 
-  bool IsLong() const noexcept { return mFlags & kLong; }
+  bool IsLong() const noexcept { return mScale.flags & kLong; }
   void CopyFields(FixPt const& other) noexcept {
     mCoefficient = other.mCoefficient;
-    mExponent = other.mExponent;
+    mScale = other.mScale;
     mPrecision = other.mPrecision;
     mExtraPrecision = other.mExtraPrecision;
-    mFlags = other.mFlags;
   }
   void Forget() noexcept {
     mCoefficient = 0;
-    mExponent = 0;
-    mFlags = kNumber;
+    mScale.exponent = 0;
+    mScale.flags = kNumber;
   }
   void Share() const noexcept;
   void Drop() noexcept;
   void SetState(ParsingResults state) noexcept;
   void SetInteger(bool negative, std::uint64_t magnitude);
-  void SetShort(bool negative, std::uint64_t coefficient, int exponent, std::uint8_t rounded) noexcept;
-
-  // Both are short, exact and have the same exponent: the common case of sums and comparisons.
-  bool IsAlignedWith(FixPt const& b) const noexcept {
-    return mExponent == b.mExponent && ((mFlags | b.mFlags) & ~kNegative) == kNumber;
+  // Rounds high * 10^18 + low, both below 10^18, to `keep` digits; 0 keeps all.
+  int SetWide(bool negative, std::uint64_t high, std::uint64_t low, int exponent, int keep, bool rounded);
+  void SetLong(DecimalView const& digits, std::uint8_t rounded);
+  void SetShort(bool negative, std::uint64_t coefficient, int exponent, std::uint8_t rounded) noexcept {
+    if (IsLong()) Drop();
+    auto const magnitude = static_cast<std::int64_t>(coefficient);
+    mCoefficient = negative ? -magnitude : magnitude;
+    mScale.exponent = static_cast<std::int16_t>(coefficient == 0 ? 0 : exponent);
+    mScale.flags = kNumber | rounded;
   }
-  std::int64_t Signed(int negative) const noexcept {
-    auto const value = static_cast<std::int64_t>(mCoefficient);
-    return negative ? -value : value;
+
+  // Both are short and exact, with the same exponent: the common case of sums and comparisons.
+  bool HasScaleOf(FixPt const& b) const noexcept {
+    constexpr auto kPlain = std::bit_cast<std::uint32_t>(Scale{kNumber, 0, 0});
+    constexpr auto kAllFlags = std::bit_cast<std::uint32_t>(Scale{0xFF, 0, 0});
+    auto const scale = std::bit_cast<std::uint32_t>(mScale);
+    return scale == std::bit_cast<std::uint32_t>(b.mScale) && (scale & kAllFlags) == kPlain;
+  }
+  // False when the sum has more digits than a short number.
+  bool SetSum(std::int64_t sum, FixPt& result) const noexcept {
+    constexpr auto kLimit = static_cast<std::int64_t>(kShortLimit);
+    if (sum <= -kLimit || sum >= kLimit || mScale.exponent > kHighestSafeExponent || result.IsLong())
+      return false;
+    result.mCoefficient = sum;
+    result.mScale.exponent = mScale.exponent;
+    result.mScale.flags = kNumber;
+    return true;
+  }
+  // False when the product may have more digits than the precision keeps.
+  bool SetProduct(FixPt const& b, FixPt& result) const noexcept {
+    constexpr std::int64_t kLimit = 10'000'000'000'000'000;
+    std::int64_t product;
+    int const exponent = mScale.exponent + b.mScale.exponent;
+    if ((mScale.flags | b.mScale.flags) != kNumber || result.IsLong() ||
+        result.mPrecision < kDefaultPrecision ||
+        __builtin_mul_overflow(mCoefficient, b.mCoefficient, &product) || product <= -kLimit ||
+        product >= kLimit || exponent < -kMaxIntegerDigits || exponent > kHighestSafeExponent)
+      return false;
+    result.mCoefficient = product;
+    result.mScale = {kNumber, 0, static_cast<std::int16_t>(exponent)};
+    return true;
+  }
+  void MultiplyLong(FixPt const& b, FixPt& result) const;
+
+  bool IsNegative() const noexcept { return IsLong() ? mScale.exponent < 0 : mCoefficient < 0; }
+  // Of a short number.
+  std::uint64_t GetMagnitude() const noexcept {
+    auto const value = static_cast<std::uint64_t>(mCoefficient);
+    return mCoefficient < 0 ? 0 - value : value;
   }
   int CompareUnaligned(FixPt const& b) const;
+  int CompareDigits(FixPt const& b) const noexcept;
 
-  void AddSigned(FixPt const& b, int negative, FixPt& result) const {
-    if (IsAlignedWith(b) && mExponent <= kHighestSafeExponent && !result.IsLong()) {
-      std::int64_t const sum = Signed(mFlags & kNegative) + b.Signed(negative);
-      std::uint64_t const magnitude = sum < 0 ? 0 - static_cast<std::uint64_t>(sum) : sum;
-      if (magnitude < kShortLimit) {
-        result.mCoefficient = magnitude;
-        result.mExponent = mExponent;
-        result.mFlags = sum < 0 ? kNumber | kNegative : kNumber;
-        return;
-      }
-    }
-    AddUnaligned(b, negative, result);
-  }
-  void AddUnaligned(FixPt const& b, int negative, FixPt& result) const;
+  void AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const;
 
   // The digits as limbs; those of a short number are written to `room`.
   DecimalView View(std::uint64_t (&room)[2]) const noexcept;
-  // Significant digits that are no guard digits; stops counting at `enough`.
-  int CountTrueDigits(int enough) const noexcept;
+  // Significant digits that are no guard digits, or `least` when there are fewer.
+  int CountTrueDigits(int least) const noexcept {
+    constexpr std::uint64_t kLimit = 10'000'000'000'000'000;
+    return !IsLong() && GetMagnitude() < kLimit && least >= 16 ? least : CountManyDigits(least);
+  }
+  int CountManyDigits(int least) const noexcept;
   // The number without its guard digits; `room` holds it when that makes a difference.
   FixPt const& WithoutGuardDigits(FixPt& room) const;
   DecimalDigits GetDigits() const noexcept;
@@ -332,13 +392,12 @@ private:
   int Annuity(AnnuityKind kind, FixPt const& rate, FixPt const& periods, FixPt& result) const;
 
   union {
-    std::uint64_t mCoefficient;  // below 10^18
+    std::int64_t mCoefficient;  // with its sign, below 10^18
     LongDigits* mLong;
   };
-  std::int16_t mExponent = 0;  // of ten; for long digits, of 10^18
+  Scale mScale;
   std::uint16_t mPrecision = kDefaultPrecision;
   std::uint8_t mExtraPrecision = 0;
-  std::uint8_t mFlags = kNumber;
 };
 
 static_assert(sizeof(FixPt) == 16);

@@ -8,97 +8,90 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kShortDigits = 18;
-
-// value * 10^digits stays below 10^18.
-bool CanShift(std::uint64_t value, int digits) noexcept {
-  return digits < kShortDigits && value < kPower10[kShortDigits - digits];
-}
+constexpr int kShortDigits = kLimbDigits;
 
 }  // namespace
 
-void FixPt::AddUnaligned(FixPt const& b, int negative, FixPt& result) const {
+// Short numbers meet in 128 bits: 18 digits times 18 digits, or shifted by as many, have room there.
+
+void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
   if (IsNaN() || b.IsNaN()) {
     result.SetToNaN();
     return;
   }
-  std::uint8_t const rounded = (mFlags | b.mFlags) & kRounded;
-  if (!IsLong() && !b.IsLong()) {
-    std::uint64_t x = mCoefficient, y = b.mCoefficient;
-    int const distance = mExponent - b.mExponent;
-    int const exponent = std::min(mExponent, b.mExponent);
-    bool const fits = distance >= 0 ? CanShift(x, distance) : CanShift(y, -distance);
-    if (fits && exponent <= kHighestSafeExponent) {
-      (distance >= 0 ? x : y) *= kPower10[distance >= 0 ? distance : -distance];
-      bool const negativeX = mFlags & kNegative, negativeY = negative != 0;
-      std::uint64_t const sum = negativeX == negativeY ? x + y : x > y ? x - y : y - x;
-      bool const negativeSum = negativeX == negativeY || x > y ? negativeX : negativeY;
-      // A rounded sum that the precision may have to cut goes the long way.
-      if (sum < kShortLimit && (!rounded || sum < kPower10[std::min<int>(result.mPrecision, kShortDigits)])) {
-        result.SetShort(negativeSum, sum, exponent, rounded);
-        return;
-      }
-    }
+  bool const rounded = (mScale.flags | b.mScale.flags) & kRounded;
+  int const precision = result.mPrecision;
+  int digits = 0;
+  if (rounded) digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
+
+  int const distance = mScale.exponent - b.mScale.exponent;
+  if (!((mScale.flags | b.mScale.flags) & kLong) && distance > -kShortDigits && distance < kShortDigits) {
+    Int128 const x = Int128(mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(distance, 0)]);
+    Int128 const y = Int128(b.mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(-distance, 0)]);
+    Int128 const sum = subtract ? x - y : x + y;
+    std::uint64_t low;
+    std::uint64_t const high = SplitLimb(static_cast<UInt128>(sum < 0 ? -sum : sum), low);
+    int const keep = rounded ? digits + result.mExtraPrecision : 0;
+    if (rounded) result.mPrecision = static_cast<std::uint16_t>(digits);
+    result.SetWide(sum < 0, high, low, std::min(mScale.exponent, b.mScale.exponent), keep, rounded);
+    return;
   }
+
   std::uint64_t roomX[2], roomY[2];
   DecimalView y = b.View(roomY);
-  y.negative = negative != 0;
+  y.negative ^= subtract;
   DecimalDigits sum;
   sum.SetSum(View(roomX), y);
-  if (!rounded) {
+  if (rounded)
+    result.SetRounded(sum, digits, true);
+  else
     result.SetDigits(sum, false);
+}
+
+void FixPt::MultiplyLong(FixPt const& b, FixPt& result) const {
+  std::uint8_t const flags = mScale.flags | b.mScale.flags;
+  if (flags & kNaN) {
+    result.SetToNaN();
+    return;
+  }
+  std::uint8_t const rounded = flags & kRounded;
+  if (flags & kLong) {
+    std::uint64_t roomX[2], roomY[2];
+    DecimalDigits product;
+    product.SetProduct(View(roomX), b.View(roomY));
+    int const digits = std::max(CountTrueDigits(result.mPrecision), b.CountTrueDigits(result.mPrecision));
+    result.SetRounded(product, digits, rounded);
+    return;
+  }
+
+  bool const negative = (mCoefficient ^ b.mCoefficient) < 0;
+  int const exponent = mScale.exponent + b.mScale.exponent;
+  UInt128 const product = UInt128(GetMagnitude()) * b.GetMagnitude();
+  auto low = static_cast<std::uint64_t>(product);
+  std::uint64_t const high = product < kShortLimit ? 0 : SplitLimb(product, low);
+  if (exponent >= 0) {  // whole products are never cut
+    result.SetWide(negative, high, low, exponent, 0, rounded);
     return;
   }
   int const digits = std::max(CountTrueDigits(result.mPrecision), b.CountTrueDigits(result.mPrecision));
-  result.SetRounded(sum, digits, true);
-}
-
-void FixPt::Multiply(FixPt const& b, FixPt& result) const {
-  if (IsNaN() || b.IsNaN()) {
-    result.SetToNaN();
-    return;
-  }
-  std::uint8_t const rounded = (mFlags | b.mFlags) & kRounded;
-  bool const negative = (mFlags ^ b.mFlags) & kNegative;
-  int const precision = result.mPrecision;
-  if (!IsLong() && !b.IsLong()) {
-    int const exponent = mExponent + b.mExponent;
-    UInt128 const product = UInt128(mCoefficient) * b.mCoefficient;
-    bool const inRange = exponent >= -kMaxIntegerDigits && exponent <= kHighestSafeExponent;
-    // Whole products are never cut.
-    int const exactDigits =
-        exponent >= 0 ? kShortDigits : std::min(precision + result.mExtraPrecision, kShortDigits);
-    if (inRange && product < kPower10[exactDigits]) {
-      result.SetShort(negative, static_cast<std::uint64_t>(product), exponent, rounded);
+  int const keep = digits + result.mExtraPrecision;
+  int const cut = (high == 0 ? CountDigits(low) : kShortDigits + CountDigits(high)) - keep;
+  if (cut > 0 && keep <= kShortDigits && cut <= std::min(-exponent, kShortDigits) &&
+      exponent >= -kMaxIntegerDigits) {
+    // What is left fits a short number.
+    std::uint64_t const kept = DivideByPower10(low, cut);
+    std::uint64_t const lost = low - kept * kPower10[cut];
+    std::uint64_t const up = 2 * lost >= kPower10[cut];
+    std::uint64_t const coefficient = high * kPower10[kShortDigits - cut] + kept + up;
+    if (coefficient < kShortLimit) {
+      std::uint8_t const inexact = lost != 0 ? kRounded : rounded;
+      if (inexact) result.mPrecision = static_cast<std::uint16_t>(digits);
+      result.SetShort(negative, coefficient, exponent + cut, inexact);
       return;
     }
-    int const digits = std::max({precision, CountTrueDigits(precision), b.CountTrueDigits(precision)});
-    int const keep = digits + result.mExtraPrecision;
-    if (inRange && keep <= kShortDigits) {
-      std::uint64_t low;
-      std::uint64_t const high = SplitLimb(product, low);
-      int const cut = (high == 0 ? CountDigits(low) : kShortDigits + CountDigits(high)) - keep;
-      if (cut > 0 && cut <= kShortDigits && exponent + cut <= 0) {
-        std::uint64_t const kept = DivideByPower10(low, cut);
-        std::uint64_t const lost = low - kept * kPower10[cut];
-        std::uint64_t coefficient = high * kPower10[kShortDigits - cut] + kept;
-        int newExponent = exponent + cut;
-        if (lost >= kPower10[cut] / 2 && ++coefficient == kShortLimit) {
-          coefficient /= 10;
-          ++newExponent;
-        }
-        bool const inexact = rounded || lost != 0;
-        if (inexact) result.mPrecision = static_cast<std::uint16_t>(digits);
-        result.SetShort(negative, coefficient, newExponent, inexact ? kRounded : 0);
-        return;
-      }
-    }
   }
-  std::uint64_t roomX[2], roomY[2];
-  DecimalDigits product;
-  product.SetProduct(View(roomX), b.View(roomY));
-  int const digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
-  result.SetRounded(product, digits, rounded);
+  result.SetWide(negative, high, low, exponent, keep, rounded);
+  if (result.mScale.flags & kRounded) result.mPrecision = static_cast<std::uint16_t>(digits);
 }
 
 int FixPt::Divide(FixPt const& b, FixPt& result) const {
@@ -110,14 +103,45 @@ int FixPt::Divide(FixPt const& b, FixPt& result) const {
     result.SetToNaN();
     return kErrorDivisionByZero;
   }
-  bool const rounded = (mFlags | b.mFlags) & kRounded;
+  bool const rounded = (mScale.flags | b.mScale.flags) & kRounded;
+  bool const negative = IsNegative() != b.IsNegative();
+  int const precision = result.mPrecision;
+  int const digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
+  int const keep = digits + result.mExtraPrecision;
+
+  if (!((mScale.flags | b.mScale.flags) & kLong) && keep <= kShortDigits && mCoefficient != 0) {
+    // Shifted so that the quotient has `keep` digits or one more.
+    int const shift = keep - CountDigits(GetMagnitude()) + CountDigits(b.GetMagnitude());
+    int const exponent = mScale.exponent - b.mScale.exponent - shift;
+    if (shift >= 0 && exponent <= 0 && exponent >= -kMaxIntegerDigits) {
+      int const first = std::min(shift, kShortDigits);
+      UInt128 const dividend = UInt128(GetMagnitude()) * kPower10[first] * kPower10[shift - first];
+      auto quotient = static_cast<std::uint64_t>(dividend / b.GetMagnitude());
+      auto const rest = static_cast<std::uint64_t>(dividend - UInt128(quotient) * b.GetMagnitude());
+      bool inexact = rest != 0;
+      int cut = 0;
+      if (quotient >= kPower10[keep] && exponent < 0) {
+        cut = 1;
+        std::uint64_t const last = quotient % 10;
+        quotient = quotient / 10 + (last >= 5);
+        inexact |= last != 0;
+      } else {
+        quotient += 2 * rest >= b.GetMagnitude();
+      }
+      if (!inexact) cut += StripZeros(quotient);
+      if (quotient < kShortLimit) {
+        if (inexact || rounded) result.mPrecision = static_cast<std::uint16_t>(digits);
+        result.SetShort(negative, quotient, exponent + cut, inexact || rounded ? kRounded : 0);
+        return 0;
+      }
+    }
+  }
+
   std::uint64_t roomX[2], roomY[2];
   DecimalView const x = View(roomX), y = b.View(roomY);
-  int const precision = result.mPrecision;
-  int const digits = std::max({precision, CountTrueDigits(precision), b.CountTrueDigits(precision)});
   // Integer digits are never cut, so a large quotient may need more than the precision.
   int const integerDigits = x.count == 0 ? 0 : x.Top() - y.Top() + 1;
-  int const needed = std::max(digits + result.mExtraPrecision, integerDigits) + 1;
+  int const needed = std::max(keep, integerDigits) + 1;
   DecimalDigits quotient;
   quotient.SetQuotient(x, y, std::min(needed, 3 * kMaxIntegerDigits) / kLimbDigits + 2);
   return result.SetRounded(quotient, digits, rounded);
@@ -149,7 +173,7 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
     DecimalDigits const towardsZero(rest);
     rest.SetSum(towardsZero, divisor);
   }
-  return result.SetDigits(rest, (x.mFlags | y.mFlags) & kRounded);
+  return result.SetDigits(rest, (x.mScale.flags | y.mScale.flags) & kRounded);
 }
 
 }  // namespace Velmar

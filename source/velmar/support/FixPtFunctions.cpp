@@ -307,10 +307,10 @@ int FixPt::Power(FixPt const& exponent, FixPt& result) const {
   }
   FixPt room;
   Real const y = exponent.WithoutGuardDigits(room).GetDigits();
-  int const digits = std::max<int>(result.mPrecision, CountTrueDigits(result.mPrecision));
+  int const digits = CountTrueDigits(result.mPrecision);
   Real power;
   int const error = Raise(GetDigits(), y, LimbsFor(digits + result.mExtraPrecision), power);
-  return result.SetFunction(error, power, digits, (mFlags | exponent.mFlags) & kRounded);
+  return result.SetFunction(error, power, digits, (mScale.flags | exponent.mScale.flags) & kRounded);
 }
 
 int FixPt::Exp(FixPt& result) const {
@@ -318,7 +318,7 @@ int FixPt::Exp(FixPt& result) const {
     result.SetToNaN();
     return 0;
   }
-  int const digits = std::max<int>(result.mPrecision, CountTrueDigits(result.mPrecision));
+  int const digits = CountTrueDigits(result.mPrecision);
   Real power;
   bool const inRange = Exponential(GetDigits(), LimbsFor(digits + result.mExtraPrecision), power);
   return result.SetFunction(inRange ? 0 : kErrorOutOfRange, power, digits, !IsZero());
@@ -333,7 +333,7 @@ int FixPt::Logarithm(LogarithmBase base, FixPt& result) const {
     result.SetToNaN();
     return kErrorOutOfRange;
   }
-  int const digits = std::max<int>(result.mPrecision, CountTrueDigits(result.mPrecision));
+  int const digits = CountTrueDigits(result.mPrecision);
   int const limbs = LimbsFor(digits + result.mExtraPrecision);
   Real logarithm = NaturalLogarithm(GetDigits(), limbs);
   if (base != kNatural) logarithm = Quotient(logarithm, base == kBase2 ? GetLn2() : GetLn10(), limbs);
@@ -368,8 +368,7 @@ int FixPt::Annuity(AnnuityKind kind, FixPt const& rate, FixPt const& periods, Fi
     return result.IsNaN() ? kErrorOutOfRange : 0;
   }
   Real const b = rate.GetDigits(), one(1);
-  int const digits = std::max({static_cast<int>(result.mPrecision), CountTrueDigits(result.mPrecision),
-                               rate.CountTrueDigits(result.mPrecision)});
+  int const digits = std::max(CountTrueDigits(result.mPrecision), rate.CountTrueDigits(result.mPrecision));
   // A small rate leaves little of the power but 1, which is subtracted.
   int const limbs = LimbsFor(digits + result.mExtraPrecision + std::max(0, -b.Top()));
   FixPt room;

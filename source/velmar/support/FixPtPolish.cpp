@@ -38,7 +38,7 @@ int FixPt::WriteAsPolish(unsigned char* bytes) const {
 
   bool const cut = value.RoundAt(value.Top() - kMostDigits);
   if (value.negative) bytes[0] |= kNegativeMark;
-  if (cut || mFlags & kRounded) bytes[0] |= kRoundedMark;
+  if (cut || mScale.flags & kRounded) bytes[0] |= kRoundedMark;
   int const exponent = value.Bottom();
   value.ShiftDigits(-exponent);
 

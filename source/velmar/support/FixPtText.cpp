@@ -184,7 +184,7 @@ FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators
   }
   MinPrecision(static_cast<int>(std::min<std::int64_t>(scan.significant, kMaxPrecision)));
   if (!otherText) return kNumber;
-  mFlags ^= kNumber ^ kNumberAndText;
+  mScale.flags ^= kNumber ^ kNumberAndText;
   return kNumberAndText;
 }
 
@@ -220,12 +220,12 @@ unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators sep
     std::uint64_t limbs[2];
     number.Set(shown->View(limbs));
   } else {
-    number.Set(shown->mCoefficient, shown->mExponent);
+    number.Set(shown->GetMagnitude(), shown->mScale.exponent);
   }
 
   char16_t text[kMaxIntegerDigits + 2 * kMostDecimals + 16];
   char16_t* p = text;
-  if (shown->mFlags & kNegative) *p++ = u'-';
+  if (shown->IsNegative()) *p++ = u'-';
   int const power = number.count + number.exponent - 1;  // of the first digit
   // Digits in front of the point; the others follow it, after `gap` zeros.
   int const whole = withExponent ? std::min(number.count, 1) : std::clamp(power + 1, 0, number.count);

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <vector>
+
+// Keeps the compiler from leaving out the work behind a value.
+template <class T>
+void Consume(T const& value) {
+  asm volatile("" : : "r"(&value) : "memory");
+}
+
+// Runs the same work by us and by a peer in turns, so that other load on the machine meets both, and prints
+// the median of how many times as long the peer took. Each of the two does one whole pass over its data.
+template <class Ours, class Theirs>
+void CompareWithPeer(char const* row, char const* peer, int operations, Ours ours, Theirs theirs) {
+  using Clock = std::chrono::steady_clock;
+  constexpr int kRounds = 31;
+  constexpr double kShortestRound = 2e6;  // nanoseconds: what the clock and the caches add is lost in it
+  auto const measure = [](auto& work, int passes) {
+    auto const start = Clock::now();
+    for (int i = 0; i < passes; ++i) work();
+    return std::chrono::duration<double, std::nano>(Clock::now() - start).count() / passes;
+  };
+  auto const count = [&](auto& work) {
+    measure(work, 1);
+    return 1 + static_cast<int>(kShortestRound / measure(work, 3));
+  };
+  int const ourPasses = count(ours), theirPasses = count(theirs);
+  std::vector<double> ourTimes, theirTimes, ratios;
+  for (int round = 0; round < kRounds; ++round) {
+    ourTimes.push_back(measure(ours, ourPasses) / operations);
+    theirTimes.push_back(measure(theirs, theirPasses) / operations);
+    ratios.push_back(theirTimes.back() / ourTimes.back());
+  }
+  auto const median = [](std::vector<double>& values) {
+    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+    return values[values.size() / 2];
+  };
+  std::printf("%-28s %10.1f ns  %s %10.1f ns   ratio: %s %s %.1f\n", row, median(ourTimes), peer,
+              median(theirTimes), row, peer, median(ratios));
+  std::fflush(stdout);
+}

@@ -1,0 +1,4 @@
+// The support library beside its peers.
+void BenchmarkNumbers();
+
+int main() { BenchmarkNumbers(); }
