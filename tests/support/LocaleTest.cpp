@@ -1,0 +1,84 @@
+#include "support/Locale.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "support/SystemFormats.h"
+
+using namespace Velmar;
+
+namespace {
+
+TEST(LocaleTest, FixesTheFormatsThatStoredTextsRelyOn) {
+  International const& exact = Locale::FixedInternationals(Locale::kExact);
+  EXPECT_EQ(exact.GetFormats(), LocaleFormats());
+  EXPECT_EQ(Locale::FixedInternationals(Locale::kGeneral).GetFormats(), LocaleFormats());
+
+  International const& english = Locale::FixedInternationals(Locale::kEnglish);
+  EXPECT_EQ(english.GetDateOrder(), LocaleFormats::kMDY);
+  EXPECT_EQ(english.GetDateSeparator(), u'/');
+  EXPECT_EQ(english.GetDecimalSeparator(), u'.');
+  EXPECT_EQ(english.GetAMDesignator(), u"AM");
+  EXPECT_EQ(english.GetPMDesignator(), u"PM");
+  EXPECT_EQ(english.GetWeekdayName(1), u"Sunday");
+  EXPECT_EQ(english.GetShortWeekdayName(7), u"Sat");
+  EXPECT_EQ(english.GetMonthName(12), u"December");
+  EXPECT_EQ(english.GetMonthName(13), u"");
+
+  International const& japanese = Locale::FixedInternationals(Locale::kJapanese);
+  EXPECT_EQ(japanese.GetDateOrder(), LocaleFormats::kYMD);
+  EXPECT_EQ(japanese.GetWeekdayName(1), u"日曜日");
+  EXPECT_EQ(japanese.GetMonthName(1), u"1月");
+
+  EXPECT_EQ(Locale::FixedInternationals(static_cast<Locale::Type>(99)).GetType(), Locale::kEnglish);
+}
+
+TEST(LocaleTest, NamesLanguagesInEnglish) {
+  for (int type : {2, 4, 17, 21, 24, 31, 46, 54, 76}) {
+    unistring name = Locale::GetNonLocalizedLanguage(static_cast<Locale::Type>(type));
+    EXPECT_EQ(Locale::GetTypeFromNonLocalizedLanguage(name), type) << name.ToUTF8();
+  }
+  EXPECT_EQ(Locale::GetTypeFromNonLocalizedName(u"gerMAN"), Locale::kGerman);
+  EXPECT_EQ(Locale::GetTypeFromNonLocalizedName(u"Klingon"), Locale::kNone);
+  EXPECT_EQ(Locale::GetNonLocalizedLanguage(static_cast<Locale::Type>(99)), u"");
+}
+
+TEST(LocaleTest, FollowsTheEnvironment) {
+  struct {
+    char const *all, *time, *numbers, *lang;
+    Locale::Type type;
+    int dateOrder;
+    char16_t decimal;
+  } cases[] = {
+      {"", "", "", "", Locale::kEnglish, LocaleFormats::kMDY, u'.'},
+      {"", "", "", "C.UTF-8", Locale::kEnglish, LocaleFormats::kMDY, u'.'},
+      {"", "", "", "de_DE.UTF-8", Locale::kGerman, LocaleFormats::kDMY, u','},
+      {"", "en_GB.UTF-8", "de_DE", "ja_JP", Locale::kJapanese, LocaleFormats::kDMY, u','},
+      {"sv_SE", "en_US", "en_US", "en_US", Locale::kSwedish, LocaleFormats::kYMD, u','},
+      {"", "", "", "sw_KE", Locale::kEnglish, LocaleFormats::kDMY, u'.'},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.lang);
+    setenv("LC_ALL", c.all, 1);
+    setenv("LC_TIME", c.time, 1);
+    setenv("LC_NUMERIC", c.numbers, 1);
+    setenv("LANG", c.lang, 1);
+    International const& found = ReadEnvironment();
+    EXPECT_EQ(found.GetType(), c.type);
+    EXPECT_EQ(found.GetDateOrder(), c.dateOrder);
+    EXPECT_EQ(found.GetDecimalSeparator(), c.decimal);
+    EXPECT_EQ(&found, &ReadEnvironment()) << "equal settings must be one object";
+  }
+}
+
+TEST(LocaleTest, TellsWhetherTextsNeedTranslating) {
+  EXPECT_TRUE(Locale(Locale::kExact).Equivalent(Locale::kGeneral));
+  EXPECT_FALSE(Locale(Locale::kExact).IsSameLanguage(Locale::kGeneral));
+  EXPECT_FALSE(Locale(Locale::kEnglish).Equivalent(Locale::kGerman));
+  EXPECT_TRUE(Locale(Locale::kEnglish) == Locale(Locale::kEnglish));
+  EXPECT_NE(Locale(Locale::kEnglish) < Locale(Locale::kGerman),
+            Locale(Locale::kGerman) < Locale(Locale::kEnglish));
+}
+
+}  // namespace
