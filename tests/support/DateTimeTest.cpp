@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "support/FixPt.h"
+#include "support/TextIterator.h"
 
 using namespace Velmar;
 
@@ -51,6 +52,21 @@ TEST(DateTimeTest, ReadsAndWritesTheTextsOfEachLanguage) {
     ++count;
   }
   EXPECT_GT(count, 50);
+}
+
+TEST(DateTimeTest, ReadsTheValuesOfAText) {
+  Text text(u"7.5.2024\r10:30");
+  TextIterator iterator(text, Locale::kGerman);
+  ASSERT_TRUE(iterator.GetNextValue());
+  DateTime date(iterator);
+  EXPECT_EQ(ToText(date), "2024-05-07");
+  ASSERT_TRUE(iterator.GetNextValue());
+  EXPECT_EQ(ToText(DateTime(iterator)), "10:30:00");
+
+  date.GetText(Locale::kEnglish, text);
+  EXPECT_EQ(text.AsUnistring(), u"5/7/2024");
+  DateTime::Translate(text, Locale::kEnglish, Locale::kGerman);
+  EXPECT_EQ(text.AsUnistring(), u"07.05.2024");
 }
 
 TEST(DateTimeTest, CompletesAMissingYear) {
@@ -205,8 +221,8 @@ TEST(DateTimeTest, TellsWhatIsValid) {
 
 TEST(DateTimeTest, ConvertsToSecondsAndBack) {
   DateTime value(2024, 1, 1, 0, 0, 1, 1);
-  EXPECT_EQ(value.GetSecondsSinceEpoch(), FixPt(u"63839750401.000001", Locale::kExact));
-  EXPECT_EQ(value.GetSecsSinceMidnight(), FixPt(u"1.000001", Locale::kExact));
+  EXPECT_EQ(value.GetSecondsSinceEpoch(), FixPt(unistring(u"63839750401.000001"), Locale::kExact));
+  EXPECT_EQ(value.GetSecsSinceMidnight(), FixPt(unistring(u"1.000001"), Locale::kExact));
   DateTime again;
   again.SetSecondsSinceEpoch(value.GetSecondsSinceEpoch());
   EXPECT_EQ(again, value);

@@ -4,7 +4,9 @@
 
 #include <cstdlib>
 
+#include "support/Streams.h"
 #include "support/SystemFormats.h"
+#include "support/Text.h"
 
 using namespace Velmar;
 
@@ -79,6 +81,59 @@ TEST(LocaleTest, TellsWhetherTextsNeedTranslating) {
   EXPECT_TRUE(Locale(Locale::kEnglish) == Locale(Locale::kEnglish));
   EXPECT_NE(Locale(Locale::kEnglish) < Locale(Locale::kGerman),
             Locale(Locale::kGerman) < Locale(Locale::kEnglish));
+}
+
+TEST(LocaleTest, KeepsItsSettingsInFiles) {
+  BufferSwapOStream english;
+  Locale(Locale::kEnglish).Write(english);
+  EXPECT_EQ(english.GetBytes(), std::string("\x01\x15\0.\0,\0,\0/\0:\0\x10\x01\x02"
+                                            "AM\x02PM",
+                                            21));
+
+  setenv("LC_ALL", "en_GB", 1);
+  LocaleFormats const& british = ReadEnvironment().GetFormats();
+  std::string bytes = english.GetBytes();
+  bytes[12] = static_cast<char>(british.dateOrder);
+  bytes[13] = static_cast<char>(british.flags);
+  for (std::size_t size = 0; size < bytes.size(); ++size) {
+    BufferSwapIStream cut(bytes.data(), size);
+    Locale locale(Locale::kGerman);
+    EXPECT_NE(locale.Read(cut), 0) << size;
+    EXPECT_TRUE(locale == Locale(Locale::kGerman));
+  }
+  BufferSwapIStream whole(bytes.data(), bytes.size());
+  Locale locale(Locale::kGerman);
+  ASSERT_EQ(locale.Read(whole), 0);
+  EXPECT_EQ(locale.GetType(), Locale::kEnglish);
+  EXPECT_EQ(locale->GetDateOrder(), LocaleFormats::kDMY);
+  EXPECT_FALSE(locale.Equivalent(Locale::kEnglish));
+
+  for (auto [offset, value] : {std::pair{0, 2}, {3, 0}, {3, '5'}, {12, 6}, {14, 8}}) {
+    std::string damaged = bytes;
+    damaged[offset] = static_cast<char>(value);
+    BufferSwapIStream stream(damaged.data(), damaged.size());
+    EXPECT_NE(Locale().Read(stream), 0) << offset;
+  }
+}
+
+TEST(LocaleTest, SortsAsTheLanguageDoes) {
+  International const& english = Locale::FixedInternationals(Locale::kEnglish);
+  International const& swedish = Locale::FixedInternationals(Locale::kSwedish);
+  EXPECT_LT(english.Compare(u"å", u"z"), 0);
+  EXPECT_GT(swedish.Compare(u"å", u"z"), 0);
+  EXPECT_EQ(english.Compare(u"smith", u"Smith"), 0);
+  EXPECT_NE(Locale(Locale::kExact)->Compare(u"smith", u"Smith"), 0);
+
+  unsigned char key[253], part[253], length = 253, partLength = 253;
+  EXPECT_TRUE(english.MakeKey(u"abc", key, length, false, 0));
+  EXPECT_TRUE(english.MakeKey(part, partLength, TextBuffer(u"x abc y"), 2, 3, true, 0));
+  EXPECT_EQ(std::string(key, key + length), std::string(part, part + partLength));
+  length = 4;
+  EXPECT_FALSE(english.MakeKey(u"abc", key, length, false, 0));
+  EXPECT_EQ(length, 4);
+  partLength = 253;
+  EXPECT_TRUE(english.MakeKey(part, partLength, TextBuffer(u"abc"), 9, 3, true, 0));
+  EXPECT_EQ(partLength, 0);
 }
 
 }  // namespace

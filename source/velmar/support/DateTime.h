@@ -10,7 +10,6 @@ namespace Velmar {
 
 class FixPt;
 class Text;
-class TextBuffer;
 class TextIterator;
 
 // A date, a time, or both. The parts are plain numbers that hold whatever is put in, also impossible dates
@@ -54,8 +53,7 @@ public:
   constexpr DateTime(InitType = kEmpty) noexcept {}
   DateTime(int year, int month, int day, int hour, int minute, int second, int microsecond) noexcept;
   DateTime(std::u16string_view text, Locale const& locale) { Set(text, locale); }
-  DateTime(TextBuffer const& text, Locale const& locale) { Set(text, locale); }
-  explicit DateTime(TextIterator const& value);  // the iterator's value, read in its locale
+  explicit DateTime(TextIterator const& iterator) noexcept;  // its current value, in its locale
 
   // Marks. An empty value has neither a date nor a time; clearing the time of an empty date keeps it empty.
   bool IsEmpty() const noexcept { return mEmpty && mTimeStyle == kNoTime; }
@@ -156,7 +154,6 @@ public:
   // more; an impossible one is unreadable. Times are written with 24 hours, so that they may also be
   // durations, and read with or without AM or PM. What is written reads back as the same value.
   ParsingResults Set(std::u16string_view text, Locale const& locale) noexcept;
-  ParsingResults Set(TextBuffer const& text, Locale const& locale);
   void GetText(Locale const& locale, Text& out) const;
   unistring AsUnistring(Locale const& locale) const;
   // Rewrites a text for another locale; one that can't be read stays as it is.

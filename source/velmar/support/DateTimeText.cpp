@@ -1,9 +1,10 @@
-#include <unicode/uchar.h>
-
 #include <cstdlib>
 #include <iterator>
 
 #include "support/DateTime.h"
+#include "support/Text.h"
+#include "support/TextIterator.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
 namespace {
@@ -90,9 +91,7 @@ private:
   bool ReadWord(std::u16string_view word) noexcept {
     if (word.empty() || mText.size() - mPosition < word.size()) return false;
     for (std::size_t i = 0; i < word.size(); ++i) {
-      if (u_foldCase(mText[mPosition + i], U_FOLD_CASE_DEFAULT) != u_foldCase(word[i], U_FOLD_CASE_DEFAULT)) {
-        return false;
-      }
+      if (Unicode::FoldCase(mText[mPosition + i]) != Unicode::FoldCase(word[i])) return false;
     }
     mPosition += word.size();
     return true;
@@ -253,6 +252,10 @@ Writer WriteText(DateTime const& value, Locale const& locale) noexcept {
 
 }  // namespace
 
+DateTime::DateTime(TextIterator const& iterator) noexcept {
+  Set(iterator.GetValueView(), iterator.GetLocale());
+}
+
 DateTime::ParsingResults DateTime::Set(std::u16string_view text, Locale const& locale) noexcept {
   *this = DateTime();
   Reader reader(text, locale.international());
@@ -290,6 +293,14 @@ unistring DateTime::NowAsUnistringLog() {
 
 unistring DateTime::AsUnistring(Locale const& locale) const {
   return unistring(WriteText(*this, locale).GetText());
+}
+
+void DateTime::GetText(Locale const& locale, Text& out) const { out.Set(WriteText(*this, locale).GetText()); }
+
+void DateTime::Translate(Text& text, Locale const& from, Locale const& to) {
+  if (from.Equivalent(to)) return;
+  DateTime value;
+  if (value.Set(text, from) <= kAdjusted) value.GetText(to, text);
 }
 
 void DateTime::Translate(unistring& text, Locale const& from, Locale const& to) {

@@ -6,11 +6,31 @@
 #include <mutex>
 #include <vector>
 
+#include "support/Collation.h"
 #include "support/LanguageTable.h"
+#include "support/Streams.h"
 #include "support/SystemFormats.h"
+#include "support/Text.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
+
+// The record of a locale in a file, which never changes:
+//
+//    0   u8       version, 1
+//    1   u8       type
+//    2   u16 x 5  separators: decimal, grouping (0: none), list, date, time
+//   12   u8       date order
+//   13   u8       flags
+//   14   u8       first weekday
+//   15   text     AM
+//        text     PM
+//
+// English: 01 15  002E 002C 002C 002F 003A  00 10 01  02 41 4D  02 50 4D
+
 namespace {
+
+constexpr std::uint8_t kRecordVersion = 1;
 
 constexpr int kTypeCount = 128;
 
@@ -140,6 +160,35 @@ bool Locale::Equivalent(Locale const& other) const noexcept {
          a.dateOrder == b.dateOrder && a.flags == b.flags && a.am == b.am && a.pm == b.pm;
 }
 
+void Locale::Write(SwapOStream& stream) const {
+  LocaleFormats const& formats = mInternational->GetFormats();
+  stream.Put(kRecordVersion).Put(static_cast<std::uint8_t>(GetType()));
+  for (char16_t separator : {formats.decimalSeparator, formats.groupingSeparator, formats.listSeparator,
+                             formats.dateSeparator, formats.timeSeparator}) {
+    stream.Put(static_cast<std::uint16_t>(separator));
+  }
+  stream.Put(formats.dateOrder).Put(formats.flags).Put(formats.firstWeekday).Put(formats.am).Put(formats.pm);
+}
+
+Error Locale::Read(SwapIStream& stream) {
+  std::uint8_t version = stream.GetByte(), type = stream.GetByte();
+  LocaleFormats formats;
+  for (char16_t* separator : {&formats.decimalSeparator, &formats.groupingSeparator, &formats.listSeparator,
+                              &formats.dateSeparator, &formats.timeSeparator}) {
+    *separator = static_cast<char16_t>(stream.Get<std::uint16_t>());
+    bool optional = separator == &formats.groupingSeparator;
+    if ((*separator == 0 && !optional) || Unicode::GetNumericValue(*separator) >= 0) return kErrorOutOfMemory;
+  }
+  stream.Get(formats.dateOrder).Get(formats.flags).Get(formats.firstWeekday);
+  if (version != kRecordVersion || type >= kTypeCount || formats.dateOrder > LocaleFormats::kYDM ||
+      formats.firstWeekday < 1 || formats.firstWeekday > 7 || !stream.Get(formats.am) ||
+      !stream.Get(formats.pm) || stream.HasFailed()) {
+    return kErrorOutOfMemory;
+  }
+  mInternational = &Settings::Get().Share(static_cast<Type>(type), std::move(formats));
+  return 0;
+}
+
 Locale::Type Locale::GetTypeFromNonLocalizedLanguage(std::u16string_view name) noexcept {
   for (LanguageRow const& row : GetLanguageTable()) {
     if (EqualNames(row.name, name)) return static_cast<Type>(row.type);
@@ -165,6 +214,31 @@ std::u16string_view International::GetWeekdayName(int weekday) const noexcept {
 
 std::u16string_view International::GetMonthName(int month) const noexcept {
   return month >= 1 && month <= 12 ? mNames->months[month - 1] : std::u16string_view();
+}
+
+bool International::MakeKey(unsigned char* out, unsigned char& length, TextBuffer const& text, unsigned start,
+                            unsigned count, bool, int level) const {
+  std::u16string_view range = text.View();
+  range = range.substr(std::min<std::size_t>(start, range.size()), count);
+  return MakeCollationKey(mType, range.data(), range.size(), out, length, level);
+}
+
+bool International::MakeKey(unistring const& text, unsigned char* out, unsigned char& length, bool,
+                            int level) const {
+  return MakeCollationKey(mType, text.data(), text.size(), out, length, level);
+}
+
+int International::Compare(std::u16string_view a, std::u16string_view b) const {
+  return CompareCollation(mType, a, b);
+}
+
+bool International::IsWordJoiner(char16_t c) noexcept {
+  return Unicode::GetWordBreakClass(c) == Unicode::kWordJoiner || Unicode::IsMark(c);
+}
+
+bool International::IsKanaContinuation(char16_t c) noexcept {
+  return c == u'ー' || c == u'ｰ' || c == u'々' || (c >= u'ゝ' && c <= u'ゞ') || (c >= u'ヽ' && c <= u'ヾ') ||
+         (c >= 0x3099 && c <= 0x309C) || c == 0xFF9E || c == 0xFF9F;
 }
 
 int InternationalCompare(std::u16string_view a, std::u16string_view b) { return Locale()->Compare(a, b); }
