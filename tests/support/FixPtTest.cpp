@@ -9,6 +9,10 @@
 #include <string>
 #include <vector>
 
+#include "support/Locale.h"
+#include "support/Streams.h"
+#include "support/TextIterator.h"
+
 namespace Velmar {
 namespace {
 
@@ -283,21 +287,35 @@ TEST(FixPt, FormatsNumbers) {
   }
 }
 
-TEST(FixPt, TranslatesSeparatorsAlone) {
+TEST(FixPt, FollowsTheLocale) {
+  Locale const english(Locale::kEnglish), german(Locale::kGerman), exact(Locale::kExact);
   struct {
     char16_t const* text;
-    char16_t const* expected;
+    char16_t const* german;
+    char16_t const* exact;
   } const cases[] = {
-      {u"1,234.5", u"1.234,5"},
-      {u".5", u",5"},
-      {u"about 12.5, or so.", u"about 12,5, or so."},
-      {u"a,b.", u"a,b."},
+      {u"1,234,567.5", u"1.234.567,5", u"1234567.5"},
+      {u".5", u",5", u".5"},
+      {u"about 12.5, or so.", u"about 12,5, or so.", u"about 12.5, or so."},
+      {u"a,b.", u"a,b.", u"a,b."},
   };
   for (auto const& c : cases) {
-    std::u16string text = c.text;
-    FixPt::Translate(text, {u'.', u','}, {u',', u'.'});
-    EXPECT_EQ(text, c.expected);
+    Text text(c.text);
+    FixPt::Translate(text, english, german);
+    EXPECT_EQ(text.View(), c.german);
+    EXPECT_EQ(FixPt(text, german), FixPt(c.text, english));
+    FixPt::Translate(text, german, exact);
+    EXPECT_EQ(text.View(), c.exact);
   }
+
+  Text text(u"-1,5\r20");
+  TextIterator value(text, german);
+  ASSERT_TRUE(value.GetNextValue());
+  FixPt const number(value);
+  EXPECT_EQ(number, FixPt(-1.5));
+  EXPECT_EQ(number.AsUnistring(Locale::kExact), u"-1.5");
+  number.GetText(german, text);
+  EXPECT_EQ(text.View(), u"-1,5");
 }
 
 // Stored in files: these bytes never change.
@@ -344,6 +362,21 @@ TEST(FixPt, WritesThePolishForm) {
   EXPECT_EQ(read.ReadAsPolish({buffer, static_cast<std::size_t>(size)}), size);
   EXPECT_EQ(read, Parse("1E399"));
 
+  BufferSwapOStream out;
+  std::vector<FixPt> const numbers{5, FixPt(FixPt::kNaN), Parse("123456789012345678901234567890"),
+                                   FixPt(FixPt::kNothing)};
+  for (FixPt const& number : numbers) number.WriteAsPolish(out);
+  BufferSwapIStream in(out.GetBytes().data(), out.GetBytes().size());
+  for (std::size_t skipped = 0; skipped <= numbers.size(); ++skipped, in.Reset()) {
+    for (std::size_t i = 0; i < skipped; ++i) EXPECT_TRUE(FixPt::SkipAsPolish(in));
+    for (std::size_t i = skipped; i < numbers.size(); ++i) {
+      EXPECT_TRUE(read.ReadAsPolish(in));
+      EXPECT_EQ(read, numbers[i]);
+    }
+    EXPECT_FALSE(read.ReadAsPolish(in));  // at the end
+    EXPECT_TRUE(in.HasFailed());
+  }
+
   for (std::vector<unsigned char> const& bad :
        std::vector<std::vector<unsigned char>>{{0x03},
                                                {0x0C, 0, 0, 0},
@@ -382,8 +415,8 @@ TEST(FixPt, ComputesPayments) {
 TEST(FixPt, EndsSoonWithEndlessDigits) {
   unistring const digits(1'000'000, u'7');
   FixPt number;
-  EXPECT_EQ(number.Set(std::u16string_view(digits), {}), FixPt::kNoNumber);
-  EXPECT_EQ(number.Set(std::u16string_view(u"0." + digits), {}), FixPt::kNumber);
+  EXPECT_EQ(number.Set(std::u16string_view(digits), FixPt::Separators()), FixPt::kNoNumber);
+  EXPECT_EQ(number.Set(std::u16string_view(u"0." + digits), FixPt::Separators()), FixPt::kNumber);
   EXPECT_LE(number.GetPrecision(), FixPt::kMaxPrecision);
   EXPECT_LT(number, FixPt(1));
   FixPt result;

@@ -15,7 +15,6 @@ class Locale;
 class SwapIStream;
 class SwapOStream;
 class Text;
-class TextBuffer;
 class TextIterator;
 
 struct DecimalDigits;
@@ -63,9 +62,8 @@ public:
   }
   // Takes the shortest text that reads back as the same double.
   FixPt(double value, int precision = kDefaultPrecision);
-  FixPt(TextBuffer const& text, Locale const& locale);
-  FixPt(unistring const& text, Locale const& locale);
-  explicit FixPt(TextIterator const& text);  // its current word or value, in its own locale
+  FixPt(std::u16string_view text, Locale const& locale);  // of a unistring or a TextBuffer too
+  explicit FixPt(TextIterator const& value);              // the iterator's value, read in its locale
   FixPt(FixPt const& other) noexcept {
     CopyFields(other);
     if (IsLong()) Share();
@@ -250,9 +248,8 @@ public:
 
   // Raises the precision to the digits read.
   ParsingResults Set(std::u16string_view text, Separators separators);
-  ParsingResults Set(TextBuffer const& text, Locale const& locale);
-  ParsingResults Set(unistring const& text, Locale const& locale);
-  ParsingResults Set(TextIterator const& text, Locale const& locale);
+  ParsingResults Set(std::u16string_view text, Locale const& locale);
+  ParsingResults Set(TextIterator const& value, Locale const& locale);
 
   enum FormatOptions : unsigned {
     kFormatGeneral = 0,
@@ -269,7 +266,6 @@ public:
   unistring GetFormattedText(unsigned options, int decimals, Separators separators) const;
   // Replaces the separators of a number text, and nothing else.
   static void Translate(Text& text, Locale const& from, Locale const& to);
-  static void Translate(std::u16string& text, Separators from, Separators to);
 
   // The binary form of formulas and files. `bytes` needs room for kMaxPolishSize; both return the bytes used,
   // ReadAsPolish 0 when they are cut short or no number.
@@ -277,6 +273,7 @@ public:
   int WriteAsPolish(unsigned char* bytes) const;
   int ReadAsPolish(std::span<unsigned char const> bytes);
   void WriteAsPolish(SwapOStream& stream) const;
+  // False, with the stream marked as failed, when there is no number in this form.
   bool ReadAsPolish(SwapIStream& stream);
   static bool SkipAsPolish(SwapIStream& stream);
 
@@ -380,6 +377,8 @@ private:
   // The number without its guard digits; `room` holds it when that makes a difference.
   FixPt const& WithoutGuardDigits(FixPt& room) const;
   DecimalDigits GetDigits() const noexcept;
+  // Writes a text to `room`, which has at least kLongestText units; returns its length.
+  std::size_t Format(unsigned options, int decimals, Separators separators, char16_t* room) const;
   void RoundFraction(int decimals, int rounding, bool guardDigitsOff);
   // Keep the precision; both return 0 or 14.
   int SetDigits(DecimalDigits& value, bool rounded);

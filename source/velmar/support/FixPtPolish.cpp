@@ -13,6 +13,7 @@
 
 #include "support/DecimalDigits.h"
 #include "support/FixPt.h"
+#include "support/Streams.h"
 
 namespace Velmar {
 
@@ -101,6 +102,34 @@ int FixPt::ReadAsPolish(std::span<unsigned char const> bytes) {
   }
   MinPrecision(digits);
   return kHeaderSize + static_cast<int>(size);
+}
+
+void FixPt::WriteAsPolish(SwapOStream& stream) const {
+  unsigned char bytes[kMaxPolishSize];
+  stream.PutBytes(bytes, static_cast<std::size_t>(WriteAsPolish(bytes)));
+}
+
+bool FixPt::ReadAsPolish(SwapIStream& stream) {
+  unsigned char bytes[kMaxPolishSize];
+  std::size_t size = 1;
+  bytes[0] = stream.GetByte();
+  if (bytes[0] >= kNumberMark && stream.GetBytes(bytes + 1, kHeaderSize - 1)) {
+    size = kHeaderSize + bytes[3];
+    stream.GetBytes(bytes + kHeaderSize, bytes[3]);
+  }
+  if (!stream.HasFailed() && ReadAsPolish({bytes, size}) != 0) return true;
+  SetState(kNoNumber);
+  stream.SetFailed();
+  return false;
+}
+
+bool FixPt::SkipAsPolish(SwapIStream& stream) {
+  unsigned char const mark = stream.GetByte();
+  if (mark >= kNumberMark) {
+    unsigned char rest[kHeaderSize - 1];
+    if (stream.GetBytes(rest, sizeof(rest))) stream.Skip(rest[2]);
+  }
+  return !stream.HasFailed();
 }
 
 }  // namespace Velmar

@@ -4,6 +4,8 @@
 #include "support/DecimalDigits.h"
 #include "support/FixPt.h"
 #include "support/Locale.h"
+#include "support/TextIterator.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
 
@@ -11,6 +13,8 @@ namespace {
 
 constexpr int kNotADigit = 10;
 constexpr std::int64_t kHugeExponent = 1'000'000'000;
+constexpr int kMostDecimals = -DecimalDigits::kLowestPlace * kLimbDigits;
+constexpr int kLongestText = FixPt::kMaxIntegerDigits + 2 * kMostDecimals + 16;
 
 // 0 to 9, also for full-width digits.
 unsigned GetDigitValue(char16_t c) noexcept {
@@ -21,11 +25,6 @@ unsigned GetDigitValue(char16_t c) noexcept {
 }
 
 bool IsDigit(char16_t c) noexcept { return GetDigitValue(c) != kNotADigit; }
-
-bool IsSpace(char16_t c) noexcept {
-  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A) ||
-         c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
-}
 
 // The parts of a number text, found in one pass.
 struct NumberScan {
@@ -141,8 +140,8 @@ char16_t* WriteZeros(char16_t* to, int count) noexcept { return std::fill_n(to, 
 
 FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators) {
   char16_t const *first = text.data(), *last = first + text.size();
-  while (first != last && IsSpace(*first)) ++first;
-  while (first != last && IsSpace(last[-1])) --last;
+  while (first != last && Unicode::IsLeadingTrailingSpace(*first)) ++first;
+  while (first != last && Unicode::IsLeadingTrailingSpace(last[-1])) --last;
   SetState(kNothing);
   if (first == last) return kNothing;
   if (last - first == 1 && *first == u'?') {
@@ -188,14 +187,12 @@ FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators
   return kNumberAndText;
 }
 
-unistring FixPt::AsUnistring(Separators separators) const {
-  return GetFormattedText(kFormatGeneral, 0, separators);
-}
-
-unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators separators) const {
-  constexpr int kMostDecimals = -DecimalDigits::kLowestPlace * kLimbDigits;
-  if (IsNaN()) return u"?";
-  if (IsEmpty() || LastParsingResults() == kNoNumber) return {};
+std::size_t FixPt::Format(unsigned options, int decimals, Separators separators, char16_t* text) const {
+  if (IsNaN()) {
+    *text = u'?';
+    return 1;
+  }
+  if (IsEmpty() || LastParsingResults() == kNoNumber) return 0;
   decimals = std::clamp(decimals, 0, kMostDecimals);
   bool const withExponent = options == kFormatExponent;
 
@@ -223,7 +220,6 @@ unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators sep
     number.Set(shown->GetMagnitude(), shown->mScale.exponent);
   }
 
-  char16_t text[kMaxIntegerDigits + 2 * kMostDecimals + 16];
   char16_t* p = text;
   if (shown->IsNegative()) *p++ = u'-';
   int const power = number.count + number.exponent - 1;  // of the first digit
@@ -248,36 +244,60 @@ unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators sep
     p += digits;
     WriteDigits(p, static_cast<std::uint64_t>(std::abs(exponent)), digits);
   }
-  return unistring(text, static_cast<std::size_t>(p - text));
+  return static_cast<std::size_t>(p - text);
 }
 
-void FixPt::Translate(std::u16string& text, Separators from, Separators to) {
-  std::u16string result;
-  result.reserve(text.size());
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    bool const afterDigit = i > 0 && IsDigit(text[i - 1]);
-    bool const beforeDigit = i + 1 < text.size() && IsDigit(text[i + 1]);
-    if (text[i] == from.decimal && (afterDigit || beforeDigit)) {
-      result += to.decimal;
-    } else if (from.grouping != 0 && text[i] == from.grouping && afterDigit && beforeDigit) {
-      if (to.grouping != 0) result += to.grouping;
-    } else {
-      result += text[i];
-    }
-  }
-  text = std::move(result);
-}
-
-FixPt::FixPt(unistring const& text, Locale const& locale) : FixPt() { Set(text, locale); }
-
-FixPt::ParsingResults FixPt::Set(unistring const& text, Locale const& locale) {
-  return Set(std::u16string_view(text), GetSeparators(locale));
+unistring FixPt::AsUnistring(Separators separators) const {
+  return GetFormattedText(kFormatGeneral, 0, separators);
 }
 
 unistring FixPt::AsUnistring(Locale const& locale) const { return AsUnistring(GetSeparators(locale)); }
 
+unistring FixPt::GetFormattedText(unsigned options, int decimals, Separators separators) const {
+  char16_t text[kLongestText];
+  return unistring(text, Format(options, decimals, separators, text));
+}
+
 unistring FixPt::GetFormattedText(unsigned options, int decimals, Locale const& locale) const {
   return GetFormattedText(options, decimals, GetSeparators(locale));
+}
+
+void FixPt::GetText(Locale const& locale, Text& text) const {
+  char16_t units[kLongestText];
+  text.Set(std::u16string_view(units, Format(kFormatGeneral, 0, GetSeparators(locale), units)));
+}
+
+FixPt::FixPt(std::u16string_view text, Locale const& locale) : FixPt() { Set(text, locale); }
+
+FixPt::FixPt(TextIterator const& value) : FixPt() { Set(value, value.GetLocale()); }
+
+FixPt::ParsingResults FixPt::Set(std::u16string_view text, Locale const& locale) {
+  return Set(text, GetSeparators(locale));
+}
+
+FixPt::ParsingResults FixPt::Set(TextIterator const& value, Locale const& locale) {
+  return Set(value.GetValueView(), locale);
+}
+
+// Unit by unit, so that the text keeps its styles.
+void FixPt::Translate(Text& text, Locale const& fromLocale, Locale const& toLocale) {
+  Separators const from = GetSeparators(fromLocale), to = GetSeparators(toLocale);
+  if (from.decimal == to.decimal && from.grouping == to.grouping) return;
+  bool afterDigit = false;
+  for (std::uint32_t i = 0; i < text.GetLength(); ++i) {
+    char16_t const c = text[i];
+    bool const beforeDigit = IsDigit(text[i + 1]);
+    if (c == from.decimal && (afterDigit || beforeDigit)) {
+      text.Replace(i, 1, std::u16string_view(&to.decimal, 1));
+    } else if (c == from.grouping && c != 0 && afterDigit && beforeDigit) {
+      text.Replace(i, 1, std::u16string_view(&to.grouping, to.grouping != 0));
+      if (to.grouping == 0) {
+        --i;
+        continue;  // the digit before it still precedes the next one
+      }
+    }
+    afterDigit = IsDigit(c);
+  }
 }
 
 }  // namespace Velmar
