@@ -297,7 +297,7 @@ TEST(FixPt, FollowsTheLocale) {
       {u"1,234,567.5", u"1.234.567,5", u"1234567.5"},
       {u".5", u",5", u".5"},
       {u"about 12.5, or so.", u"about 12,5, or so.", u"about 12.5, or so."},
-      {u"a,b.", u"a,b.", u"a,b."},
+      {u"a,b. 12.", u"a,b. 12,", u"a,b. 12."},
   };
   for (auto const& c : cases) {
     Text text(c.text);

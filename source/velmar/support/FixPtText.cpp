@@ -287,14 +287,13 @@ void FixPt::Translate(Text& text, Locale const& fromLocale, Locale const& toLoca
   for (std::uint32_t i = 0; i < text.GetLength(); ++i) {
     char16_t const c = text[i];
     bool const beforeDigit = IsDigit(text[i + 1]);
-    if (c == from.decimal && (afterDigit || beforeDigit)) {
+    // "12." is a number too, but in "12. and" the point may end a sentence.
+    bool const atEnd = afterDigit && i + 1 == text.GetLength();
+    if (c == from.decimal && (beforeDigit || atEnd)) {
       text.Replace(i, 1, std::u16string_view(&to.decimal, 1));
     } else if (c == from.grouping && c != 0 && afterDigit && beforeDigit) {
       text.Replace(i, 1, std::u16string_view(&to.grouping, to.grouping != 0));
-      if (to.grouping == 0) {
-        --i;
-        continue;  // the digit before it still precedes the next one
-      }
+      if (to.grouping == 0) --i;
     }
     afterDigit = IsDigit(c);
   }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include <unicode/unorm2.h>
 #include <unicode/ustring.h>
@@ -38,8 +39,7 @@ int TextBuffer::ReplaceUnits(std::uint32_t start, std::uint32_t count, std::u16s
   // A part of this very text would move away under the copy.
   if (added && text.data() >= mData && text.data() < mData + mCapacity) return ReplaceUnits(start, count, std::u16string(text));
   Reserve(mSize - count + added);
-  std::copy_backward(mData + start + count, mData + mSize, mData + mSize - count + added);
-  if (added < count) std::copy(mData + start + count, mData + mSize, mData + start + added);
+  std::memmove(mData + start + added, mData + start + count, (mSize - start - count) * sizeof(char16_t));
   std::copy(text.begin(), text.end(), mData + start);
   mSize = mSize - count + added;
   return 0;
