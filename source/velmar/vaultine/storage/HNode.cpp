@@ -57,21 +57,6 @@ std::uint32_t HNode::CheckedSize(std::uint32_t room) const noexcept {
   return size <= room ? size : 0;
 }
 
-int HNode::Compare(HSubKey const& key) const noexcept {
-  std::uint32_t const length = KeyLength();
-  if (length == 0 || key.length == 0) return (length ? 1 : EmptyKeyMarker() == 0xFF ? 2 : 0) - key.rank;
-  unsigned char const* const bytes = KeyBytes();
-  // Page images end with room for such a read.
-  std::uint64_t prefix = GetBig64(bytes);
-  if (length < 8) prefix &= ~std::uint64_t{0} << (64 - 8 * length);
-  if (prefix != key.prefix) return prefix < key.prefix ? -1 : 1;
-  if (length > 8 && key.length > 8) {
-    int const order = std::memcmp(bytes + 8, key.bytes + 8, std::min<std::uint32_t>(length, key.length) - 8);
-    if (order) return order;
-  }
-  return static_cast<int>(length) - key.length;
-}
-
 void HNode::AppendKeyTo(HBAbstractKey& key) const noexcept {
   std::uint32_t const length = KeyLength();
   unsigned char* const raw = key.GetKeyString();

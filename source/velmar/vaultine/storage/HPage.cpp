@@ -82,7 +82,7 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
       break;
     }
     unsigned char& slotByte = area[offset];
-    if ((slotByte & 0xC0) == 0xC0) {
+    if (IsIndex() && (slotByte & 0xC0) == 0xC0) {
       slotByte &= 0x3F;
       lastOfList |= 1u << level;
     }
@@ -162,9 +162,10 @@ void HPage::CopyNodes(HPage const& source) {
   LoadNodes(nodes, end - nodes, nullptr, 0);
 }
 
-void HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
+bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
+  if (!lastLeft) return false;
   unsigned char nodes[2 * kBlockSize];
-  unsigned char* split = nullptr;
+  unsigned char* split = nodes;
   unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), lastLeft, &split);
 
   // The first node on the right is the next sibling of the lowest ancestor that has one.
@@ -174,11 +175,10 @@ void HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
     if (next.index + 1u < source.GetChildRange(parent).end) break;
     next = parent;
   }
-  ++next.index;
-  unsigned char ancestors[kBlockSize];
-  unsigned char* ancestorsEnd = ancestors;
   HSlotPos path[kMostLevels + 1];
   for (HSlotPos at = source.GetParent(next); at.level > 0; at = source.GetParent(at)) path[at.level] = at;
+  unsigned char ancestors[2 * kBlockSize];
+  unsigned char* ancestorsEnd = ancestors;
   for (int level = 1; level < next.level; ++level) {
     HNode const node = source.GetNode(path[level]);
     std::uint32_t const size = node.Size();
@@ -188,9 +188,15 @@ void HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
     }
     ancestorsEnd += size;
   }
+
+  // Sound nodes always fit; those of a damaged page may be larger than any that we write.
+  std::size_t const leftSize = split - nodes;
+  std::size_t const rightSize = (ancestorsEnd - ancestors) + (end - split);
+  if (leftSize > mNodeAreaSize || rightSize > right.mNodeAreaSize) return false;
   mLevel = right.mLevel = source.mLevel;
   right.LoadNodes(ancestors, ancestorsEnd - ancestors, split, end - split);
-  LoadNodes(nodes, split - nodes, nullptr, 0);
+  LoadNodes(nodes, leftSize, nullptr, 0);
+  return true;
 }
 
 // --- Finding the way ------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -14,20 +15,17 @@ namespace Velmar {
 // One sub-key of a search, with its first bytes as a number: most comparisons end there.
 struct HSubKey {
   HSubKey() = default;
-  explicit HSubKey(unsigned char const* raw) noexcept : bytes(raw + 1), length(raw[0]) {
-    if (length == 0) {
-      rank = raw[1] == 0xFF ? 2 : 0;
-      return;
-    }
+  explicit HSubKey(unsigned char const* raw) noexcept
+      : bytes(raw + 1), length(raw[0]), rank(length ? 1 : raw[1] == 0xFF ? 2 : 0) {
     unsigned char first[8] = {};
     std::memcpy(first, bytes, length < 8 ? length : 8);
     prefix = GetBig64(first);
   }
 
-  unsigned char const* bytes = nullptr;  // for an empty sub-key its marker
-  std::uint64_t prefix = 0;
-  std::uint8_t length = 0;
-  std::uint8_t rank = 1;  // 0 the begin of a list, 2 its end
+  unsigned char const* bytes;  // for an empty sub-key its marker
+  std::uint64_t prefix;
+  std::uint8_t length;
+  std::uint8_t rank;  // 0 the begin of a list, 1 any sub-key with bytes, 2 the end
 };
 
 // The sub-keys of a key, ready for searching. Points into the key.
@@ -100,6 +98,21 @@ private:
   unsigned char const* mAt;
 };
 
+inline int HNode::Compare(HSubKey const& key) const noexcept {
+  std::uint32_t const length = KeyLength();
+  if (length == 0 || key.length == 0) return (length ? 1 : EmptyKeyMarker() == 0xFF ? 2 : 0) - key.rank;
+  unsigned char const* const bytes = KeyBytes();
+  // Page images end with room for such a read.
+  std::uint64_t prefix = GetBig64(bytes);
+  if (length < 8) prefix &= ~std::uint64_t{0} << (64 - 8 * length);
+  if (prefix != key.prefix) return prefix < key.prefix ? -1 : 1;
+  if (length > 8 && key.length > 8) {
+    int const order = std::memcmp(bytes + 8, key.bytes + 8, std::min<std::uint32_t>(length, key.length) - 8);
+    if (order) return order;
+  }
+  return static_cast<int>(length) - key.length;
+}
+
 // One page of a file's tree in memory. A data page (level 0) holds a run of the file's nodes in key order, with
 // the ancestors of its first node in front; an index page holds the first key of each page below it, with that
 // page's number. The slot matrix tells the order of the nodes, level by level; their bytes lie as they came.
@@ -144,8 +157,8 @@ public:
 
   void CopyNodes(HPage const& source);
   // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind copies
-  // of their ancestors.
-  void TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
+  // of their ancestors. Only the nodes of a damaged page can fail to fit; both pages then stay as they were.
+  [[nodiscard]] bool TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
   // Appends the nodes of the next page; ancestors that both hold become one node again.
   void AppendPage(HPage const& next);
 
