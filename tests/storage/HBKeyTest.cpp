@@ -174,6 +174,43 @@ TEST(HBKey, Hashes) {
   EXPECT_EQ(key.SubKeyHash(7), key.SubKeyHash(2));
 }
 
+TEST(HBKey, TextForm) {
+  EXPECT_EQ(Key("06 01 01 03 20 03 00").KeyToText(), u"01.200300");
+  EXPECT_EQ(KNull.KeyToText(), u"");
+  struct { std::u16string text; int capacity; char const* key; } const cases[] = {
+      {u"0a.B", 256, "04 01 0A 01 0B"},
+      {u"1.2.", 256, "04 01 01 01 02"},
+      {u"F00\uE00001", 256, "05 02 0F 00 01 01"},
+      {u"", 256, "00"},
+      {u"01020304", 6, "05 04 01 02 03 04"},
+      {u"0102030405", 6, nullptr},
+      {u"1..2", 256, nullptr},
+      {u".1", 256, nullptr},
+      {u"xy", 256, nullptr},
+      {std::u16string(441, u'1'), 256, nullptr},
+      {std::u16string(440, u'1') + u"." + std::u16string(70, u'1'), 300, nullptr},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.text).ToUTF8());
+    HBKey<255> key;
+    ASSERT_EQ(key.TextToKey(c.text, c.capacity), c.key != nullptr);
+    if (c.key) EXPECT_EQ(Hex(key), c.key);
+  }
+  HBKey<255> longest;
+  ASSERT_TRUE(longest.TextToKey(std::u16string(440, u'f'), 256));
+  EXPECT_EQ(longest.Length(), 221u);
+}
+
+TEST(HBKey, TextsSortAsTheirLanguageHasIt) {
+  HBKey<127> a, b, empty;
+  a.SetTextKeyValue(u"apple", Locale::Type(), 128);
+  b.SetTextKeyValue(u"Banana", Locale::Type(), 128);
+  empty.SetTextKeyValue(u"", Locale::Type(), 128);
+  EXPECT_LT(a.Compare(b), 0);
+  EXPECT_TRUE(a.IsValid());
+  EXPECT_EQ(empty, KBegin);
+}
+
 TEST(HBKey, FixedWidthNumbers) {
   HBInt16Key shortKey(0xFFFF);
   EXPECT_EQ(Hex(shortKey), "03 02 FF FF");

@@ -70,7 +70,11 @@ void HPosInfo::SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted
   std::uint32_t number = 0;
   HFrame* const right = mCache.GetNewPage(mSlot.file, number);
   if (!right) return;  // the file can't grow, and has been closed by force
-  frame->GetPage().TakeParts(overfull, lastLeft, right->GetPage());
+  if (!frame->GetPage().TakeParts(overfull, lastLeft, right->GetPage())) {
+    mCache.FreePage(right);
+    mSlot.file->ForceClose(824);
+    return;
+  }
   LinkAfter(frame, right);
   frame->SetDirty();
   HBKey<255> firstKey;
@@ -90,7 +94,12 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
     mCache.UnpinPage(2, left);
     return;
   }
-  left->GetPage().TakeParts(overfull, lastLeft, right->GetPage());
+  if (!left->GetPage().TakeParts(overfull, lastLeft, right->GetPage())) {
+    mCache.FreePage(left);
+    mCache.FreePage(right);
+    mSlot.file->ForceClose(824);
+    return;
+  }
   LinkAfter(left, right);
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
