@@ -13,6 +13,12 @@
 
 namespace Velmar {
 
+namespace {
+
+constexpr int kGroupDigits = 9;  // of the groups that keys are made of
+
+}  // namespace
+
 // A block of limbs with its header in front.
 struct FixPt::LongDigits {
   std::atomic<std::uint32_t> owners{1};
@@ -82,9 +88,9 @@ void FixPt::SetInteger(bool negative, std::uint64_t magnitude) {
 bool FixPt::IsWholeNumber() const noexcept {
   if (IsNaN()) return false;
   FixPt room;
-  FixPt const& shown = WithoutGuardDigits(room);
   std::uint64_t limbs[2];
-  return DecimalDigits(shown.View(limbs)).IsWhole();
+  DecimalView const view = WithoutGuardDigits(room).View(limbs);
+  return view.count == 0 || view.Bottom() >= 0;
 }
 
 void FixPt::SetPrecision(int digits) noexcept {
@@ -380,20 +386,32 @@ double FixPt::AsFloat() const {
 int FixPt::GetDecimalPlaces() const {
   FixPt room;
   std::uint64_t limbs[2];
-  DecimalDigits const value(WithoutGuardDigits(room).View(limbs));
-  return value.IsZero() ? 0 : std::max(0, -value.Bottom());
+  DecimalView const view = WithoutGuardDigits(room).View(limbs);
+  return view.count == 0 ? 0 : std::max(0, -view.Bottom());
 }
 
 int FixPt::GetIntegerGroups() const {
   FixPt room;
   std::uint64_t limbs[2];
   DecimalView const view = WithoutGuardDigits(room).View(limbs);
-  return view.count == 0 ? 0 : std::max(0, (view.Top() + 8) / 9);
+  return view.count == 0 ? 0 : std::max(0, (view.Top() + kGroupDigits - 1) / kGroupDigits);
 }
 
-int FixPt::GetFractionGroups() const { return (GetDecimalPlaces() + 8) / 9; }
+int FixPt::GetFractionGroups() const { return (GetDecimalPlaces() + kGroupDigits - 1) / kGroupDigits; }
 
 std::uint32_t FixPt::GetDigit(int group) const {
+  constexpr int kNoGroup = 200;
+  if (group > kNoGroup || group < -kNoGroup) return 0;
+  if (mScale.flags == kNumber) {
+    int const shift = group * kGroupDigits - mScale.exponent;
+    std::uint64_t const coefficient = GetMagnitude();
+    if (shift > 0)
+      return shift < kLimbDigits
+                 ? static_cast<std::uint32_t>(DivideByPower10(coefficient, shift) % sPower10[9])
+                 : 0;
+    if (shift <= -kGroupDigits) return 0;
+    return static_cast<std::uint32_t>(coefficient % sPower10[kGroupDigits + shift]) * sPower10[-shift];
+  }
   FixPt room;
   std::uint64_t limbs[2];
   DecimalView const view = WithoutGuardDigits(room).View(limbs);
