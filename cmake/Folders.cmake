@@ -7,6 +7,18 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
+find_program(VELMAR_CCACHE ccache)
+if(VELMAR_CCACHE AND NOT DEFINED CMAKE_CXX_COMPILER_LAUNCHER)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${VELMAR_CCACHE})
+endif()
+
+set(VELMAR_SANITIZER "" CACHE STRING "What all code is built with: address,undefined or thread")
+if(VELMAR_SANITIZER)
+  # A report ends the program, so that no test passes with one.
+  add_compile_options(-fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${VELMAR_SANITIZER})
+endif()
+
 find_package(ICU 70 REQUIRED COMPONENTS uc i18n)
 find_package(Boost 1.74 REQUIRED)
 find_package(OpenSSL 3 REQUIRED)
