@@ -9,11 +9,12 @@
 
 namespace Velmar {
 
-// The source or the target of a stored value: a caller's bytes, how many of them count, and a position where reading
-// or writing goes on. Storage appends at the position; what does not fit is cut off.
+// The source or the target of a stored value: a caller's bytes, how many of them count, and a position where
+// reading or writing goes on. Storage appends at the position; what does not fit is cut off.
 class VELMAR_EXPORT BlobProxy {
 public:
-  BlobProxy(void* buffer, std::uint32_t capacity) noexcept : mPointer(static_cast<unsigned char*>(buffer)), mCapacity(capacity) {}
+  BlobProxy(void* buffer, std::uint32_t capacity) noexcept
+      : mPointer(static_cast<unsigned char*>(buffer)), mCapacity(capacity) {}
   // Over a value to be read.
   static BlobProxy Of(void const* data, std::uint32_t size) noexcept {
     BlobProxy proxy(const_cast<void*>(data), size);
@@ -36,8 +37,8 @@ public:
   std::uint32_t GetRest() const noexcept { return mSize - mPosition; }
 
   void Append(void const* data, std::uint32_t count) {
-    std::uint32_t const end = mPosition + count;
-    if (end > mSize && !SetSize(end)) SetSize(mCapacity);
+    count = std::min(count, UINT32_MAX - mPosition);
+    if (GetRest() < count && !SetSize(mPosition + count)) SetSize(mCapacity);
     count = std::min(count, mSize - mPosition);
     if (count) std::memcpy(mPointer + mPosition, data, count);
     mPosition += count;
@@ -68,7 +69,7 @@ public:
   // `room` counts the length byte too.
   PStringProxy(unsigned char* string, std::uint32_t size, std::uint32_t room) noexcept
       : BlobProxy(string + 1, std::min<std::uint32_t>(room ? room - 1 : 0, 255)) {
-    mSize = std::min(size, mCapacity);
+    if (room) SetSize(std::min(size, mCapacity));
   }
   bool SetSize(std::uint32_t size) override {
     if (!BlobProxy::SetSize(size)) return false;

@@ -8,8 +8,9 @@
 namespace Velmar {
 
 Error ByteBuffer::Set(void const* bytes, std::size_t length) {
+  auto copy = std::make_shared<std::string>(static_cast<char const*>(bytes), length);  // they may be our own
   *this = ByteBuffer();
-  mBytes = std::make_shared<std::string>(static_cast<char const*>(bytes), length);
+  mBytes = std::move(copy);
   mSize = length;
   return 0;
 }
@@ -44,6 +45,7 @@ Error ByteBuffer::Reset(RefCountedObjPtr<SwapIStream> stream) {
 Error ByteBuffer::LoadFromStream() {
   if (!mStream) return 0;
   auto bytes = std::make_shared<std::string>();
+  bytes->reserve(std::min<std::uint64_t>(mSize, 16 << 20));  // the size may be a damaged one
   for (std::uint64_t offset = 0; offset < mSize;) {
     unsigned char const* part = nullptr;
     std::uint32_t available = 0;
@@ -72,7 +74,8 @@ Error ByteBuffer::Get(std::uint64_t offset, std::size_t length, void* to) const 
   return 0;
 }
 
-Error ByteBuffer::GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes, std::uint32_t& available) const {
+Error ByteBuffer::GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes,
+                                 std::uint32_t& available) const {
   bytes = nullptr;
   available = 0;
   if (offset >= mSize) return 0;
@@ -84,7 +87,8 @@ Error ByteBuffer::GetUnitPointer(std::uint64_t offset, unsigned char const*& byt
   if (offset < mWindowOffset || offset >= mWindowOffset + mWindow.size()) {
     mWindow.resize(static_cast<std::size_t>(std::min<std::uint64_t>(mSize - offset, mWindowSize)));
     mWindowOffset = offset;
-    if (!mStream->Seek(static_cast<std::int64_t>(offset)) || !mStream->GetBytes(mWindow.data(), mWindow.size())) {
+    if (!mStream->Seek(static_cast<std::int64_t>(offset)) ||
+        !mStream->GetBytes(mWindow.data(), mWindow.size())) {
       mStream->ClearFailed();
       mWindow.clear();
       return kErrorReadWrite;
@@ -109,7 +113,8 @@ bool operator==(ByteBuffer const& a, ByteBuffer const& b) {
     unsigned char const* partB = nullptr;
     std::uint32_t availableA = 0;
     std::uint32_t availableB = 0;
-    if (a.GetUnitPointer(offset, partA, availableA) != 0 || b.GetUnitPointer(offset, partB, availableB) != 0) return false;
+    if (a.GetUnitPointer(offset, partA, availableA) != 0 || b.GetUnitPointer(offset, partB, availableB) != 0)
+      return false;
     std::uint32_t const count = std::min(availableA, availableB);
     if (std::memcmp(partA, partB, count) != 0) return false;
     offset += count;

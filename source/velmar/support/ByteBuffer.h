@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "support/Error.h"
 #include "support/RefCounted.h"
@@ -11,14 +12,22 @@ namespace Velmar {
 
 class SwapIStream;
 
-// Bytes in memory, or read through a window from a stream, which may be a file. Copies share what is large and have a
-// reading position of their own. A read that passes the end is short or fails, and never leaves the buffer.
+// Bytes in memory, or read through a window from a stream, which may be a file. Copies share what is large;
+// those of a streamed one belong to the same thread, since they read from one stream. A read that passes the
+// end fails.
 class VELMAR_EXPORT ByteBuffer {
 public:
   static constexpr std::uint32_t kUsualWindow = 1 << 20;
 
   ByteBuffer() = default;
   ByteBuffer(void const* bytes, std::size_t length) { static_cast<void>(Set(bytes, length)); }
+  ByteBuffer(ByteBuffer const& other)
+      : mBytes(other.mBytes), mStream(other.mStream), mSize(other.mSize), mWindowSize(other.mWindowSize) {}
+  ByteBuffer(ByteBuffer&& other) noexcept { Swap(other); }
+  ByteBuffer& operator=(ByteBuffer other) noexcept {
+    Swap(other);
+    return *this;
+  }
 
   Error Set(void const* bytes, std::size_t length);
   Error Set(ByteBuffer const& other);
@@ -30,12 +39,22 @@ public:
   RefCountedObjPtr<SwapIStream> const& GetStream() const noexcept { return mStream; }
   std::uint64_t GetSize() const noexcept { return mSize; }
 
-  // The bytes from an offset on: as many as the window holds, the rest at the end, null beyond it.
+  // The bytes from an offset on: as many as the window holds, the rest at the end, null beyond it. They stay
+  // until the next read.
   Error GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes, std::uint32_t& available) const;
   Error SetWindowSize(std::uint32_t size);
   friend bool operator==(ByteBuffer const& a, ByteBuffer const& b);
 
 private:
+  void Swap(ByteBuffer& other) noexcept {
+    std::swap(mBytes, other.mBytes);
+    std::swap(mStream, other.mStream);
+    std::swap(mSize, other.mSize);
+    std::swap(mWindowSize, other.mWindowSize);
+    std::swap(mWindow, other.mWindow);
+    std::swap(mWindowOffset, other.mWindowOffset);
+  }
+
   std::shared_ptr<std::string> mBytes;
   RefCountedObjPtr<SwapIStream> mStream;
   std::uint64_t mSize = 0;

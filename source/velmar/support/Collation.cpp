@@ -111,9 +111,10 @@ char16_t VowelOf(char16_t c) noexcept {
 
 bool IsKana(char16_t c) noexcept { return (c >= 0x3041 && c <= 0x3096) || (c >= 0x30A1 && c <= 0x30FA); }
 
-// Calls `take(unit, accent)` for each weight of a text until it answers false.
+// Calls `take(unit, accent)` for each weight of a text until it answers false. `before` is the character that stands
+// before the text, when that counts.
 template <class Take>
-void ForEachWeight(Locale::Type type, std::u16string_view text, Take&& take) {
+void ForEachWeight(Locale::Type type, std::u16string_view text, Take&& take, char16_t before = 0) {
   if (type == Locale::kExact) {
     for (char16_t c : text) {
       if (!take(c < kHighestUnit ? static_cast<char16_t>(c + 1) : kHighestUnit, char16_t{0})) return;
@@ -142,10 +143,11 @@ void ForEachWeight(Locale::Type type, std::u16string_view text, Take&& take) {
       if (!take(static_cast<char16_t>(0xFE00 + (n >> 12)), char16_t{0}) || !take(static_cast<char16_t>(1 + (n & 0xFFF)), char16_t{0})) return;
       continue;
     }
-    if (table.japanese && i > 0 && IsKana(text[i - 1])) {
+    if (i > 0) before = text[i - 1];
+    if (table.japanese && IsKana(before)) {
       // A long vowel sorts like the vowel before it, a repetition like the kana.
-      char16_t like = c == 0x30FC ? VowelOf(text[i - 1]) : 0;
-      if (c == 0x309D || c == 0x309E || c == 0x30FD || c == 0x30FE) like = text[i - 1];
+      char16_t like = c == 0x30FC ? VowelOf(before) : 0;
+      if (c == 0x309D || c == 0x309E || c == 0x30FD || c == 0x30FE) like = before;
       if (like) {
         if (!take(table.units[like], table.highestAccent)) return;
         continue;
@@ -276,27 +278,31 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
   return a == b ? 0 : Weights(type, a).Compare(Weights(type, b));
 }
 
-bool MatchesCollation(Locale::Type type, std::u16string_view text, std::u16string_view pattern, std::size_t& matched) {
-  Weights const wanted(type, pattern);
-  if (wanted.GetUnitCount() == 0) return false;
-  std::uint32_t units = 0;
-  for (std::size_t end = 0; end < text.size();) {
-    // The next character with what belongs to it.
+CollationPattern::CollationPattern(Locale::Type type, std::u16string_view pattern) : mType(type) {
+  ForEachWeight(type, pattern, [&](char16_t unit, char16_t) {
+    if (unit) mWeights += unit;
+    return true;
+  });
+}
+
+std::size_t CollationPattern::Match(std::u16string_view text, std::size_t from) const {
+  std::size_t count = 0;
+  for (std::size_t end = from; end < text.size() && count < mWeights.size();) {
     std::size_t next = end + 1;
     while (next < text.size() && !Unicode::IsComplexGraphemeBreak(text[next - 1], text[next])) ++next;
-    Weights const weights(type, text.substr(end, next - end));
-    std::uint32_t const count = weights.GetUnitCount();
-    if (units + count > wanted.GetUnitCount() || !std::equal(weights.GetUnits(), weights.GetUnits() + count, wanted.GetUnits() + units)) {
-      return false;
-    }
-    units += count;
+    bool matches = true;
+    ForEachWeight(
+        mType, text.substr(end, next - end),
+        [&](char16_t unit, char16_t) {
+          if (unit) matches = count < mWeights.size() && mWeights[count++] == unit;
+          return matches;
+        },
+        end > from ? text[end - 1] : char16_t{0});
+    if (!matches) return 0;
     end = next;
-    if (units == wanted.GetUnitCount()) {
-      matched = end;
-      return true;
-    }
+    if (count == mWeights.size()) return end - from;
   }
-  return false;
+  return 0;
 }
 
 }  // namespace Velmar

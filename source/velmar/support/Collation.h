@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 #include "support/Locale.h"
@@ -15,7 +16,17 @@ bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count
 // The sign of the order of the uncut keys.
 int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b);
 
-// How many units of the text `b` matches `a` on the first level of weights; whole characters at both ends.
-bool MatchesCollation(Locale::Type type, std::u16string_view text, std::u16string_view pattern, std::size_t& matched);
+// Finds a text by the first level of its weights, and with whole characters at both ends: just what a search in an
+// index finds.
+class CollationPattern {
+public:
+  CollationPattern(Locale::Type type, std::u16string_view pattern);
+  // How many units match from a place on; 0 for none.
+  std::size_t Match(std::u16string_view text, std::size_t from) const;
+
+private:
+  Locale::Type mType;
+  std::u16string mWeights;
+};
 
 }  // namespace Velmar

@@ -9,14 +9,15 @@
 
 namespace Velmar {
 
-// Between the font numbers of a file and the fonts of the system.
+// Between the font numbers of a file and the fonts of the system. This base knows no fonts, and serves texts
+// without a file.
 class VELMAR_EXPORT FontMapper {
 public:
   virtual ~FontMapper() = default;
-  virtual std::uint32_t MapToSystem(std::uint16_t font) const = 0;
-  virtual std::uint16_t MapFromSystem(std::uint32_t font) const = 0;
-  virtual unistring GetFamilyName(std::uint16_t font) const = 0;
-  virtual unistring GetPostScriptName(std::uint16_t font) const = 0;
+  virtual std::uint32_t MapToSystem(std::uint16_t /*font*/) const { return 0; }
+  virtual std::uint16_t MapFromSystem(std::uint32_t /*font*/) const { return 0; }
+  virtual unistring GetFamilyName(std::uint16_t /*font*/) const { return {}; }
+  virtual unistring GetPostScriptName(std::uint16_t /*font*/) const { return {}; }
 };
 
 // Changes styles on their way from one file to another.

@@ -36,6 +36,7 @@ public:
 
   Locale() noexcept { SetLocaleToSystem(); }
   Locale(Type type) noexcept;
+  explicit Locale(International const& international) noexcept : mInternational(&international) {}
 
   void SetLocaleToSystem() noexcept;
 

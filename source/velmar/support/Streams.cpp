@@ -11,7 +11,8 @@
 
 namespace Velmar {
 
-// --- Writing --------------------------------------------------------------------------------------------------
+// --- Writing
+// --------------------------------------------------------------------------------------------------
 
 SwapOStream& SwapOStream::PutLength(std::size_t length) {
   if (length <= 253) return Put(static_cast<std::uint8_t>(length));
@@ -26,7 +27,8 @@ SwapOStream& SwapOStream::InternalSCSUCompress(std::u16string_view text) {
 
 SwapOStream& SwapOStream::Put(TextBuffer const& text) { return InternalSCSUCompress(text.View()); }
 
-// --- Reading --------------------------------------------------------------------------------------------------
+// --- Reading
+// --------------------------------------------------------------------------------------------------
 
 std::uint32_t SwapIStream::GetLength() {
   std::uint8_t const first = GetByte();
@@ -65,19 +67,35 @@ bool SwapIStream::GetString(std::string& bytes) {
   return !HasFailed();
 }
 
-bool SwapIStream::InternalSCSUExpand(unistring& text) {
-  std::string bytes;
-  text.clear();
-  if (!GetString(bytes)) return false;
-  if (!SCSUExpandToUnistring(bytes, text)) SetFailed();
+template <class Take>
+bool SwapIStream::ExpandText(Take&& take) {
+  char bytes[512];
+  char16_t units[2 * sizeof bytes];  // a byte gives at most a pair
+  SCSUExpand expand;
+  for (std::size_t left = GetLength(); left > 0 && !HasFailed();) {
+    std::size_t const piece = std::min(left, sizeof bytes);
+    if (!GetBytes(bytes, piece)) break;
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < piece && !HasFailed(); ++i) {
+      if (!expand.NextByte(static_cast<unsigned char>(bytes[i]))) SetFailed();
+      while (expand.GetUnichar(units[count])) ++count;
+    }
+    take(std::u16string_view(units, count));
+    left -= piece;
+  }
   return !HasFailed();
 }
 
+bool SwapIStream::InternalSCSUExpand(unistring& text) {
+  text.clear();
+  return ExpandText([&](std::u16string_view units) { text += units; });
+}
+
 bool SwapIStream::Get(TextBuffer& text) {
-  unistring units;
-  bool const good = InternalSCSUExpand(units);
-  text.Set(units);
-  return good;
+  text.Reset();
+  return ExpandText([&](std::u16string_view units) {
+    if (text.Append(units) != 0) SetFailed();
+  });
 }
 
 bool SwapIStream::Skip(std::size_t count) {
@@ -95,18 +113,21 @@ bool SwapIStream::Seek(std::int64_t position) {
   return !HasFailed();
 }
 
-std::streambuf::pos_type BufferSwapIStream::Memory::seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) {
+std::streambuf::pos_type BufferSwapIStream::Memory::seekoff(off_type offset, std::ios_base::seekdir from,
+                                                            std::ios_base::openmode) {
   char* const start = from == std::ios_base::beg ? eback() : from == std::ios_base::cur ? gptr() : egptr();
   if (offset < eback() - start || offset > egptr() - start) return pos_type(off_type(-1));
   setg(eback(), start + offset, egptr());
   return gptr() - eback();
 }
 
-// --- Files ----------------------------------------------------------------------------------------------------
+// --- Files
+// ----------------------------------------------------------------------------------------------------
 
 class FileBackedIStream::Buffer : public std::streambuf {
 public:
-  Buffer(std::shared_ptr<File> file, std::uint32_t window) : mFile(std::move(file)), mBytes(std::max<std::uint32_t>(window, 1)) {}
+  Buffer(std::shared_ptr<File> file, std::uint32_t window)
+      : mFile(std::move(file)), mBytes(std::max<std::uint32_t>(window, 1)) {}
   std::uint64_t Size() const {
     std::int64_t size = 0;
     return mFile->GetFileSize(size) == 0 ? static_cast<std::uint64_t>(size) : 0;
@@ -124,10 +145,26 @@ protected:
     setg(mBytes.data(), mBytes.data(), mBytes.data() + count);
     return traits_type::to_int_type(*gptr());
   }
+  int_type pbackfail(int_type c) override {
+    // The byte before the window: formulas step back wherever they stand.
+    off_type const now = mOffset + (gptr() - eback());
+    if (now == 0 || !traits_type::eq_int_type(c, traits_type::eof())) return traits_type::eof();
+    // Half a window back, so that stepping to and fro there reads once.
+    off_type const back = static_cast<off_type>(mBytes.size() + 1) / 2;
+    mOffset = std::max<off_type>(now - back, 0);
+    setg(mBytes.data(), mBytes.data(), mBytes.data());
+    if (traits_type::eq_int_type(underflow(), traits_type::eof()) || egptr() - eback() < now - mOffset) {
+      return traits_type::eof();
+    }
+    setg(eback(), eback() + (now - mOffset - 1), egptr());
+    return traits_type::to_int_type(*gptr());
+  }
   pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {
     off_type const now = mOffset + (gptr() - eback());
     off_type const size = static_cast<off_type>(Size());
-    off_type const target = offset + (from == std::ios_base::beg ? 0 : from == std::ios_base::cur ? now : size);
+    off_type const target = offset + (from == std::ios_base::beg   ? 0
+                                      : from == std::ios_base::cur ? now
+                                                                   : size);
     if (target < 0 || target > size) return pos_type(off_type(-1));
     if (target >= mOffset && target <= mOffset + (egptr() - eback())) {
       setg(eback(), eback() + (target - mOffset), egptr());
@@ -137,7 +174,9 @@ protected:
     }
     return target;
   }
-  pos_type seekpos(pos_type position, std::ios_base::openmode mode) override { return seekoff(position, std::ios_base::beg, mode); }
+  pos_type seekpos(pos_type position, std::ios_base::openmode mode) override {
+    return seekoff(position, std::ios_base::beg, mode);
+  }
 
 private:
   std::shared_ptr<File> mFile;
@@ -164,7 +203,9 @@ unifileostream& unifileostream::operator<<(unistring const& text) {
   return *this;
 }
 
-unifileostream& unifileostream::operator<<(std::int64_t value) { return *this << unistring::FromASCII(std::to_string(value)); }
+unifileostream& unifileostream::operator<<(std::int64_t value) {
+  return *this << unistring::FromASCII(std::to_string(value));
+}
 
 unifileostream& unifileostream::Hex(std::uint64_t value) {
   std::ostringstream text;

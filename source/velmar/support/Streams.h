@@ -22,34 +22,40 @@ class HBAbstractKey;
 class Text;
 class TextBuffer;
 
-// Streams of stored values. Numbers stand big-endian, coordinates as the bits of a double, and what has a length
-// begins with it: one byte up to 253, else 254 and 16 bits, or 255 and 32 bits. A text is its compressed bytes, a key
-// the byte of its length and its bytes. All of it is in files, and never changes.
+// Streams of stored values. Numbers stand big-endian, coordinates as the bits of a double, and what has a
+// length begins with it: one byte up to 253, else 254 and 16 bits, or 255 and 32 bits. A text is its
+// compressed bytes, a key the byte of its length and its bytes. All of it is in files, and never changes.
+
+// The unsigned number with the bits of a value.
+template <class T>
+using StreamBits =
+    std::conditional_t<sizeof(T) == 1, std::uint8_t,
+                       std::conditional_t<sizeof(T) == 2, std::uint16_t,
+                                          std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>>;
 
 class VELMAR_EXPORT SwapOStream {
 public:
   virtual ~SwapOStream() = default;
 
   template <class T>
-    requires std::is_arithmetic_v<T>
-  SwapOStream& Put(T value) {
+  requires std::is_arithmetic_v<T> SwapOStream& Put(T value) {
+    auto const bits = std::bit_cast<StreamBits<T>>(value);
     unsigned char bytes[sizeof(T)];
-    if constexpr (std::is_floating_point_v<T>) {
-      return Put(std::bit_cast<std::conditional_t<sizeof(T) == 8, std::uint64_t, std::uint32_t>>(value));
-    } else {
-      for (std::size_t i = 0; i < sizeof(T); ++i) {
-        bytes[i] = static_cast<unsigned char>(static_cast<std::make_unsigned_t<std::conditional_t<std::is_same_v<T, bool>, char, T>>>(value) >>
-                                              (8 * (sizeof(T) - 1 - i)));
-      }
-      return PutBytes(bytes, sizeof(T));
+    for (std::size_t i = 0; i < sizeof(T); ++i) {
+      bytes[i] = static_cast<unsigned char>(bits >> (8 * (sizeof(T) - 1 - i)));
     }
+    return PutBytes(bytes, sizeof(T));
   }
   SwapOStream& PutBytes(void const* bytes, std::size_t count) {
-    if (mBuffer->sputn(static_cast<char const*>(bytes), static_cast<std::streamsize>(count)) != static_cast<std::streamsize>(count)) mFailed = true;
+    if (mBuffer->sputn(static_cast<char const*>(bytes), static_cast<std::streamsize>(count)) !=
+        static_cast<std::streamsize>(count))
+      mFailed = true;
     return *this;
   }
   SwapOStream& PutLength(std::size_t length);
-  SwapOStream& PutString(void const* bytes, std::size_t count) { return PutLength(count).PutBytes(bytes, count); }
+  SwapOStream& PutString(void const* bytes, std::size_t count) {
+    return PutLength(count).PutBytes(bytes, count);
+  }
   SwapOStream& PutKey(unsigned char const* key) { return PutBytes(key, key[0] + 1u); }
   SwapOStream& InternalSCSUCompress(std::u16string_view text);
   SwapOStream& Put(unistring const& text) { return InternalSCSUCompress(text); }
@@ -74,16 +80,13 @@ public:
   virtual std::uint64_t SizeOf() const = 0;  // of the whole value
 
   template <class T>
-    requires std::is_arithmetic_v<T>
-  SwapIStream& Get(T& value) {
-    using Bits = std::conditional_t<sizeof(T) == 1, std::uint8_t, std::conditional_t<sizeof(T) == 2, std::uint16_t,
-                                                                                       std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>>;
-    Bits bits = 0;
-    for (std::size_t i = 0; i < sizeof(T); ++i) bits = static_cast<Bits>((sizeof(T) > 1 ? bits << 8 : 0) | GetByte());
+  requires std::is_arithmetic_v<T> SwapIStream& Get(T& value) {
+    std::uint64_t bits = 0;
+    for (std::size_t i = 0; i < sizeof(T); ++i) bits = bits << 8 | GetByte();
     if constexpr (std::is_same_v<T, bool>) {
       value = bits != 0;
     } else {
-      value = std::bit_cast<T>(bits);
+      value = std::bit_cast<T>(static_cast<StreamBits<T>>(bits));
     }
     return *this;
   }
@@ -99,7 +102,9 @@ public:
     return c < 0 ? 0 : static_cast<unsigned char>(c);
   }
   bool GetBytes(void* to, std::size_t count) {
-    if (mBuffer->sgetn(static_cast<char*>(to), static_cast<std::streamsize>(count)) != static_cast<std::streamsize>(count)) mFailed = true;
+    if (mBuffer->sgetn(static_cast<char*>(to), static_cast<std::streamsize>(count)) !=
+        static_cast<std::streamsize>(count))
+      mFailed = true;
     return !mFailed;
   }
   int Peek() { return mBuffer->sgetc(); }  // below 0 at the end
@@ -107,8 +112,8 @@ public:
     if (mBuffer->sungetc() < 0) mFailed = true;
   }
   std::uint32_t GetLength();
-  // False for a key longer than its room, which counts the length byte: it is stepped over, and the buffer gets the
-  // empty key.
+  // False for a key longer than its room, which counts the length byte: it is stepped over, and the buffer
+  // gets the empty key.
   bool GetKey(unsigned char* key, std::size_t room);
   bool GetString(std::string& bytes);
   bool InternalSCSUExpand(unistring& text);
@@ -129,6 +134,10 @@ protected:
   void SetBuffer(std::streambuf* buffer) noexcept { mBuffer = buffer; }
 
 private:
+  // Hands the units of a compressed text to `take` in pieces, so that a damaged length reserves nothing.
+  template <class Take>
+  bool ExpandText(Take&& take);
+
   std::streambuf* mBuffer;
   bool mFailed = false;
 };
@@ -148,6 +157,10 @@ public:
   std::uint64_t SizeOf() const override { return mMemory.Size(); }
   void Reset() noexcept {  // back to the start, as if new
     mMemory.Rewind();
+    ClearFailed();
+  }
+  void Reset(void const* bytes, std::size_t size) noexcept {  // the same over other bytes
+    mMemory = Memory(static_cast<char*>(const_cast<void*>(bytes)), size);
     ClearFailed();
   }
 
