@@ -100,7 +100,7 @@ public:
 
   TextBuffer() noexcept = default;
   TextBuffer(std::u16string_view text) { ReplaceUnits(0, 0, text); }
-  TextBuffer(unistring const& text) : TextBuffer(std::u16string_view(text)) {}
+  TextBuffer(std::u16string const& text) : TextBuffer(std::u16string_view(text)) {}
   TextBuffer(char16_t const* text) : TextBuffer(std::u16string_view(text)) {}
   TextBuffer(TextBuffer const& other) : TextBuffer(other.View()) {}
   TextBuffer(TextBuffer&& other) noexcept : TextBuffer() {
@@ -250,9 +250,9 @@ private:
 // A text with styles: the text object inside every value. A plain one costs nothing for them.
 class VELMAR_EXPORT Text : public TextBuffer {
 public:
-  Text() noexcept = default;
+  Text() noexcept;
   Text(std::u16string_view text);
-  Text(unistring const& text) : Text(std::u16string_view(text)) {}
+  Text(std::u16string const& text) : Text(std::u16string_view(text)) {}
   Text(char16_t const* text) : Text(std::u16string_view(text)) {}
   Text(TextBuffer const& text) : Text(text.View()) {}
   Text(Text const& other);

@@ -97,6 +97,8 @@ struct Text::Styles {
 // --- Characters
 // -----------------------------------------------------------------------------------------------
 
+Text::Text() noexcept = default;
+
 Text::Text(std::u16string_view text) : TextBuffer(text) {}
 
 Text::~Text() = default;
