@@ -1,4 +1,4 @@
-# What all targets share, and the functions that make a folder's library, its tests and its benchmark.
+# What all targets share, and the function that makes a folder's library.
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
@@ -6,17 +6,17 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+# Assertions are off in releases only.
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g")
+
+option(VELMAR_STRICT "Warnings are errors" OFF)
+set(VELMAR_SANITIZER "" CACHE STRING "What all code is checked with: address,undefined or thread")
 
 find_program(VELMAR_CCACHE ccache)
 if(VELMAR_CCACHE AND NOT DEFINED CMAKE_CXX_COMPILER_LAUNCHER)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${VELMAR_CCACHE})
-endif()
-
-set(VELMAR_SANITIZER "" CACHE STRING "What all code is built with: address,undefined or thread")
-if(VELMAR_SANITIZER)
-  # A report ends the program, so that no test passes with one.
-  add_compile_options(-fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  add_link_options(-fsanitize=${VELMAR_SANITIZER})
+  # Paths count from the project's folder, so that all checkouts share what was compiled.
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR}
+      CCACHE_SLOPPINESS=pch_defines,time_macros ${VELMAR_CCACHE})
 endif()
 
 find_package(ICU 70 REQUIRED COMPONENTS uc i18n)
@@ -28,9 +28,22 @@ find_package(GTest REQUIRED)
 enable_testing()
 
 add_library(velmar_settings INTERFACE)
-target_compile_options(velmar_settings INTERFACE -Wall -Wextra)
+target_compile_options(velmar_settings INTERFACE
+  -Wall -Wextra $<$<BOOL:${VELMAR_STRICT}>:-Werror> -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 target_include_directories(velmar_settings INTERFACE
   ${PROJECT_SOURCE_DIR}/source/velmar ${PROJECT_SOURCE_DIR}/source/velmar/include)
+if(VELMAR_SANITIZER)
+  # A report ends the program, so that no test passes with one.
+  target_compile_options(velmar_settings INTERFACE
+    -fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  target_link_options(velmar_settings INTERFACE -fsanitize=${VELMAR_SANITIZER})
+endif()
+
+# The standard headers that nearly every source reads, compiled once for all folders.
+add_library(velmar_headers OBJECT ${PROJECT_SOURCE_DIR}/cmake/headers.cpp)
+target_link_libraries(velmar_headers PRIVATE velmar_settings)
+target_precompile_headers(velmar_headers PRIVATE <algorithm> <atomic> <condition_variable> <functional> <memory>
+  <mutex> <optional> <span> <string> <string_view> <unordered_map> <vector>)
 
 # velmar_folder(NAME FOLDER [lower folders and libraries ...])
 function(velmar_folder name folder)
@@ -40,4 +53,5 @@ function(velmar_folder name folder)
   endif()
   add_library(${name} STATIC ${sources})
   target_link_libraries(${name} PUBLIC velmar_settings ${ARGN})
+  target_precompile_headers(${name} REUSE_FROM velmar_headers)
 endfunction()

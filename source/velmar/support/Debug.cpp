@@ -131,8 +131,8 @@ DebugStreamMsg& DebugStreamMsg::Hex(std::uint64_t value) {
   return *this << text;
 }
 
-void QNDebugStr(std::string_view text, std::source_location place) {
-  DebugStreamMsg() << "ASSERTION " << text << " at " << place.file_name() << ":" << place.line();
+void QNDebugStr(std::string_view text, char const* file, int line) {
+  DebugStreamMsg() << "ASSERTION " << text << " at " << file << ":" << line;
 }
 
 std::vector<std::string> StackCrawl::GetStrackCrawlStrings(int skip) {

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <source_location>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -85,7 +84,8 @@ struct DebugVoidify {
   !::Velmar::gDebugger.IsPrintable(level) ? (void)0 : ::Velmar::DebugVoidify() & ::Velmar::DebugStreamMsg()
 
 // A failed assertion that the program survives.
-VELMAR_EXPORT void QNDebugStr(std::string_view text, std::source_location place = std::source_location::current());
+VELMAR_EXPORT void QNDebugStr(std::string_view text, char const* file = __builtin_FILE(),
+                              int line = __builtin_LINE());
 
 struct VELMAR_EXPORT StackCrawl {
   static std::vector<std::string> GetStrackCrawlStrings(int skip);  // the calling thread's stack, a line a frame
