@@ -2,7 +2,6 @@
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
-set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
@@ -29,7 +28,7 @@ enable_testing()
 
 add_library(velmar_settings INTERFACE)
 target_compile_options(velmar_settings INTERFACE
-  -Wall -Wextra $<$<BOOL:${VELMAR_STRICT}>:-Werror> -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
+  -fPIC -Wall -Wextra $<$<BOOL:${VELMAR_STRICT}>:-Werror> -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 target_include_directories(velmar_settings INTERFACE
   ${PROJECT_SOURCE_DIR}/source/velmar ${PROJECT_SOURCE_DIR}/source/velmar/include)
 if(VELMAR_SANITIZER)
@@ -39,19 +38,27 @@ if(VELMAR_SANITIZER)
   target_link_options(velmar_settings INTERFACE -fsanitize=${VELMAR_SANITIZER})
 endif()
 
-# The standard headers that nearly every source reads, compiled once for all folders.
-add_library(velmar_headers OBJECT ${PROJECT_SOURCE_DIR}/cmake/headers.cpp)
+# Headers that nearly every source reads, compiled once for all folders and once for all tests.
+set(headers <algorithm> <atomic> <condition_variable> <functional> <memory> <mutex> <optional> <span> <string>
+  <string_view> <unordered_map> <vector>)
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")
+add_library(velmar_headers OBJECT ${PROJECT_BINARY_DIR}/empty.cpp)
 target_link_libraries(velmar_headers PRIVATE velmar_settings)
-target_precompile_headers(velmar_headers PRIVATE <algorithm> <atomic> <condition_variable> <functional> <memory>
-  <mutex> <optional> <span> <string> <string_view> <unordered_map> <vector>)
+target_precompile_headers(velmar_headers PRIVATE ${headers})
+add_library(velmar_test_headers OBJECT ${PROJECT_BINARY_DIR}/empty.cpp)
+target_link_libraries(velmar_test_headers PRIVATE velmar_settings GTest::gtest)
+target_precompile_headers(velmar_test_headers PRIVATE <gtest/gtest.h> ${headers})
 
 # velmar_folder(NAME FOLDER [lower folders and libraries ...])
 function(velmar_folder name folder)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
   if(NOT sources)
+    add_library(${name} INTERFACE)
+    target_link_libraries(${name} INTERFACE ${ARGN})
     return()
   endif()
   add_library(${name} STATIC ${sources})
   target_link_libraries(${name} PUBLIC velmar_settings ${ARGN})
   target_precompile_headers(${name} REUSE_FROM velmar_headers)
+  set_property(GLOBAL APPEND PROPERTY VELMAR_FOLDERS ${name})
 endfunction()

@@ -194,7 +194,9 @@ TEST(HBKey, TextForm) {
     SCOPED_TRACE(unistring(c.text).ToUTF8());
     HBKey<255> key;
     ASSERT_EQ(key.TextToKey(c.text, c.capacity), c.key != nullptr);
-    if (c.key) EXPECT_EQ(Hex(key), c.key);
+    if (c.key) {
+      EXPECT_EQ(Hex(key), c.key);
+    }
   }
   HBKey<255> longest;
   ASSERT_TRUE(longest.TextToKey(std::u16string(440, u'f'), 256));

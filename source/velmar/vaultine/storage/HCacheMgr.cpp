@@ -401,4 +401,9 @@ StatsItem<2>& HCacheMgr::GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisse
   return hitsAndMisses;
 }
 
+void HCacheMgr::DumpCacheInfo() const {
+  DebugPrint(0) << "Cache: " << GetCacheSize() << " KB in " << mFrameCount.load(std::memory_order_relaxed)
+                << " frames, " << GetDirtyCount() << " changed pages, " << GetFlushCount() << " flushes";
+}
+
 }  // namespace Velmar
