@@ -1,8 +1,10 @@
 #include "support/Directory.h"
 
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -19,7 +21,8 @@ constexpr std::int64_t kDaysTo1970 = 719163;  // from 1 January of year 1, which
 int ErrorFor(std::error_code const& error) noexcept {
   if (!error) return 0;
   if (error == std::errc::file_exists) return kErrorExistsAlready;
-  if (error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory) return kErrorDoesNotExist;
+  if (error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory)
+    return kErrorDoesNotExist;
   if (error == std::errc::no_space_on_device) return kErrorDiskFull;
   if (error == std::errc::permission_denied || error == std::errc::operation_not_permitted ||
       error == std::errc::read_only_file_system || error == std::errc::directory_not_empty) {
@@ -33,21 +36,42 @@ std::string FromEnvironment(char const* name) {
   return value ? value : "";
 }
 
+std::string HomeFolder() {
+  if (std::string const home = FromEnvironment("HOME"); !home.empty()) return home;
+  passwd entry;
+  passwd* found = nullptr;
+  char buffer[4096];
+  return getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) == 0 && found ? found->pw_dir
+                                                                                   : "/nonexistent";
+}
+
 std::string BaseFolder() {
   if (std::string const home = FromEnvironment("VELMAR_HOME"); !home.empty()) return home;
   if (std::string const data = FromEnvironment("XDG_DATA_HOME"); !data.empty()) return data + "/velmar";
-  std::string const home = FromEnvironment("HOME");
-  return (home.empty() ? "/tmp/velmar-" + std::to_string(getuid()) : home + "/.local/share/velmar");
+  return HomeFolder() + "/.local/share/velmar";
 }
 
 std::string CachesFolder() {
   if (std::string const home = FromEnvironment("VELMAR_HOME"); !home.empty()) return home + "/Caches";
   if (std::string const cache = FromEnvironment("XDG_CACHE_HOME"); !cache.empty()) return cache + "/velmar";
-  std::string const home = FromEnvironment("HOME");
-  return (home.empty() ? "/tmp/velmar-" + std::to_string(getuid()) : home + "/.cache/velmar");
+  return HomeFolder() + "/.cache/velmar";
 }
 
-Directory FolderFrom(std::string const& path) { return Directory(UniversalPath(unistring::FromUTF8(path + "/"))); }
+// Files in it are trusted when they are read back, so nobody else may have made it or put something there.
+bool MakeOwnFolder(std::string const& folder) {
+  std::error_code error;
+  if (::mkdir(folder.c_str(), 0700) != 0 && errno == ENOENT) {
+    fs::create_directories(fs::path(folder).parent_path(), error);
+    ::mkdir(folder.c_str(), 0700);
+  }
+  struct stat info;
+  if (::lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid()) return false;
+  return (info.st_mode & 0077) == 0 || ::chmod(folder.c_str(), 0700) == 0;
+}
+
+Directory FolderFrom(std::string const& path) {
+  return Directory(UniversalPath(unistring::FromUTF8(path + "/")));
+}
 
 std::mutex sMutex;
 std::map<int, Directory>& SetFolders() {
@@ -70,8 +94,9 @@ bool Directory::Exists() const {
 
 Error Directory::Create() {
   if (!mSet) return kErrorDoesNotExist;
-  return ::mkdir(mPath.StdioPath().c_str(), 0777) == 0 ? Error()
-                                                        : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+  return ::mkdir(mPath.StdioPath().c_str(), 0777) == 0
+             ? Error()
+             : Error(ErrorFor(std::error_code(errno, std::generic_category())));
 }
 
 Error Directory::CreateIfNotExists() { return Exists() ? Error() : CreateAll(); }
@@ -85,20 +110,27 @@ Error Directory::CreateAll() {
 
 Error Directory::Delete() {
   if (!mSet) return kErrorDoesNotExist;
-  return ::rmdir(mPath.StdioPath().c_str()) == 0 ? Error()
-                                                  : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+  return ::rmdir(mPath.StdioPath().c_str()) == 0
+             ? Error()
+             : Error(ErrorFor(std::error_code(errno, std::generic_category())));
 }
 
 Error Directory::DeleteAll() {
-  // The root alone is no folder that anybody means.
-  if (!mSet || mPath.CountPathElements() <= (mPath.IsAbsolute() ? 1u : 0u)) return kErrorNotPossible;
+  // The root alone is no folder that anybody means, and a path that climbs can lead there.
+  bool allowed = mSet && mPath.CountPathElements() > (mPath.IsAbsolute() ? 1u : 0u);
+  for (std::uint32_t i = 0; i < mPath.CountPathElements(); ++i) {
+    unistring const element = mPath.GetPathElement(i);
+    if (element == u"." || element == u"..") allowed = false;
+  }
+  if (!allowed) return kErrorNotPossible;
   if (!Exists()) return kErrorDoesNotExist;
   std::error_code error;
   fs::remove_all(mPath.StdioPath(), error);
   return ErrorFor(error);
 }
 
-std::vector<Directory::Entry> Directory::EnumerateContents(std::function<bool(Entry const&)> const& filter) const {
+std::vector<Directory::Entry> Directory::EnumerateContents(
+    std::function<bool(Entry const&)> const& filter) const {
   std::vector<Entry> entries;
   std::error_code error;
   for (fs::directory_iterator at(mPath.StdioPath(), error), end; !error && at != end; at.increment(error)) {
@@ -134,20 +166,12 @@ Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& 
 }
 
 Directory Directory::GetTemporaryDirectory() {
-  std::string folder = FromEnvironment("TMPDIR");
-  folder = (folder.empty() ? "/tmp" : folder) + "/velmar-" + std::to_string(getuid());
-  ::mkdir(folder.c_str(), 0700);
-  // Somebody else may have made it first, to read or replace what is put there.
-  struct stat info;
-  bool const own = lstat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == getuid();
-  if (!own) {
-    static std::string const fresh = [] {
-      std::string name = "/tmp/velmar-XXXXXX";
-      return mkdtemp(name.data()) ? name : std::string("/tmp");
-    }();
-    return FolderFrom(fresh);
+  std::string const shared = FromEnvironment("TMPDIR");
+  std::string folder = (shared.empty() ? "/tmp" : shared) + "/velmar-" + std::to_string(geteuid());
+  if (!MakeOwnFolder(folder)) {
+    folder = BaseFolder() + "/Temporary";
+    static_cast<void>(MakeOwnFolder(folder));  // else whoever makes a file there gets the error
   }
-  if ((info.st_mode & 0077) != 0) ::chmod(folder.c_str(), 0700);
   return FolderFrom(folder);
 }
 
@@ -164,13 +188,20 @@ Directory Directory::GetDirectory(int number) {
       fs::path const program = fs::read_symlink("/proc/self/exe", error);
       return error ? Directory() : FolderFrom(program.parent_path().string());
     }
-    case 1: return FolderFrom(base + "/Application");
-    case 2: return FolderFrom(base + "/Shared");
-    case 4: return FolderFrom(base + "/Resources");
-    case 6: return FolderFrom(base + "/Documents");
-    case 9: return FolderFrom(CachesFolder());
-    case 13: return FolderFrom(base + "/Data");
-    default: return {};
+    case 1:
+      return FolderFrom(base + "/Application");
+    case 2:
+      return FolderFrom(base + "/Shared");
+    case 4:
+      return FolderFrom(base + "/Resources");
+    case 6:
+      return FolderFrom(base + "/Documents");
+    case 9:
+      return FolderFrom(CachesFolder());
+    case 13:
+      return FolderFrom(base + "/Data");
+    default:
+      return {};
   }
 }
 

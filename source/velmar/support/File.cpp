@@ -7,6 +7,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <memory>
+#include <thread>
 #include <vector>
 
 #include "support/Directory.h"
@@ -17,57 +21,105 @@ namespace Velmar {
 std::atomic<FileWatcher*> FileWatcher::sWatcher{nullptr};
 thread_local bool File::sUIAllowedOnResolve = true;
 
-struct File::Descriptor {
-  ~Descriptor() { Close(); }
-  int Close() noexcept {
-    int const number = std::exchange(value, -1);
-    return number >= 0 && ::close(number) != 0 && errno != EINTR ? errno : 0;
+// Keeps the descriptor open for as long as a call needs it: once closed, its number can belong to another
+// file.
+class File::Call {
+public:
+  explicit Call(File const& file) noexcept : mFile(file) {
+    mFile.mCalls.fetch_add(1);
+    descriptor = mFile.mDescriptor.load();
   }
-  int value = -1;
-  bool writes = false;
+  ~Call() { mFile.mCalls.fetch_sub(1); }
+  Call(Call const&) = delete;
+  Call& operator=(Call const&) = delete;
+
+  int descriptor;
+
+private:
+  File const& mFile;
 };
 
 namespace {
 
+// Process numbers come again, after a restart or in another container, and an earlier file may still be
+// there.
 UniversalPath TemporaryPath() {
   static std::atomic<std::uint32_t> counter{0};
   Directory const folder = Directory::GetTemporaryDirectory();
-  std::string const name = "velmar_" + std::to_string(Machine::GetProcessID()) + "E" + std::to_string(++counter) + ".qntmp";
-  return folder.MakeUniversalPath(unistring::FromASCII(name));
+  unistring const process = unistring::FromASCII(std::to_string(Machine::GetProcessID()));
+  UniversalPath path;
+  do {
+    unistring const number = unistring::FromASCII(std::to_string(++counter));
+    path = folder.MakeUniversalPath(unistring(kTempFilePrefix) + process + u"E" + number +
+                                    unistring(kTempFileExtension));
+  } while (path.Exists());
+  return path;
 }
 
 int ErrorFor(int number) noexcept {
   switch (number) {
     case ENOSPC:
     case EDQUOT:
-    case EFBIG: return kErrorDiskFull;
+    case EFBIG:
+      return kErrorDiskFull;
     case EACCES:
     case EPERM:
     case EROFS:
     case ETXTBSY:
-    case EWOULDBLOCK: return kErrorPermission;
+    case EWOULDBLOCK:
+      return kErrorPermission;
     case ENOENT:
-    case ENOTDIR: return kErrorDoesNotExist;
-    case EEXIST: return kErrorExistsAlready;
-    case EBADF: return kErrorFileNotOpen;
-    default: return kErrorReadWrite;
+    case ENOTDIR:
+      return kErrorDoesNotExist;
+    case EEXIST:
+      return kErrorExistsAlready;
+    case EBADF:
+      return kErrorFileNotOpen;
+    default:
+      return kErrorReadWrite;
   }
 }
 
-int Announce(FileWatcher::Operation operation, int descriptor, std::int64_t offset, std::size_t& size) {
-  FileWatcher* const watcher = FileWatcher::sWatcher.load(std::memory_order_relaxed);
-  return watcher ? watcher->Before(operation, descriptor, offset, size) : 0;
-}
-
-void Report(FileWatcher::Operation operation, int descriptor, std::int64_t offset, void const* data, std::size_t size) {
-  if (FileWatcher* const watcher = FileWatcher::sWatcher.load(std::memory_order_relaxed)) {
-    watcher->After(operation, descriptor, offset, data, size);
+// Tells the watcher, if there is one, of a call that begins and of its end.
+class Watched {
+public:
+  Watched(FileWatcher::Operation operation, int descriptor, std::int64_t offset, std::size_t& size)
+      : mWatcher(FileWatcher::sWatcher.load(std::memory_order_relaxed)),
+        mOperation(operation),
+        mDescriptor(descriptor) {
+    if (mWatcher) [[unlikely]]
+      failure = mWatcher->Before(operation, descriptor, offset, size);
   }
+  ~Watched() {
+    if (mWatcher && failure == 0) [[unlikely]]
+      mWatcher->After(mOperation, mDescriptor);
+  }
+  Watched(Watched const&) = delete;
+  Watched& operator=(Watched const&) = delete;
+
+  int failure = 0;
+
+private:
+  FileWatcher* mWatcher;
+  FileWatcher::Operation mOperation;
+  int mDescriptor;
+};
+
+// The name of a file is in its folder, which has a disk copy of its own.
+int FlushFolder(UniversalPath folder, int descriptor) {
+  folder.SetName({});
+  std::string const name = folder.StdioPath();
+  int const handle = ::open(name.empty() ? "." : name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  // A folder that may be written but not read can only be flushed with all the rest.
+  if (handle < 0) return ::syncfs(descriptor) == 0 ? 0 : errno;
+  int const number = ::fsync(handle) == 0 || errno == EINVAL ? 0 : errno;
+  ::close(handle);
+  return number;
 }
 
 }  // namespace
 
-File::File(UniversalPath const& path) : mPath(path) {
+File::File(UniversalPath const& path) : mPath(path), mKind(path.IsHosted() ? kKindHosted : kKindLocal) {
   if (path.IsValid()) return;
   mPath = TemporaryPath();
   mKind = kKindTemporary;
@@ -76,78 +128,86 @@ File::File(UniversalPath const& path) : mPath(path) {
 
 File::~File() { static_cast<void>(Close()); }
 
-Error File::Failure(int number, std::int64_t offset) const { return ErrorDetail(ErrorFor(number), number, offset); }
-
-std::shared_ptr<File::Descriptor> File::GetDescriptor() const {
-  std::lock_guard lock(mMutex);
-  return mDescriptor;
+Error File::Failure(int number, std::int64_t offset) const {
+  return ErrorDetail(ErrorFor(number), number, offset);
 }
 
-// --- Opening and closing --------------------------------------------------------------------------------------
+// --- Opening and closing
+// --------------------------------------------------------------------------------------
 
 Error File::Create(unsigned mode, bool) {
-  int const number = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
-  if (number < 0) {
+  int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
+  if (descriptor < 0) {
     int const code = ErrorFor(errno);
     return code == kErrorReadWrite ? kErrorCannotCreate : code;
   }
-  ::close(number);
+  ::close(descriptor);
   mFolderChanged = true;
   return 0;
 }
 
 Error File::Open(Permission permission, std::uint32_t flags) {
-  if (IsOpen()) static_cast<void>(Close());
+  if (IsOpen()) {
+    if (Error error = CloseDescriptor(); error != 0) return error;
+  }
   bool const writes = permission >= kPermissionWrite && permission <= kPermissionExclusive;
-  int const mode = (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | (flags & kWriteThrough ? O_DSYNC : 0);
-  auto descriptor = std::make_shared<Descriptor>();
-  descriptor->value = ::open(mPath.StdioPath().c_str(), mode);
-  if (descriptor->value < 0) return ErrorFor(errno);
+  // Without O_NONBLOCK a pipe would hold the thread until somebody writes into it.
+  int const mode =
+      (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | (flags & kWriteThrough ? O_DSYNC : 0);
+  int const descriptor = ::open(mPath.StdioPath().c_str(), mode);
+  if (descriptor < 0) return ErrorFor(errno);
   struct stat info;
-  if (fstat(descriptor->value, &info) == 0 && !S_ISREG(info.st_mode) && !S_ISCHR(info.st_mode)) return kErrorPermission;
-  descriptor->writes = writes;
-  if (permission != kPermissionProbe && ::flock(descriptor->value, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
-    // A file system without locks goes on without.
-    if (errno == EWOULDBLOCK) return kErrorPermission;
+  bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
+  // A file system without locks goes on without.
+  if (!refused && permission != kPermissionProbe &&
+      ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+    refused = errno == EWOULDBLOCK;
+  }
+  if (refused) {
+    ::close(descriptor);
+    return kErrorPermission;
   }
   mPosition = 0;
-  std::lock_guard lock(mMutex);
-  mDescriptor = std::move(descriptor);
-  mOpen.store(true, std::memory_order_release);
+  mWritable = writes;
+  mFlushFailure = 0;
+  mDescriptor.store(descriptor, std::memory_order_release);
   return 0;
 }
 
-Error File::Close() {
-  std::shared_ptr<Descriptor> descriptor;
-  {
-    std::lock_guard lock(mMutex);
-    descriptor.swap(mDescriptor);
-    mOpen.store(false, std::memory_order_release);
-  }
-  if (!descriptor) return kErrorFileNotOpen;
+Error File::CloseDescriptor() {
+  int const descriptor = mDescriptor.exchange(-1);
+  if (descriptor < 0) return kErrorFileNotOpen;
+  while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));
   std::size_t size = 0;
-  int number = Announce(FileWatcher::kClose, descriptor->value, 0, size);
-  Report(FileWatcher::kClose, descriptor->value, 0, nullptr, 0);
-  // The lock goes now, the number when the last call under way has ended.
-  ::flock(descriptor->value, LOCK_UN);
-  if (descriptor.use_count() == 1) {
-    int const closed = descriptor->Close();
-    if (number == 0) number = closed;
+  int number = 0;
+  {
+    Watched const watched(FileWatcher::kClose, descriptor, 0, size);
+    number = watched.failure;
   }
-  if (mDeleteOnClose == kDelete) static_cast<void>(Delete());
+  if (::close(descriptor) != 0 && errno != EINTR && number == 0) number = errno;
   return number ? Failure(number, 0) : Error();
 }
 
-// --- Reading and writing --------------------------------------------------------------------------------------
+Error File::Close() {
+  if (!IsOpen()) return kErrorFileNotOpen;
+  Error const error = CloseDescriptor();
+  if (mDeleteOnClose == kDelete) static_cast<void>(Delete());
+  return error;
+}
+
+// --- Reading and writing
+// --------------------------------------------------------------------------------------
 
 Error File::Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uint32_t& count) const {
   count = 0;
-  auto const descriptor = GetDescriptor();
-  if (!descriptor) return kErrorFileNotOpen;
+  Call const call(*this);
+  if (call.descriptor < 0) return kErrorFileNotOpen;
   std::size_t wanted = size;
-  if (int const number = Announce(FileWatcher::kRead, descriptor->value, offset, wanted)) return Failure(number, offset);
+  Watched const watched(FileWatcher::kRead, call.descriptor, offset, wanted);
+  if (watched.failure) return Failure(watched.failure, offset);
   while (count < wanted) {
-    ssize_t const moved = ::pread(descriptor->value, static_cast<char*>(buffer) + count, wanted - count, offset + count);
+    ssize_t const moved =
+        ::pread(call.descriptor, static_cast<char*>(buffer) + count, wanted - count, offset + count);
     if (moved < 0 && errno == EINTR) continue;
     if (moved < 0) return Failure(errno, offset + count);
     if (moved == 0) break;
@@ -159,25 +219,22 @@ Error File::Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uin
 
 Error File::Write(void const* data, std::uint32_t size, std::int64_t offset, std::uint32_t& count) {
   count = 0;
-  auto const descriptor = GetDescriptor();
-  if (!descriptor) return kErrorFileNotOpen;
-  if (mForcedReadOnly) return kErrorPermission;
+  Call const call(*this);
+  if (call.descriptor < 0) return kErrorFileNotOpen;
+  if (mForcedReadOnly || !mWritable) return kErrorPermission;
   std::size_t wanted = size;
-  if (int const number = Announce(FileWatcher::kWrite, descriptor->value, offset, wanted)) return Failure(number, offset);
-  int number = 0;
+  Watched const watched(FileWatcher::kWrite, call.descriptor, offset, wanted);
+  if (watched.failure) return Failure(watched.failure, offset);
   while (count < wanted) {
-    ssize_t const moved = ::pwrite(descriptor->value, static_cast<char const*>(data) + count, wanted - count, offset + count);
+    ssize_t const moved =
+        ::pwrite(call.descriptor, static_cast<char const*>(data) + count, wanted - count, offset + count);
     if (moved < 0 && errno == EINTR) continue;
-    if (moved <= 0) {
-      number = moved < 0 ? errno : ENOSPC;
-      break;
-    }
+    if (moved < 0) return Failure(errno, offset + count);
+    if (moved == 0) break;
     count += static_cast<std::uint32_t>(moved);
   }
-  Report(FileWatcher::kWrite, descriptor->value, offset, data, count);
   if (mGatherStats) mStats.Add(1, count);
-  if (number == 0 && count != size) number = ENOSPC;
-  return number ? Failure(number, offset + count) : Error();
+  return count == size ? Error() : Failure(ENOSPC, offset + count);
 }
 
 Error File::Read(void* buffer, std::uint32_t size, std::uint32_t& count) {
@@ -194,48 +251,51 @@ Error File::Write(void const* data, std::uint32_t size, std::uint32_t& count) {
 
 Error File::GetEOF(std::int64_t& eof) const {
   struct stat info;
-  auto const descriptor = GetDescriptor();
-  int const result = descriptor ? fstat(descriptor->value, &info) : stat(mPath.StdioPath().c_str(), &info);
+  Call const call(*this);
+  int const result =
+      call.descriptor >= 0 ? ::fstat(call.descriptor, &info) : ::stat(mPath.StdioPath().c_str(), &info);
   if (result != 0) return ErrorFor(errno);
   eof = info.st_size;
   return 0;
 }
 
 Error File::SetEOF(std::int64_t eof) {
-  auto const descriptor = GetDescriptor();
-  if (!descriptor) return kErrorFileNotOpen;
+  Call const call(*this);
+  if (call.descriptor < 0) return kErrorFileNotOpen;
+  if (mForcedReadOnly || !mWritable) return kErrorPermission;
   std::size_t size = 0;
-  int number = Announce(FileWatcher::kSetEOF, descriptor->value, eof, size);
-  if (number == 0 && ::ftruncate(descriptor->value, eof) != 0) number = errno;
-  if (number) return Failure(number, eof);
-  Report(FileWatcher::kSetEOF, descriptor->value, eof, nullptr, 0);
-  return 0;
+  Watched const watched(FileWatcher::kSetEOF, call.descriptor, eof, size);
+  if (watched.failure) return Failure(watched.failure, eof);
+  return ::ftruncate(call.descriptor, eof) == 0 ? Error() : Failure(errno, eof);
 }
 
 Error File::Flush(bool full) {
-  auto const descriptor = GetDescriptor();
-  if (!descriptor) return kErrorFileNotOpen;
+  Call const call(*this);
+  if (call.descriptor < 0) return kErrorFileNotOpen;
+  // The system tells of a lost write once, to one of those who ask, and the next flush succeeds without the
+  // data.
+  std::lock_guard const lock(mFlushing);
+  if (int const number = mFlushFailure) return Failure(number, 0);
   std::size_t size = 0;
-  int number = Announce(FileWatcher::kFlush, descriptor->value, 0, size);
-  if (number == 0 && (full ? ::fsync(descriptor->value) : ::fdatasync(descriptor->value)) != 0) number = errno;
-  if (number == EINVAL) number = 0;  // nothing that could be flushed, such as a pipe
-  if (number == 0 && full && mFolderChanged.exchange(false)) {
-    // The name is in the folder, and the folder has a disk copy of its own.
-    UniversalPath folder = mPath;
-    folder.SetName({});
-    std::string const name = folder.StdioPath();
-    int const handle = ::open(name.empty() ? "." : name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (handle >= 0) {
-      if (::fsync(handle) != 0 && errno != EINVAL) number = errno;
-      ::close(handle);
-    }
+  Watched const watched(FileWatcher::kFlush, call.descriptor, 0, size);
+  int number = watched.failure;
+  while (number == 0 && (full ? ::fsync(call.descriptor) : ::fdatasync(call.descriptor)) != 0) {
+    if (errno == EINVAL) break;  // a device, which has nothing to flush
+    if (errno != EINTR) number = errno;
   }
-  if (number) return Failure(number, 0);
-  Report(FileWatcher::kFlush, descriptor->value, 0, nullptr, 0);
-  return 0;
+  if (number) {
+    mFlushFailure = number;
+    return Failure(number, 0);
+  }
+  if (full && mFolderChanged.exchange(false)) {
+    number = FlushFolder(mPath, call.descriptor);
+    if (number) mFolderChanged = true;
+  }
+  return number ? Failure(number, 0) : Error();
 }
 
 Error File::CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransformer* transformer) {
+  if (bufferSize == 0) bufferSize = kDefaultCopyBufferSize;
   std::vector<char> buffer(bufferSize);
   for (std::int64_t offset = 0;;) {
     std::uint32_t count = 0;
@@ -256,7 +316,8 @@ Error File::CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransf
   }
 }
 
-// --- The file behind the path ---------------------------------------------------------------------------------
+// --- The file behind the path
+// ---------------------------------------------------------------------------------
 
 Error File::Delete() { return ::unlink(mPath.StdioPath().c_str()) == 0 ? Error() : Error(ErrorFor(errno)); }
 
@@ -268,11 +329,18 @@ Error File::Rename(UniversalPath const& path) {
 }
 
 UniversalPath File::GetResolvedPath() const {
-  std::unique_ptr<char, decltype(&std::free)> const name(::realpath(mPath.StdioPath().c_str(), nullptr), &std::free);
+  std::unique_ptr<char, decltype(&std::free)> const name(::realpath(mPath.StdioPath().c_str(), nullptr),
+                                                         &std::free);
   if (!name) return mPath;
   UniversalPath path = mPath;
   path.SetCommandLineFormat(unistring::FromUTF8(name.get()));
   return path;
+}
+
+bool File::TrySetRemotePath(unistring const& path) {
+  if (mKind != kKindHosted) return false;
+  mPath.SetPath(path);
+  return true;
 }
 
 std::uint32_t File::GetHardLinkCount() const {
@@ -290,8 +358,9 @@ Error File::SetLocked(bool locked) {
 
 std::uint64_t File::GetFreeSpaceOnVol() const {
   struct statvfs info;
-  auto const descriptor = GetDescriptor();
-  if (descriptor && fstatvfs(descriptor->value, &info) == 0) return std::uint64_t{info.f_bavail} * info.f_frsize;
+  Call const call(*this);
+  if (call.descriptor >= 0 && ::fstatvfs(call.descriptor, &info) == 0)
+    return std::uint64_t{info.f_bavail} * info.f_frsize;
   return FreeSpaceOnLocalVol(mPath);
 }
 
@@ -299,8 +368,9 @@ std::uint64_t File::GetFileIdentifier() const {
   struct statx info;
   if (::statx(AT_FDCWD, mPath.StdioPath().c_str(), 0, STATX_INO | STATX_BTIME, &info) != 0) return 0;
   std::uint64_t hash = 0xCBF29CE484222325;
-  for (std::uint64_t const part : {std::uint64_t{info.stx_dev_major} << 32 | info.stx_dev_minor, std::uint64_t{info.stx_ino},
-                                   static_cast<std::uint64_t>(info.stx_btime.tv_sec) * 1000000000 + info.stx_btime.tv_nsec}) {
+  for (std::uint64_t const part :
+       {std::uint64_t{info.stx_dev_major} << 32 | info.stx_dev_minor, std::uint64_t{info.stx_ino},
+        static_cast<std::uint64_t>(info.stx_btime.tv_sec) * 1000000000 + info.stx_btime.tv_nsec}) {
     hash = (hash ^ part) * 0x100000001B3;
     hash ^= hash >> 32;
   }
@@ -317,12 +387,12 @@ bool File::IsReadOnly(Error& reason) const {
     reason = kErrorPermission;
     return true;
   }
-  if (auto const descriptor = GetDescriptor()) {
-    if (descriptor->writes) return false;
+  if (IsOpen()) {
+    if (mWritable) return false;
     reason = kErrorPermission;
     return true;
   }
-  if (::access(mPath.StdioPath().c_str(), W_OK) == 0) return false;
+  if (::eaccess(mPath.StdioPath().c_str(), W_OK) == 0) return false;
   reason = ErrorFor(errno);
   return true;
 }
@@ -337,6 +407,8 @@ void File::ClearDeleteOnClose() noexcept {
   mDeleteOnClose.compare_exchange_strong(expected, kKeep);
 }
 
-StatsItem<2>& File::GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset) { return readsAndWrites = mStats.Get(reset); }
+StatsItem<2>& File::GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset) {
+  return readsAndWrites = mStats.Get(reset);
+}
 
 }  // namespace Velmar

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 
 #include "support/Error.h"
@@ -22,25 +21,26 @@ public:
   virtual Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) = 0;
 };
 
-// Lets tests stand between files and the system: see FileFaults in the tests. Each call may change the outcome of
-// what it announces; an error number other than 0 makes it fail with that, `size` may be lowered to come up short.
+// Lets tests stand between files and the system: see tests/support/FileFaults.h.
 class VELMAR_EXPORT FileWatcher {
 public:
   enum Operation { kRead, kWrite, kFlush, kSetEOF, kClose };
   virtual ~FileWatcher() = default;
+  // An error number other than 0 makes the call fail with it; a lowered `size` makes it come up short.
   virtual int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) = 0;
-  virtual void After(Operation operation, int descriptor, std::int64_t offset, void const* data, std::size_t size) = 0;
+  // Follows, on the same thread, each Before that let the call go on, whether it succeeded or not.
+  virtual void After(Operation operation, int descriptor) = 0;
 
   static std::atomic<FileWatcher*> sWatcher;  // none outside of tests
 };
 
-// An open platform file. Any number of threads read and write it at once, each at its own offset, also while one
-// closes it: a call under way then ends on the file that it began with. Opening and closing belong to one thread
-// at a time. Errors other than a plain end carry an ErrorDetail with the offset.
+// An open platform file. Any number of threads read and write it at once, each at its own offset, also while
+// one closes it: closing waits for the calls under way. Opening, closing, moving and the position belong to
+// one thread at a time. Errors other than a plain end carry an ErrorDetail with the offset.
 class VELMAR_EXPORT File {
 public:
-  // How it is opened. All but the probe take a lock that other processes see, and are refused where theirs stands
-  // against it.
+  // How it is opened. All but the probe take a lock that other processes see, and are refused where theirs
+  // stands against it.
   enum Permission : int {
     kPermissionRead = 0,
     kPermissionWrite = 1,
@@ -57,12 +57,14 @@ public:
   File& operator=(File const&) = delete;
 
   Error Create(unsigned mode = 0600, bool = false);  // does not open it; 20406 when it exists
-  Error Open(Permission permission, std::uint32_t flags = 0);
+  Error PlatformCreate() { return Create(); }
+  Error Open(Permission permission,
+             std::uint32_t flags = 0);  // an open file is closed first, and never deleted
   Error Close();
-  bool IsOpen() const noexcept { return mOpen.load(std::memory_order_acquire); }
+  bool IsOpen() const noexcept { return mDescriptor.load(std::memory_order_acquire) >= 0; }
 
-  // `count` tells what was moved. A read that meets the end gives what there is and 20401; a write past the end
-  // leaves zeros between.
+  // `count` tells what was moved. A read that meets the end gives what there is and 20401; a write past the
+  // end leaves zeros between.
   Error Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uint32_t& count) const;
   Error Write(void const* data, std::uint32_t size, std::int64_t offset, std::uint32_t& count);
   Error Read(void* buffer, std::uint32_t size, std::uint32_t& count);  // from the position on
@@ -74,11 +76,13 @@ public:
   Error GetFileSize(std::int64_t& size) const { return GetEOF(size); }
   Error SetEOF(std::int64_t eof);  // cuts and extends
   // To the disk; `full` also what the system knows about the file and, after a create or rename, its folder.
+  // Once it has failed, every later flush fails too until the file is opened anew: something written is lost.
   Error Flush(bool full);
   Error CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransformer* transformer);
 
   UniversalPath const& GetPath() const noexcept { return mPath; }
   void SetPath(UniversalPath const& path) { mPath = path; }  // of a closed file
+  bool TrySetRemotePath(unistring const& path);              // the host's part of a hosted file's path
   Kind GetKind() const noexcept { return mKind; }
   void SetKind(Kind kind) noexcept { mKind = kind; }
   bool Exists() const { return mPath.Exists(); }
@@ -111,19 +115,20 @@ public:
   static thread_local bool sUIAllowedOnResolve;
 
 private:
-  struct Descriptor;
-  std::shared_ptr<Descriptor> GetDescriptor() const;
+  class Call;
+  Error CloseDescriptor();
   Error Failure(int number, std::int64_t offset) const;
 
   UniversalPath mPath;
   Kind mKind = kKindLocal;
-  // Shared with calls under way, so that none meets another file under the same number.
-  mutable std::mutex mMutex;
-  std::shared_ptr<Descriptor> mDescriptor;
-  std::atomic<bool> mOpen{false};
+  std::atomic<int> mDescriptor{-1};
+  mutable std::atomic<std::uint32_t> mCalls{0};  // under way
+  std::mutex mFlushing;
+  std::atomic<int> mFlushFailure{0};
+  std::atomic<bool> mWritable{false};
   std::atomic<bool> mForcedReadOnly{false};
-  std::atomic<int> mDeleteOnClose{kKeep};
   std::atomic<bool> mFolderChanged{false};
+  std::atomic<int> mDeleteOnClose{kKeep};
   std::atomic<bool> mGatherStats{false};
   std::int64_t mPosition = 0;
   mutable StatsRecorder<2> mStats;

@@ -5,10 +5,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
+#include <iterator>
 
 #include "support/Directory.h"
 #include "support/File.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
 
@@ -16,16 +17,18 @@ namespace {
 
 bool IsSeparator(char16_t c) noexcept { return c == u'/' || c == u'\\'; }
 
-bool SameText(std::u16string_view a, std::u16string_view b) { return unistring(a).CaseInsensitiveEqual(unistring(b)); }
+bool SameText(std::u16string_view a, std::u16string_view b) noexcept {
+  return a.size() == b.size() && Unicode::StringCaseCompare(a.data(), a.size(), b.data(), b.size()) == 0;
+}
 
-constexpr std::array<std::u16string_view, 14> kTypes = {
-    kType_File,  u"filewin", u"filemac", u"fileunix", kType_Image, u"imagewin", u"imagemac",
-    u"imageunix", kType_Movie, kType_QNNet, kType_Odbc,  kType_Size,  kType_RemoteContainer, kType_Cistern};
-constexpr std::array<std::u16string_view, 3> kMovieTypes = {u"moviewin", u"moviemac", u"movieunix"};
+constexpr std::u16string_view kTypes[] = {
+    kType_File,  u"filewin",   u"filemac",  u"fileunix",           kType_Image,  u"imagewin",
+    u"imagemac", u"imageunix", kType_Movie, u"moviewin",           u"moviemac",  u"movieunix",
+    kType_QNNet, kType_Odbc,   kType_Size,  kType_RemoteContainer, kType_Cistern};
 
-bool IsKnownType(std::u16string_view type) {
-  auto const same = [type](std::u16string_view known) { return SameText(known, type); };
-  return std::any_of(kTypes.begin(), kTypes.end(), same) || std::any_of(kMovieTypes.begin(), kMovieTypes.end(), same);
+bool IsKnownType(std::u16string_view type) noexcept {
+  return std::any_of(std::begin(kTypes), std::end(kTypes),
+                     [type](auto known) { return SameText(known, type); });
 }
 
 constexpr int kErrorNoSuchForm = 826;
@@ -33,8 +36,9 @@ constexpr int kErrorNoSuchForm = 826;
 }  // namespace
 
 UniversalPath::UniversalPath(std::u16string_view type, unistring const& path, unistring const& name)
-    : mType(type), mName(name) {
+    : mType(type) {
   SetPath(path);
+  SetName(name);
 }
 
 int UniversalPath::Compare(UniversalPath const& other) const noexcept {
@@ -61,6 +65,17 @@ void UniversalPath::SetPath(std::u16string_view path) {
   SetToChild(path);
 }
 
+void UniversalPath::SetName(unistring const& name) {
+  std::size_t begin = name.size();
+  if (!SameText(mType, kType_Odbc)) {
+    while (begin > 0 && !IsSeparator(name[begin - 1])) --begin;
+    SetToChild(std::u16string_view(name).substr(0, begin));
+  } else {
+    begin = 0;  // a data source is called what it is called
+  }
+  mName = name.substr(begin);
+}
+
 void UniversalPath::SetToChild(std::u16string_view folders) {
   for (std::size_t begin = 0; begin < folders.size();) {
     std::size_t end = begin;
@@ -81,6 +96,7 @@ unistring UniversalPath::GetExtension() const {
 }
 
 void UniversalPath::SetExtension(std::u16string_view extension) {
+  if (mName.empty()) return;
   if (!extension.empty() && extension[0] == u'.') extension.remove_prefix(1);
   mName = GetBasename();
   if (extension.empty()) return;
@@ -113,7 +129,8 @@ bool UniversalPath::SetToParent() {
 }
 
 unistring UniversalPath::GetChildSubPath(UniversalPath const& base) const {
-  if (base.mFolders.size() > mFolders.size() || !std::equal(base.mFolders.begin(), base.mFolders.end(), mFolders.begin())) {
+  if (base.mFolders.size() > mFolders.size() ||
+      !std::equal(base.mFolders.begin(), base.mFolders.end(), mFolders.begin())) {
     return {};
   }
   unistring path;
@@ -131,7 +148,8 @@ bool UniversalPath::IsLocalFile() const noexcept { return SameText(mType.substr(
 bool UniversalPath::SetRelativeTo(UniversalPath const& folder) {
   if (!IsAbsolute() || !folder.IsAbsolute()) return false;
   std::size_t same = 0;
-  while (same < mFolders.size() && same < folder.mFolders.size() && mFolders[same] == folder.mFolders[same]) ++same;
+  while (same < mFolders.size() && same < folder.mFolders.size() && mFolders[same] == folder.mFolders[same])
+    ++same;
   std::vector<unistring> relative(folder.mFolders.size() - same, u"..");
   relative.insert(relative.end(), mFolders.begin() + static_cast<std::ptrdiff_t>(same), mFolders.end());
   mFolders = std::move(relative);
@@ -160,7 +178,8 @@ void UniversalPath::ConvertAbsolutePathToRelativePath() {
 
 bool UniversalPath::Exists() const {
   struct stat info;
-  return stat(StdioPath().c_str(), &info) == 0;
+  // What another machine holds can have the path of a file that is here.
+  return !IsHosted() && !IsInCistern() && stat(StdioPath().c_str(), &info) == 0;
 }
 
 Error UniversalPath::Delete() const { return File(*this).Delete(); }
@@ -172,13 +191,15 @@ bool UniversalPath::SameFile(UniversalPath const& other, std::u16string_view def
   if (b.GetExtension().empty()) b.SetExtension(defaultExtension);
   struct stat infoA;
   struct stat infoB;
-  if (a.IsLocalFile() && b.IsLocalFile() && stat(a.StdioPath().c_str(), &infoA) == 0 && stat(b.StdioPath().c_str(), &infoB) == 0) {
+  if (a.IsLocalFile() && b.IsLocalFile() && stat(a.StdioPath().c_str(), &infoA) == 0 &&
+      stat(b.StdioPath().c_str(), &infoB) == 0) {
     return infoA.st_dev == infoB.st_dev && infoA.st_ino == infoB.st_ino;
   }
   return a == b;
 }
 
-// --- Text forms -----------------------------------------------------------------------------------------------
+// --- Text forms
+// -----------------------------------------------------------------------------------------------
 
 unistring UniversalPath::GetUserEntryFormat() const { return mType + u":" + GetCommandLineFormat(); }
 
@@ -201,6 +222,14 @@ bool UniversalPath::SetCommandLineFormat(std::u16string_view text) {
   return !text.empty();
 }
 
+std::string UniversalPath::StdioPath() const {
+  std::string path = GetCommandLineFormat().ToUTF8();
+  // The system reads a name up to its first zero, so "Notes\0.txt" would open "Notes". No file can have one.
+  for (std::size_t at = 0; (at = path.find('\0', at)) != std::string::npos;)
+    path.replace(at, 1, "\xEF\xBF\xBD");
+  return path;
+}
+
 std::string UniversalPath::GetAsRelativeURL() const {
   std::string url;
   for (unistring const& folder : mFolders) {
@@ -209,8 +238,19 @@ std::string UniversalPath::GetAsRelativeURL() const {
   return url + mName.ConvertToUTF8URL();
 }
 
+// A path of Windows keeps its place behind the root: "//srv/share/a" has two empty folders before the server,
+// "C:\a" is "/C:/a".
+bool UniversalPath::IsServerPath() const noexcept {
+  return mFolders.size() > 2 && mFolders[0].empty() && mFolders[1].empty();
+}
+
+bool UniversalPath::IsDrivePath() const noexcept {
+  return SameText(mType, kType_FileWin) && mFolders.size() > 1 && mFolders[0].empty() &&
+         mFolders[1].size() == 2 && mFolders[1][1] == u':';
+}
+
 Error UniversalPath::GetPosixPath(unistring& text) const {
-  if (!IsLocalFile() || !IsAbsolute()) return kErrorNoSuchForm;
+  if (!IsLocalFile() || !IsAbsolute() || SameText(mType, kType_FileWin)) return kErrorNoSuchForm;
   text = GetCommandLineFormat();
   return 0;
 }
@@ -222,11 +262,8 @@ Error UniversalPath::SetWithPosixPath(std::u16string_view text) {
   return 0;
 }
 
-// A server's path has an empty folder behind the root, by which it is known again: //srv/share/a.
 Error UniversalPath::GetWinUNCPath(unistring& text) const {
-  if (!SameText(mType, kType_FileWin) || mFolders.size() < 3 || !mFolders[0].empty() || !mFolders[1].empty()) {
-    return kErrorNoSuchForm;
-  }
+  if (!IsServerPath()) return kErrorNoSuchForm;
   text = GetCommandLineFormat();
   return 0;
 }
@@ -240,7 +277,7 @@ Error UniversalPath::SetWithWinUNCPath(std::u16string_view text) {
 }
 
 Error UniversalPath::GetWinDrivePath(unistring& text) const {
-  if (mFolders.size() < 2 || !mFolders[0].empty() || mFolders[1].size() != 2 || mFolders[1][1] != u':') return kErrorNoSuchForm;
+  if (!IsDrivePath()) return kErrorNoSuchForm;
   text = GetCommandLineFormat().substr(1);
   std::replace(text.begin(), text.end(), u'/', u'\\');
   return 0;
@@ -256,49 +293,36 @@ Error UniversalPath::SetWithWinDrivePath(std::u16string_view text) {
 
 Error UniversalPath::GetURLPath(unistring& text) const {
   if (!IsLocalFile() || !IsAbsolute()) return kErrorNoSuchForm;
-  text = u"file:///" + unistring::FromASCII(GetAsRelativeURL());
+  UniversalPath rest = *this;
+  text = IsServerPath() ? u"file://" : u"file:///";
+  if (IsDrivePath()) {
+    text += mFolders[1] + u"/";
+    rest.mFolders.erase(rest.mFolders.begin(), rest.mFolders.begin() + 2);
+  }
+  text += unistring::FromASCII(rest.GetAsRelativeURL());
   return 0;
 }
 
 Error UniversalPath::SetWithURLPath(std::u16string_view text) {
   constexpr std::u16string_view kScheme = u"file://";
-  if (text.substr(0, kScheme.size()) != kScheme || text.size() == kScheme.size()) return kErrorNoSuchForm;
   unistring path;
-  if (!path.ConvertFromUTF8URL(unistring(text.substr(kScheme.size())).ToUTF8()) || path[0] != u'/') return kErrorNoSuchForm;
-  Clear();
-  SetCommandLineFormat(path);
-  return 0;
-}
-
-unistring UniversalPathListToUnistring(std::vector<UniversalPath> const& list, char16_t separator) {
-  unistring text;
-  for (UniversalPath const& path : list) {
-    if (!text.empty()) text += separator;
-    text += path.GetUserEntryFormat();
+  if (!SameText(text.substr(0, kScheme.size()), kScheme) ||
+      !path.ConvertFromUTF8URL(unistring(text.substr(kScheme.size())).ToUTF8()) || path.empty()) {
+    return kErrorNoSuchForm;
   }
-  return text;
+  if (path[0] != u'/') return SetWithWinUNCPath(unistring(u"//") + path);
+  std::u16string_view const drive = std::u16string_view(path).substr(1);
+  return IsWindowsAbsolutePath(drive) ? SetWithWinDrivePath(drive) : SetWithPosixPath(path);
 }
 
-bool UnistringToUniversalPathList(std::u16string_view text, std::vector<UniversalPath>& list) {
-  list.clear();
-  bool good = true;
-  for (unistring const& entry : unistring(text).Tokenize(u"\r")) {
-    UniversalPath path;
-    if (path.SetUserEntryFormat(entry)) {
-      list.push_back(std::move(path));
-    } else {
-      good = false;
-    }
-  }
-  return good;
-}
-
-// --- Rules for texts ------------------------------------------------------------------------------------------
+// --- Rules for texts
+// ------------------------------------------------------------------------------------------
 
 bool IsMacAbsolutePath(std::u16string_view text) noexcept { return !text.empty() && text[0] == u'/'; }
 
 bool IsWindowsAbsolutePath(std::u16string_view text) noexcept {
-  return text.size() >= 3 && ((text[0] | 32) >= u'a' && (text[0] | 32) <= u'z') && text[1] == u':' && IsSeparator(text[2]);
+  return text.size() >= 3 && ((text[0] | 32) >= u'a' && (text[0] | 32) <= u'z') && text[1] == u':' &&
+         IsSeparator(text[2]);
 }
 
 bool IsWindowsUNCPath(std::u16string_view text) noexcept {
@@ -306,8 +330,9 @@ bool IsWindowsUNCPath(std::u16string_view text) noexcept {
 }
 
 bool HasUnsupportedWindowsCharacters(std::u16string_view text) noexcept {
-  return std::any_of(text.begin(), text.end(),
-                     [](char16_t c) { return c < 32 || std::u16string_view(u"<>:\"|?*").find(c) != std::u16string_view::npos; });
+  return std::any_of(text.begin(), text.end(), [](char16_t c) {
+    return c < 32 || std::u16string_view(u"<>:\"|?*").find(c) != std::u16string_view::npos;
+  });
 }
 
 bool HasUnsupportedMacCharacters(std::u16string_view text) noexcept {
@@ -327,9 +352,10 @@ bool IsUnsupportedWindowsPathSegment(std::u16string_view segment) noexcept {
 unistring CleanupFileName(std::u16string_view text) {
   unistring name;
   for (char16_t c : text) {
-    if (c >= 32 && c != 127 && !IsSeparator(c)) name += c;
+    if (c >= 32 && (c < 127 || c > 159) && !IsSeparator(c)) name += c;
   }
   if (name == u"." || name == u"..") name = u"_";
+  name.TruncateTo(255);
   // Counted as the file system does, and never cut inside a character.
   while (name.ToUTF8().size() > 255) name.TruncateTo(name.size() - 1);
   return name.empty() ? unistring(u"_") : name;
@@ -347,7 +373,8 @@ unistring CleanupRelativePath(std::u16string_view text) {
   return path;
 }
 
-// --- Looking at the disk --------------------------------------------------------------------------------------
+// --- Looking at the disk
+// --------------------------------------------------------------------------------------
 
 std::uint64_t FreeSpaceOnLocalVol(UniversalPath const& path) {
   UniversalPath folder = path;
@@ -359,11 +386,11 @@ std::uint64_t FreeSpaceOnLocalVol(UniversalPath const& path) {
 }
 
 bool FindWritableFile(UniversalPath& path) {
-  if (access(path.StdioPath().c_str(), F_OK) == 0) return access(path.StdioPath().c_str(), W_OK) == 0;
+  if (path.Exists()) return eaccess(path.StdioPath().c_str(), W_OK) == 0;
   UniversalPath folder = path;
   folder.SetName({});
   std::string const name = folder.StdioPath();
-  return access(name.empty() ? "." : name.c_str(), W_OK) == 0;
+  return eaccess(name.empty() ? "." : name.c_str(), W_OK) == 0;
 }
 
 bool CreateOrVerifyDirectoriesForPath(unistring const& folder, bool create, UniversalPath& path) {
@@ -377,7 +404,8 @@ bool CreateOrVerifyDirectoriesForPath(unistring const& folder, bool create, Univ
   return true;
 }
 
-bool FindFile(std::vector<UniversalPath> const& candidates, UniversalPath const& parent, UniversalPath& found) {
+bool FindFile(std::vector<UniversalPath> const& candidates, UniversalPath const& parent,
+              UniversalPath& found) {
   for (UniversalPath candidate : candidates) {
     if (!candidate.SetAbsoluteFrom(parent) || !candidate.Exists()) continue;
     found = candidate;

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <compare>
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,15 +31,17 @@ inline constexpr std::u16string_view kType_Size = u"size";
 inline constexpr std::u16string_view kType_RemoteContainer = u"remote";
 inline constexpr std::u16string_view kType_Cistern = u"cistern";
 
-// Where a file is: its kind, its folders and its name. A value, which may be relative and need not exist; a path
-// without a name is a folder. Every setter also reads "\" as a separator.
+// Where a file is: its kind, its folders and its name. A value, which may be relative and need not exist; a
+// path without a name is a folder. Every setter also reads "\" as a separator.
 class VELMAR_EXPORT UniversalPath {
 public:
   UniversalPath() = default;
   explicit UniversalPath(unistring const& commandLineFormat) { SetCommandLineFormat(commandLineFormat); }
   UniversalPath(std::u16string_view type, unistring const& path, unistring const& name);
 
-  friend bool operator==(UniversalPath const& a, UniversalPath const& b) noexcept { return a.Compare(b) == 0; }
+  friend bool operator==(UniversalPath const& a, UniversalPath const& b) noexcept {
+    return a.Compare(b) == 0;
+  }
   friend bool operator<(UniversalPath const& a, UniversalPath const& b) noexcept { return a.Compare(b) < 0; }
 
   unistring const& GetType() const noexcept { return mType; }
@@ -49,9 +49,9 @@ public:
   unistring GetPath() const;  // the folders, with the separator behind each
   void SetPath(std::u16string_view path);
   unistring const& GetName() const noexcept { return mName; }  // with its extension; empty for a folder
-  void SetName(unistring const& name) { mName = name; }
+  void SetName(unistring const& name);  // what stands before a separator in it goes to the folders
   unistring GetBasename() const;
-  unistring GetExtension() const;  // without its dot
+  unistring GetExtension() const;                    // without its dot
   void SetExtension(std::u16string_view extension);  // with or without its dot
   bool RemoveExtensionIfMatch(std::u16string_view extension);
   void Clear();
@@ -66,7 +66,7 @@ public:
 
   bool IsHosted() const noexcept;
   bool IsInCistern() const noexcept;
-  bool IsLocalFile() const noexcept;
+  bool IsLocalFile() const noexcept;  // a database file that is not hosted
   bool IsAbsolute() const noexcept { return !mFolders.empty() && mFolders[0].empty(); }
   bool IsValid() const noexcept { return !mName.empty() || !mFolders.empty(); }
   // Both change nothing when they fail.
@@ -85,11 +85,13 @@ public:
   // "/data/Sales.jkd12"; a folder ends with "/" and a relative path begins with none, so texts can be joined.
   unistring GetCommandLineFormat() const { return GetPath() + mName; }
   bool SetCommandLineFormat(std::u16string_view text);
-  std::string StdioPath() const { return GetCommandLineFormat().ToUTF8(); }
+  unistring MakePlatformSpec() const { return GetCommandLineFormat(); }
+  std::string StdioPath() const;  // for the system and C libraries
   std::string StdStreamPath() const { return StdioPath(); }
   std::string GetAsRelativeURL() const;
 
-  // The forms of other systems; error 826 when a text or path has no such form.
+  // The forms of all systems, each read back as the same path; error 826 when a text or path has no such
+  // form.
   Error GetPosixPath(unistring& text) const;
   Error SetWithPosixPath(std::u16string_view text);
   Error GetWinUNCPath(unistring& text) const;
@@ -100,6 +102,8 @@ public:
   Error SetWithURLPath(std::u16string_view text);
 
 private:
+  bool IsServerPath() const noexcept;
+  bool IsDrivePath() const noexcept;
   int Compare(UniversalPath const& other) const noexcept;
 
   unistring mType{kType_File};
@@ -107,9 +111,15 @@ private:
   unistring mName;
 };
 
-// Lists of paths, as user entry formats between returns. The reader fills what it can and still tells a failure.
-VELMAR_EXPORT unistring UniversalPathListToUnistring(std::vector<UniversalPath> const& list, char16_t separator = u'\r');
-VELMAR_EXPORT bool UnistringToUniversalPathList(std::u16string_view text, std::vector<UniversalPath>& list);
+// A path in the system's own form.
+inline UniversalPath FilePlatformSpec(unistring const& text) { return UniversalPath(text); }
+
+// Lists of paths, as user entry formats between returns. The reader fills what it can and still tells a
+// failure.
+VELMAR_EXPORT unistring UniversalPathListToUnistring(std::vector<UniversalPath> const& list,
+                                                     char16_t separator = u'\r');
+VELMAR_EXPORT bool UnistringToUniversalPathList(std::u16string_view text, std::vector<UniversalPath>& list,
+                                                char16_t separator = u'\r');
 VELMAR_EXPORT bool TextToUniversalPathList(TextBuffer const& text, std::vector<UniversalPath>& list);
 
 VELMAR_EXPORT void UniversalPathListToStream(std::vector<UniversalPath> const& list, SwapOStream& stream);
@@ -132,8 +142,10 @@ VELMAR_EXPORT unistring CleanupRelativePath(std::u16string_view text);
 VELMAR_EXPORT std::uint64_t FreeSpaceOnLocalVol(UniversalPath const& path);
 // Whether the file, or a new one in its folder, can be written.
 VELMAR_EXPORT bool FindWritableFile(UniversalPath& path);
-VELMAR_EXPORT bool CreateOrVerifyDirectoriesForPath(unistring const& folder, bool create, UniversalPath& path);
+VELMAR_EXPORT bool CreateOrVerifyDirectoriesForPath(unistring const& folder, bool create,
+                                                    UniversalPath& path);
 // The first candidate that exists, relative ones looked for below the parent.
-VELMAR_EXPORT bool FindFile(std::vector<UniversalPath> const& candidates, UniversalPath const& parent, UniversalPath& found);
+VELMAR_EXPORT bool FindFile(std::vector<UniversalPath> const& candidates, UniversalPath const& parent,
+                            UniversalPath& found);
 
 }  // namespace Velmar
