@@ -122,6 +122,7 @@ TEST(HPage, RefusesDamageAndKeepsWhatLiesBefore) {
       {"data that is longer than the rest", Bytes("80 00 41 07 42 FF FF 00"), 2},
       {"more ends than lists", Bytes("80 00 41 40 40"), 3},
       {"seventeen levels", tooDeep, 2},
+      {"the flag of an index page", Bytes("80 00 41 E0 42 00 43"), 2},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(c.name);
