@@ -1,12 +1,28 @@
 #include "support/Digest.h"
 
-#include <openssl/core_names.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
-#include <openssl/params.h>
+
+#include <algorithm>
 
 #include "support/Unicode.h"
 
 namespace Velmar {
+
+namespace {
+
+// Looked up once: OpenSSL's own look-up for each use costs as much as the digest of a small value. They are
+// in use until the process ends.
+EVP_MD const* MD5() {
+  static EVP_MD const* const digest = EVP_MD_fetch(nullptr, "MD5", nullptr);
+  return digest;
+}
+EVP_MD const* SHA256Digest() {
+  static EVP_MD const* const digest = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+  return digest;
+}
+
+}  // namespace
 
 unistring CRC::ConvertDataToBase16String(void const* data, std::size_t size) {
   unistring text;
@@ -30,9 +46,11 @@ bool CRC::ConvertBase16StringToData(std::u16string_view text, void* data, std::s
   return true;
 }
 
-bool CRC::SetFromBase16String(unistring const& text) { return ConvertBase16StringToData(text, mBytes.data(), kSize); }
+bool CRC::SetFromBase16String(unistring const& text) {
+  return ConvertBase16StringToData(text, mBytes.data(), kSize);
+}
 
-CRCContext::CRCContext() : mContext(EVP_MD_CTX_new()) { EVP_DigestInit_ex(mContext, EVP_md5(), nullptr); }
+CRCContext::CRCContext() : mContext(EVP_MD_CTX_new()) { EVP_DigestInit_ex(mContext, MD5(), nullptr); }
 CRCContext::~CRCContext() { EVP_MD_CTX_free(mContext); }
 void CRCContext::Update(void const* data, std::size_t size) { EVP_DigestUpdate(mContext, data, size); }
 
@@ -44,55 +62,59 @@ void CRCContext::Update(Locale::Type type) {
 CRC CRCContext::Get() {
   CRC result;
   EVP_DigestFinal_ex(mContext, result.GetBytes(), nullptr);
-  EVP_DigestInit_ex(mContext, EVP_md5(), nullptr);
+  EVP_DigestInit_ex(mContext, MD5(), nullptr);
   return result;
 }
 
-SHA256Context::SHA256Context(void const* key, std::size_t length) {
-  if (key) {
-    mKey.assign(static_cast<char const*>(key), length);
-    EVP_MAC* const mac = EVP_MAC_fetch(nullptr, "HMAC", nullptr);
-    mKeyed = EVP_MAC_CTX_new(mac);
-    EVP_MAC_free(mac);
+void SHA256::Clear() noexcept { OPENSSL_cleanse(mBytes.data(), mBytes.size()); }
+
+SHA256Context::SHA256Context(void const* key, std::size_t length)
+    : mContext(EVP_MD_CTX_new()), mIsKeyed(key != nullptr) {
+  if (!key) return;
+  if (length <= kBlock) {
+    std::copy_n(static_cast<unsigned char const*>(key), length, mKey.begin());
   } else {
-    mContext = EVP_MD_CTX_new();
+    EVP_DigestInit_ex(mContext, SHA256Digest(), nullptr);
+    EVP_DigestUpdate(mContext, key, length);
+    EVP_DigestFinal_ex(mContext, mKey.data(), nullptr);
   }
-  Begin();
 }
 
 SHA256Context::~SHA256Context() {
   EVP_MD_CTX_free(mContext);
-  EVP_MAC_CTX_free(mKeyed);
-  SecureClear(mKey);
+  OPENSSL_cleanse(mKey.data(), mKey.size());
+}
+
+void SHA256Context::UpdateWithKey(unsigned char padding) {
+  std::array<unsigned char, kBlock> padded;
+  for (std::size_t i = 0; i < kBlock; ++i) padded[i] = mKey[i] ^ padding;
+  EVP_DigestUpdate(mContext, padded.data(), kBlock);
+  OPENSSL_cleanse(padded.data(), kBlock);
 }
 
 void SHA256Context::Begin() {
-  if (mContext) {
-    EVP_DigestInit_ex(mContext, EVP_sha256(), nullptr);
-    return;
-  }
-  char digest[] = "SHA256";
-  OSSL_PARAM const parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digest, 0), OSSL_PARAM_construct_end()};
-  EVP_MAC_init(mKeyed, reinterpret_cast<unsigned char const*>(mKey.data()), mKey.size(), parameters);
+  mHasBegun = true;
+  EVP_DigestInit_ex(mContext, SHA256Digest(), nullptr);
+  if (mIsKeyed) UpdateWithKey(0x36);
 }
 
 void SHA256Context::Update(void const* data, std::size_t size) {
-  if (mContext) {
-    EVP_DigestUpdate(mContext, data, size);
-  } else {
-    EVP_MAC_update(mKeyed, static_cast<unsigned char const*>(data), size);
-  }
+  if (!mHasBegun) Begin();
+  EVP_DigestUpdate(mContext, data, size);
 }
 
+// With a key: the digest of the key and the digest of the key and the data (RFC 2104).
 SHA256 SHA256Context::Get() {
+  if (!mHasBegun) Begin();
   SHA256 result;
-  if (mContext) {
+  EVP_DigestFinal_ex(mContext, result.GetBytes(), nullptr);
+  if (mIsKeyed) {
+    EVP_DigestInit_ex(mContext, SHA256Digest(), nullptr);
+    UpdateWithKey(0x5C);
+    EVP_DigestUpdate(mContext, result.GetBytes(), SHA256::kSize);
     EVP_DigestFinal_ex(mContext, result.GetBytes(), nullptr);
-  } else {
-    std::size_t size = 0;
-    EVP_MAC_final(mKeyed, result.GetBytes(), &size, SHA256::kSize);
   }
-  Begin();
+  mHasBegun = false;
   return result;
 }
 

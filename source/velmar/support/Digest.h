@@ -3,8 +3,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
-#include <string>
 #include <string_view>
 
 #include "support/Export.h"
@@ -12,7 +10,6 @@
 #include "support/Unistring.h"
 
 struct evp_md_ctx_st;
-struct evp_mac_ctx_st;
 
 namespace Velmar {
 
@@ -38,7 +35,7 @@ private:
   std::array<unsigned char, kSize> mBytes{};
 };
 
-// Fed in pieces. After Get it begins anew.
+// Fed in pieces. After Get it begins anew. Each context belongs to one thread at a time.
 class VELMAR_EXPORT CRCContext {
 public:
   CRCContext();
@@ -61,6 +58,7 @@ public:
   friend bool operator==(SHA256 const&, SHA256 const&) = default;
   unsigned char* GetBytes() noexcept { return mBytes.data(); }
   unsigned char const* GetBytes() const noexcept { return mBytes.data(); }
+  void Clear() noexcept;  // for one that is used as a key
 
 private:
   std::array<unsigned char, kSize> mBytes{};
@@ -80,10 +78,14 @@ public:
   SHA256 Get();
 
 private:
+  static constexpr std::size_t kBlock = 64;
   void Begin();
-  evp_md_ctx_st* mContext = nullptr;
-  evp_mac_ctx_st* mKeyed = nullptr;
-  std::string mKey;
+  void UpdateWithKey(unsigned char padding);
+
+  evp_md_ctx_st* mContext;
+  std::array<unsigned char, kBlock> mKey{};
+  bool mIsKeyed;
+  bool mHasBegun = false;
 };
 
 }  // namespace Velmar

@@ -2,10 +2,18 @@
 
 #include <openssl/rand.h>
 
+#include <algorithm>
+
 namespace Velmar {
 
 bool Random_Bytes(void* bytes, std::size_t count) noexcept {
-  return RAND_bytes(static_cast<unsigned char*>(bytes), static_cast<int>(count)) == 1;
+  auto* to = static_cast<unsigned char*>(bytes);
+  for (std::size_t done = 0; done < count;) {
+    std::size_t const part = std::min<std::size_t>(count - done, 1 << 30);
+    if (RAND_bytes(to + done, static_cast<int>(part)) != 1) return false;
+    done += part;
+  }
+  return true;
 }
 
 std::string UUniqueID::ConvertToHex(bool dashes) const {

@@ -8,7 +8,8 @@
 
 namespace Velmar {
 
-// From the system's secure source. False when it has none to give, and then nothing secret may be made of them.
+// From the system's secure source. False when it has none to give, and then nothing secret may be made of
+// them.
 VELMAR_EXPORT bool Random_Bytes(void* bytes, std::size_t count) noexcept;
 
 struct Random {

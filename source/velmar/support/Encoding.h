@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "support/Error.h"
+
+namespace Velmar {
+
+// Bytes as text. Two digits for each byte: CRC::ConvertDataToBase16String.
+struct VELMAR_EXPORT ConversionUtils {
+  // One line with "=" at its end, whatever the flag.
+  static Error ConvertToBase64(std::string_view bytes, std::string& text, bool = true);
+  // Reads tokens too, which have "-" and "_" and no "=". No bytes after an error.
+  static Error ConvertFromBase64(std::string_view text, std::string& bytes);
+};
+
+}  // namespace Velmar
