@@ -98,6 +98,7 @@ TEST(Text, ReadsItsStreamWhenAsked) {
   Text text(u"old");
   text.Reset(stream);
   EXPECT_EQ(stream->GetRead(), 0u);
+  EXPECT_EQ(text.GetStream(), stream.get());
   EXPECT_FALSE(text.IsEmpty());
   EXPECT_EQ(text[5000], u'a' + 5000 % 26);
   EXPECT_LT(stream->GetRead(), 10000u);
@@ -106,6 +107,7 @@ TEST(Text, ReadsItsStreamWhenAsked) {
   EXPECT_EQ(copy.GetLength(), 100000u);
   EXPECT_EQ(text, copy);
   EXPECT_EQ(text.FullyLoadFromStream(), 0);
+  EXPECT_EQ(text.GetStream(), nullptr);
   EXPECT_EQ(stream->GetRefCount(), 1);  // given back, so that a file can close
 
   text.Reset(new Letters(3, 3));

@@ -72,11 +72,21 @@ bool SwapIStream::ExpandText(Take&& take) {
   char bytes[512];
   char16_t units[2 * sizeof bytes];  // a byte gives at most a pair
   SCSUExpand expand;
+  bool isLatin = true;  // until a first tag: each byte is then its character
+  auto const isTag = [](unsigned char byte) {
+    return byte < 0x20 && byte != 0 && byte != '\t' && byte != '\n' && byte != '\r';
+  };
   for (std::size_t left = GetLength(); left > 0 && !HasFailed();) {
     std::size_t const piece = std::min(left, sizeof bytes);
     if (!GetBytes(bytes, piece)) break;
-    std::size_t count = 0;
-    for (std::size_t i = 0; i < piece && !HasFailed(); ++i) {
+    std::size_t i = 0;
+    while (isLatin && i < piece) {
+      unsigned char const byte = static_cast<unsigned char>(bytes[i]);
+      isLatin = !isTag(byte);
+      if (isLatin) units[i++] = byte;
+    }
+    std::size_t count = i;
+    for (; i < piece && !HasFailed(); ++i) {
       if (!expand.NextByte(static_cast<unsigned char>(bytes[i]))) SetFailed();
       while (expand.GetUnichar(units[count])) ++count;
     }

@@ -115,6 +115,7 @@ public:
   virtual ~TextBuffer() { FreeUnits(); }
 
   std::uint32_t GetLength() const noexcept { return static_cast<std::uint32_t>(View().size()); }
+  std::uint32_t GetLoadedLength() const noexcept { return mLength; }  // of what is in memory
   bool IsEmpty() const noexcept {
     if (mIsPending) [[unlikely]]
       LoadUpTo(0);
@@ -143,8 +144,12 @@ public:
   int Set(std::u16string_view text);
   int Set(char16_t const* units, std::uint32_t count) { return Set(std::u16string_view(units, count)); }
   // Units without styles of their own look like those that they replace, or like those before them.
-  int Append(std::u16string_view text) { return Replace(GetLength(), 0, text); }
-  int Append(char16_t c) { return Replace(GetLength(), 0, {&c, 1}); }
+  int Append(std::u16string_view text);
+  int Append(char16_t c) {
+    if (mIsPending || mLength == mCapacity) return Append(std::u16string_view(&c, 1));
+    mUnits[mLength++] = c;
+    return 0;
+  }
   TextBuffer& operator+=(std::u16string_view text) {
     Append(text);
     return *this;
@@ -227,7 +232,6 @@ protected:
   virtual void UnitsMoved(std::vector<std::uint32_t> const& /*places*/) {}  // by old place, the end's too
 
   void Swap(TextBuffer& other) noexcept;
-  std::uint32_t GetLoadedLength() const noexcept { return mLength; }
 
 private:
   static constexpr std::uint32_t kInlineUnits = 22;
@@ -268,6 +272,7 @@ public:
   // Reads the rest: needed before the stored text is overwritten or its file closes. An error, now and later,
   // when the stream had fewer characters than it promised.
   Error FullyLoadFromStream();
+  IUnicodeStreamShim const* GetStream() const noexcept { return mStream.get(); }  // null once it was read
 
   using TextBuffer::Append;
   using TextBuffer::Insert;

@@ -68,6 +68,16 @@ void TextBuffer::ReplaceUnits(std::uint32_t start, std::uint32_t count, std::u16
   mLength = static_cast<std::uint32_t>(length);
 }
 
+// What comes last belongs to the last run: styles need not hear of it.
+int TextBuffer::Append(std::u16string_view text) {
+  try {
+    ReplaceUnits(GetLength(), 0, text);
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
+  }
+  return 0;
+}
+
 int TextBuffer::Replace(std::uint32_t start, std::uint32_t count, std::u16string_view text) {
   std::uint32_t const length = GetLength();
   if (start > length) return 0;

@@ -206,7 +206,7 @@ int Text::ReplaceStyled(std::uint32_t start, std::uint32_t count, Text const& te
   // A piece without paragraph styles joins the paragraph that it comes into.
   ReplaceRuns(GetStyles().paragraphs, start, count, newCount,
               incoming.paragraphs.empty() ? nullptr : &incoming.paragraphs, GetLength() + std::uint64_t{1});
-  DropEmptyStyles();
+  if (mStyles->characters.empty() && mStyles->paragraphs.empty()) mStyles.reset();
   return 0;
 }
 
