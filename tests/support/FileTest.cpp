@@ -267,9 +267,10 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
     ASSERT_EQ(File(root.Get(name)).Create(), 0);
   }
   Directory top(root.Get(""));
+  unistring const extension(u"txt");
   for (auto const& [depth, count] : {std::pair(1, 1u), {2, 2u}, {3, 3u}}) {
     std::vector<UniversalPath> found;
-    EXPECT_EQ(top.ProcessFiles(BuildPathListExtensionFunctor(found, u"txt"), depth), 0);
+    EXPECT_EQ(top.ProcessFiles(BuildPathListExtensionFunctor(found, extension), depth), 0);
     EXPECT_EQ(found.size(), count);
   }
   EXPECT_EQ(top.ProcessFiles([](UniversalPath const&) { return Error(1); }, 1), 1);

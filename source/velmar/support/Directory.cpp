@@ -207,7 +207,11 @@ Directory Directory::GetDirectory(int number) {
 
 void Directory::SetDirectory(int number, Directory const& folder) {
   std::lock_guard lock(sMutex);
-  SetFolders()[number] = folder;
+  if (folder.IsSet()) {
+    SetFolders()[number] = folder;
+  } else {
+    SetFolders().erase(number);
+  }
 }
 
 }  // namespace Velmar

@@ -39,11 +39,12 @@ public:
   // Calls for every file down to so many levels, 1 being this folder alone; the first error ends the walk.
   Error ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const;
 
-  static Directory
-  GetTemporaryDirectory();  // the user's own: files there are trusted when they are read back
+  // The user's own: files there are trusted when they are read back.
+  static Directory GetTemporaryDirectory();
 
   // The folders of the application and the engine, by number: 0 of the running program, 1 Application, 2
-  // Shared, 4 Resources, 6 Documents, 9 caches, 13 Data. Each can be set.
+  // Shared, 4 Resources, 6 Documents, 9 caches, 13 Data. Each can be set; an unset folder brings back the
+  // usual one.
   static Directory GetDirectory(int number);
   static void SetDirectory(int number, Directory const& folder);
   static Directory GetLocalizedDirectory(int number, int& language) {

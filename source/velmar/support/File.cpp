@@ -46,12 +46,13 @@ namespace {
 UniversalPath TemporaryPath() {
   static std::atomic<std::uint32_t> counter{0};
   Directory const folder = Directory::GetTemporaryDirectory();
-  unistring const process = unistring::FromASCII(std::to_string(Machine::GetProcessID()));
+  std::string const process = std::to_string(Machine::GetProcessID()) + 'E';
   UniversalPath path;
   do {
-    unistring const number = unistring::FromASCII(std::to_string(++counter));
-    path = folder.MakeUniversalPath(unistring(kTempFilePrefix) + process + u"E" + number +
-                                    unistring(kTempFileExtension));
+    unistring name(kTempFilePrefix);
+    name += unistring::FromASCII(process + std::to_string(++counter));
+    name += kTempFileExtension;
+    path = folder.MakeUniversalPath(name);
   } while (path.Exists());
   return path;
 }

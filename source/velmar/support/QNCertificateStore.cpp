@@ -1,0 +1,182 @@
+#include <openssl/bio.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/pem.h>
+#include <openssl/x509.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+#include <mutex>
+
+#include "support/Certificate.h"
+#include "support/Machine.h"
+#include "support/Random.h"
+#include "support/WholeFile.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kKeyBits = 2048;
+constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
+
+std::mutex sMutex;
+UniversalPath sDefaultRootPemFile;
+
+template <class T, void (*Free)(T*)>
+struct Freer {
+  void operator()(T* object) const noexcept { Free(object); }
+};
+struct BIOFreer {
+  void operator()(BIO* memory) const noexcept { BIO_free(memory); }
+};
+using Memory = std::unique_ptr<BIO, BIOFreer>;
+using Key = std::unique_ptr<EVP_PKEY, Freer<EVP_PKEY, EVP_PKEY_free>>;
+using X509Ptr = std::unique_ptr<X509, Freer<X509, X509_free>>;
+
+std::string ContentOf(Memory const& memory) {
+  char* bytes = nullptr;
+  long const size = BIO_get_mem_data(memory.get(), &bytes);
+  return {bytes, static_cast<std::size_t>(size)};
+}
+
+std::vector<Certificate> ReadCertificates(std::string const& pem) {
+  std::vector<Certificate> certificates;
+  Memory const memory(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
+  while (X509Ptr const read{PEM_read_bio_X509(memory.get(), nullptr, nullptr, nullptr)}) {
+    certificates.emplace_back().Init(read.get());
+  }
+  ERR_clear_error();  // the end of the text counts as one
+  return certificates;
+}
+
+// Appends those that the file does not have yet.
+bool AddCertificates(UniversalPath const& path, std::vector<Certificate> const& added) {
+  std::string pem;
+  Error const error = ReadWholeFile(path, pem);
+  if (error != 0 && error != kErrorDoesNotExist) return false;
+  std::vector<Certificate> const present = ReadCertificates(pem);
+  Memory const memory(BIO_new(BIO_s_mem()));
+  for (Certificate const& certificate : added) {
+    if (std::find(present.begin(), present.end(), certificate) != present.end()) continue;
+    if (PEM_write_bio_X509(memory.get(), certificate.GetX509()) != 1) return false;
+  }
+  std::string const text = ContentOf(memory);
+  if (text.empty()) return true;
+  if (!pem.empty() && pem.back() != '\n') pem += '\n';
+  return ReplaceWholeFile(path, pem + text, 0644) == 0;
+}
+
+std::vector<Certificate> ReadMachineRoots() {
+  char const* const set = std::getenv(X509_get_default_cert_file_env());
+  std::string pem;
+  for (char const* const path :
+       {set, "/etc/ssl/certs/ca-certificates.crt", "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/cert.pem",
+        X509_get_default_cert_file()}) {
+    if (path && ReadWholeFile(UniversalPath(unistring::FromUTF8(path)), pem) == 0)
+      return ReadCertificates(pem);
+  }
+  return {};
+}
+
+bool AddExtension(X509* certificate, int id, std::string const& value) {
+  X509V3_CTX context;
+  X509V3_set_ctx(&context, certificate, certificate, nullptr, nullptr, 0);
+  std::unique_ptr<X509_EXTENSION, Freer<X509_EXTENSION, X509_EXTENSION_free>> const extension(
+      X509V3_EXT_conf_nid(nullptr, &context, id, value.c_str()));
+  return extension && X509_add_ext(certificate, extension.get(), -1) == 1;
+}
+
+// A server certificate that signs itself, and its key behind it.
+bool MakeServerCertificate(UniversalPath const& path, std::string const& passphrase) {
+  std::string host = Machine::GetComputerName().ToUTF8();
+  auto const plain = [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '.'; };
+  if (host.empty() || host.size() > 64 || !std::all_of(host.begin(), host.end(), plain)) host = "localhost";
+  Key const key(EVP_RSA_gen(kKeyBits));
+  X509Ptr const certificate(X509_new());
+  unsigned char serial[16];
+  if (!key || !certificate || !Random_Bytes(serial, sizeof serial)) return false;
+  serial[0] = (serial[0] & 0x7F) | 0x40;  // positive, and of full length
+  std::unique_ptr<BIGNUM, Freer<BIGNUM, BN_free>> const number(BN_bin2bn(serial, sizeof serial, nullptr));
+  X509_NAME* const name = X509_get_subject_name(certificate.get());
+  bool const made =
+      number && BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate.get())) &&
+      X509_set_version(certificate.get(), X509_VERSION_3) == 1 &&
+      X509_gmtime_adj(X509_getm_notBefore(certificate.get()), -60L * 60 * 24) &&
+      X509_gmtime_adj(X509_getm_notAfter(certificate.get()), kSecondsValid) &&
+      X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
+                                 reinterpret_cast<unsigned char const*>(host.c_str()), -1, -1, 0) == 1 &&
+      X509_set_issuer_name(certificate.get(), name) == 1 &&
+      X509_set_pubkey(certificate.get(), key.get()) == 1 &&
+      AddExtension(certificate.get(), NID_basic_constraints, "critical,CA:TRUE") &&
+      AddExtension(certificate.get(), NID_subject_alt_name, "DNS:" + host + ",DNS:localhost") &&
+      X509_sign(certificate.get(), key.get(), EVP_sha256()) > 0;
+  if (!made) return false;
+  Memory const memory(BIO_new(BIO_s_secmem()));
+  EVP_CIPHER const* const cipher = passphrase.empty() ? nullptr : EVP_aes_256_cbc();
+  if (PEM_write_bio_X509(memory.get(), certificate.get()) != 1 ||
+      PEM_write_bio_PKCS8PrivateKey(memory.get(), key.get(), cipher, passphrase.data(),
+                                    static_cast<int>(passphrase.size()), nullptr, nullptr) != 1) {
+    return false;
+  }
+  std::string pem = ContentOf(memory);
+  bool const written = ReplaceWholeFile(path, pem) == 0;
+  SecureClear(pem);
+  return written;
+}
+
+}  // namespace
+
+QNCertificateStore::QNCertificateStore(Directory const& folder, Directory const& installed,
+                                       unistringSecure const& passphrase)
+    : mFolder(folder), mInstalled(installed), mPassphrase(passphrase) {}
+
+bool QNCertificateStore::Init() {
+  if (mFolder.CreateIfNotExists() != 0) return false;
+  std::lock_guard const lock(sMutex);
+  sDefaultRootPemFile = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
+  return true;
+}
+
+UniversalPath QNCertificateStore::GetDefaultRootPemFile() {
+  std::lock_guard const lock(sMutex);
+  return sDefaultRootPemFile;
+}
+
+bool QNCertificateStore::RegenerateDefaultPEMFiles() {
+  for (std::u16string_view const name : {RootCACertName, ServerCertName, CertifiedRootName}) {
+    UniversalPath const path = mFolder.MakeUniversalPath(unistring(name));
+    std::string pem;
+    if (path.Exists() || !mInstalled.IsSet() ||
+        ReadWholeFile(mInstalled.MakeUniversalPath(unistring(name)), pem) != 0) {
+      continue;
+    }
+    bool const written = ReplaceWholeFile(path, pem, name == ServerCertName ? 0600 : 0644) == 0;
+    SecureClear(pem);
+    if (!written) return false;
+  }
+  UniversalPath const server = GetSecurityCertFilePath();
+  if (!server.Exists()) {
+    std::string passphrase = mPassphrase.Get().ToUTF8();
+    bool const made = MakeServerCertificate(server, passphrase);
+    SecureClear(passphrase);
+    if (!made) return false;
+  }
+  // What runs on this machine trusts its own server.
+  std::string pem;
+  if (ReadWholeFile(server, pem) != 0) return false;
+  std::vector<Certificate> const own = ReadCertificates(pem);
+  SecureClear(pem);
+  UniversalPath const certified = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
+  return !own.empty() && AddCertificates(GetRootCAFilePath(), own) &&
+         (certified.Exists() || AddCertificates(certified, ReadMachineRoots()));
+}
+
+bool QNCertificateStore::AppendWithMachineRootCA(UniversalPath const& file) {
+  std::vector<Certificate> const roots = ReadMachineRoots();
+  return !roots.empty() && AddCertificates(file, roots);
+}
+
+}  // namespace Velmar
