@@ -107,6 +107,8 @@ public:
   void SetSharingFlag(bool shared) noexcept { mShared = shared; }
   bool GetSharingFlag() const noexcept { return mShared; }
   bool OpenedClean() const noexcept { return mOpenedClean; }
+  // While an opening for writing verifies the file, which it then has open for reading alone.
+  bool IsOpeningForWriting() const noexcept { return mOpeningForWriting; }
   bool DidFirstWrite() const noexcept { return mFirstWriteDone; }
   bool IsDirty() const noexcept { return mDirty; }
   void SetDirty(bool dirty) noexcept { mDirty = dirty; }
@@ -248,6 +250,7 @@ private:
   std::int32_t mLastPageNumber = -1;
 
   std::atomic<bool> mOpenedClean{false};
+  bool mOpeningForWriting = false;
   std::atomic<bool> mFirstWriteDone{false};
   Mutex mFirstWriteMutex;
   std::atomic<bool> mRemoveFreeBlocks{true};

@@ -13,7 +13,7 @@ constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
 constexpr HBKey<2> kEndOfList(2, 0x00, 0xFF, 0);
 }  // namespace
 
-HPosInfo::HPosInfo(HBAMSlot const& slot) : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot) {
+HPosInfo::HPosInfo(HBAMSlot& slot) : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot) {
   if (mSlot.currentPage == kNoPage) return;
   mFrame = mCache.PinPage(1, mSlot.file, mSlot.currentPage, kPinNoFreeCheck, mSlot.frameHint);
   if (!mFrame) {
@@ -24,14 +24,12 @@ HPosInfo::HPosInfo(HBAMSlot const& slot) : mCache(*HBEngine::sEngine->GetCacheMg
   if (GetPage().GetModificationCount() != mSlot.modCount || GetPage().IsFree()) mSlot.current = {};
 }
 
-void HPosInfo::Release(HBAMSlot& slot) {
-  if (mFrame) {
-    mSlot.frameHint = mFrame;
-    mSlot.currentPage = mFrame->GetPageNumber();
-    mSlot.modCount = GetPage().GetModificationCount();
-    Unpin();
-  }
-  slot = mSlot;
+HPosInfo::~HPosInfo() {
+  if (!mFrame) return;
+  mSlot.frameHint = mFrame;
+  mSlot.currentPage = mFrame->GetPageNumber();
+  mSlot.modCount = GetPage().GetModificationCount();
+  Unpin();
 }
 
 HFrame* HPosInfo::Pin(std::uint32_t page) const { return mCache.PinPage(2, mSlot.file, page); }

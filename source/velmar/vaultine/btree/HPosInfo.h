@@ -11,20 +11,18 @@ class HBFile;
 class Task;
 
 // Walks, searches and changes the tree of one file for one operation. Made on the stack by whoever holds the
-// file's storage lock; works on a copy of a position's slot and keeps the page where it stands pinned.
+// file's storage lock; moves the slot that it is given and keeps the page where it stands pinned.
 //
 // The tree: page 1 is the root and always an index page. Each level's pages form a chain in key order. An index
 // entry is the first key of the page that it names; keys from there up to the next entry belong to that page. A
 // page that starts in the middle of a list repeats the ancestors of its first node.
 class HPosInfo {
 public:
-  explicit HPosInfo(HBAMSlot const& slot);
-  ~HPosInfo() { Unpin(); }
+  explicit HPosInfo(HBAMSlot& slot);
+  ~HPosInfo();  // leaves in the slot what the next operation needs to go on from here
   HPosInfo(HPosInfo const&) = delete;
   HPosInfo& operator=(HPosInfo const&) = delete;
 
-  // Stores where the walker stands, for the next operation to go on.
-  void Release(HBAMSlot& slot);
   bool IsValid() const noexcept { return mSlot.anchorLevel != HSlotPos::kNone; }
 
   // Searching and stepping among the anchor's nodes. A key that is missing leaves the walker in its gap.
@@ -49,6 +47,7 @@ public:
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
   static Error RemoveFreePages(HBFile& file, Task* task);
   static void CreateInitialPages(HBFile& file);
+  static std::uint32_t FindDataPage(HBFile& file, HBAbstractKey const& key);  // where the index leads; 0: nowhere
 
 private:
   // A key on its way down: how many of its sub-keys a page holds, below which node the next one is missing, and
@@ -99,7 +98,7 @@ private:
   Error MovePage(std::uint32_t from, std::uint32_t to);
 
   HCacheMgr& mCache;
-  HBAMSlot mSlot;
+  HBAMSlot& mSlot;
   HFrame* mFrame = nullptr;
 };
 

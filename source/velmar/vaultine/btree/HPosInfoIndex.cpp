@@ -280,6 +280,16 @@ void HPosInfo::CreateInitialPages(HBFile& file) {
   cache.UnpinPage(2, root, true);
 }
 
+std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
+  HBAMSlot slot;
+  slot.file = &file;
+  HPosInfo const walker(slot);
+  HFrame* const frame = walker.DescendTo(0, HSubKeys(key));
+  std::uint32_t const page = frame ? frame->GetPageNumber() : 0;
+  walker.mCache.UnpinPage(2, frame);
+  return page;
+}
+
 // Gives a page another number, which must be free.
 Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
   HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);

@@ -81,7 +81,7 @@ private:
   bool mTransactSupport = false;
   bool mOpTracing = false;
   std::atomic<bool> mClientOnlySharing{true};
-  Mutex mHBAMLock;
+  ReentrantMutex mHBAMLock;
   std::atomic<RCNetworkStack*> mNetwork{nullptr};
   std::unique_ptr<HCacheMgr> mCache;
   std::unique_ptr<HBFile> mTempFile;

@@ -103,7 +103,9 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   std::uint64_t const scn = GetSCN();
   Error error = File::Close();
   if (error == 0) error = File::Open(kPermissionRead, kReopen);
+  mOpeningForWriting = permission != kPermissionRead;
   if (error == 0) error = Verify(nullptr);
+  mOpeningForWriting = false;
   Error const closed = File::Close();
   if (error == 0 || error == 1) error.Set(closed);
   Error const reopened = File::Open(permission);

@@ -165,6 +165,7 @@ public:
   // Finding the way. Positions that lead out of the page have no level.
   int MaxLevel() const noexcept;
   std::uint32_t CountOf(int level) const noexcept { return mStart[level + 1] - mStart[level]; }
+  std::uint32_t GetOffset(HSlotPos pos) const noexcept { return Slot(pos).offset; }  // in the node area
   HNode GetNode(HSlotPos pos) const noexcept { return HNode(Area() + Slot(pos).offset); }
   // The children of a node: from the first index up to, but not with, the end.
   struct Range {

@@ -1,0 +1,414 @@
+#include "HBPosition.h"
+
+#include <algorithm>
+
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HBOpTracer.h"
+#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+// Anchors, values and steps. Whole sub-trees: HBPositionCopy.cpp; texts and buffers: HBStreams.cpp.
+
+namespace {
+
+constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
+
+HBPosition::NodeState StateOf(HPosInfo const& walker) {
+  return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
+}
+
+}  // namespace
+
+// --- Anchors --------------------------------------------------------------------------------------------------
+
+HBPosition::HBPosition(HBFile const* file, HBAbstractKey const& key) {
+  SetAnchorToRoot(file);
+  if (!key.IsEmpty()) SetAnchor(*this, key);
+}
+
+HBPosition::HBPosition(HBPosition const& from) : mSlot(from.mSlot), mHBType(from.mHBType) {}
+
+HBPosition& HBPosition::operator=(HBPosition const& from) {
+  if (this == &from) return *this;
+  if (Associate(from.mSlot.file)) mSlot = from.mSlot;
+  return *this;
+}
+
+bool HBPosition::Associate(HBFile* file) {
+  if (!file || !file->IsOpen() || file->GetHBType() != HBFile::kCurrentFormat) {
+    Disassociate();
+    return false;
+  }
+  if (mHBType != HBFile::kCurrentFormat) mSlot = {};
+  mHBType = HBFile::kCurrentFormat;
+  return true;
+}
+
+void HBPosition::Disassociate() {
+  mSlot = {};
+  mHBType = 0;
+}
+
+void HBPosition::SetAnchorToRoot(HBFile const* file) {
+  if (!Associate(const_cast<HBFile*>(file))) return;
+  mSlot = {};
+  mSlot.file = const_cast<HBFile*>(file);
+  mSlot.anchorLevel = 0;
+  mSlot.currentKey = kBeginOfList;
+}
+
+bool HBPosition::IsLive() const noexcept {
+  return mHBType == HBFile::kCurrentFormat && mSlot.anchorLevel != HSlotPos::kNone && mSlot.file && mSlot.file->IsOpen();
+}
+
+void HBPosition::Invalidate() {
+  mSlot.anchorLevel = HSlotPos::kNone;
+  mSlot.current = {};
+}
+
+bool HBPosition::IsValid(bool quick) {
+  if (!IsLive() || quick) return IsLive();
+  if (mSlot.anchorLevel == 0) return true;
+  FileLock const lock(mSlot.file);
+  HBAMSlot slot = mSlot;
+  bool valid = false;
+  {
+    HPosInfo walker(slot);
+    valid = walker.FindKey(KNull);
+  }
+  if (!valid) Invalidate();
+  return valid;
+}
+
+bool HBPosition::SameAnchor(HBPosition const& other) const noexcept {
+  return IsLive() && mSlot.file == other.mSlot.file && mSlot.anchorKey == other.mSlot.anchorKey;
+}
+
+void HBPosition::GetAnchorPath(HBAbstractKey& path) const {
+  if (mHBType == HBFile::kCurrentFormat) {
+    path = mSlot.anchorKey;
+  } else {
+    path.Clear();
+  }
+}
+
+bool HBPosition::GetAnchor(HBPosition const& from, HBAbstractKey const& key) {
+  if (!from.IsLive()) {
+    if (this != &from) Disassociate();
+    return false;
+  }
+  if (key.IsEmpty()) {
+    *this = from;
+    return IsValid(false);
+  }
+  HBAMSlot slot = from.mSlot;
+  bool entered = false;
+  {
+    FileLock const lock(slot.file);
+    HPosInfo walker(slot);
+    entered = walker.FindKey(key) && walker.EnterChildren();
+  }
+  if (entered) {
+    if (!Associate(slot.file)) return false;
+    mSlot = slot;
+  } else if (this != &from) {
+    // A later operation must not act on the anchor of before.
+    Associate(slot.file);
+    Invalidate();
+  }
+  return entered;
+}
+
+bool HBPosition::GetAnchor(HBFile const* file, HBAbstractKey const& key) {
+  SetAnchorToRoot(file);
+  if (GetAnchor(*this, key)) return true;
+  Invalidate();
+  return false;
+}
+
+bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
+  if (!from.IsLive()) {
+    if (this != &from) Disassociate();
+    return false;
+  }
+  if (key.IsEmpty()) {
+    *this = from;
+    return false;
+  }
+  HBAMSlot slot = from.mSlot;
+  bool made = false;
+  {
+    FileLock const lock(slot.file);
+    HPosInfo walker(slot);
+    if (!walker.FindKey(key) || !walker.EnterChildren()) {
+      made = walker.InsertKey(key) && walker.FindKey(key) && walker.EnterChildren();
+      if (!made) slot.anchorLevel = HSlotPos::kNone;
+    }
+  }
+  if (Associate(slot.file)) mSlot = slot;
+  return made;
+}
+
+bool HBPosition::SetAnchor(HBFile const* file, HBAbstractKey const& key) {
+  SetAnchorToRoot(file);
+  return SetAnchor(*this, key);
+}
+
+void HBPosition::SetAnchor(HBPosition const& from) {
+  if (!from.IsLive()) return Disassociate();
+  HBAMSlot slot = from.mSlot;
+  {
+    FileLock const lock(slot.file);
+    HPosInfo(slot).EnterChildren();
+  }
+  if (Associate(slot.file)) mSlot = slot;
+}
+
+void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key) {
+  if (!from.IsLive()) return Disassociate();
+  if (key.IsEmpty()) {
+    *this = from;
+    DeleteBelow();
+    return;
+  }
+  HBAMSlot slot = from.mSlot;
+  {
+    FileLock const lock(slot.file);
+    HPosInfo walker(slot);
+    if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren()) slot.anchorLevel = HSlotPos::kNone;
+  }
+  if (Associate(slot.file)) mSlot = slot;
+}
+
+void HBPosition::PutAnchor(HBFile const* file, HBAbstractKey const& key) {
+  SetAnchorToRoot(file);
+  PutAnchor(*this, key);
+}
+
+bool HBPosition::HoistAnchor() {
+  if (!IsLive()) return false;
+  FileLock const lock(mSlot.file);
+  return HPosInfo(mSlot).MoveAnchorUp();
+}
+
+// --- Reading --------------------------------------------------------------------------------------------------
+
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
+  if (!IsLive()) return kNoNode;
+  FileLock const lock(mSlot.file);
+  HPosInfo walker(mSlot);
+  return walker.FindKey(key) ? StateOf(walker) : kNoNode;
+}
+
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly) {
+  if (!IsLive()) return kNoNode;
+  {
+    FileLock const lock(mSlot.file);
+    HPosInfo walker(mSlot);
+    if (!walker.FindKey(key)) return kNoNode;
+    if (walker.IsLeaf()) {
+      value.Append(walker.GetNode().Data(), walker.GetNode().DataLength());
+      return kLeafNode;
+    }
+  }
+  if (nodeOnly) return kBranchNode;
+  // A long value: its length under the first key, then its pieces in order.
+  HBPosition below;
+  if (!below.GetAnchor(*this, key)) return kBranchNode;
+  below.Get(KBegin);
+  HBKey<255> piece;
+  while (below.GetNext(piece, value) == kLeafNode) {
+  }
+  return kBranchNode;
+}
+
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
+  valueKey.Clear();
+  return Get(key, value);
+}
+
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) {
+  BlobProxy value(buffer, maxLen);
+  NodeState const state = Get(key, value);
+  if (state != kNoNode) {
+    size = value.GetPosition();
+    std::memset(static_cast<char*>(buffer) + size, 0, maxLen - size);
+  }
+  return state;
+}
+
+// --- Writing --------------------------------------------------------------------------------------------------
+
+void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValue, std::uint32_t maxLen) {
+  std::uint32_t const length = std::min(value.GetRest(), maxLen);
+  if (asLongValue || length > HBFile::GetChunkSize()) {
+    PutLongValue(key, value, length);
+    return;
+  }
+  if (!IsLive()) return;
+  unsigned char const* const data = value.Take(length);
+  FileLock const lock(mSlot.file);
+  HPosInfo(mSlot).PutValue(key, data, length);
+}
+
+void HBPosition::PutLongValue(HBAbstractKey const& key, BlobProxy& value, std::uint32_t length) {
+  HBPosition below;
+  below.PutAnchor(*this, key);
+  if (!below.IsLive()) return;
+  below.PutSwapped(KBegin, length);
+  HBSerialKey<5> piece(0);
+  while (length > 0) {
+    std::uint32_t const size = std::min(length, HBFile::GetChunkSize());
+    piece.IncrementSerialKey(1);
+    below.Put(piece, value.Take(size), size);
+    length -= size;
+  }
+}
+
+void HBPosition::Put(HBAbstractKey const& key, HBAbstractKey const& valueKey) {
+  Put(key, valueKey.GetKeyString() + 1, valueKey.Length());
+}
+
+void HBPosition::Put(HBAbstractKey const& key, void const* data, std::uint32_t length) {
+  BlobProxy value = BlobProxy::Of(data, length);
+  Put(key, value);
+}
+
+void HBPosition::PutNode(HBAbstractKey const& key) {
+  if (!IsLive()) return;
+  {
+    FileLock const lock(mSlot.file);
+    HPosInfo(mSlot).InsertKey(key);
+  }
+  if (HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kPut, *this, key);
+}
+
+void HBPosition::PutNodeIfMissing(HBAbstractKey const& key) {
+  if (Get(key) == kNoNode) PutNode(key);
+}
+
+bool HBPosition::Delete(HBAbstractKey const& key) {
+  if (!IsLive()) return false;
+  bool deleted = false;
+  {
+    FileLock const lock(mSlot.file);
+    deleted = HPosInfo(mSlot).DeleteKey(key);
+  }
+  if (deleted && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, key);
+  return deleted;
+}
+
+bool HBPosition::DeleteBelow() {
+  if (!IsLive()) return false;
+  bool deleted = false;
+  {
+    FileLock const lock(mSlot.file);
+    deleted = HPosInfo(mSlot).DeleteBelowAnchor();
+  }
+  if (deleted && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, KNull);
+  return deleted;
+}
+
+void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer) {
+  if (!IsLive()) return;
+  FileLock const lock(mSlot.file);
+  HPosInfo walker(mSlot);
+  bool const exists = walker.FindKey(key);
+  if (exists && walker.IsLeaf()) transformer.Blob().Append(walker.GetNode().Data(), walker.GetNode().DataLength());
+  if (!transformer(exists)) return;
+  BlobProxy& value = transformer.Blob();
+  value.Rewind();
+  std::uint32_t const length = value.GetRest();
+  walker.PutValue(key, value.Take(length), length);
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------------
+
+void HBPosition::GetBegin() {
+  if (!IsLive()) return;
+  FileLock const lock(mSlot.file);
+  HPosInfo(mSlot).FirstChild();
+}
+
+void HBPosition::GetEnd() {
+  if (!IsLive()) return;
+  FileLock const lock(mSlot.file);
+  HPosInfo(mSlot).LastChild();
+}
+
+HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, BlobProxy& value, bool forward) {
+  if (!IsLive()) return kNoNode;
+  FileLock const lock(mSlot.file);
+  HPosInfo walker(mSlot);
+  if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return kNoNode;
+  key = walker.GetCurrentKey();
+  HNode const node = walker.GetNode();
+  if (std::uint32_t const length = node.DataLength()) value.Append(node.Data(), length);
+  return StateOf(walker);
+}
+
+HBPosition::NodeState HBPosition::GetNext(HBAbstractKey& key) {
+  NullBlobProxy nothing;
+  return Step(key, nothing, true);
+}
+
+HBPosition::NodeState HBPosition::GetPrev(HBAbstractKey& key) {
+  NullBlobProxy nothing;
+  return Step(key, nothing, false);
+}
+
+HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen, bool forward) {
+  valueKey.Clear();
+  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
+  return Step(key, value, forward);
+}
+
+HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen, bool forward) {
+  bool const pads = maxLen != 0;
+  BlobProxy value(buffer, pads ? maxLen : 4096);
+  NodeState const state = Step(key, value, forward);
+  if (state != kNoNode) {
+    size = value.GetPosition();
+    if (pads) std::memset(static_cast<char*>(buffer) + size, 0, maxLen - size);
+  }
+  return state;
+}
+
+// --- Temporary nodes ------------------------------------------------------------------------------------------
+
+namespace {
+constexpr HBKey<3> KTemp(3, 2, 0xFF, 0x00);
+}
+
+HBTempPosition::HBTempPosition(HBFile* file) : mTempKey(KNull) {
+  if (!file && HBEngine::sEngine) file = HBEngine::sEngine->GetGlobalTempFile();
+  CreateNode(file);
+}
+
+void HBTempPosition::CreateNode(HBFile* file) {
+  if (!file || !file->IsOpen()) return;
+  HBPosition root;
+  root.SetAnchor(file, KTemp);
+  do {
+    file->GetNextTempKey(mTempKey);
+  } while (root.NodeExists(mTempKey));
+  SetAnchor(root, mTempKey);
+}
+
+void HBTempPosition::RemoveNode() {
+  if (!IsAssociated() || mTempKey.IsEmpty()) return;
+  HBPosition root;
+  if (root.GetAnchor(GetFilePtr(), KTemp)) root.Delete(mTempKey);
+  mTempKey.Clear();
+}
+
+void HBTempPosition::Disassociate() {
+  RemoveNode();
+  HBPosition::Disassociate();
+}
+
+}  // namespace Velmar

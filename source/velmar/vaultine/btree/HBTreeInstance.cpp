@@ -1,0 +1,63 @@
+#include "HBFile.h"
+#include "HBPosition.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HBOpTracer.h"
+#include "vaultine/btree/HBVerify.h"
+#include "vaultine/btree/HPageVerify.h"
+#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/storage/HBTree.h"
+
+namespace Velmar {
+
+namespace {
+
+// What files ask of their trees.
+class Tree final : public HBTree {
+public:
+  Tree() noexcept { Install(*this); }
+
+  HBPosition* NewPosition() override { return new HBPosition; }
+  HBPosition* NewTempPosition() override { return new HBTempPosition; }
+  void DeletePosition(HBPosition* position) noexcept override { delete position; }
+
+  void AnchorToRoot(HBPosition& position, HBFile const* file) override { position.SetAnchorToRoot(file); }
+  bool IsAnchored(HBPosition const& position) const noexcept override { return position.IsAssociated(); }
+  void Disassociate(HBPosition& position) override { position.Disassociate(); }
+  bool DeleteNode(HBFile& file, HBAbstractKey const& key) override {
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    return root.Delete(key);
+  }
+
+  void CreateInitialPages(HBFile& file) override { HPosInfo::CreateInitialPages(file); }
+  Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override { return Velmar::VerifyFilePages(file, stats); }
+  bool VerifySlots(HFrame& frame) override {
+    std::string message;
+    return Velmar::VerifySlots(frame, message, false);
+  }
+  Error RemoveFreeBlocks(HBPosition& root) override {
+    if (!root.IsAssociated()) return 3;
+    FileLock const lock(root.GetFilePtr());
+    return HPosInfo::RemoveFreePages(*root.GetFilePtr(), nullptr);
+  }
+  // NOT BUILT YET: joining thin pages and laying out a file in key order.
+  Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) override {
+    pagesFreed = 0;
+    return root.IsAssociated() ? kErrorNotPossible : 3;
+  }
+  Error Cluster(HBPosition& root) override { return root.IsAssociated() ? kErrorNotPossible : 3; }
+
+  bool ReadTraceConfiguration() override { return HBOpTracer::Instance().ParseConfigFile(); }
+};
+
+Tree sTree;
+
+}  // namespace
+
+}  // namespace Velmar
+
+// Nothing refers to the instance by name; this symbol, which the link asks for, brings it in.
+extern "C" {
+extern char const velmarTree;
+char const velmarTree = 0;
+}

@@ -1,0 +1,235 @@
+#include "vaultine/btree/HBVerify.h"
+
+#include "support/ApplicationInfo.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPageVerify.h"
+#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kDamaged = 805;
+constexpr int kUnreadable = 824;
+
+class Verifier {
+public:
+  Verifier(HBFile& file, HVerifyStats* stats)
+      : mFile(file), mStats(stats), mCache(*HBEngine::sEngine->GetCacheMgr()), mThorough(ApplicationInfo::GetApplicationType() == ApplicationInfo::kTool) {}
+
+  Error Run();
+
+private:
+  Error CheckRoot();
+  Error CheckPage(std::uint32_t number);
+  Error CheckWalk();
+  Error CheckAll();
+  Error CheckCounts();
+  bool LeadsTo(HPage const& page, std::uint32_t number, bool first);
+  void Report(Error const& error);
+  void Tell(std::int32_t event, std::uint32_t a = 0, std::uint32_t b = 0, std::uint32_t c = 0) {
+    EngineEventSender::Send(event, mFile, a, b, c);
+  }
+
+  HBFile& mFile;
+  HVerifyStats* mStats;
+  HCacheMgr& mCache;
+  bool const mThorough;      // also searches each page's keys
+  std::uint32_t mLast = 0;   // page
+  bool mChecks = true;       // off after a cancel that lets the walk go on
+  HLinkMaps mLinks;
+  BitList mReferenced;
+  std::uint64_t mHighestSCN = 0;
+};
+
+// While a file is verified its pages may be damaged without closing it.
+class RecoverMark {
+public:
+  explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }
+  ~RecoverMark() { mFile.SetInRecoverCode(false); }
+
+private:
+  HBFile& mFile;
+};
+
+Error Verifier::Run() {
+  RecoverMark const mark(mFile);
+  std::uint32_t pages = 0;
+  if (Error const error = mFile.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
+  mLast = pages ? pages - 1 : 0;
+  if (mStats) *mStats = {0, mLast, 0};
+  DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat() << "', total blocks to process=" << mLast;
+  Tell(mStats || mFile.IsForceVerify() ? 90 : 96, mLast);
+  Error error = CheckRoot();
+  if (error != 0 && mStats) {
+    ++mStats->badBlocks;
+    ++mStats->processedBlocks;
+  }
+  if (error == 0) error = CheckWalk();
+  Report(error);
+  return error;
+}
+
+Error Verifier::CheckRoot() {
+  FileLock const lock(&mFile);
+  HFrame* const root = mCache.PinPage(403, &mFile, 1, kPinNoFreeCheck | kPinTolerant);
+  if (!root) {
+    DebugPrint(14) << "QNVERIFY: *ROOT* page could not be pinned";
+    Tell(61, 1, kUnreadable);
+    return kDamaged;
+  }
+  HPage& page = root->GetPage();
+  Error error;
+  bool repaired = false;
+  if (page.IsFree() || page.MaxLevel() == 0 || !page.IsIndex()) {
+    DebugPrint(14) << "QNVERIFY: *ROOT* page is marked free";
+    Tell(75);
+    error = kDamaged;
+  } else if (page.GetNextPage() != mLast) {
+    DebugPrint(14) << "QNVERIFY: Last page #" << page.GetNextPage() << " doesn't match EOF page #" << mLast;
+    Tell(60, page.GetNextPage(), mLast);
+    // A file that grew before a crash is no damaged file. Opened for reading alone on its way to being opened for
+    // writing, it is set right there.
+    page.SetNextPage(mLast);
+    repaired = !mFile.IsReadOnly();
+    if (!repaired && !mFile.IsOpeningForWriting()) error = kDamaged;
+  }
+  mCache.UnpinPage(403, root, repaired);
+  return error;
+}
+
+Error Verifier::CheckWalk() {
+  Error kept;  // the last one, when all are counted
+  Error error;
+  Task task(7, Task::kCancellable, 1, mLast);
+  task.Begin(mFile.GetPath().GetUserEntryFormat());
+  std::uint32_t number = 1;
+  for (; number <= mLast; ++number) {
+    if (!task.Continue(number)) {
+      if (mStats || mFile.IsForceVerify()) {
+        DebugPrint(14) << "QNVERIFY: user abort, aborting rest of verification from page #" << number;
+        if (mFile.IsForceVerify()) Tell(95, number);
+        return kErrorCancelled;
+      }
+      // The rest is only looked through for free pages.
+      if (mChecks) {
+        DebugPrint(14) << "QNVERIFY: user abort, skipping rest of verification from page #" << number;
+        Tell(95, number);
+      }
+      mChecks = false;
+      error = kErrorCancelled;
+    }
+    Error const found = CheckPage(number);
+    if (found != 0 && !mStats) return found;
+    if (mStats) {
+      ++mStats->processedBlocks;
+      if (found != 0) {
+        ++mStats->badBlocks;
+        kept = found;
+      }
+    }
+  }
+  {
+    FileLock const lock(&mFile);
+    if (mFile.GetSCN() < mHighestSCN) {
+      DebugPrint(14) << "QNVERIFY: reset maxSCN from " << mFile.GetSCN() << " to " << mHighestSCN;
+      Tell(97, static_cast<std::uint32_t>(mHighestSCN >> 32), static_cast<std::uint32_t>(mHighestSCN));
+      mFile.SetSCN(mHighestSCN);
+    }
+  }
+  if (mChecks && error == 0 && kept == 0) error = CheckCounts();
+  task.End();
+  return error != 0 ? error : kept;
+}
+
+Error Verifier::CheckPage(std::uint32_t number) {
+  FileLock const lock(&mFile);
+  HFrame* const frame = mCache.PinPage(404, &mFile, number, kPinNoFreeCheck | kPinTolerant | (mChecks ? 0 : kPinRawRead));
+  if (!frame) {
+    DebugPrint(14) << "QNVERIFY: Page #" << number << " could not be pinned";
+    Tell(61, number, kUnreadable);
+    return kDamaged;
+  }
+  HPage const& page = frame->GetPage();
+  mHighestSCN = std::max(mHighestSCN, page.GetModificationCount());
+  bool sound = true;
+  if (page.IsFree()) {
+    if (!mFile.IsFreePage(number)) {
+      DebugPrint(14) << "QNVERIFY FREE: Page #" << number << " not present in free list";
+      Tell(62, number);
+      mFile.AddFreePageNum(number);
+    }
+  } else if (mChecks) {
+    sound = VerifyLinks(*frame, &mLinks) && VerifyIndexPages(*frame, &mReferenced);
+    if (sound && mThorough && !page.IsIndex() && page.CountOf(1) != 0) sound = LeadsTo(page, number, true) && LeadsTo(page, number, false);
+  }
+  mCache.UnpinPage(404, frame);
+  // The walk must not push out what others work with.
+  if (!mChecks || (!mThorough && mReferenced.Contains(number))) mCache.Invalidate(&mFile, number);
+  return sound ? 0 : kDamaged;
+}
+
+// Whether a search through the index for a page's first or last key ends in that page.
+bool Verifier::LeadsTo(HPage const& page, std::uint32_t number, bool first) {
+  HBKey<255> key;
+  first ? page.GetFirstKey(key) : page.GetLastKey(key);
+  std::uint32_t const found = HPosInfo::FindDataPage(mFile, key);
+  if (found == number) return true;
+  DebugPrint(14) << "QNVERIFY DATA: Index does not lead to " << (first ? "first" : "last") << " entry of page #" << number
+                 << ", instead it goes to page #" << found;
+  Tell(first ? 63 : 64, number, found);
+  return false;
+}
+
+Error Verifier::CheckCounts() {
+  std::uint32_t const indexed = mReferenced.Count() + 1;
+  std::uint32_t const free = mFile.GetFreeList().Count();
+  if (indexed + free != mLast) {
+    DebugPrint(14) << "QNVERIFY: indexedCount " << indexed << " plus freeCount " << free << " = " << indexed + free
+                   << " doesn't match page count " << mLast;
+    for (std::uint32_t number = 2; number <= mLast; ++number) {
+      if (mReferenced.Contains(number) || mFile.IsFreePage(number)) continue;
+      DebugPrint(14) << "QNVERIFY: Index does not lead to page #" << number;
+      Tell(63, number);
+    }
+    return kDamaged;
+  }
+  for (std::uint32_t level = 0; level <= 16; ++level) {
+    if (mLinks.next[level] == mLinks.previous[level]) continue;
+    DebugPrint(14) << "QNVERIFY: Next/Prev link mismatch " << level;
+    Tell(66, 0, level);
+    return kDamaged;
+  }
+  return 0;
+}
+
+void Verifier::Report(Error const& error) {
+  unistring const path = mFile.GetPath().GetUserEntryFormat();
+  std::uint32_t const code = static_cast<std::uint32_t>(error.GetCode());
+  if (error == 0) {
+    DebugPrint(14) << "QNVERIFY: completed verification of '" << path << "', blocks processed=" << mLast;
+    Tell(91, mLast);
+  } else if (!mStats) {
+    if (error == kErrorCancelled) return;
+    DebugPrint(14) << "QNVERIFY: failed verification of '" << path << "', error " << code;
+    Tell(94, code);
+  } else if (error == kErrorCancelled) {
+    DebugPrint(14) << "QNVERIFY: aborted verification of '" << path << "'; found " << mStats->badBlocks << " bad blocks out of "
+                   << mStats->processedBlocks << " processed";
+    Tell(93, mStats->badBlocks, mStats->processedBlocks);
+  } else {
+    DebugPrint(14) << "QNVERIFY: failed verification of '" << path << "', error " << code << "; found " << mStats->badBlocks
+                   << " bad blocks out of " << mStats->processedBlocks << " processed";
+    Tell(92, code, mStats->badBlocks, mStats->processedBlocks);
+  }
+}
+
+}  // namespace
+
+Error VerifyFilePages(HBFile& file, HVerifyStats* stats) { return Verifier(file, stats).Run(); }
+
+}  // namespace Velmar
