@@ -5,6 +5,7 @@
 #include "HBPosition.h"
 #include "support/Scsu.h"
 #include "support/Streams.h"
+#include "support/Text.h"
 
 namespace Velmar {
 

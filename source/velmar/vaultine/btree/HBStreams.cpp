@@ -5,7 +5,6 @@
 #include "HBFile.h"
 #include "support/ByteBuffer.h"
 #include "support/Task.h"
-#include "support/Text.h"
 
 namespace Velmar {
 
@@ -23,7 +22,7 @@ public:
   void Begin(HBPosition& position, HBAbstractKey const& key) {
     mPosition = &position;
     mKey = key;
-    mPieceKey = 0;
+    mPieceKey = std::uint64_t{0};
     mTotal = mUnicodeLength = mMetaData = 0;
     mAnchored = mClosed = false;
     setp(mBytes, mBytes + kPiece);
