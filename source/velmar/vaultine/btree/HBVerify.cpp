@@ -58,6 +58,11 @@ private:
 
 Error Verifier::Run() {
   RecoverMark const mark(mFile);
+  FileLock lock(&mFile);
+  // New pages may still be in the cache alone, and the file's length has to tell the last one.
+  if (!mFile.IsReadOnly()) {
+    if (Error const error = mCache.FlushFile(&mFile, kFlushLocked); error != 0) return error;
+  }
   std::uint32_t pages = 0;
   if (Error const error = mFile.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
   mLast = pages ? pages - 1 : 0;
@@ -65,6 +70,7 @@ Error Verifier::Run() {
   DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat() << "', total blocks to process=" << mLast;
   Tell(mStats || mFile.IsForceVerify() ? 90 : 96, mLast);
   Error error = CheckRoot();
+  lock.Release();
   if (error != 0 && mStats) {
     ++mStats->badBlocks;
     ++mStats->processedBlocks;
@@ -75,7 +81,6 @@ Error Verifier::Run() {
 }
 
 Error Verifier::CheckRoot() {
-  FileLock const lock(&mFile);
   HFrame* const root = mCache.PinPage(403, &mFile, 1, kPinNoFreeCheck | kPinTolerant);
   if (!root) {
     DebugPrint(14) << "QNVERIFY: *ROOT* page could not be pinned";

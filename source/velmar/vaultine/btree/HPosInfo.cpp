@@ -40,7 +40,6 @@ void HPosInfo::Unpin() noexcept {
 }
 
 void HPosInfo::Hold(HFrame* frame) noexcept {
-  if (frame == mFrame) return;
   Unpin();
   mFrame = frame;
   mSlot.currentPage = frame ? frame->GetPageNumber() : kNoPage;

@@ -66,7 +66,7 @@ private:
   HPage& GetPage() const noexcept { return mFrame->GetPage(); }
   HFrame* Pin(std::uint32_t page) const;
   void Unpin() noexcept;
-  void Hold(HFrame* frame) noexcept;
+  void Hold(HFrame* frame) noexcept;  // takes over the pin
   void Lose() noexcept;  // the anchor is gone, or a page could not be read
 
   bool Locate(Search& search, Nearby nearby);
