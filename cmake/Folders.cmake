@@ -29,6 +29,11 @@ enable_testing()
 add_library(velmar_settings INTERFACE)
 target_compile_options(velmar_settings INTERFACE
   -fPIC -Wall -Wextra $<$<BOOL:${VELMAR_STRICT}>:-Werror> -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
+# GCC 12 takes the short texts within std::u16string for arrays that are overrun.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  target_compile_options(velmar_settings INTERFACE
+    -Wno-array-bounds -Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
+endif()
 target_include_directories(velmar_settings INTERFACE
   ${PROJECT_SOURCE_DIR}/source/velmar ${PROJECT_SOURCE_DIR}/source/velmar/include)
 if(VELMAR_SANITIZER)
