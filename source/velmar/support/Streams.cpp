@@ -118,6 +118,13 @@ bool SwapIStream::Skip(std::size_t count) {
   return !HasFailed();
 }
 
+void SwapIStream::PutBack() {
+  if (mBuffer->sungetc() >= 0) return;
+  // The byte before a buffer's present piece: formulas step back wherever they stand.
+  std::int64_t const here = Tell();
+  if (here <= 0 || !Seek(here - 1)) SetFailed();
+}
+
 bool SwapIStream::Seek(std::int64_t position) {
   if (mBuffer->pubseekpos(position, std::ios_base::in) == std::streampos(std::streamoff(-1))) SetFailed();
   return !HasFailed();
@@ -153,20 +160,6 @@ protected:
       return traits_type::eof();
     }
     setg(mBytes.data(), mBytes.data(), mBytes.data() + count);
-    return traits_type::to_int_type(*gptr());
-  }
-  int_type pbackfail(int_type c) override {
-    // The byte before the window: formulas step back wherever they stand.
-    off_type const now = mOffset + (gptr() - eback());
-    if (now == 0 || !traits_type::eq_int_type(c, traits_type::eof())) return traits_type::eof();
-    // Half a window back, so that stepping to and fro there reads once.
-    off_type const back = static_cast<off_type>(mBytes.size() + 1) / 2;
-    mOffset = std::max<off_type>(now - back, 0);
-    setg(mBytes.data(), mBytes.data(), mBytes.data());
-    if (traits_type::eq_int_type(underflow(), traits_type::eof()) || egptr() - eback() < now - mOffset) {
-      return traits_type::eof();
-    }
-    setg(eback(), eback() + (now - mOffset - 1), egptr());
     return traits_type::to_int_type(*gptr());
   }
   pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {

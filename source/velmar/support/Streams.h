@@ -108,9 +108,7 @@ public:
     return !mFailed;
   }
   int Peek() { return mBuffer->sgetc(); }  // below 0 at the end
-  void PutBack() {
-    if (mBuffer->sungetc() < 0) mFailed = true;
-  }
+  void PutBack();
   std::uint32_t GetLength();
   // False for a key longer than its room, which counts the length byte: it is stepped over, and the buffer
   // gets the empty key.
