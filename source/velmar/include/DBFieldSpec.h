@@ -1,0 +1,71 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <vector>
+
+#include "HBKey.h"
+
+namespace Velmar {
+
+class CRCContext;
+class SwapIStream;
+class SwapOStream;
+
+// One field of one table, and which of its repetitions. The table is a base table, a table occurrence or, with
+// KUnknown, that of the context.
+class VELMAR_EXPORT DBFieldSpec {
+public:
+  DBFieldSpec() noexcept : mTable(KUnknown), mField(KUnknown) {}
+  DBFieldSpec(HBAbstractKey const& table, HBAbstractKey const& field, std::int16_t repetition = 1) noexcept
+      : mTable(table), mField(field), mRepetition(repetition) {}
+  explicit DBFieldSpec(HBKey<15> const& key) noexcept : DBFieldSpec() { Set(key); }
+
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }
+  HBSerialKey<5> const& GetFieldKey() const noexcept { return mField; }
+  std::int16_t GetRepetition() const noexcept { return mRepetition; }
+  void SetTableKey(HBSerialKey<5> const& key) noexcept { mTable = key; }
+  void SetFieldKey(HBAbstractKey const& key) noexcept { mField = key; }
+  void SetRepetition(std::int16_t repetition) noexcept { mRepetition = repetition; }
+  bool HasSpec() const noexcept { return !(mTable == KUnknown); }
+
+  friend bool operator==(DBFieldSpec const& a, DBFieldSpec const& b) noexcept {
+    return a.mTable == b.mTable && a.mField == b.mField && a.mRepetition == b.mRepetition;
+  }
+  friend bool operator<(DBFieldSpec const& a, DBFieldSpec const& b) noexcept;
+
+  // Keys; their bytes are described in DBFieldSpec.cpp.
+  void GetFieldRepetitionKey(HBAbstractKey& key) const noexcept;  // of the field's value in a record
+  void GetFieldSpecKey(HBKey<15>& key) const noexcept;            // with the table, when it is known
+  void Set(HBAbstractKey const& key) noexcept;                    // from either
+  static bool IsPackedKey(HBAbstractKey const& key) noexcept;     // made with a table
+  static void AppendRepetition(HBAbstractKey& key, std::int16_t repetition) noexcept;
+  static void ExtractRepetition(HBAbstractKey const& key, HBAbstractKey& field, std::int16_t& repetition) noexcept;
+  static void StripRepetition(HBAbstractKey const& key, HBAbstractKey& field) noexcept;
+
+  void Write(SwapOStream& stream) const;
+  bool Read(SwapIStream& stream);
+  void UpdateCRC(CRCContext& context) const;
+
+private:
+  HBSerialKey<5> mTable;
+  HBSerialKey<5> mField;
+  std::int16_t mRepetition = 1;
+};
+
+// Drops every entry that equals the one before it.
+VELMAR_EXPORT void CleanSortedFieldSpecList(std::vector<DBFieldSpec>& list);
+
+// In the order of their arrival, each once.
+class VELMAR_EXPORT DBUniqueFieldSpecList {
+public:
+  bool Add(DBFieldSpec const& field);
+  bool Remove(DBFieldSpec const& field);
+  bool Contains(DBFieldSpec const& field) const noexcept;
+  std::vector<DBFieldSpec> const& GetList() const noexcept { return mList; }
+
+private:
+  std::vector<DBFieldSpec> mList;
+};
+
+}  // namespace Velmar
