@@ -5,17 +5,23 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-# Assertions are off in releases only.
-set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g")
-
 option(VELMAR_STRICT "Warnings are errors" OFF)
 set(VELMAR_SANITIZER "" CACHE STRING "What all code is checked with: address,undefined or thread")
+# Assertions are off in releases only.
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g")
+if(VELMAR_SANITIZER)
+  # Less optimised it compiles in half the time. A report ends the program, so that no test passes with one.
+  set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1")
+  add_compile_options(-fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${VELMAR_SANITIZER})
+endif()
 
 find_program(VELMAR_CCACHE ccache)
 if(VELMAR_CCACHE AND NOT DEFINED CMAKE_CXX_COMPILER_LAUNCHER)
   # Paths count from the project's folder, so that all checkouts share what was compiled.
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR}
       CCACHE_SLOPPINESS=pch_defines,time_macros ${VELMAR_CCACHE})
+  add_compile_options("$<$<CXX_COMPILER_ID:Clang>:SHELL:-Xclang -fno-pch-timestamp>")
 endif()
 
 find_package(ICU 70 REQUIRED COMPONENTS uc i18n)
@@ -36,12 +42,6 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
 endif()
 target_include_directories(velmar_settings INTERFACE
   ${PROJECT_SOURCE_DIR}/source/velmar ${PROJECT_SOURCE_DIR}/source/velmar/include)
-if(VELMAR_SANITIZER)
-  # A report ends the program, so that no test passes with one.
-  target_compile_options(velmar_settings INTERFACE
-    -fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  target_link_options(velmar_settings INTERFACE -fsanitize=${VELMAR_SANITIZER})
-endif()
 
 # Headers that nearly every source reads, compiled once for all folders and once for all tests.
 set(headers <algorithm> <atomic> <condition_variable> <functional> <memory> <mutex> <optional> <span> <string>

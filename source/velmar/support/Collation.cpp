@@ -26,7 +26,6 @@ namespace Velmar {
 namespace {
 
 constexpr char16_t kManyUnits = 0xFFFF;
-constexpr char16_t kLoneSurrogate = 0xFDFF;
 constexpr char16_t kHighestUnit = 0xFFFD;
 
 struct Weight {

@@ -12,7 +12,6 @@ namespace {
 
 // The least free bytes of a page that make a merge worth trying.
 constexpr std::int32_t kThinPage = 3057;
-constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
 
 }  // namespace
 

@@ -35,7 +35,6 @@ constexpr std::array<unsigned char, 40> kSecondBlock = {
 constexpr std::uint32_t kFormatAt = 19;
 constexpr std::uint32_t kBlockSizeAt = 20;
 constexpr std::uint32_t kEncryptionAt = 48;
-constexpr std::uint32_t kEncryptionSize = 384;
 constexpr std::uint32_t kCleanCloseAt = 2048;
 constexpr std::uint32_t kSCNAt = 2050;
 constexpr std::uint32_t kContainerHeaderAt = 3072;
