@@ -145,6 +145,8 @@ inline constexpr HBKey<2> KBegin(0x00);
 inline constexpr HBKey<2> KUnknown(0x00);
 inline constexpr HBKey<2> KEnd(0xFF);
 inline constexpr HBKey<2> KSerNum(0x00);
+inline constexpr HBKey<2> KItems(0x05);     // the records of a table
+inline constexpr HBKey<2> KModCount(0xFC);  // how often the node above was changed
 // The begin and the end of a list of nodes: no key of their own, but a marker behind an empty sub-key.
 inline constexpr HBKey<2> KBeginH(0, 0x01, 0, 0);
 inline constexpr HBKey<2> KEndH(0, 0xFF, 0, 0);

@@ -1,0 +1,109 @@
+#include <algorithm>
+
+#include "HBFile.h"
+#include "HBPosition.h"
+#include "support/Clock.h"
+#include "support/Debug.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+std::atomic<std::uint64_t> DBLockMgr::sMinDiskSpaceForWrites{52428800};
+
+namespace {
+
+constexpr std::int32_t kLowDiskEvent = 33;
+
+HBFile* FindFile(std::int32_t fileId) {
+  HBFile* found = nullptr;
+  if (!HBEngine::sEngine) return found;
+  HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
+    if (file->GetSerialNumber() == fileId) found = file;
+    return !found;
+  });
+  return found;
+}
+
+bool IsRowOfBaseTable(HBAbstractKey const& key, HBAbstractKey& table, HBAbstractKey& row) noexcept {
+  if (key.SubKeyCount() != 3) return false;
+  HBKey<DBLockPathObj::kMaxKeyLength> items;
+  key.Extract(table, 1);
+  key.Extract(items, 2);
+  key.Extract(row, 3);
+  return items == KItems && table.IsValidSerialKey() && table[2] >= 0x80 && table[2] <= 0xCF &&
+         row.IsValidSerialKey();
+}
+
+// Tells the requester what state of the node he has locked: the stored count; KNull, a count without bytes;
+// KBegin, a node without a count; KEnd, a row that the table has never had; or nothing, for one that is gone.
+void ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count) {
+  HBPosition root(&file, KNull);
+  HBKey<DBLockPathObj::kMaxKeyLength + 2> countKey;
+  countKey.Concat(key, KModCount);
+  count.Clear();
+  PStringProxy value(count.GetKeyString(), 0, 256);
+  if (root.Get(countKey, value) != HBPosition::kNoNode) return;  // without bytes it is KNull already
+  if (root.Get(key) != HBPosition::kNoNode) {
+    count = KBegin;
+    return;
+  }
+  HBKey<DBLockPathObj::kMaxKeyLength> table, row;
+  if (!IsRowOfBaseTable(key, table, row)) return;
+  HBPosition rows(&file, table);
+  HBSerialKey<9> last;
+  bool const hasLast = rows.Get(KSerNum, last, 9) == HBPosition::kLeafNode;
+  if (!hasLast || row.GetSerialKeyValue() > (last.Length() < 2 ? 0 : last.GetValue())) count = KEnd;
+}
+
+}  // namespace
+
+std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
+  constexpr std::uint32_t kMilliseconds = 16;  // too short for a disk to fill up unnoticed
+  std::uint64_t const now = static_cast<std::uint64_t>(static_cast<std::uint32_t>(fileId)) << 32 |
+                            (Tick::CurrentmSec() / kMilliseconds);
+  FreeSpace& known = mFreeSpaces[static_cast<std::uint32_t>(fileId) % kFreeSpaces];
+  if (known.stamp.load(std::memory_order_acquire) == now) {
+    std::uint64_t const bytes = known.bytes.load(std::memory_order_acquire);
+    if (known.stamp.load(std::memory_order_relaxed) == now) return bytes;  // still of the same file
+  }
+  HBFile const* const file = FindFile(fileId);
+  std::uint64_t const bytes = file ? file->GetFreeSpaceOnVol() : UINT64_MAX;
+  known.stamp.store(0, std::memory_order_relaxed);
+  known.bytes.store(bytes, std::memory_order_release);
+  known.stamp.store(now, std::memory_order_release);
+  return bytes;
+}
+
+// What follows every granted lock, at once or after a wait. When it fails the lock is given back.
+DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
+                                   DBLockArgs const* args, bool isBlocking) {
+  if (user.IsLost()) {
+    static_cast<void>(mTable.Unlock(user, *path, type));
+    return kErrorLockCancelled;
+  }
+  std::int32_t fileId = path->GetHostFileId();
+  if (args && args->GetModCount()) {
+    fileId = args->GetFileId();
+    HBFile* const file = FindFile(fileId);
+    if (!file) return {};
+    ReadModCount(*file, path->GetKey(), *args->GetModCount());
+  }
+  if (type != kDBLockW && type != kDBLockXR && type != kDBLockRR) return {};
+  std::uint64_t const free = GetFreeSpace(fileId),
+                      least = sMinDiskSpaceForWrites.load(std::memory_order_relaxed);
+  if (free >= least) return {};
+
+  static_cast<void>(mTable.Unlock(user, *path, type));
+  if (HBFile const* const file = FindFile(fileId)) {
+    DebugPrint(10) << (isBlocking ? "LocalLock" : "LocalLockNonBlocking")
+                   << " kDiskFull ERROR: lock cancelled due to low disk space " << (free >> 10)
+                   << " KB, min. disk space = " << (least >> 10) << " KB, user " << user << ", file "
+                   << file->GetPath().GetUserEntryFormat();
+    EngineEventSender::Send(kLowDiskEvent, *file, static_cast<std::uint32_t>(free >> 10), 0xFFFFFFFF, 0);
+  }
+  return kErrorDiskFull;
+}
+
+}  // namespace Velmar

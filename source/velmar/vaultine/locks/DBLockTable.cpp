@@ -1,0 +1,434 @@
+#include "vaultine/locks/DBLockTable.h"
+
+#include <algorithm>
+
+#include "support/Debug.h"
+#include "vaultine/locks/DBLockContinueThread.h"
+#include "vaultine/locks/DBLockError.h"
+
+namespace Velmar {
+
+namespace {
+
+void Push(DBInternalLock*& list, DBInternalLock& lock, DBLockStatus status) noexcept {
+  lock.status = status;
+  lock.next = list;
+  list = &lock;
+}
+
+void Unlink(DBInternalLock*& list, DBInternalLock& lock) noexcept {
+  DBInternalLock** at = &list;
+  while (*at != &lock) at = &(*at)->next;
+  *at = lock.next;
+  lock.next = nullptr;
+}
+
+DBError MakeConflict(DBLockRequest const& request, std::vector<DBLockUser> const& conflicts) {
+  DBLockError error(kErrorLockConflict, request.type, request.user, request.path);
+  for (DBLockUser const& user : conflicts) {
+    error.AppendUser(user);
+    if (user.IsSameSession(request.user)) error.SetSelfConflict(true);
+  }
+  return error;
+}
+
+}  // namespace
+
+DBLockTable::DBLockTable()
+    : mUpperBuckets(std::make_unique<Bucket[]>(kUpperBuckets)),
+      mBuckets(std::make_unique<Bucket[]>(kBuckets)) {}
+
+bool DBLockTable::IsQuiet(DBLockPathObj const& path, int level) noexcept {
+  for (; level > 0; --level) {
+    if (BucketOf(path, level).busy.load(std::memory_order_relaxed) != 0) return false;
+  }
+  return true;
+}
+
+void DBLockTable::Mark(Bucket& bucket, int level) noexcept {
+  if (level <= kUpperLevels) bucket.busy.fetch_add(1, std::memory_order_relaxed);
+}
+
+void DBLockTable::Unmark(Bucket& bucket, int level) noexcept {
+  if (level <= kUpperLevels) bucket.busy.fetch_sub(1, std::memory_order_relaxed);
+}
+
+// --- Locking
+// --------------------------------------------------------------------------------------------------
+
+DBError DBLockTable::Lock(DBLockRequest& request) {
+  DBLockPathObj const& path = *request.path;
+  int const upper = std::min(path.Depth() - 1, kUpperLevels);
+  DBLockType const intent = DBLockIntentOf(request.type);
+  int level = 1;
+  DBInternalLock* lock;
+  {
+    DBLocksPerUserTable::Share& share = mUsers.ShareOf(request.user);
+    LockMutex hold(share.gate);
+    DBLocksPerUser& user = share.FindOrAdd(request.user);
+    lock = share.NewLock(user, request.path);
+    if (intent == kDBLockIN) {
+      level = path.Depth();  // it would stand beside everything
+    } else if (IsQuiet(path, upper)) {
+      if (upper > 0) user.AddIntent(request.path, upper, intent);
+      level = upper + 1;
+    }
+  }
+  return LockFrom(request, level, lock);
+}
+
+DBError DBLockTable::LockFrom(DBLockRequest& request, int level, DBInternalLock* lock) {
+  for (; level <= request.path->Depth(); ++level) {
+    if (!lock) lock = NewLock(request);
+    DBError const error = LockLevel(request, level, lock);
+    if (error == kErrorLockContinues) return error;
+    if (error.IsError()) {
+      ReleaseAbove(request.user, *request.path, level - 1, DBLockIntentOf(request.type), 1, lock);
+      return error;
+    }
+  }
+  if (lock) FreeLock(lock);
+  return {};
+}
+
+DBError DBLockTable::LockLevel(DBLockRequest& request, int level, DBInternalLock*& lock) {
+  DBLockPathObj const& path = *request.path;
+  bool const isTarget = level == path.Depth();
+  bool const staysHere = isTarget || level > kUpperLevels;
+  lock->level = static_cast<std::uint8_t>(level);
+  lock->type = isTarget ? request.type : DBLockIntentOf(request.type);
+  lock->upgradeFrom = isTarget ? request.previousType : DBLockIntentOf(request.previousType);
+
+  Bucket& bucket = BucketOf(path, level);
+  MutexHolder hold(bucket.gate);
+  if (DBLockIsNotify(lock->type)) {
+    lock->notifyMask = request.args ? request.args->GetNotifyMask() : DBLockArgs::kAllCodes;
+    if (request.args) lock->notifyAddr = request.args->GetNotifyAddr();
+    Push(bucket.notify, *lock, kDBLockIsNotify);
+    lock = nullptr;
+    return {};
+  }
+  if (staysHere && ShareHeldLock(bucket, *lock)) return {};
+
+  Mark(bucket, level);
+  Holders const holders = GetHolders(bucket, path, level, lock->user);
+  if ((!isTarget && holders.own.Has(lock->type)) || CanGrant(bucket, *lock, holders)) {
+    if (staysHere) {
+      Push(bucket.granted, *lock, kDBLockGranted);
+      lock = nullptr;
+    } else {
+      TakeIntent(*lock);
+      Unmark(bucket, level);
+    }
+    return {};
+  }
+
+  // A thread that serves guests must not sleep: only the file itself is waited for in the background.
+  bool const mayWait = request.timeout != 0 && (!request.continuation || level == 1);
+  if (!mayWait || IsRefusedAtOnce(*lock, holders)) {
+    std::vector<DBLockUser> const conflicts = GetConflicts(bucket, *lock);
+    Unmark(bucket, level);
+    hold.Release();
+    return MakeConflict(request, conflicts);
+  }
+  AddToWaitList(bucket, *lock);
+  if (request.continuation) {
+    DBLockContinuation& continuation = **request.continuation;
+    continuation.SetLock(*lock);
+    lock->block = &continuation.GetBlock();
+    lock = nullptr;
+    continuation.GetThread().AddContinuation(std::move(*request.continuation));
+    return kErrorLockContinues;
+  }
+  DBLockBlock block;
+  lock->block = &block;
+  hold.Release();
+  if (request.start.GetValue() == 0) request.start = MicroTick::CurrentTick();
+  return EndWait(request, lock, block.Block(request.start, request.timeout));
+}
+
+DBError DBLockTable::Continue(DBLockRequest& request, DBInternalLock* lock, DBLockBlock::Result result) {
+  DBError const error = EndWait(request, lock, result);
+  if (!error.IsError()) return LockFrom(request, 2, lock);
+  FreeLock(lock);
+  return error;
+}
+
+// The outcome is what stands in the lock, not what woke the thread: it may have been granted at the last
+// moment.
+DBError DBLockTable::EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLockBlock::Result result) {
+  int const level = lock->level;
+  Bucket& bucket = BucketOf(*request.path, level);
+  MutexHolder hold(bucket.gate);
+  lock->block = nullptr;
+  if (lock->status == kDBLockGranted) {
+    if (lock->IsIntent() && level <= kUpperLevels) {
+      TakeIntent(*lock);
+      Unlink(bucket.granted, *lock);
+      Unmark(bucket, level);
+    } else {
+      lock = nullptr;
+    }
+    return {};
+  }
+  if (lock->status == kDBLockCanceled) return kErrorLockCancelled;
+
+  std::vector<DBLockUser> const conflicts = GetConflicts(bucket, *lock);
+  if (lock->status == kDBLockWaiting) {
+    Unlink(bucket.waiting, *lock);
+    lock->status = result == DBLockBlock::kCancelled ? kDBLockCanceled : kDBLockTimeout;
+    Unmark(bucket, level);
+    TryWaitingLocks(bucket, *request.path, level);  // others may have waited for this request's turn alone
+    if (result == DBLockBlock::kCancelled) return kErrorCancelled;
+  }
+  hold.Release();
+  return MakeConflict(request, conflicts);
+}
+
+void DBLockTable::TakeIntent(DBInternalLock& lock) {
+  LockMutex hold(mUsers.ShareOf(lock.user->user).gate);
+  lock.user->AddIntent(lock.path, lock.level, lock.type);
+  if (lock.level > 1) lock.user->RemoveIntent(*lock.path, lock.level - 1, lock.type, 1);
+}
+
+bool DBLockTable::ShareHeldLock(Bucket& bucket, DBInternalLock const& lock) noexcept {
+  for (DBInternalLock* held = bucket.granted; held; held = held->next) {
+    if (held->user == lock.user && held->type == lock.type && !held->block &&
+        held->IsAt(*lock.path, lock.level) && held->IsIntent() == lock.IsIntent()) {
+      ++held->refCount;
+      return true;
+    }
+  }
+  return false;
+}
+
+// --- Who may have it
+// ------------------------------------------------------------------------------------------
+
+DBLockTable::Holders DBLockTable::GetHolders(Bucket& bucket, DBLockPathObj const& path, int level,
+                                             DBLocksPerUser const* own) {
+  Holders holders;
+  ForEachHolder(bucket, path, level, [&](DBLocksPerUser const& user, DBLockType type) {
+    if (&user == own) {
+      holders.own.Add(type);
+      return;
+    }
+    holders.others.Add(type);
+    if (own && user.user.IsSameSession(own->user)) holders.session.Add(type);
+  });
+  return holders;
+}
+
+std::vector<DBLockUser> DBLockTable::GetConflicts(Bucket& bucket, DBInternalLock const& lock) {
+  std::vector<DBLockUser> conflicts;
+  ForEachHolder(bucket, *lock.path, lock.level, [&](DBLocksPerUser const& user, DBLockType type) {
+    if (&user == lock.user || !DBLockConflicts(lock.type, type)) return;
+    if (std::find(conflicts.begin(), conflicts.end(), user.user) == conflicts.end())
+      conflicts.push_back(user.user);
+  });
+  return conflicts;
+}
+
+// A request stands back for the first one that waits, unless that one waits for the same user anyway.
+bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders) {
+  DBLockType const group = holders.others.GetGroupType();
+  if (DBLockConflicts(lock.type, group) && !(lock.upgradeFrom != kDBLockNone && group == kDBLockRR))
+    return false;
+
+  DBInternalLock const* first = bucket.waiting;
+  while (first && !first->IsAt(*lock.path, lock.level)) first = first->next;
+  if (!first || first->user == lock.user || !DBLockConflicts(first->type, lock.type)) return true;
+  if (holders.own.Conflicts(first->type)) return true;
+  if (holders.session.Conflicts(first->type)) {
+    DebugPrint(2) << "**LOCKERR: TryLock deadlock detected on " << *lock.path << ", noWaitGrpType "
+                  << DBLockTypeName(group) << " " << lock.user->user;
+  }
+  return false;
+}
+
+// Whoever changes a record keeps it for long, so that nobody waits for him.
+bool DBLockTable::IsRefusedAtOnce(DBInternalLock const& lock, Holders const& holders) noexcept {
+  DBLockType const group = holders.others.GetGroupType();
+  return group == kDBLockW || group == kDBLockXR || (group == kDBLockRR && lock.upgradeFrom == kDBLockNone);
+}
+
+// An upgrade goes before those who can't be granted while its user has the old lock.
+void DBLockTable::AddToWaitList(Bucket& bucket, DBInternalLock& lock) noexcept {
+  lock.status = kDBLockWaiting;
+  DBInternalLock** at = &bucket.waiting;
+  while (*at && !(lock.upgradeFrom != kDBLockNone && (*at)->IsAt(*lock.path, lock.level) &&
+                  DBLockConflicts((*at)->type, lock.upgradeFrom))) {
+    at = &(*at)->next;
+  }
+  lock.next = *at;
+  *at = &lock;
+}
+
+void DBLockTable::TryWaitingLocks(Bucket& bucket, DBLockPathObj const& path, int level) {
+  for (DBInternalLock *lock = bucket.waiting, *next; lock; lock = next) {
+    next = lock->next;
+    if (!lock->IsAt(path, level)) continue;
+    Holders const holders = GetHolders(bucket, path, level, lock->user);
+    if (CanGrant(bucket, *lock, holders)) {
+      Unlink(bucket.waiting, *lock);
+      Push(bucket.granted, *lock, kDBLockGranted);
+    } else if (IsRefusedAtOnce(*lock, holders)) {
+      Unlink(bucket.waiting, *lock);
+      lock->status = kDBLockRejected;
+      Unmark(bucket, level);
+    } else {
+      continue;
+    }
+    lock->block->Awaken();
+  }
+}
+
+// --- Releasing
+// ------------------------------------------------------------------------------------------------
+
+DBInternalLock* DBLockTable::NewLock(DBLockRequest const& request) {
+  DBLocksPerUserTable::Share& share = mUsers.ShareOf(request.user);
+  LockMutex hold(share.gate);
+  return share.NewLock(share.FindOrAdd(request.user), request.path);
+}
+
+void DBLockTable::FreeLock(DBInternalLock* lock) {
+  DBLocksPerUser& user = *lock->user;
+  DBLocksPerUserTable::Share& share = mUsers.ShareOf(user.user);
+  LockMutex hold(share.gate);
+  share.FreeLock(lock);
+  share.RemoveIfIdle(user);
+}
+
+DBError DBLockTable::Unlock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type) {
+  DBInternalLock* released = nullptr;
+  if (!UnlockLevel(user, path, path.Depth(), type, released)) return kErrorNoLock;
+  ReleaseAbove(user, path, path.Depth() - 1, DBLockIntentOf(type), 1, released);
+  return {};
+}
+
+bool DBLockTable::UnlockLevel(DBLockUser const& user, DBLockPathObj const& path, int level, DBLockType& type,
+                              DBInternalLock*& released) {
+  bool const isIntent = level < path.Depth();
+  Bucket& bucket = BucketOf(path, level);
+  LockMutex hold(bucket.gate);
+  for (DBInternalLock** const list : {&bucket.granted, &bucket.notify}) {
+    for (DBInternalLock** at = list; *at; at = &(*at)->next) {
+      DBInternalLock& lock = **at;
+      if ((lock.type != type && type != kDBLockAny) || lock.block || !lock.IsAt(path, level) ||
+          lock.IsIntent() != isIntent || lock.user->user != user) {
+        continue;
+      }
+      type = lock.type;
+      if (--lock.refCount != 0) return true;
+      *at = lock.next;
+      lock.next = nullptr;
+      released = &lock;
+      if (lock.status == kDBLockGranted) {
+        Unmark(bucket, level);
+        TryWaitingLocks(bucket, path, level);
+      }
+      lock.status = kDBLockInvalid;
+      return true;
+    }
+  }
+  return false;
+}
+
+// Gives back the intents of `count` locks from a level upwards, and the lock itself when it has left its
+// bucket.
+void DBLockTable::ReleaseAbove(DBLockUser const& user, DBLockPathObj const& path, int level,
+                               DBLockType intent, std::uint32_t count, DBInternalLock* lock) {
+  if (intent == kDBLockIN) level = 0;
+  for (; level > kUpperLevels; --level) {
+    DBInternalLock* released = nullptr;
+    for (std::uint32_t i = 0; i < count; ++i) UnlockLevel(user, path, level, intent, released);
+    if (released) FreeLock(released);
+  }
+  {
+    DBLocksPerUserTable::Share& share = mUsers.ShareOf(user);
+    LockMutex hold(share.gate);
+    DBLocksPerUser* const entry = lock ? lock->user : share.Find(user);
+    if (!entry) return;  // another thread of the user has given back the last lock meanwhile
+    if (level > 0) entry->RemoveIntent(path, level, intent, count);
+    if (lock) share.FreeLock(lock);
+    share.RemoveIfIdle(*entry);
+    if (IsQuiet(path, level)) return;
+  }
+  for (; level > 0; --level) {
+    Bucket& bucket = BucketOf(path, level);
+    LockMutex hold(bucket.gate);
+    TryWaitingLocks(bucket, path, level);
+  }
+}
+
+template <class Filter>
+void DBLockTable::KillLocks(bool waitsOnly, Filter&& filter) {
+  std::vector<std::pair<DBLockUser, DBLockPathPtr>> found;
+  mUsers.ForEachUser([&](DBLocksPerUser const& user) {
+    for (DBInternalLock const* lock = user.locks; lock; lock = lock->nextOfUser) {
+      if (filter(user.user, *lock->path)) found.emplace_back(user.user, lock->path);
+    }
+  });
+  for (auto const& [user, path] : found) {
+    for (int level = path->Depth(); level > 0; --level) KillLocksAt(user, *path, level, waitsOnly);
+  }
+}
+
+void DBLockTable::KillLocksAt(DBLockUser const& user, DBLockPathObj const& path, int level, bool waitsOnly) {
+  std::vector<DBInternalLock*> released;
+  {
+    Bucket& bucket = BucketOf(path, level);
+    LockMutex hold(bucket.gate);
+    for (DBInternalLock** const list : {&bucket.granted, &bucket.notify, &bucket.waiting}) {
+      for (DBInternalLock** at = list; *at;) {
+        DBInternalLock& lock = **at;
+        // Intents that nobody waits for go with the locks below them.
+        bool const isMeant = lock.block || (!waitsOnly && !lock.IsIntent());
+        if (!isMeant || !lock.IsAt(path, level) || lock.user->user != user) {
+          at = &lock.next;
+          continue;
+        }
+        *at = lock.next;
+        lock.next = nullptr;
+        if (lock.status != kDBLockIsNotify) Unmark(bucket, level);
+        if (lock.block) {
+          lock.status = kDBLockCanceled;  // its thread lets go of it when it wakes
+          lock.block->Awaken();
+        } else {
+          lock.status = kDBLockInvalid;
+          released.push_back(&lock);
+        }
+      }
+    }
+    TryWaitingLocks(bucket, path, level);
+  }
+  for (DBInternalLock* const lock : released) {
+    DBLockPathPtr const held = lock->path;
+    ReleaseAbove(user, *held, held->Depth() - 1, DBLockIntentOf(lock->type), lock->refCount, lock);
+  }
+}
+
+void DBLockTable::KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction) {
+  KillLocks(false, [&](DBLockUser const& holder, DBLockPathObj const& path) {
+    return (anyTransaction ? holder.IsSameSession(user) : holder == user) &&
+           (fileId == 0 || path.GetHostFileId() == fileId);
+  });
+}
+
+void DBLockTable::KillAllLocks() {
+  KillLocks(false, [](DBLockUser const&, DBLockPathObj const&) { return true; });
+}
+
+void DBLockTable::CancelLostUsers() {
+  std::vector<DBLockUser> guests;
+  mUsers.ForEachUser([&](DBLocksPerUser const& user) {
+    if (user.user.GetConnection() && user.locks) guests.push_back(user.user);
+  });
+  std::erase_if(guests, [](DBLockUser const& guest) { return !guest.IsLost(); });
+  for (DBLockUser const& guest : guests) {
+    KillLocks(true, [&](DBLockUser const& holder, DBLockPathObj const&) { return holder == guest; });
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "DBError.h"
+#include "support/Clock.h"
+#include "vaultine/locks/DBLock.h"
+#include "vaultine/locks/DBLockBlock.h"
+#include "vaultine/locks/DBLocksPerUser.h"
+
+namespace Velmar {
+
+class DBLockContinuation;
+struct DBNotifyPkg;
+
+// What one request wants. The request's owner keeps what it refers to.
+struct DBLockRequest {
+  DBLockType type;
+  DBLockType previousType;  // before an upgrade
+  DBLockUser const& user;
+  DBLockPathPtr const& path;
+  DBLockArgs const* args;
+  std::uint32_t timeout;
+  // For requests that must not keep their thread waiting: goes on in the background, when it has to wait for
+  // the file itself. On deeper levels such a request is refused.
+  std::unique_ptr<DBLockContinuation>* continuation;
+  MicroTick start = {};  // of its first wait: those who never wait need not know the time
+};
+
+// The codes of the lock manager's errors.
+enum : int {
+  kErrorNoLock = 8000,
+  kErrorLockContinues = 8001,  // in the background; the outcome comes later
+  kErrorLockCancelled = 8002,
+  kErrorLockConflict = 8003,  // carries a DBLockError
+  kErrorUpgradeAddsNothing = 8006,
+};
+
+// All locks of the files of this process. A lock stands on its own level of its path, in the bucket of that
+// place, and has an intent on each level above.
+//
+// The intents on the upper levels (file, table, and the list of a table's records) are common to all locks of
+// a table, and all threads would meet there. They are therefore kept with their users, as long as nobody
+// holds or awaits a lock on such a level itself; who wants one counts the users' intents. So locking a record
+// touches nothing that other threads write but the record's own bucket.
+//
+// Nothing is lost between the two sides: a lock on an upper level first marks its bucket as busy and then
+// looks through the users, one gate after the other; an intent is taken under its user's gate after a look at
+// the mark.
+class DBLockTable {
+public:
+  DBLockTable();
+
+  DBError Lock(DBLockRequest& request);
+  // Goes on with a request that waited for its file in the background.
+  DBError Continue(DBLockRequest& request, DBInternalLock* lock, DBLockBlock::Result result);
+  // One reference of the user's lock; its type may be kDBLockAny.
+  DBError Unlock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type);
+  // Whatever the user holds or waits for, in one file or, with 0, in all; with anyTransaction all that the
+  // user's session does. Those who wait are woken and answer that they were cancelled.
+  void KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction);
+  void KillAllLocks();
+  void CancelLostUsers();  // the waits of guests whose connection is gone
+
+  DBLockType FindLock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type);
+  DBLockType HasLock(DBLockPathObj const& path);  // all that is held at the path, as one type
+
+  // Tells the notify locks on the path and on all levels above, but not the one of `from`.
+  void Notify(DBLockPathObj const& path, std::uint32_t code, DBNotifyPkg const& package,
+              DBMesgAddr const& from);
+  // Tells the users whose locks keep the given one from being granted.
+  void NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type,
+                        std::uint32_t code, DBNotifyPkg const& package);
+  void Dump();
+
+private:
+  static constexpr int kUpperLevels = 3;
+
+  struct Bucket {
+    DBLockGate gate;
+    std::atomic<std::uint32_t> busy{
+        0};  // locks here that are held, awaited or being decided; not notify locks
+    DBInternalLock* granted = nullptr;
+    DBInternalLock* waiting = nullptr;  // the first to come, first
+    DBInternalLock* notify = nullptr;
+  };
+
+  // What is held at a place, as one requester sees it.
+  struct Holders {
+    DBLockTypeSet others;
+    DBLockTypeSet session;  // of the others: of other transactions of the requester's session
+    DBLockTypeSet own;
+  };
+
+  Bucket& BucketOf(DBLockPathObj const& path, int level) noexcept {
+    std::uint32_t const hash = path.Hash(level);
+    return level <= kUpperLevels ? mUpperBuckets[hash % kUpperBuckets] : mBuckets[hash % kBuckets];
+  }
+  bool IsQuiet(DBLockPathObj const& path, int level) noexcept;
+  static void Mark(Bucket& bucket, int level) noexcept;
+  static void Unmark(Bucket& bucket, int level) noexcept;
+
+  DBError LockFrom(DBLockRequest& request, int level, DBInternalLock* lock);
+  // Leaves `lock` null when it stays in the table or with a continuation.
+  DBError LockLevel(DBLockRequest& request, int level, DBInternalLock*& lock);
+  DBError EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLockBlock::Result result);
+  void TakeIntent(DBInternalLock& lock);
+  static bool ShareHeldLock(Bucket& bucket, DBInternalLock const& lock) noexcept;
+
+  template <class Visitor>
+  void ForEachHolder(Bucket& bucket, DBLockPathObj const& path, int level, Visitor&& visit);
+  Holders GetHolders(Bucket& bucket, DBLockPathObj const& path, int level, DBLocksPerUser const* own);
+  std::vector<DBLockUser> GetConflicts(Bucket& bucket, DBInternalLock const& lock);
+  static bool CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders);
+  static bool IsRefusedAtOnce(DBInternalLock const& lock, Holders const& holders) noexcept;
+  static void AddToWaitList(Bucket& bucket, DBInternalLock& lock) noexcept;
+  void TryWaitingLocks(Bucket& bucket, DBLockPathObj const& path, int level);
+
+  DBInternalLock* NewLock(DBLockRequest const& request);
+  void FreeLock(DBInternalLock* lock);
+  // `released` gets the lock when this was its last reference.
+  bool UnlockLevel(DBLockUser const& user, DBLockPathObj const& path, int level, DBLockType& type,
+                   DBInternalLock*& released);
+  void ReleaseAbove(DBLockUser const& user, DBLockPathObj const& path, int level, DBLockType intent,
+                    std::uint32_t count, DBInternalLock* lock);
+  template <class Filter>
+  void KillLocks(bool waitsOnly, Filter&& filter);
+  void KillLocksAt(DBLockUser const& user, DBLockPathObj const& path, int level, bool waitsOnly);
+
+  static constexpr std::uint32_t kUpperBuckets = 4096;
+  static constexpr std::uint32_t kBuckets = 65536;
+  std::unique_ptr<Bucket[]> const mUpperBuckets;
+  std::unique_ptr<Bucket[]> const mBuckets;
+  DBLocksPerUserTable mUsers;
+};
+
+template <class Visitor>
+void DBLockTable::ForEachHolder(Bucket& bucket, DBLockPathObj const& path, int level, Visitor&& visit) {
+  for (DBInternalLock* held = bucket.granted; held; held = held->next) {
+    if (held->IsAt(path, level)) visit(*held->user, held->type);
+  }
+  if (level <= kUpperLevels) mUsers.ForEachIntent(path, level, visit);
+}
+
+}  // namespace Velmar
