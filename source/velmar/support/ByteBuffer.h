@@ -7,10 +7,9 @@
 
 #include "support/Error.h"
 #include "support/RefCounted.h"
+#include "support/Streams.h"
 
 namespace Velmar {
-
-class SwapIStream;
 
 // Bytes in memory, or read through a window from a stream, which may be a file. Copies share what is large;
 // those of a streamed one belong to the same thread, since they read from one stream. A read that passes the

@@ -157,11 +157,7 @@ bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, 
   return copied;
 }
 
-bool HBPosition::CopyFromAnchor(HBPosition const& from, int mode) {
-  HBPosition target(*this);
-  HBPosition source(from);
-  return target.HoistAnchor() && source.HoistAnchor() && target.CopyFrom(source, mode, nullptr);
-}
+bool HBPosition::CopyFromAnchor(HBPosition const& from, int mode) { return CopyFrom(from, KNull, KNull, mode, nullptr); }
 
 bool HBPosition::ShallowCopyFrom(HBPosition const& from, HBAbstractKey const& key, int depth) {
   if (this != &from) ShallowCopy(*this, from, key, depth);

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "DBDataType.h"
+#include "DBFieldSpec.h"
+#include "support/Fonts.h"
+#include "support/Locale.h"
+
+namespace Velmar {
+
+class DBCalc;
+class DBData;
+class DBField;
+class DBFileUser;
+class DBFilterCalc;
+class DBAbstractRidList;
+class HBFile;
+
+// Decides which rows someone may see. Made for one pass over a list.
+class DBRowFilter {
+public:
+  virtual ~DBRowFilter() = default;
+  // All admitted rows at once, when the rule can tell them; otherwise it is asked row by row.
+  virtual bool GetSet(DBAbstractRidList& /*rows*/) { return false; }
+  virtual bool Admits(HBSerialKey<9> const& row) = 0;
+  virtual bool IsInterrupted() { return false; }  // the file is about to close
+};
+
+// What values ask of files, fields and accounts, which stand on them. These install their one instance while the
+// library loads; until then a file has the system's locale and no fonts, and everybody sees every row.
+class DBValueContext {
+public:
+  static DBValueContext& Get() noexcept { return *sInstance; }
+  static void Install(DBValueContext* context) noexcept { sInstance = context ? context : &sNone; }
+  virtual ~DBValueContext() = default;
+
+  virtual Locale GetLocale(DBFileUser const& /*fileUser*/) { return Locale(); }
+  virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
+  virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
+  // Null when both files number their fonts alike.
+  virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(DBFileUser const& /*from*/, DBFileUser const& /*to*/) { return nullptr; }
+  // Rewrites find criteria for another locale.
+  virtual void TranslateRequest(DBData& /*criteria*/, DBDataType /*type*/, Locale const& /*to*/) {}
+
+  virtual DBDataType GetDataType(DBField const& /*field*/) { return kDataText; }
+  virtual Locale::Type GetIndexLanguage(DBField const& /*field*/) { return Locale::kSystem; }
+  virtual Locale GetLocale(DBField const& /*field*/) { return Locale(); }  // of its file
+
+  // Null when every row may be seen.
+  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) { return nullptr; }
+  virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                                                        DBFilterCalc& /*filter*/) { return nullptr; }
+
+private:
+  static DBValueContext sNone;
+  static inline DBValueContext* sInstance = &sNone;
+};
+
+inline DBValueContext DBValueContext::sNone;
+
+}  // namespace Velmar
