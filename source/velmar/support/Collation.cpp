@@ -1,10 +1,12 @@
 #include "support/Collation.h"
 
 #include <unicode/unorm2.h>
+#include <unicode/uset.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -16,292 +18,484 @@ namespace Velmar {
 // A sort key, in files and never to change:
 //
 //   for each character its units of 16 bits, big-endian: the letter, whatever its case, width or kana kind
-//   only when some character has an accent, and only on level 0: 00 00, then for each accent FF - d, d the units since
-//   the last accent's unit or since the start, and its weight w: one byte below F0, else F0 + (w - F0) / 256 and the
-//   low byte of w - F0
+//   only when some character has an accent, and only on level 0: 00 00, then for each accent FF - d, d the
+//   units since the last accent's unit or since the start, and its weight w: one byte below F0, else F0 + (w
+//   - F0) / 256 and the low byte of w - F0
 //
-// Plain byte order is the order of the language, and what a text begins with is what its key begins with. In English
-// "abc" is 0E9B 0EA9 0EB4, and "ábc" goes on with 0000 FF0D.
+// Plain byte order is the order of the language, and what a text begins with is what its key begins with. In
+// English "abc" is 0E9B 0EA9 0EB4, and "ábc" goes on with 0000 FF0D.
+//
+// Units come from a table for each language. Beyond its 65,536 characters, n = code point - 10000 gives FE00
+// + (n >> 12) and 1 + (n & FFF); half a surrogate pair gives FDFF. Texts that sort exactly have no table: a
+// unit is the character
+// + 1, at most FFFD, and there are no accents.
 
 namespace {
-
-constexpr char16_t kManyUnits = 0xFFFF;
-constexpr char16_t kHighestUnit = 0xFFFD;
 
 struct Weight {
   char16_t unit;
   char16_t accent;
 };
 
+// What the table knows of a character: its unit in the low half, its accent in bits 16 to 28, and three
+// marks. Unit FFFF means several weights, whose list the accent numbers. So an entry from 1 to FFFE is a
+// plain letter.
+using Entry = std::uint32_t;
+constexpr char16_t kManyWeights = 0xFFFF;
+constexpr Entry kChanges = 0x20000000;     // is another character, or several, in normal form C
+constexpr Entry kHasContext = 0x40000000;  // half a pair, or a character that sorts like the kana before it
+constexpr Entry kComposes = 0x80000000;    // may become one letter with what precedes it
+constexpr bool IsPlainLetter(Entry entry) noexcept { return entry - 1 < 0xFFFE; }
+constexpr Weight GetWeight(Entry entry) noexcept {
+  return {static_cast<char16_t>(entry), static_cast<char16_t>(entry >> 16 & 0x1FFF)};
+}
+
 struct CollationTable {
-  char16_t units[65536];
-  char16_t accents[65536];
-  std::vector<Weight> weights;           // of the characters that stand for several, one list after the other
-  std::vector<std::uint32_t> lists;      // where each list begins; one more for the end
+  Entry entries[65536];
+  std::vector<Weight> weights;       // of the characters that have several, one list after the other
+  std::vector<std::uint32_t> lists;  // where each list begins; one more for the end
   char16_t highestAccent = 0;
-  bool japanese = false;
 };
 
-std::uint32_t Little32(unsigned char const* p) noexcept { return p[0] | p[1] << 8 | p[2] << 16 | static_cast<std::uint32_t>(p[3]) << 24; }
-char16_t Little16(unsigned char const* p) noexcept { return static_cast<char16_t>(p[0] | p[1] << 8); }
+// --- Tables ------------------------------------------------------------------------------------------------
+
+// Knows only the characters that the tables know: what a newer library composes must not change any key.
+UNormalizer2 const* GetComposer() noexcept {
+  static UNormalizer2 const* const composer = [] {
+    UErrorCode error = U_ZERO_ERROR;
+    USet* const known = uset_openPattern(u"[:Age=15.0:]", -1, &error);
+    UNormalizer2 const* const nfc = unorm2_getNFCInstance(&error);
+    if (U_FAILURE(error)) return nfc;
+    uset_freeze(known);
+    return const_cast<UNormalizer2 const*>(unorm2_openFiltered(nfc, known, &error));
+  }();
+  return composer;
+}
 
 std::array<std::atomic<CollationTable const*>, 128> sTables;
 std::mutex sMutex;
 
-CollationTable const* LoadTable(int type) {
-  std::lock_guard lock(sMutex);
-  if (CollationTable const* const loaded = sTables[type]) return loaded;
-  unsigned char const* const file = GetPackedCollation();
-  std::uint32_t const count = Little32(file);
-  unsigned char const* entry = file + 4;  // English comes first, and stands in for languages without an entry
-  for (std::uint32_t i = 0; i < count; ++i) {
-    if (file[4 + 9 * i] == type) entry = file + 4 + 9 * i;
-  }
-  constexpr std::size_t kCount = 65536;
-  std::vector<unsigned char> data(kCount * 4 + 65536);
-  std::size_t const size = Unpack(file + Little32(entry + 1), Little32(entry + 5), data.data(), data.size());
+std::uint32_t Little32(unsigned char const* p) noexcept {
+  return p[0] | p[1] << 8 | p[2] << 16 | static_cast<std::uint32_t>(p[3]) << 24;
+}
+char16_t Little16(unsigned char const* p) noexcept { return static_cast<char16_t>(p[0] | p[1] << 8); }
 
-  auto* const table = new CollationTable;
-  CollationTable const* base = nullptr;
-  if (entry != file + 4) {
-    base = sTables[Locale::kEnglish];
-    if (!base) {
-      sMutex.unlock();
-      base = LoadTable(Locale::kEnglish);
-      sMutex.lock();
-    }
-  }
-  JoinHalves(data.data(), table->units, kCount, base ? base->units : nullptr);
-  JoinHalves(data.data() + 2 * kCount, table->accents, kCount, base ? base->accents : nullptr);
-  unsigned char const* at = data.data() + 4 * kCount;
-  unsigned char const* const end = data.data() + size;
-  for (at += 2; at < end;) {
+// Tables after the first are stored as differences to it.
+CollationTable const* ReadTable(int type, unsigned char const* place, CollationTable const* first) {
+  constexpr std::size_t kCount = 65536;
+  constexpr std::size_t kRoom = kCount * 5;
+  auto const data = std::make_unique<unsigned char[]>(kRoom);
+  std::size_t const size =
+      Unpack(GetPackedCollation() + Little32(place), Little32(place + 4), data.get(), kRoom);
+
+  auto table = std::make_unique<CollationTable>();
+  unsigned char const* at = data.get() + 4 * kCount + 2;
+  for (unsigned char const* const end = data.get() + size; at < end;) {
     table->lists.push_back(static_cast<std::uint32_t>(table->weights.size()));
     for (int n = *at++; n > 0; --n, at += 4) table->weights.push_back({Little16(at), Little16(at + 2)});
   }
   table->lists.push_back(static_cast<std::uint32_t>(table->weights.size()));
+  for (Weight const weight : table->weights)
+    table->highestAccent = std::max(table->highestAccent, weight.accent);
+
   for (std::size_t c = 0; c < kCount; ++c) {
-    if (table->units[c] != kManyUnits) table->highestAccent = std::max(table->highestAccent, table->accents[c]);
+    Weight const base = first ? GetWeight(first->entries[c]) : Weight{0, 0};
+    char16_t const unit = static_cast<char16_t>(JoinHalves(data.get(), kCount, c) + base.unit);
+    char16_t const accent =
+        static_cast<char16_t>(JoinHalves(data.get() + 2 * kCount, kCount, c) + base.accent);
+    table->entries[c] = unit | static_cast<Entry>(accent) << 16;
+    if (unit != kManyWeights) table->highestAccent = std::max(table->highestAccent, accent);
   }
-  table->japanese = type == Locale::kJapanese;
-  sTables[type].store(table, std::memory_order_release);
-  return table;
+  for (std::size_t c = 0x0300; c < kCount; ++c) {
+    bool const isHangulPart = c >= 0x1160 && c < 0x1200;
+    bool const isOldIdeograph = c >= 0xF900 && c < 0xFB00;
+    char16_t const character = static_cast<char16_t>(c);
+    // No others compose, and those that only change keep their weights.
+    if (!isHangulPart && !isOldIdeograph && !Unicode::IsMark(character)) continue;
+    UErrorCode error = U_ZERO_ERROR;
+    if (!unorm2_hasBoundaryBefore(GetComposer(), character)) table->entries[c] |= kComposes;
+    if (!unorm2_isNormalized(GetComposer(), &character, 1, &error)) table->entries[c] |= kChanges;
+  }
+  for (std::size_t c = 0xD800; c < 0xDC00; ++c) table->entries[c] |= kHasContext | kComposes;
+  if (type == Locale::kJapanese) {
+    for (char16_t const c : std::u16string_view(u"ーｰゝゞヽヾ")) table->entries[c] |= kHasContext;
+  }
+  return table.release();
 }
 
-CollationTable const& GetTable(Locale::Type type) {
-  int const index = type < 0 ? 0 : type;
-  CollationTable const* const table = sTables[index].load(std::memory_order_acquire);
+CollationTable const* LoadTable(int type) {
+  unsigned char const* const file = GetPackedCollation();
+  unsigned char const* const first = file + 4;  // English, which also stands in for languages without a table
+  unsigned char const* entry = first;
+  for (std::uint32_t i = 0; i < Little32(file); ++i) {
+    if (first[9 * i] == type) entry = first + 9 * i;
+  }
+  std::lock_guard const lock(sMutex);
+  std::atomic<CollationTable const*>& english = sTables[Locale::kEnglish];
+  std::atomic<CollationTable const*>& wanted = sTables[static_cast<std::size_t>(type)];
+  if (!english) english = ReadTable(Locale::kEnglish, first + 1, nullptr);
+  if (!wanted) wanted = entry == first ? english.load() : ReadTable(type, entry + 1, english);
+  return wanted;
+}
+
+CollationTable const& GetTable(Locale::Type type) noexcept {
+  int const index = std::max<int>(type, 0);
+  CollationTable const* const table =
+      sTables[static_cast<std::size_t>(index)].load(std::memory_order_acquire);
   return table ? *table : *LoadTable(index);
 }
 
-// The vowel in which a kana ends, as hiragana; 0 for other characters.
-char16_t VowelOf(char16_t c) noexcept {
-  if (c >= 0x30A1 && c <= 0x30FA) c = static_cast<char16_t>(c - 0x60);
-  if (c < 0x3041 || c > 0x3096) return 0;
-  constexpr std::u16string_view kVowels[] = {u"ぁあかがさざただなはばぱまゃやらゎわゕ", u"ぃいきぎしじちぢにひびぴみりゐ",
-                                             u"ぅうくぐすずっつづぬふぶぷむゅゆるゔ", u"ぇえけげせぜてでねへべぺめれゑゖ",
-                                             u"ぉおこごそぞとどのほぼぽもょよろを"};
-  constexpr char16_t kPlain[] = u"あいうえお";
-  for (int i = 0; i < 5; ++i) {
-    if (kVowels[i].find(c) != std::u16string_view::npos) return kPlain[i];
-  }
-  return 0;
+// --- Weights -----------------------------------------------------------------------------------------------
+
+constexpr char16_t GetExactUnit(char16_t c) noexcept { return std::min<char16_t>(c, 0xFFFC) + 1; }
+
+// As katakana of full width, whatever its kind; 0 for other characters.
+char16_t GetKana(char16_t c) noexcept {
+  bool used;
+  Unicode::GetAsKanaZenkaku(c, 0, used);
+  Unicode::GetAsKatakana(c);
+  return c >= 0x30A1 && c <= 0x30FA ? c : 0;
 }
 
-bool IsKana(char16_t c) noexcept { return (c >= 0x3041 && c <= 0x3096) || (c >= 0x30A1 && c <= 0x30FA); }
+// The vowels in which the katakana from U+30A1 on end.
+constexpr char16_t kVowels[] =
+    u"アアイイウウエエオオ"
+    u"アアイイウウエエオオ"
+    u"アアイイウウエエオオ"
+    u"アアイイウウウエエオオ"
+    u"アイウエオ"
+    u"アアアイイイウウウエエエオオオ"
+    u"アイウエオ"
+    u"アアウウオオ"
+    u"アイウエオ"
+    u"アアイエオ"
+    u"\0"
+    u"ウアエ"
+    u"アイエオ";
+static_assert(std::size(kVowels) == 0x30FA - 0x30A1 + 2);
 
-// Calls `take(unit, accent)` for each weight of a text until it answers false. `before` is the character that stands
-// before the text, when that counts.
-template <class Take>
-void ForEachWeight(Locale::Type type, std::u16string_view text, Take&& take, char16_t before = 0) {
-  if (type == Locale::kExact) {
-    for (char16_t c : text) {
-      if (!take(c < kHighestUnit ? static_cast<char16_t>(c + 1) : kHighestUnit, char16_t{0})) return;
-    }
-    return;
-  }
-  // Texts are nearly always composed already. What may compose is a mark, or a part of a Hangul syllable.
-  std::u16string composed;
-  if (std::any_of(text.begin(), text.end(),
-                  [](char16_t c) { return c >= 0x0300 && (Unicode::IsMark(c) || (c >= 0x1100 && c < 0x1200) || (c >= 0xF900 && c < 0xFB50)); })) {
-    UErrorCode error = U_ZERO_ERROR;
-    UNormalizer2 const* const nfc = unorm2_getNFCInstance(&error);
-    composed.resize(text.size() * 3 + 8);
-    int const size = unorm2_normalize(nfc, text.data(), static_cast<int>(text.size()), composed.data(),
-                                      static_cast<int>(composed.size()), &error);
-    if (U_SUCCESS(error)) {
-      composed.resize(size);
-      text = composed;
-    }
-  }
-  CollationTable const& table = GetTable(type);
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    char16_t const c = text[i];
-    if (Unicode::IsHighSurrogate(c) && i + 1 < text.size() && Unicode::IsLowSurrogate(text[i + 1])) {
-      std::uint32_t const n = (c - 0xD800u) << 10 | (text[++i] - 0xDC00u);
-      if (!take(static_cast<char16_t>(0xFE00 + (n >> 12)), char16_t{0}) || !take(static_cast<char16_t>(1 + (n & 0xFFF)), char16_t{0})) return;
-      continue;
-    }
-    if (i > 0) before = text[i - 1];
-    if (table.japanese && IsKana(before)) {
-      // A long vowel sorts like the vowel before it, a repetition like the kana.
-      char16_t like = c == 0x30FC ? VowelOf(before) : 0;
-      if (c == 0x309D || c == 0x309E || c == 0x30FD || c == 0x30FE) like = before;
-      if (like) {
-        if (!take(table.units[like], table.highestAccent)) return;
-        continue;
+// Reads the weights of a text one after the other, composed letter by letter, so that a key costs no more
+// than the part of a long text that it holds.
+class WeightReader {
+public:
+  WeightReader(CollationTable const& table, std::u16string_view text, std::size_t from) noexcept
+      : mTable(table), mText(text), mAt(from) {}
+  WeightReader(WeightReader const&) = delete;
+  WeightReader& operator=(WeightReader const&) = delete;
+
+  bool Next(Weight& weight) noexcept {
+    if (mNext == mEnd && mLetter.empty() && mAt < mText.size()) {
+      // Most characters stand for themselves, and nothing follows that could change them.
+      Entry const entry = mTable.entries[mText[mAt]];
+      Entry const next = mAt + 1 < mText.size() ? mTable.entries[mText[mAt + 1]] : 0;
+      if (!(entry & (kChanges | kHasContext | kComposes)) && !(next & kComposes)) {
+        ++mAt;
+        weight = GetWeight(entry);
+        if (weight.unit != kManyWeights) return true;
+        ReadList(weight);
       }
     }
-    char16_t const unit = table.units[c];
-    if (unit != kManyUnits) {
-      if (!take(unit, table.accents[c])) return;
-      continue;
+    while (mNext == mEnd) {
+      if (mLetter.empty() && !ReadLetter()) return false;
+      ReadCharacter();
     }
-    std::size_t const list = table.accents[c];
-    for (std::uint32_t k = table.lists[list]; k < table.lists[list + 1]; ++k) {
-      if (!take(table.weights[k].unit, table.weights[k].accent)) return;
+    weight = *mNext++;
+    return true;
+  }
+
+private:
+  // More marks than anyone puts on a letter are composed in parts.
+  static constexpr std::size_t kLongestLetter = 32;
+
+  static std::size_t GetLength(std::u16string_view text, std::size_t at) noexcept {
+    return at + 1 < text.size() && Unicode::IsHighSurrogate(text[at]) && Unicode::IsLowSurrogate(text[at + 1])
+               ? 2
+               : 1;
+  }
+  static UChar32 GetCodePoint(std::u16string_view text, std::size_t at) noexcept {
+    return 0x10000 + ((text[at] - 0xD800) << 10 | (text[at + 1] - 0xDC00));
+  }
+  bool Composes(std::size_t at) const noexcept {
+    if (GetLength(mText, at) == 2) return !unorm2_hasBoundaryBefore(GetComposer(), GetCodePoint(mText, at));
+    return mTable.entries[mText[at]] & kComposes;
+  }
+
+  bool ReadLetter() noexcept {
+    if (mAt >= mText.size()) return false;
+    std::size_t end = mAt + GetLength(mText, mAt);
+    while (end < mText.size() && end - mAt < kLongestLetter - 1 && Composes(end))
+      end += GetLength(mText, end);
+    mLetter = mText.substr(mAt, end - mAt);
+    mLetterAt = mAt;
+    mAt = end;
+    if (mLetter.size() > 1 || mTable.entries[mLetter[0]] & kChanges) {
+      UErrorCode error = U_ZERO_ERROR;
+      int const size = unorm2_normalize(GetComposer(), mLetter.data(), static_cast<int>(mLetter.size()),
+                                        mComposed, static_cast<int>(std::size(mComposed)), &error);
+      if (U_SUCCESS(error)) mLetter = {mComposed, static_cast<std::size_t>(size)};
+    }
+    return true;
+  }
+
+  void ReadCharacter() noexcept {
+    mNext = mOwn;
+    mEnd = mOwn + 1;
+    if (GetLength(mLetter, 0) == 2) {
+      UChar32 const beyond = GetCodePoint(mLetter, 0) - 0x10000;
+      mOwn[0] = {static_cast<char16_t>(0xFE00 + (beyond >> 12)), 0};
+      mOwn[1] = {static_cast<char16_t>(1 + (beyond & 0xFFF)), 0};
+      mEnd = mOwn + 2;
+      mLetter.remove_prefix(2);
+      return;
+    }
+    char16_t const c = mLetter[0];
+    mLetter.remove_prefix(1);
+    Entry const entry = mTable.entries[c];
+    if (char16_t const like = entry & kHasContext ? GetKanaLike(c) : 0) {
+      mOwn[0] = {GetFirstUnit(like), mTable.highestAccent};
+    } else {
+      mOwn[0] = GetWeight(entry);
+      if (mOwn[0].unit == kManyWeights) ReadList(mOwn[0]);
     }
   }
-}
 
-struct Accent {
-  std::uint32_t distance;
-  char16_t weight;
+  void ReadList(Weight many) noexcept {
+    std::uint32_t const* const list = &mTable.lists[many.accent];
+    mNext = mTable.weights.data() + list[0];
+    mEnd = mTable.weights.data() + list[1];
+  }
+
+  // A long vowel sorts like the vowel before it, a repetition like the kana; 0 when there is none.
+  char16_t GetKanaLike(char16_t c) const noexcept {
+    std::size_t at = mLetterAt;
+    auto const isVoicing = [](char16_t m) {
+      return m == 0x3099 || m == 0x309A || m == 0xFF9E || m == 0xFF9F;
+    };
+    while (at > 0 && isVoicing(mText[at - 1])) --at;
+    char16_t const kana = at > 0 ? GetKana(mText[at - 1]) : 0;
+    return kana && (c == u'ー' || c == u'ｰ') ? kVowels[kana - 0x30A1] : kana;
+  }
+
+  char16_t GetFirstUnit(char16_t c) const noexcept {
+    Weight const weight = GetWeight(mTable.entries[c]);
+    return weight.unit == kManyWeights ? mTable.weights[mTable.lists[weight.accent]].unit : weight.unit;
+  }
+
+  CollationTable const& mTable;
+  std::u16string_view const mText;
+  std::size_t mAt;
+  std::size_t mLetterAt = 0;
+  std::u16string_view mLetter;  // what is left of it
+  Weight const* mNext = nullptr;
+  Weight const* mEnd = nullptr;
+  Weight mOwn[2];
+  char16_t mComposed[kLongestLetter * 3];  // the most that composing makes of it
 };
+
+void PutUnit(unsigned char* to, unsigned unit) noexcept {
+  to[0] = static_cast<unsigned char>(unit >> 8);
+  to[1] = static_cast<unsigned char>(unit);
+}
 
 }  // namespace
 
-bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count, unsigned char* out, unsigned char& length,
-                      int level) noexcept {
-  std::uint32_t const room = std::min<std::uint32_t>(length, 253);
-  std::uint32_t size = 0;
-  std::uint32_t units = 0;
-  std::uint32_t lastAccent = 0;
-  Accent accents[254];
-  std::uint32_t accentCount = 0;
-  bool whole = true;
-  ForEachWeight(type, {text, count}, [&](char16_t unit, char16_t accent) {
-    if (unit) {
-      if (size + 2 > room) return whole = false;
-      out[size++] = static_cast<unsigned char>(unit >> 8);
-      out[size++] = static_cast<unsigned char>(unit);
-      ++units;
-    }
-    if (accent && units && accentCount < 254) {
-      accents[accentCount++] = {units - 1 - lastAccent, accent};
-      lastAccent = units - 1;
-    }
+// --- Keys --------------------------------------------------------------------------------------------------
+
+bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count, unsigned char* out,
+                      unsigned char& length, int level) noexcept {
+  std::size_t const room = std::min<std::size_t>(length, 253);
+  std::size_t const fitting = std::min(count, room / 2);
+  if (type == Locale::kExact) {
+    for (std::size_t i = 0; i < fitting; ++i) PutUnit(out + 2 * i, GetExactUnit(text[i]));
+    length = static_cast<unsigned char>(2 * fitting);
+    return fitting == count;
+  }
+
+  CollationTable const& table = GetTable(type);
+  std::size_t plain = 0;
+  for (; plain < fitting; ++plain) {
+    Entry const entry = table.entries[text[plain]];
+    if (!IsPlainLetter(entry)) break;
+    PutUnit(out + 2 * plain, entry);
+  }
+  if (plain == count) {
+    length = static_cast<unsigned char>(2 * count);
     return true;
-  });
-  if (accentCount != 0 && level == 0) {
-    if (size + 4 > room) whole = false;
-    std::uint32_t at = size + 2;
-    for (std::uint32_t i = 0; i < accentCount && at + 2 <= room; ++i) {
-      char16_t const weight = accents[i].weight;
-      std::uint32_t const bytes = weight < 0xF0 ? 2 : 3;
-      if (at + bytes > room) {
-        whole = false;
+  }
+
+  if (plain > 0) --plain;  // the next character may change it
+  std::size_t size = 2 * plain;
+  unsigned char accents[253];
+  std::size_t accentSize = 0;
+  std::size_t lastAccent = 0;
+  bool isWhole = true;
+  WeightReader reader(table, {text, count}, plain);
+  for (Weight weight; reader.Next(weight);) {
+    if (weight.unit) {
+      if (size + 2 > room) {
+        isWhole = false;
         break;
       }
-      out[at++] = static_cast<unsigned char>(0xFF - accents[i].distance);
-      if (bytes == 3) out[at++] = static_cast<unsigned char>(0xF0 + ((weight - 0xF0) >> 8));
-      out[at++] = static_cast<unsigned char>(bytes == 3 ? weight - 0xF0 : weight);
-      out[size] = out[size + 1] = 0;
-      if (i + 1 == accentCount) accentCount = 0;  // all are in
+      PutUnit(out + size, weight.unit);
+      size += 2;
     }
-    if (accentCount != 0) whole = false;
-    if (at > size + 2) size = at;
+    if (!weight.accent || size == 0 || level != 0) continue;
+    bool const isLong = weight.accent >= 0xF0;
+    if (accentSize + 2 + isLong > sizeof accents) {
+      isWhole = false;
+      continue;
+    }
+    std::size_t const unit = size / 2 - 1;
+    accents[accentSize++] = static_cast<unsigned char>(0xFF - (unit - lastAccent));
+    if (isLong) accents[accentSize++] = static_cast<unsigned char>(0xF0 + ((weight.accent - 0xF0) >> 8));
+    accents[accentSize++] = static_cast<unsigned char>(isLong ? weight.accent - 0xF0 : weight.accent);
+    lastAccent = unit;
+  }
+
+  std::size_t taken = 0;
+  while (taken < accentSize) {
+    std::size_t const next = taken + (accents[taken + 1] < 0xF0 ? 2 : 3);
+    if (size + 2 + next > room) {
+      isWhole = false;
+      break;
+    }
+    taken = next;
+  }
+  if (taken > 0) {
+    PutUnit(out + size, 0);
+    std::copy_n(accents, taken, out + size + 2);
+    size += 2 + taken;
   }
   length = static_cast<unsigned char>(size);
-  return whole;
+  return isWhole;
 }
 
 namespace {
 
-// The weights of a text, in place for usual lengths.
-class Weights {
+int CompareExactly(std::u16string_view a, std::u16string_view b) noexcept {
+  std::size_t const both = std::min(a.size(), b.size());
+  for (std::size_t i = 0; i < both; ++i) {
+    int const difference = GetExactUnit(a[i]) - GetExactUnit(b[i]);
+    if (difference) return difference < 0 ? -1 : 1;
+  }
+  return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+struct Accent {
+  std::size_t position = 0;
+  char16_t weight = 0;  // 0 when there are no more
+};
+
+// Walks through units or accents alone.
+class LevelReader {
 public:
-  Weights(Locale::Type type, std::u16string_view text) {
-    std::uint32_t lastAccent = 0;
-    ForEachWeight(type, text, [&](char16_t unit, char16_t accent) {
-      if (unit) AddUnit(unit);
-      if (accent && mUnitCount) {
-        mAccents.push_back({mUnitCount - 1 - lastAccent, accent});
-        lastAccent = mUnitCount - 1;
-      }
-      return true;
-    });
-  }
+  LevelReader(CollationTable const& table, std::u16string_view text, std::size_t from) noexcept
+      : mReader(table, text, from), mUnits(from) {}
 
-  int Compare(Weights const& other) const noexcept {
-    char16_t const* const a = GetUnits();
-    char16_t const* const b = other.GetUnits();
-    std::uint32_t const both = std::min(mUnitCount, other.mUnitCount);
-    for (std::uint32_t i = 0; i < both; ++i) {
-      if (a[i] != b[i]) return a[i] < b[i] ? -1 : 1;
+  char16_t NextUnit(bool& hasAccents) noexcept {
+    Weight weight;
+    while (mReader.Next(weight)) {
+      if (weight.accent) hasAccents = true;
+      if (weight.unit) return weight.unit;
     }
-    if (mUnitCount != other.mUnitCount) return mUnitCount < other.mUnitCount ? -1 : 1;
-    std::size_t const accents = std::min(mAccents.size(), other.mAccents.size());
-    for (std::size_t i = 0; i < accents; ++i) {
-      Accent const& x = mAccents[i];
-      Accent const& y = other.mAccents[i];
-      if (x.distance != y.distance) return x.distance > y.distance ? -1 : 1;
-      if (x.weight != y.weight) return x.weight < y.weight ? -1 : 1;
-    }
-    return mAccents.size() == other.mAccents.size() ? 0 : mAccents.size() < other.mAccents.size() ? -1 : 1;
+    return 0;
   }
-
-  char16_t const* GetUnits() const noexcept { return mMore.empty() ? mFirst.data() : mMore.data(); }
-  std::uint32_t GetUnitCount() const noexcept { return mUnitCount; }
+  Accent NextAccent() noexcept {
+    Weight weight;
+    while (mReader.Next(weight)) {
+      if (weight.unit) ++mUnits;
+      if (weight.accent && mUnits) return {mUnits, weight.accent};
+    }
+    return {};
+  }
 
 private:
-  void AddUnit(char16_t unit) {
-    if (mUnitCount < mFirst.size()) {
-      mFirst[mUnitCount++] = unit;
-      return;
-    }
-    if (mMore.empty()) mMore.assign(mFirst.begin(), mFirst.end());
-    mMore.push_back(unit);
-    ++mUnitCount;
-  }
-
-  std::array<char16_t, 128> mFirst;
-  std::vector<char16_t> mMore;
-  std::uint32_t mUnitCount = 0;
-  std::vector<Accent> mAccents;
+  WeightReader mReader;
+  std::size_t mUnits;
 };
 
 }  // namespace
 
-int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b) {
-  return a == b ? 0 : Weights(type, a).Compare(Weights(type, b));
+int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept {
+  if (type == Locale::kExact) return CompareExactly(a, b);
+  CollationTable const& table = GetTable(type);
+  std::size_t const both = std::min(a.size(), b.size());
+  auto const isPlainAt = [&](std::u16string_view text, std::size_t at) {
+    return at >= text.size() || IsPlainLetter(table.entries[text[at]]);
+  };
+  std::size_t i = 0;
+  for (; i < both; ++i) {
+    Entry const unitA = table.entries[a[i]];
+    Entry const unitB = table.entries[b[i]];
+    if (!IsPlainLetter(unitA) || !IsPlainLetter(unitB)) break;
+    if (unitA == unitB) continue;
+    if (!isPlainAt(a, i + 1) || !isPlainAt(b, i + 1)) break;  // a mark may make another letter of it
+    return unitA < unitB ? -1 : 1;
+  }
+  if (i == a.size() && i == b.size()) return 0;
+  if (i > 0) --i;
+
+  bool hasAccents = false;
+  {
+    LevelReader readerA(table, a, i);
+    LevelReader readerB(table, b, i);
+    for (;;) {
+      char16_t const unitA = readerA.NextUnit(hasAccents);
+      char16_t const unitB = readerB.NextUnit(hasAccents);
+      if (unitA != unitB) return unitA < unitB ? -1 : 1;
+      if (unitA == 0) break;
+    }
+  }
+  if (!hasAccents) return 0;
+  LevelReader readerA(table, a, i);
+  LevelReader readerB(table, b, i);
+  for (;;) {
+    Accent const accentA = readerA.NextAccent();
+    Accent const accentB = readerB.NextAccent();
+    if (!accentA.weight || !accentB.weight) return (accentA.weight != 0) - (accentB.weight != 0);
+    // In a key the distance is taken from FF: the later accent sorts first.
+    if (accentA.position != accentB.position) return accentA.position > accentB.position ? -1 : 1;
+    if (accentA.weight != accentB.weight) return accentA.weight < accentB.weight ? -1 : 1;
+  }
 }
+
+// --- Searching ---------------------------------------------------------------------------------------------
 
 CollationPattern::CollationPattern(Locale::Type type, std::u16string_view pattern) : mType(type) {
-  ForEachWeight(type, pattern, [&](char16_t unit, char16_t) {
-    if (unit) mWeights += unit;
-    return true;
-  });
+  if (type == Locale::kExact) {
+    std::transform(pattern.begin(), pattern.end(), std::back_inserter(mUnits), GetExactUnit);
+    return;
+  }
+  WeightReader reader(GetTable(type), pattern, 0);
+  for (Weight weight; reader.Next(weight);) {
+    if (weight.unit) mUnits += weight.unit;
+  }
 }
 
-std::size_t CollationPattern::Match(std::u16string_view text, std::size_t from) const {
-  std::size_t count = 0;
-  for (std::size_t end = from; end < text.size() && count < mWeights.size();) {
-    std::size_t next = end + 1;
-    while (next < text.size() && !Unicode::IsComplexGraphemeBreak(text[next - 1], text[next])) ++next;
-    bool matches = true;
-    ForEachWeight(
-        mType, text.substr(end, next - end),
-        [&](char16_t unit, char16_t) {
-          if (unit) matches = count < mWeights.size() && mWeights[count++] == unit;
-          return matches;
-        },
-        end > from ? text[end - 1] : char16_t{0});
-    if (!matches) return 0;
-    end = next;
-    if (count == mWeights.size()) return end - from;
+std::size_t CollationPattern::Match(std::u16string_view text, std::size_t from) const noexcept {
+  std::size_t matched = 0;
+  std::size_t end = from;
+  while (end < text.size() && matched < mUnits.size()) {
+    std::size_t const begin = end++;
+    while (end < text.size() && !Unicode::IsComplexGraphemeBreak(text[end - 1], text[end])) ++end;
+    auto const takes = [&](char16_t unit) { return matched < mUnits.size() && mUnits[matched++] == unit; };
+    if (mType == Locale::kExact) {
+      for (std::size_t i = begin; i < end; ++i) {
+        if (!takes(GetExactUnit(text[i]))) return 0;
+      }
+      continue;
+    }
+    CollationTable const& table = GetTable(mType);
+    if (Entry const entry = table.entries[text[begin]]; end - begin == 1 && IsPlainLetter(entry)) {
+      if (!takes(static_cast<char16_t>(entry))) return 0;
+      continue;
+    }
+    WeightReader reader(table, text.substr(0, end), begin);
+    for (Weight weight; reader.Next(weight);) {
+      if (weight.unit && !takes(weight.unit)) return 0;
+    }
   }
-  return 0;
+  return matched == mUnits.size() ? end - from : 0;
 }
 
 }  // namespace Velmar

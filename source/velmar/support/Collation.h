@@ -8,25 +8,25 @@
 
 namespace Velmar {
 
-// Writes the sort key of a text in a language; see Collation.cpp for its bytes. `length` holds the room (at most
-// 253) and then the bytes written. False when the key was cut short. Level 1 leaves out the accents.
-bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count, unsigned char* out, unsigned char& length,
-                      int level) noexcept;
+// Writes the sort key of a text in a language; see Collation.cpp for its bytes. `length` holds the room (at
+// most 253) and then the bytes written. False when the key was cut short. Level 1 leaves out the accents.
+bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count, unsigned char* out,
+                      unsigned char& length, int level) noexcept;
 
 // The sign of the order of the uncut keys.
-int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b);
+int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
 
-// Finds a text by the first level of its weights, and with whole characters at both ends: just what a search in an
-// index finds.
+// Finds a text by the first level of its weights, and with whole characters at both ends: just what a search
+// in an index finds.
 class CollationPattern {
 public:
   CollationPattern(Locale::Type type, std::u16string_view pattern);
   // How many units match from a place on; 0 for none.
-  std::size_t Match(std::u16string_view text, std::size_t from) const;
+  std::size_t Match(std::u16string_view text, std::size_t from) const noexcept;
 
 private:
   Locale::Type mType;
-  std::u16string mWeights;
+  std::u16string mUnits;
 };
 
 }  // namespace Velmar

@@ -5,12 +5,18 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
+
+#include "support/Unicode.h"
 
 // The packed tables, as their maker left them.
-#define EMBED(name, file)                                    \
-  asm(".section .rodata\n.balign 16\n.hidden " #name "\n"    \
-      ".hidden " #name "End\n.global " #name "\n" #name ":\n" \
-      ".incbin \"" VELMAR_TABLES "/" file "\"\n"             \
+#define EMBED(name, file)                               \
+  asm(".section .rodata\n.balign 16\n.hidden " #name    \
+      "\n"                                              \
+      ".hidden " #name "End\n.global " #name "\n" #name \
+      ":\n"                                             \
+      ".incbin \"" VELMAR_TABLES "/" file               \
+      "\"\n"                                            \
       ".global " #name "End\n" #name "End:\n.byte 0\n.previous\n")
 
 EMBED(velmarCharacterTables, "CharacterTables.bin");
@@ -33,31 +39,39 @@ std::size_t Unpack(unsigned char const* packed, std::size_t size, void* to, std:
   return unpacked;
 }
 
-void JoinHalves(unsigned char const* halves, char16_t* values, std::size_t count, char16_t const* base) noexcept {
-  for (std::size_t i = 0; i < count; ++i) {
-    values[i] = static_cast<char16_t>((halves[i] | halves[count + i] << 8) + (base ? base[i] : 0));
-  }
-}
-
-CharacterTables const& GetCharacterTables() noexcept {
-  static CharacterTables const* const tables = [] {
-    constexpr std::size_t kCount = 65536;
-    auto* const made = new CharacterTables;
-    auto* const data = new unsigned char[kCount * 10];
-    Unpack(velmarCharacterTables, static_cast<std::size_t>(velmarCharacterTablesEnd - velmarCharacterTables), data, kCount * 10);
-    std::memcpy(made->category, data, kCount);
-    std::memcpy(made->digit, data + kCount, kCount);
-    char16_t* const values[] = {made->fold, made->foldAll, made->lower, made->upper};
-    auto* const self = new char16_t[kCount];
-    for (std::size_t c = 0; c < kCount; ++c) self[c] = static_cast<char16_t>(c);
-    for (int i = 0; i < 4; ++i) JoinHalves(data + kCount * (2 + 2 * i), values[i], kCount, self);
-    delete[] self;
-    delete[] data;
-    return made;
-  }();
-  return *tables;
-}
-
 unsigned char const* GetPackedCollation() noexcept { return velmarCollationTables; }
+
+namespace {
+
+CharacterTables sTables;
+
+struct UnpackTables {
+  UnpackTables() {
+    constexpr std::size_t kCount = 65536;
+    auto const data = std::make_unique<unsigned char[]>(kCount * 10);
+    auto const size = static_cast<std::size_t>(velmarCharacterTablesEnd - velmarCharacterTables);
+    Unpack(velmarCharacterTables, size, data.get(), kCount * 10);
+    std::memcpy(sTables.category, data.get(), kCount);
+    std::memcpy(sTables.digit, data.get() + kCount, kCount);
+    unsigned char const* halves = data.get() + 2 * kCount;
+    for (char16_t* const values : {sTables.fold, sTables.foldAll, sTables.lower, sTables.upper}) {
+      for (std::size_t c = 0; c < kCount; ++c) {
+        values[c] = static_cast<char16_t>(c + JoinHalves(halves, kCount, c));
+      }
+      halves += 2 * kCount;
+    }
+  }
+};
+// Global objects elsewhere compare texts while they are built.
+[[gnu::init_priority(101)]] UnpackTables const sUnpackTables;
+
+}  // namespace
+
+constinit CharacterTables const& gCharacterTables = sTables;
+
+namespace Unicode {
+constinit std::uint8_t const (*const gCategoryTable)[256] = sTables.category;
+constinit char16_t const* const gFoldTable = sTables.fold;
+}  // namespace Unicode
 
 }  // namespace Velmar

@@ -5,7 +5,8 @@
 
 namespace Velmar {
 
-// The character data that keys in files depend on, unpacked at first use and never freed.
+// The character data that keys in files depend on. They are unpacked before any other global object is built,
+// so everything that runs while the library loads can use them.
 struct CharacterTables {
   std::uint8_t category[256][256];
   std::uint8_t digit[65536];  // 255: no decimal digit
@@ -14,11 +15,13 @@ struct CharacterTables {
   char16_t lower[65536];
   char16_t upper[65536];
 };
-CharacterTables const& GetCharacterTables() noexcept;
+extern CharacterTables const& gCharacterTables;
 
 unsigned char const* GetPackedCollation() noexcept;
 std::size_t Unpack(unsigned char const* packed, std::size_t size, void* to, std::size_t room);
-// Values stored as all low bytes and then all high ones, perhaps as differences to others.
-void JoinHalves(unsigned char const* halves, char16_t* values, std::size_t count, char16_t const* base) noexcept;
+// Values stored as all low bytes and then all high ones.
+inline char16_t JoinHalves(unsigned char const* halves, std::size_t count, std::size_t i) noexcept {
+  return static_cast<char16_t>(halves[i] | halves[count + i] << 8);
+}
 
 }  // namespace Velmar

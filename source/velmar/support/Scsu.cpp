@@ -1,5 +1,8 @@
 #include "support/Scsu.h"
 
+#include <algorithm>
+#include <bit>
+#include <cstring>
 #include <utility>
 
 #include "support/Text.h"
@@ -33,122 +36,186 @@ constexpr std::uint32_t WindowFor(unsigned char byte) noexcept {
   return byte >= 0xF9 ? kFixedWindows[byte - 0xF9] : 0;
 }
 
-// The byte that defines the window of a character, or 0: ideographs, syllables and surrogates have none.
+// Ideographs, syllables and surrogates.
+constexpr bool HasNoWindow(char16_t c) noexcept { return c >= 0x3400 && c < 0xE000; }
+
+// The byte that defines the window of a character, or 0 when it has none.
 constexpr unsigned char WindowByteFor(char16_t c) noexcept {
   for (unsigned char i = 0; i < 7; ++i) {
     if (c >= kFixedWindows[i] && c < kFixedWindows[i] + 0x80) return static_cast<unsigned char>(0xF9 + i);
   }
-  if (c >= 0x80 && c < 0x3400) return static_cast<unsigned char>(c / 0x80);
-  if (c >= 0xE000) return static_cast<unsigned char>((c - 0xAC00) / 0x80);
-  return 0;
+  if (HasNoWindow(c)) return 0;
+  return static_cast<unsigned char>((c < 0x3400 ? c : c - 0xAC00) / 0x80);
+}
+
+// Typographic signs and accents are single guests: they are quoted from here.
+constexpr int FindStaticWindow(char16_t c) noexcept {
+  for (int i = 3; i < 8; ++i) {
+    if (c >= kStaticWindows[i] && c < kStaticWindows[i] + 0x80) return i;
+  }
+  return -1;
 }
 
 constexpr bool IsPlain(char16_t c) noexcept {
   return (c >= 0x20 && c < 0x80) || c == 0 || c == u'\t' || c == u'\n' || c == u'\r';
 }
 
+constexpr std::size_t kBuffered = 2048;
+
+// Most stored texts are plain, so they are copied in blocks, which compilers turn into vectors. Stops before
+// the first block with another unit; how many were copied.
+template <class From, class To>
+std::size_t CopyPlain(std::basic_string_view<From> from, To*& to) noexcept {
+  constexpr std::size_t kBlock = 16;
+  using Unit = std::make_unsigned_t<From>;
+  std::size_t size = 0;
+  for (; from.size() - size >= kBlock; size += kBlock) {
+    Unit block[kBlock];
+    std::make_unsigned_t<To> copy[kBlock];
+    Unit others = 0;
+    std::memcpy(block, from.data() + size, sizeof block);
+    for (std::size_t i = 0; i < kBlock; ++i) {
+      others |= static_cast<Unit>(block[i] - 0x20) >= 0x60;
+      copy[i] = static_cast<std::make_unsigned_t<To>>(block[i]);
+    }
+    if (others) break;
+    std::memcpy(to, copy, sizeof copy);
+    to += kBlock;
+  }
+  return size;
+}
+
 }  // namespace
 
-// --- Compressing ----------------------------------------------------------------------------------------------
+// --- Compressing -------------------------------------------------------------------------------------------
 
 bool SCSUCompress::NextByte(unsigned char& byte) noexcept {
   if (mTaken == mCount) return false;
-  byte = mBytes[mTaken++];
+  byte = static_cast<unsigned char>(mBytes[mTaken++]);
   return true;
 }
 
 bool SCSUCompress::Put(char16_t c) noexcept {
   if (mTaken != mCount) return false;
-  mTaken = mCount = 0;
+  mTaken = 0;
+  mCount = static_cast<std::uint8_t>(Write(c, c, mBytes) - mBytes);
+  return true;
+}
+
+// The window that holds a character, or -1.
+int SCSUCompress::FindWindow(char16_t c) const noexcept {
+  if (HasNoWindow(c)) return -1;
+  unsigned found = 0;
+  for (unsigned i = 0; i < 8; ++i) found |= (c - mWindows[i] + 0u < 0x80 ? 1u : 0u) << i;
+  return found ? std::countr_zero(found) : -1;
+}
+
+bool SCSUCompress::IsShort(char16_t c) const noexcept { return IsPlain(c) || FindWindow(c) >= 0; }
+
+// Writes a character so that the next one is at home: `next` is the same again where nobody knows it. At most
+// four bytes; returns their end.
+char* SCSUCompress::Write(char16_t c, char16_t next, char* to) noexcept {
+  auto const put = [&to](unsigned byte) { *to++ = static_cast<char>(byte); };
+  char* const begin = to;
   if (mUnicodeMode) {
-    PutInUnicodeMode(c);
-  } else if (!PutInSingleByteMode(c)) {
-    // A first ideograph is quoted; with the second the mode pays.
-    if (mQuotedLast || (c & 0xF800) == 0xD800) {
-      Emit(kSCU);
-      mUnicodeMode = true;
-      mQuotedLast = false;
-      PutInUnicodeMode(c);
+    int const window = IsPlain(c) ? mWindow : FindWindow(c);
+    if (window >= 0 && IsShort(next)) {
+      mUnicodeMode = false;
+      mWindow = static_cast<std::uint8_t>(window);
+      put(kUC0 + mWindow);
+      put(IsPlain(c) ? c : 0x80 + (c - mWindows[mWindow]));
     } else {
-      Emit(kSQU);
-      Emit(c >> 8);
-      Emit(c & 0xFF);
-      mQuotedLast = true;
+      unsigned const high = c >> 8;
+      if (high >= kUC0 && high <= 0xF2) put(kUQU);
+      put(high);
+      put(c);
     }
-  }
-  if (mCount != 1) mLongUnits = true;
-  return true;
-}
-
-bool SCSUCompress::PutInSingleByteMode(char16_t c) noexcept {
-  bool const quotedLast = mQuotedLast;
-  if (IsPlain(c)) {
-    Emit(c);
+  } else if (IsPlain(c)) {
+    put(c);
   } else if (c < 0x20) {
-    Emit(kSQ0);  // other controls are tags
-    Emit(c);
-  } else if (c >= mWindows[mWindow] && c < mWindows[mWindow] + 0x80) {
-    Emit(0x80 + (c - mWindows[mWindow]));
-  } else {
-    for (std::uint8_t i = 0; i < 8; ++i) {
-      if (c < mWindows[i] || c >= mWindows[i] + 0x80) continue;
-      mWindow = i;
-      Emit(kSC0 + i);
-      Emit(0x80 + (c - mWindows[i]));
-      mQuotedLast = false;
-      return true;
-    }
-    // Typographic signs are single guests.
-    for (std::uint8_t i = 3; i < 8; ++i) {
-      if (c < kStaticWindows[i] || c >= kStaticWindows[i] + 0x80) continue;
-      Emit(kSQ0 + i);
-      Emit(c - kStaticWindows[i]);
-      mQuotedLast = false;
-      return true;
-    }
-    unsigned char const byte = WindowByteFor(c);
-    if (!byte) {
-      mQuotedLast = quotedLast;
-      return false;
-    }
+    put(kSQ0);  // other controls are tags
+    put(c);
+  } else if (IsInWindow(c)) {
+    put(0x80 + (c - mWindows[mWindow]));
+  } else if (int const window = FindWindow(c); window >= 0) {
+    bool const isGuest = IsInWindow(next);
+    put((isGuest ? kSQ0 : kSC0) + window);
+    put(0x80 + (c - mWindows[window]));
+    if (!isGuest) mWindow = static_cast<std::uint8_t>(window);
+  } else if (int const quoted = FindStaticWindow(c); quoted >= 0) {
+    put(kSQ0 + quoted);
+    put(c - kStaticWindows[quoted]);
+  } else if (unsigned char const place = WindowByteFor(c)) {
     mWindow = mNextWindow;
-    mNextWindow = static_cast<std::uint8_t>((mNextWindow + 1) % 8);
-    mWindows[mWindow] = static_cast<char16_t>(WindowFor(byte));
-    Emit(kSD0 + mWindow);
-    Emit(byte);
-    Emit(0x80 + (c - mWindows[mWindow]));
+    mNextWindow = mNextWindow == 7 ? kFirstMovable : mNextWindow + 1;
+    mWindows[mWindow] = static_cast<char16_t>(WindowFor(place));
+    put(kSD0 + mWindow);
+    put(place);
+    put(0x80 + (c - mWindows[mWindow]));
+  } else if (IsShort(next)) {
+    put(kSQU);
+    put(c >> 8);
+    put(c);
+  } else {
+    put(kSCU);
+    put(c >> 8);  // none of these is a tag
+    put(c);
+    mUnicodeMode = true;
   }
-  mQuotedLast = false;
-  return true;
+  if (to - begin != 1) mLongUnits = true;
+  return to;
 }
 
-void SCSUCompress::PutInUnicodeMode(char16_t c) noexcept {
-  if (IsPlain(c) && c >= 0x20) {
-    Emit(kUC0 + mWindow);
-    Emit(c);
-    mUnicodeMode = false;
-    return;
+// Writes the units that need no tag and no thought; how many there were.
+std::size_t SCSUCompress::WriteRun(std::u16string_view text, char*& to) noexcept {
+  std::size_t i = 0;
+  if (mUnicodeMode) {
+    for (; i < text.size() && HasNoWindow(text[i]); ++i) {
+      *to++ = static_cast<char>(text[i] >> 8);
+      *to++ = static_cast<char>(text[i]);
+    }
+    return i;
   }
-  unsigned const high = c >> 8;
-  if (high >= kUC0 && high <= 0xF2) Emit(kUQU);
-  Emit(high);
-  Emit(c & 0xFF);
+  unsigned const window = mWindows[mWindow];
+  for (; i < text.size(); ++i) {
+    unsigned const c = text[i];
+    if (c - 0x20 < 0x60) {
+      *to++ = static_cast<char>(c);
+    } else if (c - window < 0x80) {
+      *to++ = static_cast<char>(0x80 + (c - window));
+    } else {
+      break;
+    }
+  }
+  return i;
+}
+
+void SCSUCompress::Put(std::u16string_view text, std::string& bytes) {
+  char buffer[kBuffered];
+  unsigned char byte;
+  while (NextByte(byte)) bytes += static_cast<char>(byte);
+  for (std::size_t i = 0; i < text.size();) {
+    char* to = buffer;
+    std::size_t const end = std::min(text.size(), i + kBuffered / 4);
+    if (!mUnicodeMode) i += CopyPlain(text.substr(i, end - i), to);
+    while ((i += WriteRun(text.substr(i, end - i), to)) < end) {
+      to = Write(text[i], text[std::min(i + 1, text.size() - 1)], to);
+      ++i;
+    }
+    bytes.append(buffer, static_cast<std::size_t>(to - buffer));
+  }
 }
 
 std::string SCSUCompressFromUnistring(std::u16string_view text, bool* longUnits) {
   std::string bytes;
   bytes.reserve(text.size());
   SCSUCompress compress;
-  unsigned char byte;
-  for (char16_t c : text) {
-    compress.Put(c);
-    while (compress.NextByte(byte)) bytes += static_cast<char>(byte);
-  }
+  compress.Put(text, bytes);
   if (longUnits) *longUnits = compress.HasLongUnits();
   return bytes;
 }
 
-// --- Expanding ------------------------------------------------------------------------------------------------
+// --- Expanding ---------------------------------------------------------------------------------------------
 
 void SCSUExpand::Emit(std::uint32_t code) noexcept {
   if (code < 0x10000) {
@@ -178,7 +245,9 @@ bool SCSUExpand::NextByte(unsigned char byte) noexcept {
       mState = kQuoteUnicodeLow;
       return true;
     case kQuoteUnicodeLow:
-    case kUnicodeLow: Emit(static_cast<std::uint32_t>(mHigh << 8 | byte)); return true;
+    case kUnicodeLow:
+      Emit(static_cast<std::uint32_t>(mHigh << 8 | byte));
+      return true;
     case kDefine: {
       std::uint32_t const window = WindowFor(byte);
       if (window == 0) return false;
@@ -196,7 +265,8 @@ bool SCSUExpand::NextByte(unsigned char byte) noexcept {
       mWindows[mWindow] = 0x10000 + ((mHigh & 0x1Fu) << 8 | byte) * 0x80;
       mUnicodeMode = false;
       return true;
-    case kNone: break;
+    case kNone:
+      break;
   }
 
   if (mUnicodeMode) {
@@ -242,16 +312,50 @@ bool SCSUExpand::NextByte(unsigned char byte) noexcept {
   return true;
 }
 
+// Reads the bytes that are units by themselves, or in pairs; how many there were.
+std::size_t SCSUExpand::ReadRun(std::string_view bytes, char16_t*& to) noexcept {
+  std::size_t i = 0;
+  if (mState != kNone) return 0;
+  if (mUnicodeMode) {
+    for (; i + 1 < bytes.size(); i += 2) {
+      unsigned const high = static_cast<unsigned char>(bytes[i]);
+      if (high >= kUC0 && high <= 0xF2) break;
+      *to++ = static_cast<char16_t>(high << 8 | static_cast<unsigned char>(bytes[i + 1]));
+    }
+    return i;
+  }
+  if (mWindows[mWindow] >= 0x10000) return 0;
+  char16_t const window = static_cast<char16_t>(mWindows[mWindow] - 0x80);
+  for (; i < bytes.size(); ++i) {
+    unsigned char const byte = static_cast<unsigned char>(bytes[i]);
+    if (byte < 0x20) break;
+    *to++ = static_cast<char16_t>(byte < 0x80 ? byte : window + byte);
+  }
+  return i;
+}
+
+bool SCSUExpand::Expand(std::string_view bytes, std::u16string& text) {
+  char16_t buffer[kBuffered];
+  char16_t unit;
+  while (GetUnichar(unit)) text += unit;
+  bool isSound = true;
+  for (std::size_t i = 0; i < bytes.size() && isSound;) {
+    char16_t* to = buffer;
+    std::size_t const end = std::min(bytes.size(), i + kBuffered / 2);  // a byte can be a surrogate pair
+    if (!mUnicodeMode && mState == kNone) i += CopyPlain(bytes.substr(i, end - i), to);
+    while (isSound && (i += ReadRun(bytes.substr(i, end - i), to)) < end) {
+      isSound = NextByte(static_cast<unsigned char>(bytes[i++]));
+      while (GetUnichar(unit)) *to++ = unit;
+    }
+    text.append(buffer, static_cast<std::size_t>(to - buffer));
+  }
+  return isSound;
+}
+
 bool SCSUExpandToUnistring(std::string_view bytes, unistring& text) {
   text.clear();
   text.reserve(bytes.size());
-  SCSUExpand expand;
-  char16_t c;
-  for (char const byte : bytes) {
-    if (!expand.NextByte(static_cast<unsigned char>(byte))) return false;
-    while (expand.GetUnichar(c)) text += c;
-  }
-  return true;
+  return SCSUExpand().Expand(bytes, text);
 }
 
 bool SCSUExpandToText(std::string_view bytes, TextBuffer& text) {

@@ -1,30 +1,26 @@
 #include "support/Unicode.h"
 
 #include <algorithm>
-#include <array>
 
 #include "support/FrozenTables.h"
 
 namespace Velmar::Unicode {
 
-std::uint8_t const (*const gCategoryTable)[256] = GetCharacterTables().category;
-
-char16_t FoldCase(char16_t c) noexcept {
-  if (c < 128) return c >= u'A' && c <= u'Z' ? c | 32 : c;
-  return GetCharacterTables().fold[c];
-}
-char16_t FoldAll(char16_t c) noexcept { return GetCharacterTables().foldAll[c]; }
-char16_t ToLower(char16_t c) noexcept { return GetCharacterTables().lower[c]; }
-char16_t ToUpper(char16_t c) noexcept { return GetCharacterTables().upper[c]; }
+char16_t FoldAll(char16_t c) noexcept { return gCharacterTables.foldAll[c]; }
+char16_t ToLower(char16_t c) noexcept { return gCharacterTables.lower[c]; }
+char16_t ToUpper(char16_t c) noexcept { return gCharacterTables.upper[c]; }
 
 int GetNumericValue(char16_t c) noexcept {
-  int const value = GetCharacterTables().digit[c];
+  int const value = gCharacterTables.digit[c];
   return value == 255 ? -1 : value;
 }
 
-// --- Characters as people count them --------------------------------------------------------------------------
+// --- Characters as people count them -----------------------------------------------------------------------
 
 namespace {
+
+constexpr char16_t kZeroWidthJoiner = 0x200D;
+constexpr bool IsJoiner(char16_t c) noexcept { return c == 0x200C || c == kZeroWidthJoiner; }
 
 // Hangul: leading consonants, vowels, trailing consonants, and syllables with and without a trailing one.
 enum class Hangul { kNone, kLeading, kVowel, kTrailing, kOpenSyllable, kSyllable };
@@ -41,27 +37,31 @@ Hangul GetHangul(char16_t c) noexcept {
 }  // namespace
 
 bool IsComplexGraphemeBreak(char16_t unit, char16_t next) noexcept {
-  if (next == u'\n') return unit != u'\r';
-  if (IsLowSurrogate(next)) return !IsHighSurrogate(unit);
-  if (IsMark(next) || next == 0x200C || next == 0x200D || (next >= 0xFE00 && next <= 0xFE0F)) return false;
-  if (unit == 0x200D) return !IsHighSurrogate(next) && GetCategory(next) < kFirstSymbol;
+  if (next < 0x01AA) return next != u'\n' || unit != u'\r';
+  if (IsMark(next) || IsJoiner(next)) return false;
+  bool const isSurrogate = GetCategory(next) == kSurrogate;
+  if (unit == kZeroWidthJoiner) return !isSurrogate && GetCategory(next) < kFirstSymbol;
+  if (isSurrogate) return !(IsHighSurrogate(unit) && IsLowSurrogate(next));
   Hangul const after = GetHangul(next);
   if (after == Hangul::kNone) return true;
   switch (GetHangul(unit)) {
-    case Hangul::kLeading: return after == Hangul::kTrailing;
+    case Hangul::kLeading:
+      return after == Hangul::kTrailing;
     case Hangul::kOpenSyllable:
-    case Hangul::kVowel: return after != Hangul::kVowel && after != Hangul::kTrailing;
+    case Hangul::kVowel:
+      return after != Hangul::kVowel && after != Hangul::kTrailing;
     case Hangul::kSyllable:
-    case Hangul::kTrailing: return after != Hangul::kTrailing;
-    default: return true;
+    case Hangul::kTrailing:
+      return after != Hangul::kTrailing;
+    default:
+      return true;
   }
 }
 
 std::size_t CountGraphemes(std::u16string_view text) noexcept {
   std::size_t count = text.empty() ? 0 : 1;
   for (std::size_t i = 1; i < text.size(); ++i) {
-    char16_t const next = text[i];
-    if ((next != u'\n' && next < 0x01AA) || IsComplexGraphemeBreak(text[i - 1], next)) ++count;
+    if (IsComplexGraphemeBreak(text[i - 1], text[i])) ++count;
   }
   return count;
 }
@@ -77,7 +77,7 @@ void TruncateGraphemes(unistring& text, std::size_t most) {
   }
 }
 
-// --- Trimming and filling in ----------------------------------------------------------------------------------
+// --- Trimming and filling in -------------------------------------------------------------------------------
 
 bool IsLeadingTrailingSpace(char16_t c) noexcept {
   Category const category = GetCategory(c);
@@ -92,7 +92,9 @@ void StripTrailingSpaces(unistring& text) {
   while (!text.empty() && IsLeadingTrailingSpace(text.back())) text.pop_back();
 }
 
-void StripLeadingCharacter(unistring& text, char16_t c) { text.erase(0, std::min(text.find_first_not_of(c), text.size())); }
+void StripLeadingCharacter(unistring& text, char16_t c) {
+  text.erase(0, std::min(text.find_first_not_of(c), text.size()));
+}
 
 void StripTrailingCharacter(unistring& text, char16_t c) {
   while (!text.empty() && text.back() == c) text.pop_back();
@@ -121,7 +123,8 @@ int ASCIIAlphaNumeric(std::u16string_view text) noexcept {
              : 19;
 }
 
-int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b, std::size_t lengthB) noexcept {
+int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b,
+                      std::size_t lengthB) noexcept {
   std::size_t const both = std::min(lengthA, lengthB);
   for (std::size_t i = 0; i < both; ++i) {
     if (a[i] == b[i]) continue;
@@ -131,18 +134,40 @@ int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b,
   return lengthA == lengthB ? 0 : lengthA < lengthB ? -1 : 1;
 }
 
-// --- Words ----------------------------------------------------------------------------------------------------
+// --- Words -------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr bool IsBetween(char16_t c, char16_t first, char16_t last) noexcept {
+  return c >= first && c <= last;
+}
+
+constexpr bool IsKanji(char16_t c) noexcept {
+  return IsBetween(c, 0x3005, 0x3007) || IsBetween(c, 0x3400, 0x4DBF) || IsBetween(c, 0x4E00, 0x9FFF) ||
+         IsBetween(c, 0xF900, 0xFAFF) ||
+         IsBetween(c, 0xD840, 0xD8BF);  // the last: first halves of the rare ones
+}
+constexpr bool IsHiragana(char16_t c) noexcept {
+  return IsBetween(c, 0x3041, 0x3096) || c == 0x309D || c == 0x309E;
+}
+constexpr bool IsKatakana(char16_t c) noexcept {
+  return IsBetween(c, 0x30A1, 0x30FA) || IsBetween(c, 0x30FC, 0x30FE) || IsBetween(c, 0x31F0, 0x31FF) ||
+         IsBetween(c, 0xFF66, 0xFF9F);
+}
+
+// Belongs to what precedes it, and begins no word.
+bool IsContinuation(char16_t c) noexcept { return IsMark(c) || IsJoiner(c) || IsLowSurrogate(c); }
+
+}  // namespace
 
 int GetWordBreakClass(char16_t c) noexcept {
   if (c == u'\'' || c == 0x2019 || c == u'.' || c == u',') return kWordJoiner;
-  if (c == u'_') return kWordLetter;
+  if (c == u'_' || IsJoiner(c)) return kWordLetter;
   if (c >= 0x3000) {
-    if (c == 0x3005 || (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0xF900 && c <= 0xFAFF)) return kWordKanji;
-    if ((c >= 0x3041 && c <= 0x3096) || c == 0x309D || c == 0x309E) return kWordHiragana;
-    if ((c >= 0x30A1 && c <= 0x30FA) || c == 0x30FC || c == 0x30FD || c == 0x30FE || (c >= 0x31F0 && c <= 0x31FF) ||
-        (c >= 0xFF66 && c <= 0xFF9F)) {
-      return kWordKatakana;
-    }
+    if (IsKanji(c)) return kWordKanji;
+    if (IsHiragana(c)) return kWordHiragana;
+    if (IsKatakana(c)) return kWordKatakana;
+    if (IsBetween(c, 0xD83C, 0xD83E)) return kWordSign;  // first halves of emoji and other pictures
   }
   Category const category = GetCategory(c);
   if (category == kUnassigned || (category >= kSpace && category <= kFormat)) return kWordSpace;
@@ -157,18 +182,20 @@ int GetWordBreakClassRev(char16_t c) noexcept {
 bool FindWord(std::u16string_view text, std::size_t from, std::size_t& begin, std::size_t& end) noexcept {
   auto const isWord = [](int found) { return found >= kWordLetter && found <= kWordKatakana; };
   std::size_t i = from;
-  while (i < text.size() && !isWord(GetWordBreakClass(text[i]))) ++i;
+  while (i < text.size() && (IsContinuation(text[i]) || !isWord(GetWordBreakClass(text[i])))) ++i;
   if (i >= text.size()) return false;
   int const word = GetWordBreakClass(text[i]);
   begin = i;
   for (++i; i < text.size(); ++i) {
     char16_t const c = text[i];
-    if (IsMark(c)) continue;
+    if (IsContinuation(c)) continue;
     // The long-vowel mark belongs to whichever kana it follows.
     if (c == 0x30FC && (word == kWordHiragana || word == kWordKatakana)) continue;
     int const found = GetWordBreakClass(c);
     if (found == word) continue;
-    if (found != kWordJoiner || word != kWordLetter || i + 1 >= text.size() || GetWordBreakClass(text[i + 1]) != kWordLetter) break;
+    if (found != kWordJoiner || word != kWordLetter || i + 1 >= text.size() ||
+        GetWordBreakClass(text[i + 1]) != kWordLetter)
+      break;
     bool const digits = GetNumericValue(text[i - 1]) >= 0 && GetNumericValue(text[i + 1]) >= 0;
     bool const letters = GetNumericValue(text[i - 1]) < 0 && GetNumericValue(text[i + 1]) < 0;
     if (c == u'.' || c == u',' ? !digits : !letters) break;
@@ -177,12 +204,14 @@ bool FindWord(std::u16string_view text, std::size_t from, std::size_t& begin, st
   return true;
 }
 
-// --- Japanese -------------------------------------------------------------------------------------------------
+// --- Japanese ----------------------------------------------------------------------------------------------
 
 namespace {
 
 // Half-width kana from U+FF61 on, as the full-width ones they stand for.
-constexpr char16_t kZenkaku[] = u"。「」、・ヲァィゥェォャュョッーアイウエオカキクケコサシスセソタチツテトナニヌネノハヒフヘホマミムメモヤユヨラリルレロワン゛゜";
+constexpr char16_t kZenkaku[] =
+    u"。「」、・ヲァィゥェォャュョッーアイウエオカキクケコサシスセソタチツテトナニヌネノハヒフヘホマミムメモ"
+    u"ヤユヨラリルレロワン゛゜";
 constexpr char16_t kVoicedHankaku = 0xFF9E;
 constexpr char16_t kSemiVoicedHankaku = 0xFF9F;
 constexpr char16_t kDigits[] = u"〇一二三四五六七八九";
@@ -192,11 +221,13 @@ constexpr char16_t kOldDigits[] = u"零壱弐参四伍六七八九";
 char16_t WithMark(char16_t kana, char16_t mark) noexcept {
   bool const semi = mark == kSemiVoicedHankaku || mark == 0x309C;
   if (!semi && mark != kVoicedHankaku && mark != 0x309B) return 0;
-  if (kana >= 0x30CF && kana <= 0x30DB && (kana - 0x30CF) % 3 == 0) return static_cast<char16_t>(kana + (semi ? 2 : 1));
+  if (kana >= 0x30CF && kana <= 0x30DB && (kana - 0x30CF) % 3 == 0)
+    return static_cast<char16_t>(kana + (semi ? 2 : 1));
   if (semi) return 0;
   if (kana == 0x30A6) return 0x30F4;
   if (kana >= 0x30AB && kana <= 0x30C1 && kana % 2 == 1) return kana + 1;
   if (kana == 0x30C4 || kana == 0x30C6 || kana == 0x30C8) return kana + 1;
+  if (kana == 0x30EF || kana == 0x30F2) return kana + 8;
   return 0;
 }
 
@@ -229,6 +260,7 @@ bool GetAsHiragana(char16_t& c, char16_t next, bool& used) noexcept {
 }
 
 int GetAsKanaHankaku(char16_t c, char16_t out[2]) noexcept {
+  if (c < 0x3001 || c > 0x30FC) return 0;
   std::u16string_view const full(kZenkaku);
   if (std::size_t const at = full.find(c); at != full.npos) {
     out[0] = static_cast<char16_t>(0xFF61 + at);

@@ -11,7 +11,7 @@
 
 namespace Velmar {
 
-inline unistring const kEmptyString;
+inline constinit unistring const kEmptyString;
 
 // What is known of characters. The tables behind it are frozen: keys in files depend on them.
 namespace Unicode {
@@ -20,7 +20,9 @@ enum Encoding : int {
   kISO8859_1 = 0,
   kUTF8 = 1,
   kUnknown = 2,
-  // From 3 on the other encodings that have a name; see Encodings.cpp.
+  // The others, from 3 on, stand in Encodings.cpp.
+  kUTF16BigEndian = 10,
+  kUTF16LittleEndian = 11,
   kUTF16 = 39,  // in the machine's order
 };
 
@@ -51,11 +53,16 @@ enum Category : std::uint8_t {
 
 // By high and low byte: gCategoryTable[c >> 8][c & 0xFF].
 VELMAR_EXPORT extern std::uint8_t const (*const gCategoryTable)[256];
-inline Category GetCategory(char16_t c) noexcept { return static_cast<Category>(gCategoryTable[c >> 8][c & 0xFF]); }
-inline bool IsMark(char16_t c) noexcept { return GetCategory(c) >= kFirstMark && GetCategory(c) <= kLastMark; }
+inline Category GetCategory(char16_t c) noexcept {
+  return static_cast<Category>(gCategoryTable[c >> 8][c & 0xFF]);
+}
+inline bool IsMark(char16_t c) noexcept {
+  return GetCategory(c) >= kFirstMark && GetCategory(c) <= kLastMark;
+}
 
-VELMAR_EXPORT char16_t FoldCase(char16_t c) noexcept;  // towards lower case
-VELMAR_EXPORT char16_t FoldAll(char16_t c) noexcept;   // also without accent, width and kana kind
+VELMAR_EXPORT extern char16_t const* const gFoldTable;
+inline char16_t FoldCase(char16_t c) noexcept { return gFoldTable[c]; }  // towards lower case
+VELMAR_EXPORT char16_t FoldAll(char16_t c) noexcept;  // also without accent, width and kana kind
 VELMAR_EXPORT char16_t ToLower(char16_t c) noexcept;
 VELMAR_EXPORT char16_t ToUpper(char16_t c) noexcept;
 VELMAR_EXPORT int GetNumericValue(char16_t c) noexcept;  // of a decimal digit of any script; -1 for others
@@ -76,8 +83,9 @@ inline int DecodeHexNybble(char16_t c) noexcept {
 inline bool IsHighSurrogate(char16_t c) noexcept { return (c & 0xFC00) == 0xD800; }
 inline bool IsLowSurrogate(char16_t c) noexcept { return (c & 0xFC00) == 0xDC00; }
 
-// Whether a new character, as people count them, begins between two units: the one rule by which the engine counts
-// characters. Needs to be asked only when `next` is U+000A or at least U+01AA.
+// Whether a new character, as people count them, begins between two units: the one rule by which the engine
+// counts characters. Where `next` is neither U+000A nor at least U+01AA there is always one, so that callers
+// can do without.
 VELMAR_EXPORT bool IsComplexGraphemeBreak(char16_t unit, char16_t next) noexcept;
 VELMAR_EXPORT std::size_t CountGraphemes(std::u16string_view text) noexcept;
 VELMAR_EXPORT void TruncateGraphemes(unistring& text, std::size_t most);
@@ -90,16 +98,19 @@ VELMAR_EXPORT void StripTrailingCharacter(unistring& text, char16_t c);
 
 // Replaces U+007F and a digit, counted from 0, by the texts.
 VELMAR_EXPORT unistring ParamText(std::u16string_view frame, std::vector<unistring> const& texts);
-VELMAR_EXPORT int ASCIIAlphaNumeric(std::u16string_view text) noexcept;  // 0, or 19 when other characters are in it
-VELMAR_EXPORT int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b, std::size_t lengthB) noexcept;
+VELMAR_EXPORT int ASCIIAlphaNumeric(
+    std::u16string_view text) noexcept;  // 0, or 19 when other characters are in it
+VELMAR_EXPORT int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b,
+                                    std::size_t lengthB) noexcept;
 
 // One character, a pair counting as one, as UTF-8. Returns the units read, 0 for half a pair.
 VELMAR_EXPORT std::size_t ConvertFromUTF16(char16_t const* text, std::size_t count, std::string& out);
 
-VELMAR_EXPORT Encoding GetEncodingFromIANAName(std::u16string_view name);  // kUnknown for one that it does not know
+// kUnknown for a name that it does not know.
+VELMAR_EXPORT Encoding GetEncodingFromIANAName(std::u16string_view name);
 VELMAR_EXPORT unistring GetEncodingIANAName(Encoding encoding);
 
-// --- Words ----------------------------------------------------------------------------------------------------
+// --- Words -------------------------------------------------------------------------------------------------
 // Frozen like the tables: word indexes are stored.
 
 enum WordBreakClass : int {
@@ -114,15 +125,17 @@ enum WordBreakClass : int {
 VELMAR_EXPORT int GetWordBreakClass(char16_t c) noexcept;
 VELMAR_EXPORT int GetWordBreakClassRev(char16_t c) noexcept;  // 0 where a chunk of Japanese text may end
 // The word that begins at or after `from`: false when there is none.
-VELMAR_EXPORT bool FindWord(std::u16string_view text, std::size_t from, std::size_t& begin, std::size_t& end) noexcept;
+VELMAR_EXPORT bool FindWord(std::u16string_view text, std::size_t from, std::size_t& begin,
+                            std::size_t& end) noexcept;
 
-// --- Japanese -------------------------------------------------------------------------------------------------
+// --- Japanese ----------------------------------------------------------------------------------------------
 // Each tells whether the character converts.
 
 VELMAR_EXPORT bool GetAsKatakana(char16_t& c) noexcept;
 VELMAR_EXPORT bool GetAsHiragana(char16_t& c, char16_t next, bool& used) noexcept;
 VELMAR_EXPORT int GetAsKanaHankaku(char16_t c, char16_t out[2]) noexcept;  // how many units it takes; 0: none
-VELMAR_EXPORT bool GetAsKanaZenkaku(char16_t& c, char16_t next, bool& used) noexcept;  // a voiced mark is used up
+// `used` tells that a voiced mark was taken with it.
+VELMAR_EXPORT bool GetAsKanaZenkaku(char16_t& c, char16_t next, bool& used) noexcept;
 VELMAR_EXPORT bool GetAsRomanHankaku(char16_t& c) noexcept;
 VELMAR_EXPORT bool GetAsRomanZenkaku(char16_t& c) noexcept;
 VELMAR_EXPORT bool GetAsKanjiNumeral(char16_t& c) noexcept;

@@ -61,7 +61,7 @@ std::vector<unistring> unistring::Tokenize(std::u16string_view delimiters) const
   std::vector<unistring> pieces;
   for (std::size_t begin = find_first_not_of(delimiters); begin != npos;) {
     std::size_t const end = find_first_of(delimiters, begin);
-    pieces.emplace_back(substr(begin, end == npos ? npos : end - begin));
+    pieces.emplace_back(data() + begin, std::min(end, size()) - begin);
     begin = end == npos ? npos : find_first_not_of(delimiters, end);
   }
   return pieces;
@@ -83,7 +83,8 @@ std::int64_t unistring::StringToNum() const noexcept {
 
 bool unistring::IsAnInteger(int base) const noexcept {
   std::size_t const first = !empty() && ((*this)[0] == u'-' || (*this)[0] == u'+') ? 1 : 0;
-  return size() > first && std::all_of(begin() + static_cast<std::ptrdiff_t>(first), end(), [base](char16_t c) {
+  return size() > first &&
+         std::all_of(begin() + static_cast<std::ptrdiff_t>(first), end(), [base](char16_t c) {
            int const value = Unicode::DecodeHexNybble(c);
            return value >= 0 && value < base;
          });
@@ -101,7 +102,8 @@ std::uint64_t unistring::ExtractTrailingNumber(std::size_t from, std::size_t& be
 
 void unistring::TruncateTo(std::size_t limit) {
   if (size() <= limit) return;
-  if (limit > 0 && Unicode::IsHighSurrogate((*this)[limit - 1]) && Unicode::IsLowSurrogate((*this)[limit])) --limit;
+  if (limit > 0 && Unicode::IsHighSurrogate((*this)[limit - 1]) && Unicode::IsLowSurrogate((*this)[limit]))
+    --limit;
   resize(limit);
 }
 
@@ -121,7 +123,7 @@ void SecureClear(std::string& text) noexcept {
   text.clear();
 }
 
-// --- Encodings ------------------------------------------------------------------------------------------------
+// --- Encodings ---------------------------------------------------------------------------------------------
 
 bool unistring::ConvertToStdString(std::string& out, Unicode::Encoding encoding) const {
   if (Encode(*this, encoding, out)) return true;
@@ -135,7 +137,9 @@ bool unistring::ConvertFromStdString(std::string_view text, Unicode::Encoding en
   return false;
 }
 
-bool unistring::ConvertToNonUnichars(std::string& out, Unicode::Encoding encoding) const { return ConvertToStdString(out, encoding); }
+bool unistring::ConvertToNonUnichars(std::string& out, Unicode::Encoding encoding) const {
+  return ConvertToStdString(out, encoding);
+}
 
 bool unistring::ConvertFromNonUnichars(void const* bytes, std::size_t count, Unicode::Encoding encoding) {
   return ConvertFromStdString({static_cast<char const*>(bytes), count}, encoding);
@@ -153,12 +157,7 @@ std::size_t unistring::ConvertToCString(char* buffer, std::size_t size, int) con
 
 std::string unistring::ToUTF8() const {
   std::string out;
-  out.reserve(size());
-  for (std::size_t i = 0; i < size();) {
-    std::size_t const used = Unicode::ConvertFromUTF16(data() + i, size() - i, out);
-    if (used == 0) out += "\xEF\xBF\xBD";
-    i += used ? used : 1;
-  }
+  EncodeUTF8(*this, out, true);
   return out;
 }
 
@@ -178,8 +177,8 @@ std::string unistring::ConvertToUTF8URL() const {
   constexpr char kHex[] = "0123456789ABCDEF";
   std::string url;
   for (unsigned char const byte : ToUTF8()) {
-    bool const plain = (byte >= '0' && byte <= '9') || ((byte | 32) >= 'a' && (byte | 32) <= 'z') || byte == '-' || byte == '.' ||
-                       byte == '_' || byte == '~';
+    bool const plain = (byte >= '0' && byte <= '9') || ((byte | 32) >= 'a' && (byte | 32) <= 'z') ||
+                       byte == '-' || byte == '.' || byte == '_' || byte == '~';
     if (plain) {
       url += static_cast<char>(byte);
     } else {
@@ -194,7 +193,9 @@ std::string unistring::ConvertToUTF8URL() const {
 bool unistring::ConvertFromUTF8URL(std::string_view url) {
   std::string bytes;
   for (std::size_t i = 0; i < url.size(); ++i) {
-    int const high = i + 2 < url.size() && url[i] == '%' ? Unicode::DecodeHexNybble(static_cast<unsigned char>(url[i + 1])) : -1;
+    int const high = i + 2 < url.size() && url[i] == '%'
+                         ? Unicode::DecodeHexNybble(static_cast<unsigned char>(url[i + 1]))
+                         : -1;
     int const low = high >= 0 ? Unicode::DecodeHexNybble(static_cast<unsigned char>(url[i + 2])) : -1;
     if (low >= 0) {
       bytes += static_cast<char>(high << 4 | low);
@@ -206,44 +207,50 @@ bool unistring::ConvertFromUTF8URL(std::string_view url) {
   return ConvertFromStdString(bytes, Unicode::kUTF8);
 }
 
+namespace {
+
+// The character that an entity stands for, or 0x110000 when it is none.
+std::uint32_t GetXMLEntity(std::u16string_view name) noexcept {
+  constexpr std::uint32_t kNone = 0x110000;
+  constexpr std::pair<std::u16string_view, char16_t> kNamed[] = {
+      {u"amp", u'&'}, {u"lt", u'<'}, {u"gt", u'>'}, {u"quot", u'"'}, {u"apos", u'\''}};
+  for (auto const& [named, character] : kNamed) {
+    if (name == named) return character;
+  }
+  if (name.size() < 2 || name[0] != u'#') return kNone;
+  unsigned const base = name[1] == u'x' ? 16 : 10;
+  name.remove_prefix(base == 16 ? 2 : 1);
+  std::uint32_t code = name.empty() ? kNone : 0;
+  for (char16_t const c : name) {
+    int const digit = Unicode::DecodeHexNybble(c);
+    if (digit < 0 || digit >= static_cast<int>(base)) return kNone;
+    code = std::min(code * base + static_cast<unsigned>(digit), kNone);
+  }
+  return code;
+}
+
+}  // namespace
+
 void unistring::ConvertFromXMLEntities() {
-  struct {
-    std::u16string_view name;
-    char16_t character;
-  } constexpr kEntities[] = {{u"amp", u'&'}, {u"lt", u'<'}, {u"gt", u'>'}, {u"quot", u'"'}, {u"apos", u'\''}};
+  constexpr std::size_t kLongest = 10;  // "&#1114111;"
   std::u16string result;
+  result.reserve(size());
   for (std::size_t i = 0; i < size(); ++i) {
-    std::size_t const end = (*this)[i] == u'&' ? find(u';', i) : npos;
-    if (end == npos || end - i > 10) {
-      result += (*this)[i];
-      continue;
-    }
-    std::u16string_view const name(data() + i + 1, end - i - 1);
-    std::size_t const before = result.size();
-    for (auto const& entity : kEntities) {
-      if (name == entity.name) result += entity.character;
-    }
-    if (name.size() > 1 && name[0] == u'#') {
-      bool const hex = (name[1] | 32) == u'x';
-      std::uint32_t code = 0;
-      bool good = name.size() > (hex ? 2u : 1u);
-      for (char16_t c : name.substr(hex ? 2 : 1)) {
-        int const digit = Unicode::DecodeHexNybble(c);
-        good = good && digit >= 0 && digit < (hex ? 16 : 10) && code < 0x110000;
-        code = code * (hex ? 16 : 10) + static_cast<std::uint32_t>(digit);
-      }
-      if (good && code < 0x110000) AppendCodePoint(result, code);
-    }
-    if (result.size() == before) {
-      result += u'&';
+    char16_t const c = (*this)[i];
+    std::u16string_view const entity = std::u16string_view(*this).substr(i, c == u'&' ? kLongest : 0);
+    std::size_t const end = entity.find(u';');
+    std::uint32_t const code = end == npos ? 0x110000 : GetXMLEntity(entity.substr(1, end - 1));
+    if (code < 0x110000) {
+      AppendCodePoint(result, code);
+      i += end;
     } else {
-      i = end;
+      result += c;
     }
   }
   swap(result);
 }
 
-// --- Secure strings -------------------------------------------------------------------------------------------
+// --- Secure strings ----------------------------------------------------------------------------------------
 
 void unistringSecure::Assign(std::u16string_view text) {
   mText.SecureClear();
@@ -274,12 +281,15 @@ unistringSecure& unistringSecure::operator=(unistring const& other) {
 
 void unistringSecure::Append(std::u16string_view text) {
   if (mText.size() + text.size() > mText.capacity()) {
+    // By hand: growing in place would leave the old characters behind in freed memory.
     unistring longer;
     longer.reserve((mText.size() + text.size()) * 2);
     longer.append(mText);
+    longer.append(text);
     mText.SecureClear();
     mText.swap(longer);
     longer.SecureClear();
+    return;
   }
   mText.append(text);
 }

@@ -97,7 +97,9 @@ public:
   void Clear() noexcept;
   bool empty() const noexcept { return mText.empty(); }
   std::size_t size() const noexcept { return mText.size(); }
-  friend bool operator==(unistringSecure const& a, unistringSecure const& b) noexcept { return a.mText == b.mText; }
+  friend bool operator==(unistringSecure const& a, unistringSecure const& b) noexcept {
+    return a.mText == b.mText;
+  }
 
 private:
   void Assign(std::u16string_view text);
