@@ -229,7 +229,7 @@ std::size_t ConvertFromUTF16(char16_t const* text, std::size_t count, std::strin
 Encoding GetEncodingFromIANAName(std::u16string_view name) {
   std::string const wanted = unistring(name).ToUTF8();
   UErrorCode error = U_ZERO_ERROR;
-  char const* const standard = ucnv_getStandardName(wanted.c_str(), "IANA", &error);
+  char const* const standard = ucnv_getStandardName(wanted.c_str(), "MIME", &error);
   for (std::size_t i = 0; i < kNames.size(); ++i) {
     if (i == kUnknown) continue;
     if (ucnv_compareNames(kNames[i], wanted.c_str()) == 0) return static_cast<Encoding>(i);
