@@ -11,7 +11,7 @@
 
 namespace Velmar {
 
-inline constinit unistring const kEmptyString;
+inline unistring const kEmptyString;
 
 // What is known of characters. The tables behind it are frozen: keys in files depend on them.
 namespace Unicode {
