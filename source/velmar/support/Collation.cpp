@@ -149,6 +149,11 @@ CollationTable const& GetTable(Locale::Type type) noexcept {
 
 constexpr char16_t GetExactUnit(char16_t c) noexcept { return std::min<char16_t>(c, 0xFFFC) + 1; }
 
+void PutUnit(unsigned char* to, unsigned unit) noexcept {
+  to[0] = static_cast<unsigned char>(unit >> 8);
+  to[1] = static_cast<unsigned char>(unit);
+}
+
 // As katakana of full width, whatever its kind; 0 for other characters.
 char16_t GetKana(char16_t c) noexcept {
   bool used;
@@ -201,6 +206,21 @@ public:
     }
     weight = *mNext++;
     return true;
+  }
+
+  // Writes the units of the plain letters from here on, at most so many; how many there were.
+  std::size_t CopyPlainLetters(unsigned char* out, std::size_t most) noexcept {
+    if (mNext != mEnd || !mLetter.empty()) return 0;
+    most = std::min(most, mText.size() - mAt);
+    std::size_t count = 0;
+    for (; count < most; ++count) {
+      Entry const entry = mTable.entries[mText[mAt + count]];
+      if (!IsPlainLetter(entry)) break;
+      PutUnit(out + 2 * count, entry);
+    }
+    if (count > 0 && mAt + count < mText.size() && mTable.entries[mText[mAt + count]] & kComposes) --count;
+    mAt += count;
+    return count;
   }
 
 private:
@@ -292,11 +312,6 @@ private:
   char16_t mComposed[kLongestLetter * 3];  // the most that composing makes of it
 };
 
-void PutUnit(unsigned char* to, unsigned unit) noexcept {
-  to[0] = static_cast<unsigned char>(unit >> 8);
-  to[1] = static_cast<unsigned char>(unit);
-}
-
 }  // namespace
 
 // --- Keys --------------------------------------------------------------------------------------------------
@@ -311,26 +326,15 @@ bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count
     return fitting == count;
   }
 
-  CollationTable const& table = GetTable(type);
-  std::size_t plain = 0;
-  for (; plain < fitting; ++plain) {
-    Entry const entry = table.entries[text[plain]];
-    if (!IsPlainLetter(entry)) break;
-    PutUnit(out + 2 * plain, entry);
-  }
-  if (plain == count) {
-    length = static_cast<unsigned char>(2 * count);
-    return true;
-  }
-
-  if (plain > 0) --plain;  // the next character may change it
-  std::size_t size = 2 * plain;
+  std::size_t size = 0;
   unsigned char accents[253];
   std::size_t accentSize = 0;
   std::size_t lastAccent = 0;
   bool isWhole = true;
-  WeightReader reader(table, {text, count}, plain);
-  for (Weight weight; reader.Next(weight);) {
+  WeightReader reader(GetTable(type), {text, count}, 0);
+  for (Weight weight;;) {
+    size += 2 * reader.CopyPlainLetters(out + size, (room - size) / 2);
+    if (!reader.Next(weight)) break;
     if (weight.unit) {
       if (size + 2 > room) {
         isWhole = false;
@@ -420,17 +424,17 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
   if (type == Locale::kExact) return CompareExactly(a, b);
   CollationTable const& table = GetTable(type);
   std::size_t const both = std::min(a.size(), b.size());
-  auto const isPlainAt = [&](std::u16string_view text, std::size_t at) {
-    return at >= text.size() || IsPlainLetter(table.entries[text[at]]);
+  auto const composesAt = [&](std::u16string_view text, std::size_t at) {
+    return at < text.size() && table.entries[text[at]] & kComposes;
   };
   std::size_t i = 0;
   for (; i < both; ++i) {
-    Entry const unitA = table.entries[a[i]];
-    Entry const unitB = table.entries[b[i]];
-    if (!IsPlainLetter(unitA) || !IsPlainLetter(unitB)) break;
-    if (unitA == unitB) continue;
-    if (!isPlainAt(a, i + 1) || !isPlainAt(b, i + 1)) break;  // a mark may make another letter of it
-    return unitA < unitB ? -1 : 1;
+    Entry const entryA = table.entries[a[i]];
+    Entry const entryB = table.entries[b[i]];
+    if (entryA == entryB && GetWeight(entryA).unit != 0 && entryA < kChanges) continue;
+    if (!IsPlainLetter(entryA) || !IsPlainLetter(entryB) || composesAt(a, i + 1) || composesAt(b, i + 1))
+      break;
+    return entryA < entryB ? -1 : 1;
   }
   if (i == a.size() && i == b.size()) return 0;
   if (i > 0) --i;

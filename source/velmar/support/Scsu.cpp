@@ -62,26 +62,36 @@ constexpr bool IsPlain(char16_t c) noexcept {
 
 constexpr std::size_t kBuffered = 2048;
 
-// Most stored texts are plain, so they are copied in blocks, which compilers turn into vectors. Stops before
-// the first block with another unit; how many were copied.
-template <class From, class To>
-std::size_t CopyPlain(std::basic_string_view<From> from, To*& to) noexcept {
-  constexpr std::size_t kBlock = 16;
+// Converts units one by one until `convert` refuses one; how many were done. Where a run is long it goes on
+// in blocks, which compilers turn into vectors.
+template <class From, class To, class Convert>
+std::size_t ConvertRun(std::basic_string_view<From> from, To*& to, Convert convert) noexcept {
   using Unit = std::make_unsigned_t<From>;
+  using Converted = std::make_unsigned_t<To>;
+  constexpr std::size_t kBlock = 16;
   std::size_t size = 0;
+  auto const convertSome = [&](std::size_t end) {
+    for (Converted unit; size < end && !convert(static_cast<Unit>(from[size]), unit); ++size) {
+      *to++ = static_cast<To>(unit);
+    }
+    return size == end;
+  };
+  if (from.size() < 2 * kBlock) {
+    convertSome(from.size());
+    return size;
+  }
+  if (!convertSome(kBlock / 4)) return size;
   for (; from.size() - size >= kBlock; size += kBlock) {
     Unit block[kBlock];
-    std::make_unsigned_t<To> copy[kBlock];
+    Converted converted[kBlock];
     Unit others = 0;
     std::memcpy(block, from.data() + size, sizeof block);
-    for (std::size_t i = 0; i < kBlock; ++i) {
-      others |= static_cast<Unit>(block[i] - 0x20) >= 0x60;
-      copy[i] = static_cast<std::make_unsigned_t<To>>(block[i]);
-    }
+    for (std::size_t i = 0; i < kBlock; ++i) others |= convert(block[i], converted[i]);
     if (others) break;
-    std::memcpy(to, copy, sizeof copy);
+    std::memcpy(to, converted, sizeof converted);
     to += kBlock;
   }
+  convertSome(from.size());
   return size;
 }
 
@@ -168,26 +178,22 @@ char* SCSUCompress::Write(char16_t c, char16_t next, char* to) noexcept {
 
 // Writes the units that need no tag and no thought; how many there were.
 std::size_t SCSUCompress::WriteRun(std::u16string_view text, char*& to) noexcept {
-  std::size_t i = 0;
   if (mUnicodeMode) {
+    std::size_t i = 0;
     for (; i < text.size() && HasNoWindow(text[i]); ++i) {
       *to++ = static_cast<char>(text[i] >> 8);
       *to++ = static_cast<char>(text[i]);
     }
     return i;
   }
-  unsigned const window = mWindows[mWindow];
-  for (; i < text.size(); ++i) {
-    unsigned const c = text[i];
-    if (c - 0x20 < 0x60) {
-      *to++ = static_cast<char>(c);
-    } else if (c - window < 0x80) {
-      *to++ = static_cast<char>(0x80 + (c - window));
-    } else {
-      break;
-    }
-  }
-  return i;
+  std::uint16_t const window = mWindows[mWindow];
+  auto const convert = [window](std::uint16_t c, std::uint8_t& byte) {
+    bool const isPlain = static_cast<std::uint16_t>(c - 0x20) < 0x60;
+    std::uint16_t const place = static_cast<std::uint16_t>(c - window);
+    byte = static_cast<std::uint8_t>(isPlain ? c : 0x80 + place);
+    return !isPlain & (place >= 0x80);
+  };
+  return ConvertRun(text, to, convert);
 }
 
 void SCSUCompress::Put(std::u16string_view text, std::string& bytes) {
@@ -197,7 +203,6 @@ void SCSUCompress::Put(std::u16string_view text, std::string& bytes) {
   for (std::size_t i = 0; i < text.size();) {
     char* to = buffer;
     std::size_t const end = std::min(text.size(), i + kBuffered / 4);
-    if (!mUnicodeMode) i += CopyPlain(text.substr(i, end - i), to);
     while ((i += WriteRun(text.substr(i, end - i), to)) < end) {
       to = Write(text[i], text[std::min(i + 1, text.size() - 1)], to);
       ++i;
@@ -314,9 +319,9 @@ bool SCSUExpand::NextByte(unsigned char byte) noexcept {
 
 // Reads the bytes that are units by themselves, or in pairs; how many there were.
 std::size_t SCSUExpand::ReadRun(std::string_view bytes, char16_t*& to) noexcept {
-  std::size_t i = 0;
   if (mState != kNone) return 0;
   if (mUnicodeMode) {
+    std::size_t i = 0;
     for (; i + 1 < bytes.size(); i += 2) {
       unsigned const high = static_cast<unsigned char>(bytes[i]);
       if (high >= kUC0 && high <= 0xF2) break;
@@ -325,13 +330,12 @@ std::size_t SCSUExpand::ReadRun(std::string_view bytes, char16_t*& to) noexcept 
     return i;
   }
   if (mWindows[mWindow] >= 0x10000) return 0;
-  char16_t const window = static_cast<char16_t>(mWindows[mWindow] - 0x80);
-  for (; i < bytes.size(); ++i) {
-    unsigned char const byte = static_cast<unsigned char>(bytes[i]);
-    if (byte < 0x20) break;
-    *to++ = static_cast<char16_t>(byte < 0x80 ? byte : window + byte);
-  }
-  return i;
+  std::uint16_t const window = static_cast<std::uint16_t>(mWindows[mWindow] - 0x80);
+  auto const convert = [window](std::uint8_t byte, std::uint16_t& unit) {
+    unit = static_cast<std::uint16_t>(byte + (byte < 0x80 ? 0 : window));
+    return byte < 0x20;
+  };
+  return ConvertRun(bytes, to, convert);
 }
 
 bool SCSUExpand::Expand(std::string_view bytes, std::u16string& text) {
@@ -342,7 +346,6 @@ bool SCSUExpand::Expand(std::string_view bytes, std::u16string& text) {
   for (std::size_t i = 0; i < bytes.size() && isSound;) {
     char16_t* to = buffer;
     std::size_t const end = std::min(bytes.size(), i + kBuffered / 2);  // a byte can be a surrogate pair
-    if (!mUnicodeMode && mState == kNone) i += CopyPlain(bytes.substr(i, end - i), to);
     while (isSound && (i += ReadRun(bytes.substr(i, end - i), to)) < end) {
       isSound = NextByte(static_cast<unsigned char>(bytes[i++]));
       while (GetUnichar(unit)) *to++ = unit;
