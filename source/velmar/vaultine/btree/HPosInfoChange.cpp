@@ -59,6 +59,12 @@ void HPosInfo::ChangePage(std::int32_t room, Change const& change) {
 bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
   Search search(HSubKeys(mSlot.anchorKey, key));
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
+  if (search.keys.HaveMarkers()) {
+    // The begin of a list stands for the list, and makes it an empty one.
+    HBKey<255> list(key);
+    list.TruncateLast();
+    return InsertKey(list);
+  }
   bool found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();
@@ -97,6 +103,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   Search search(HSubKeys(mSlot.anchorKey, key));
   // The deepest level has no room for a list below it.
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost) return false;
+  if (search.keys.HaveMarkers()) return false;
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();
@@ -127,7 +134,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
 }
 
 bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
-  if (key.IsEmpty() || !FindKey(key)) return false;
+  if (key.IsEmpty() || !FindKey(key) || GetNode().IsMarker()) return false;
   if (!IsLeaf()) DeleteChildren();
   RemoveNode();
   return true;

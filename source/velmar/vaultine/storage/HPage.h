@@ -38,6 +38,14 @@ struct HSubKeys {
     if (anchor.Length() + key.Length() > 255) possible = false;
   }
 
+  // Whether some sub-key is the begin or the end of a list: fit to be looked for, not to be made.
+  bool HaveMarkers() const noexcept {
+    for (int i = 0; i < count; ++i) {
+      if (keys[i].length == 0) return true;
+    }
+    return false;
+  }
+
   HSubKey keys[kMost];
   int count = 0;
   bool possible = true;  // neither too long nor too deep for the tree
