@@ -6,8 +6,8 @@ namespace Velmar {
 
 namespace {
 
-// The details of all living errors, by handle. An error holds a handle rather than a pointer to stay at four bytes.
-// Places are zero when the library loads and need no constructor, so errors work at any time.
+// The details of all living errors, by handle. An error holds a handle rather than a pointer to stay at four
+// bytes. Places are zero when the library loads and need no constructor, so errors work at any time.
 struct Place {
   std::atomic<std::uint32_t> holders;
   std::uint16_t nextFree;
@@ -38,13 +38,7 @@ std::uint16_t TakeHandle(ExtendedError* detail) noexcept {
 
 Error::Error(ExtendedError const& detail) { Set(detail); }
 
-Error& Error::operator=(Error const& other) noexcept {
-  if (other.mHandle) other.Share();
-  if (mHandle) Drop();
-  mCode = other.mCode;
-  mHandle = other.mHandle;
-  return *this;
-}
+Error& Error::operator=(Error const& other) noexcept { return *this = Error(other); }
 
 Error& Error::operator=(Error&& other) noexcept {
   std::swap(mCode, other.mCode);

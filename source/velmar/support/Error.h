@@ -16,9 +16,13 @@ public:
   constexpr Error() noexcept = default;
   constexpr Error(int code) noexcept : mCode(static_cast<std::int16_t>(code)) {}
   Error(ExtendedError const& detail);  // keeps a copy of the detail
-  Error(Error const& other) noexcept : mCode(other.mCode), mHandle(other.mHandle) { if (mHandle) Share(); }
+  Error(Error const& other) noexcept : mCode(other.mCode), mHandle(other.mHandle) {
+    if (mHandle) Share();
+  }
   Error(Error&& other) noexcept : mCode(other.mCode), mHandle(other.mHandle) { other.mHandle = 0; }
-  ~Error() { if (mHandle) Drop(); }
+  constexpr ~Error() {
+    if (mHandle) Drop();
+  }
 
   Error& operator=(Error const& other) noexcept;
   Error& operator=(Error&& other) noexcept;
@@ -27,7 +31,9 @@ public:
 
   void Set(ExtendedError const& detail);
   // Keeps the first failure: does nothing once a failure is held.
-  void Set(Error const& other) noexcept { if (mCode == 0) *this = other; }
+  void Set(Error const& other) noexcept {
+    if (mCode == 0) *this = other;
+  }
 
   constexpr int GetCode() const noexcept { return mCode; }
   constexpr bool IsError() const noexcept { return mCode != 0; }
@@ -61,6 +67,9 @@ public:
   std::int32_t GetCode() const noexcept { return mCode; }
   std::int32_t GetValue() const noexcept { return mValue; }
 
+protected:
+  void SetCode(int code) noexcept { mCode = code; }
+
 private:
   std::int32_t mCode;
   std::int32_t mValue;
@@ -84,13 +93,17 @@ private:
 // first failure of several steps.
 class VELMAR_EXPORT ErrorCount : public ExtendedError {
 public:
-  ErrorCount(int code, std::int32_t first, std::int32_t second) : ExtendedError(code), mFirst(first), mSecond(second) {}
+  ErrorCount(int code, std::int32_t first, std::int32_t second)
+      : ExtendedError(code), mFirst(first), mSecond(second) {}
   ExtendedError* MakePtr() const override;
 
   std::int32_t GetFirst() const noexcept { return mFirst; }
   std::int32_t GetSecond() const noexcept { return mSecond; }
 
-  void Add(Error const& error) noexcept { mCollected.Set(error); }
+  void Add(Error const& error) noexcept {
+    mCollected.Set(error);
+    SetCode(mCollected.GetCode());  // an Error made from the count alone must not read as success
+  }
   Error const& GetCollected() const noexcept { return mCollected; }
 
 private:
@@ -124,20 +137,20 @@ public:
 // The codes that the support library itself returns.
 enum : int {
   kErrorCancelled = 1,
-  kErrorOutOfMemory = 2,       // also data that cannot be read
+  kErrorOutOfMemory = 2,  // also data that cannot be read
   kErrorNotPossible = 5,
   kErrorOutOfRange = 14,
   kErrorDivisionByZero = 15,
-  kErrorEncoding = 17,         // characters that the encoding lacks, bytes that are invalid in it
+  kErrorEncoding = 17,  // characters that the encoding lacks, bytes that are invalid in it
   kErrorDiskFull = 809,
   kErrorEndOfFile = 20401,
-  kErrorPermission = 20402,    // refused, or in use elsewhere
+  kErrorPermission = 20402,  // refused, or in use elsewhere
   kErrorCannotCreate = 20403,
   kErrorFileNotOpen = 20404,
   kErrorDoesNotExist = 20405,
   kErrorExistsAlready = 20406,
-  kErrorWrongKey = 20408,      // a key or password does not fit
-  kErrorReadWrite = 20409,     // any other read or write error
+  kErrorWrongKey = 20408,   // a key or password does not fit
+  kErrorReadWrite = 20409,  // any other read or write error
   kErrorKeyMissing = 20414,
 };
 

@@ -1,64 +1,100 @@
 #include "support/Locks.h"
 
+#include <errno.h>
+
 namespace Velmar {
 
+void MutexWord::WaitForLock() noexcept {
+  // Whoever has waited leaves the word marked, since others may still wait.
+  while (mState.exchange(kWaitedFor, std::memory_order_acquire) != kFree) {
+    mState.wait(kWaitedFor, std::memory_order_relaxed);
+  }
+}
+
 void SharingLock::WaitForRead() noexcept {
+  std::uint32_t state = mState.load(std::memory_order_relaxed);
   for (;;) {
-    std::uint32_t state = mState.load(std::memory_order_relaxed);
-    if (!MayRead(state)) {
-      mState.wait(state, std::memory_order_relaxed);
-    } else if (mState.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) {
-      return;
+    if (MayRead(state)) {
+      if (mState.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) return;
+    } else if ((state & kReadersSleep) ||
+               mState.compare_exchange_weak(state, state | kReadersSleep, std::memory_order_relaxed)) {
+      mState.wait(state | kReadersSleep, std::memory_order_relaxed);
+      state = mState.load(std::memory_order_relaxed);
     }
   }
 }
 
 void SharingLock::WaitForWrite() noexcept {
-  mState.fetch_add(kOneWaitingWriter, std::memory_order_relaxed);
+  std::uint32_t state = mState.fetch_add(kOneWaitingWriter, std::memory_order_relaxed) + kOneWaitingWriter;
   for (;;) {
-    std::uint32_t state = mState.load(std::memory_order_relaxed);
     if (state & (kReaders | kWriter)) {
       mState.wait(state, std::memory_order_relaxed);
-    } else if (mState.compare_exchange_weak(state, (state - kOneWaitingWriter) | kWriter, std::memory_order_acquire)) {
+      state = mState.load(std::memory_order_relaxed);
+    } else if (mState.compare_exchange_weak(state, (state - kOneWaitingWriter) | kWriter,
+                                            std::memory_order_acquire)) {
       return;
     }
   }
 }
 
-int ConditionVar::Wait(CMutex& mutex, std::int32_t milliseconds) {
-  std::unique_lock lock(mutex.mMutex, std::adopt_lock);
-  int result = kWoken;
-  if (milliseconds < 0) {
-    mCondition.wait(lock);
-  } else if (mCondition.wait_for(lock, std::chrono::milliseconds(milliseconds)) == std::cv_status::timeout) {
-    result = kTimedOut;
-  }
-  lock.release();
-  return result;
+void SharingLock::Wake(std::uint32_t state) noexcept {
+  // One waiting writer is enough when only writers sleep; with readers among them it could be the wrong one.
+  state& kReadersSleep ? mState.notify_all() : mState.notify_one();
 }
 
-void Semaphore::P() {
-  std::unique_lock lock(mMutex);
-  mCondition.wait(lock, [this] { return mCount > 0; });
-  --mCount;
+namespace {
+
+timespec After(std::int32_t milliseconds) noexcept {
+  timespec time;
+  clock_gettime(CLOCK_MONOTONIC, &time);
+  time.tv_sec += milliseconds / 1000;
+  time.tv_nsec += milliseconds % 1000 * 1000000L;
+  if (time.tv_nsec >= 1000000000L) {
+    ++time.tv_sec;
+    time.tv_nsec -= 1000000000L;
+  }
+  return time;
+}
+
+}  // namespace
+
+int ConditionVar::WaitUntil(CMutex& mutex, timespec const* end) noexcept {
+  pthread_mutex_t* const handle = mutex.mMutex.native_handle();
+  int const result = end ? pthread_cond_clockwait(&mCondition, handle, CLOCK_MONOTONIC, end)
+                         : pthread_cond_wait(&mCondition, handle);
+  return result == 0 ? kWoken : result == ETIMEDOUT ? kTimedOut : kFailed;
+}
+
+int ConditionVar::Wait(CMutex& mutex, std::int32_t milliseconds) {
+  if (milliseconds < 0) return WaitUntil(mutex, nullptr);
+  timespec const end = After(milliseconds);
+  return WaitUntil(mutex, &end);
 }
 
 bool Semaphore::P(std::int32_t milliseconds) {
-  std::unique_lock lock(mMutex);
-  if (!mCondition.wait_for(lock, std::chrono::milliseconds(milliseconds), [this] { return mCount > 0; })) return false;
+  LockMutex lock(mMutex);
+  if (mCount <= 0) {
+    timespec const end = milliseconds < 0 ? timespec() : After(milliseconds);
+    do {
+      if (mCondition.WaitUntil(mMutex, milliseconds < 0 ? nullptr : &end) == ConditionVar::kTimedOut &&
+          mCount <= 0) {
+        return false;
+      }
+    } while (mCount <= 0);
+  }
   --mCount;
   return true;
 }
 
 void Semaphore::V() {
   // Signalled under the mutex: who wakes may destroy the semaphore at once.
-  std::lock_guard lock(mMutex);
+  LockMutex lock(mMutex);
   if (mCount < mMost) ++mCount;
-  mCondition.notify_one();
+  mCondition.Signal();
 }
 
 std::int32_t Semaphore::Count() const {
-  std::lock_guard lock(mMutex);
+  LockMutex lock(mMutex);
   return mCount;
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <pthread.h>
+#include <time.h>
+
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -13,6 +13,28 @@
 namespace Velmar {
 
 class Thread;
+
+// The word behind the mutexes: taken and given back in one step each while nobody else wants it.
+class VELMAR_EXPORT MutexWord {
+public:
+  void lock() noexcept {
+    std::uint32_t free = kFree;
+    if (!mState.compare_exchange_strong(free, kLocked, std::memory_order_acquire)) WaitForLock();
+  }
+  bool try_lock() noexcept {
+    std::uint32_t free = kFree;
+    return mState.compare_exchange_strong(free, kLocked, std::memory_order_acquire);
+  }
+  void unlock() noexcept {
+    if (mState.exchange(kFree, std::memory_order_release) == kWaitedFor) mState.notify_one();
+  }
+
+private:
+  enum : std::uint32_t { kFree, kLocked, kWaitedFor };
+  void WaitForLock() noexcept;
+
+  std::atomic<std::uint32_t> mState{kFree};
+};
 
 // All locks here can be global objects: they work before the first start of the library and after its last
 // shutdown, on any thread. Waiters sleep. The thread arguments are for callers that lend locks out through
@@ -29,12 +51,12 @@ public:
 class VELMAR_EXPORT Mutex : public MutexBase {
 public:
   constexpr Mutex() noexcept = default;
-  void Grab(Thread* = nullptr) override { mMutex.lock(); }
-  void Release() override { mMutex.unlock(); }
-  bool TryGrab(Thread* = nullptr) override { return mMutex.try_lock(); }
+  void Grab(Thread* = nullptr) override { mWord.lock(); }
+  void Release() override { mWord.unlock(); }
+  bool TryGrab(Thread* = nullptr) override { return mWord.try_lock(); }
 
 private:
-  std::mutex mMutex;
+  MutexWord mWord;
 };
 
 // May be taken again by the thread that has it, and is free when that thread has released it as often.
@@ -42,47 +64,40 @@ class VELMAR_EXPORT ReentrantMutex : public MutexBase {
 public:
   constexpr ReentrantMutex() noexcept = default;
   void Grab(Thread* = nullptr) override {
-    void const* const self = ThreadMark();
-    if (mOwner.load(std::memory_order_relaxed) != self) {
-      mMutex.lock();
-      mOwner.store(self, std::memory_order_relaxed);
+    if (!IsMine()) {
+      mWord.lock();
+      mOwner.store(pthread_self(), std::memory_order_relaxed);
     }
     ++mDepth;
   }
   void Release() override {
     if (--mDepth != 0) return;
-    mOwner.store(nullptr, std::memory_order_relaxed);
-    mMutex.unlock();
+    mOwner.store(pthread_t{}, std::memory_order_relaxed);
+    mWord.unlock();
   }
   bool TryGrab(Thread* = nullptr) override {
-    void const* const self = ThreadMark();
-    if (mOwner.load(std::memory_order_relaxed) != self) {
-      if (!mMutex.try_lock()) return false;
-      mOwner.store(self, std::memory_order_relaxed);
+    if (!IsMine()) {
+      if (!mWord.try_lock()) return false;
+      mOwner.store(pthread_self(), std::memory_order_relaxed);
     }
     ++mDepth;
     return true;
   }
-  bool IsMine() const noexcept { return mOwner.load(std::memory_order_relaxed) == ThreadMark(); }
+  // Another thread may be the owner that is read here, but it never reads as this one.
+  bool IsMine() const noexcept { return mOwner.load(std::memory_order_relaxed) == pthread_self(); }
 
 private:
-  // An address that no other living thread has.
-  static void const* ThreadMark() noexcept {
-    static thread_local char mark;
-    return &mark;
-  }
-
-  std::mutex mMutex;
-  std::atomic<void const*> mOwner{nullptr};
+  MutexWord mWord;
   std::uint32_t mDepth = 0;  // the owner's alone
+  std::atomic<pthread_t> mOwner{};
 };
 
 // For locks that are held through file and host access.
 class VELMAR_EXPORT LongWaitMutex : public ReentrantMutex {};
 
-// Many readers or one writer, in four bytes: every page frame has one. A waiting writer stops new readers, so a
-// thread must not take it shared twice; made with kReadersFirst it lets them pass, and a thread may. A reader's
-// hold may outlast the call that took it, and is never upgraded.
+// Many readers or one writer, in four bytes: every page frame has one. A waiting writer stops new readers, so
+// a thread must not take it shared twice; made with kReadersFirst it lets them pass, and a thread may. A
+// reader's hold may outlast the call that took it, and is never upgraded.
 class VELMAR_EXPORT SharingLock {
 public:
   enum Preference : std::uint32_t { kWritersFirst = 0, kReadersFirst = 1u << 30 };
@@ -92,8 +107,8 @@ public:
   SharingLock& operator=(SharingLock const&) = delete;
 
   void ReaderGrab() noexcept {
-    std::uint32_t state = mState.load(std::memory_order_relaxed);
-    if (MayRead(state) && mState.compare_exchange_strong(state, state + 1, std::memory_order_acquire)) return;
+    if (MayRead(mState.fetch_add(1, std::memory_order_acquire))) return;
+    ReaderRelease();
     WaitForRead();
   }
   void GrabAndHold() noexcept { ReaderGrab(); }
@@ -106,12 +121,13 @@ public:
   }
   void ReaderRelease() noexcept {
     std::uint32_t const state = mState.fetch_sub(1, std::memory_order_release);
-    if ((state & kReaders) == 1 && (state & kWaitingWriters)) mState.notify_all();
+    if ((state & kReaders) == 1 && (state & kWaitingWriters)) Wake(state);
   }
 
   void WriterGrab() noexcept {
     if (!WriterTryGrab()) WaitForWrite();
   }
+  // Also fails while a reader is about to find out that it must wait.
   bool WriterTryGrab() noexcept {
     std::uint32_t state = mState.load(std::memory_order_relaxed);
     while (!(state & (kReaders | kWriter))) {
@@ -120,21 +136,23 @@ public:
     return false;
   }
   void WriterRelease() noexcept {
-    mState.fetch_and(~kWriter, std::memory_order_release);
-    mState.notify_all();
+    std::uint32_t const state = mState.fetch_and(~(kWriter | kReadersSleep), std::memory_order_release);
+    if (state & (kReadersSleep | kWaitingWriters)) Wake(state);
   }
 
 private:
-  static constexpr std::uint32_t kReaders = 0x000FFFFF;
-  static constexpr std::uint32_t kWaitingWriters = 0x3FF00000;
-  static constexpr std::uint32_t kOneWaitingWriter = 0x00100000;
+  static constexpr std::uint32_t kReaders = 0x00007FFF;
+  static constexpr std::uint32_t kWaitingWriters = 0x1FFF8000;
+  static constexpr std::uint32_t kOneWaitingWriter = 0x00008000;
+  static constexpr std::uint32_t kReadersSleep = 0x20000000;
   static constexpr std::uint32_t kWriter = 0x80000000;
 
-  static bool MayRead(std::uint32_t state) noexcept {
+  static constexpr bool MayRead(std::uint32_t state) noexcept {
     return !(state & kWriter) && (!(state & kWaitingWriters) || (state & kReadersFirst));
   }
   void WaitForRead() noexcept;
   void WaitForWrite() noexcept;
+  void Wake(std::uint32_t state) noexcept;
 
   std::atomic<std::uint32_t> mState;
 };
@@ -152,36 +170,41 @@ private:
   std::mutex mMutex;
 };
 
-// A signal without a waiter is lost: keep a flag beside it.
+// A signal without a waiter is lost: keep a flag beside it. Waits can end without a signal, too.
 class VELMAR_EXPORT ConditionVar {
 public:
   enum : int { kWoken = 0, kTimedOut = 1, kFailed = 2 };
+
+  constexpr ConditionVar() noexcept = default;
+  ~ConditionVar() { pthread_cond_destroy(&mCondition); }
+  ConditionVar(ConditionVar const&) = delete;
+  ConditionVar& operator=(ConditionVar const&) = delete;
+
   int Wait(CMutex& mutex, std::int32_t milliseconds);  // below 0: without limit
-  bool Signal() noexcept {
-    mCondition.notify_one();
-    return true;
-  }
-  bool Broadcast() noexcept {
-    mCondition.notify_all();
-    return true;
-  }
+  bool Signal() noexcept { return pthread_cond_signal(&mCondition) == 0; }
+  bool Broadcast() noexcept { return pthread_cond_broadcast(&mCondition) == 0; }
 
 private:
-  std::condition_variable mCondition;
+  friend class Semaphore;
+  int WaitUntil(CMutex& mutex, timespec const* end) noexcept;
+
+  // std::condition_variable could not be part of a global object that works before its constructor has run.
+  pthread_cond_t mCondition = PTHREAD_COND_INITIALIZER;
 };
 
 // A count that waits at 0; may be taken on one thread and given on another. V beyond `most` is dropped.
 class VELMAR_EXPORT Semaphore {
 public:
-  explicit Semaphore(std::int32_t count = 0, std::int32_t most = 0x7FFFFFFF) noexcept : mCount(count), mMost(most) {}
-  void P();
-  bool P(std::int32_t milliseconds);  // false: timed out
+  constexpr explicit Semaphore(std::int32_t count = 0, std::int32_t most = 0x7FFFFFFF) noexcept
+      : mCount(count), mMost(most) {}
+  void P() { P(-1); }
+  bool P(std::int32_t milliseconds);  // false: timed out; below 0: without limit
   void V();
   std::int32_t Count() const;
 
 private:
-  mutable std::mutex mMutex;
-  std::condition_variable mCondition;
+  mutable CMutex mMutex;
+  ConditionVar mCondition;
   std::int32_t mCount;
   std::int32_t const mMost;
 };
@@ -190,13 +213,10 @@ private:
 class VELMAR_EXPORT FastSemaphore {
 public:
   enum Result : int { kSignalled = 0, kTimedOut = 1, kFailed = 2 };
-  FastSemaphore(std::int32_t count, std::int32_t most) noexcept : mSemaphore(count, most) {}
+
+  constexpr FastSemaphore(std::int32_t count, std::int32_t most) noexcept : mSemaphore(count, most) {}
   void Signal() { mSemaphore.V(); }
-  Result Wait() {
-    mSemaphore.P();
-    return kSignalled;
-  }
-  Result Wait(std::int32_t milliseconds) { return mSemaphore.P(milliseconds) ? kSignalled : kTimedOut; }
+  Result Wait(std::int32_t milliseconds = -1) { return mSemaphore.P(milliseconds) ? kSignalled : kTimedOut; }
 
 private:
   Semaphore mSemaphore;
@@ -238,9 +258,15 @@ private:
 
 class SharingLockHolder {
 public:
-  enum Side : int { kShared = 1, kExclusive = 2 };
+  // kUntilFree waits until nobody has the lock, and then holds nothing.
+  enum Side : int { kShared = 1, kExclusive = 2, kUntilFree = 3 };
+
   SharingLockHolder(SharingLock& lock, Side side) noexcept : mLock(lock), mSide(side) {
     side == kShared ? mLock.ReaderGrab() : mLock.WriterGrab();
+    if (side == kUntilFree) {
+      mLock.WriterRelease();
+      mSide = 0;
+    }
   }
   ~SharingLockHolder() { Release(); }
   SharingLockHolder(SharingLockHolder const&) = delete;
@@ -267,8 +293,9 @@ public:
   MutexPtr(MutexPtr&& other) noexcept
       : mObject(std::exchange(other.mObject, nullptr)), mMutex(std::exchange(other.mMutex, nullptr)) {}
   MutexPtr& operator=(MutexPtr&& other) noexcept {
-    std::swap(mObject, other.mObject);
-    std::swap(mMutex, other.mMutex);
+    MutexPtr taken(std::move(other));
+    std::swap(mObject, taken.mObject);
+    std::swap(mMutex, taken.mMutex);
     return *this;
   }
   ~MutexPtr() { Release(); }

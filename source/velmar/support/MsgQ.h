@@ -45,23 +45,23 @@ private:
   std::deque<Msg*> mMessages;
 };
 
-// Posts a message once, so many seconds after it was armed; making it arms it for the first time. Whoever wants
-// more ticks arms it again at each. One thread serves all timers.
+// Posts a message once, so many seconds after it was armed; making it arms it for the first time. Whoever
+// wants more ticks arms it again at each. One thread serves all timers.
 class VELMAR_EXPORT Timer {
 public:
-  // Without a queue the message goes to the thread that makes the timer.
+  // Without a queue the message goes to the thread that makes the timer; when the queue has gone, nowhere.
   Timer(std::uint32_t seconds, std::int32_t code, std::weak_ptr<MsgQ> queue = {}, Task* task = nullptr);
   Timer(std::uint32_t seconds, Semaphore& semaphore);  // signals instead of posting
-  ~Timer() { Cancel(true); }
+  ~Timer();
   Timer(Timer const&) = delete;
   Timer& operator=(Timer const&) = delete;
 
-  // Arms it anew; a message given here is posted in place of the code's own.
+  // Arms it anew; a message given here is posted this once in place of the code's own.
   void SetTilTriggerTime(std::uint32_t seconds, Msg* message = nullptr);
-  void Cancel(bool wait);  // afterwards nothing is posted
+  void Cancel(bool wait);  // nothing is posted afterwards
 
 private:
-  std::shared_ptr<TimerState> mState;
+  std::unique_ptr<TimerState> const mState;
 };
 
 }  // namespace Velmar

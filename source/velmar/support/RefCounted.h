@@ -37,12 +37,16 @@ class RefCountedObjPtr {
 public:
   constexpr RefCountedObjPtr() noexcept = default;
   constexpr RefCountedObjPtr(std::nullptr_t) noexcept {}
-  RefCountedObjPtr(T* object) noexcept : mObject(object) { if (mObject) mObject->AddRef(); }
+  RefCountedObjPtr(T* object) noexcept : mObject(object) {
+    if (mObject) mObject->AddRef();
+  }
   RefCountedObjPtr(RefCountedObjPtr const& other) noexcept : RefCountedObjPtr(other.mObject) {}
   RefCountedObjPtr(RefCountedObjPtr&& other) noexcept : mObject(std::exchange(other.mObject, nullptr)) {}
   template <class U>
   RefCountedObjPtr(RefCountedObjPtr<U> const& other) noexcept : RefCountedObjPtr(other.get()) {}
-  ~RefCountedObjPtr() { if (mObject) mObject->Release(); }
+  ~RefCountedObjPtr() {
+    if (mObject) mObject->Release();
+  }
 
   RefCountedObjPtr& operator=(RefCountedObjPtr other) noexcept {
     std::swap(mObject, other.mObject);
@@ -54,7 +58,9 @@ public:
   T& operator*() const noexcept { return *mObject; }
   T* operator->() const noexcept { return mObject; }
   explicit operator bool() const noexcept { return mObject != nullptr; }
-  friend bool operator==(RefCountedObjPtr const& a, RefCountedObjPtr const& b) noexcept { return a.mObject == b.mObject; }
+  friend bool operator==(RefCountedObjPtr const& a, RefCountedObjPtr const& b) noexcept {
+    return a.mObject == b.mObject;
+  }
   friend bool operator==(RefCountedObjPtr const& a, T const* b) noexcept { return a.mObject == b; }
 
 private:

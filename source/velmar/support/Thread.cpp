@@ -1,7 +1,5 @@
 #include "support/Thread.h"
 
-#include <pthread.h>
-
 #include <chrono>
 #include <thread>
 #include <unordered_set>
@@ -12,8 +10,6 @@
 namespace Velmar {
 
 namespace {
-
-thread_local Thread* sCurrent = nullptr;
 
 // 32-bit numbers can come round again while an old thread still lives.
 std::mutex sIDMutex;
@@ -33,22 +29,8 @@ std::uint32_t TakeID() {
 }  // namespace
 
 Thread* Thread::sMainThread = nullptr;
-thread_local char const* Thread::sStackLimit = nullptr;
-
-// Set when Main has ended; shared, since a detached thread frees its object before it says so.
-struct Thread::Running {
-  std::mutex mutex;
-  std::condition_variable ended;
-  bool done = false;
-};
-
-// Holds the object of a thread that the library did not start, until that thread ends.
-struct CurrentThreadHolder {
-  ~CurrentThreadHolder() {
-    if (sCurrent == thread.get()) sCurrent = nullptr;
-  }
-  std::unique_ptr<Thread> thread;
-};
+constinit thread_local Thread* Thread::sCurrent = nullptr;
+constinit thread_local std::uintptr_t Thread::sStackLimit = 0;
 
 void Thread::InitializeSupport(void*) {
   Thread* const current = CurrentThread();
@@ -59,61 +41,84 @@ void Thread::InitializeSupport(void*) {
 void Thread::ShutdownSupport() { TimerThread::RemoveUser(); }
 
 Thread::Thread() : mID(TakeID()), mQueue(std::make_shared<MsgQ>()) {}
-Thread::Thread(External) : Thread() {}
 
 Thread::~Thread() {
-  if (!mDetached) Wait();
-  mStorage.clear();
+  Wait();
+  // One by one, since they may ask for others while they go.
+  for (std::size_t i = mStorage.size(); i-- > 0;) std::unique_ptr<Storage>(std::move(mStorage[i]));
   if (sMainThread == this) sMainThread = nullptr;
   std::lock_guard lock(sIDMutex);
   LivingIDs().erase(mID);
 }
 
 unistring Thread::GetName() const { return mName; }
-void Thread::SetName(unistring const& name) { mName = name; }
 
-Thread* Thread::CurrentThread() {
-  if (!sCurrent) {
-    static thread_local CurrentThreadHolder holder;
-    if (!holder.thread) holder.thread.reset(new Thread(External()));
-    sCurrent = holder.thread.get();
-  }
+void Thread::SetName(unistring const& name) {
+  mName = name;
+  if (sCurrent == this) ShowName();
+}
+
+void Thread::ShowName() const {
+  std::string const name = GetName().ToUTF8();
+  // The system shows at most 15 characters.
+  if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+}
+
+Thread* Thread::Adopt() {
+  // Freed through a key of the system, since that happens after all thread_local objects have gone: these may
+  // still ask for the current thread.
+  static pthread_key_t const key = [] {
+    pthread_key_t made;
+    pthread_key_create(&made, [](void* thread) {
+      delete static_cast<Thread*>(thread);
+      sCurrent = nullptr;
+    });
+    return made;
+  }();
+  sCurrent = new Thread;
+  pthread_setspecific(key, sCurrent);
   return sCurrent;
 }
 
 bool Thread::Start(bool detached) {
-  auto const running = std::make_shared<Running>();
-  mRunning = running;
-  mDetached = detached;
-  if (Thread* const parent = CurrentThread()) {
-    for (std::size_t i = 0; i < parent->mStorage.size(); ++i) {
-      if (!parent->mStorage[i]) continue;
-      if (auto copy = parent->mStorage[i]->CopyToChildThread()) StorageAt(i) = std::move(copy);
-    }
+  if (mRunning.load(std::memory_order_acquire)) return false;
+  Wait();  // for the rest of an earlier run
+  std::vector<std::unique_ptr<Storage>> const& parents = CurrentThread()->mStorage;
+  for (std::size_t i = 0; i < parents.size(); ++i) {
+    if (!parents[i] || (i < mStorage.size() && mStorage[i])) continue;
+    if (auto copy = parents[i]->CopyToChildThread()) StorageAt(i) = std::move(copy);
   }
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+  if (detached) pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
   if (mStackSize) pthread_attr_setstacksize(&attributes, mStackSize);
-  pthread_t handle;
-  bool const started = pthread_create(&handle, &attributes, &Thread::Run, this) == 0;
+  mDetached = detached;
+  mRunning.store(true, std::memory_order_relaxed);
+  bool started;
+  if (detached) {
+    // It may free this object at any time from now on.
+    pthread_t handle;
+    started = pthread_create(&handle, &attributes, &Thread::Run, this) == 0;
+  } else {
+    std::lock_guard lock(mJoining);
+    started = mJoinable = pthread_create(&mHandle, &attributes, &Thread::Run, this) == 0;
+  }
   pthread_attr_destroy(&attributes);
-  if (!started) mRunning.reset();
+  if (!started) mRunning.store(false, std::memory_order_relaxed);
   return started;
 }
 
 void* Thread::Run(void* argument) {
   Thread* const thread = static_cast<Thread*>(argument);
-  auto const running = thread->mRunning;
   sCurrent = thread;
-  // The system shows at most 15 characters.
-  pthread_setname_np(pthread_self(), thread->GetName().ToUTF8().substr(0, 15).c_str());
+  thread->ShowName();
   thread->RunThread();
-  sCurrent = nullptr;
-  if (thread->mDetached) delete thread;
-  std::lock_guard lock(running->mutex);
-  running->done = true;
-  running->ended.notify_all();
+  if (thread->mDetached) {
+    delete thread;
+    sCurrent = nullptr;
+  } else {
+    thread->mRunning.store(false, std::memory_order_release);
+  }
   return nullptr;
 }
 
@@ -124,13 +129,13 @@ void Thread::RunThread() {
 }
 
 void Thread::Wait() {
-  auto const running = mRunning;
-  if (!running || sCurrent == this) return;
-  std::unique_lock lock(running->mutex);
-  running->ended.wait(lock, [&] { return running->done; });
+  if (sCurrent == this) return;
+  std::lock_guard lock(mJoining);
+  if (mJoinable) pthread_join(mHandle, nullptr);
+  mJoinable = false;
 }
 
-bool Thread::FindStackLimit(char const* here) noexcept {
+bool Thread::FindStackLimit(std::uintptr_t here) noexcept {
   pthread_attr_t attributes;
   void* base = nullptr;
   std::size_t size = 0;
@@ -140,7 +145,7 @@ bool Thread::FindStackLimit(char const* here) noexcept {
   }
   // Enough for the next step, an error and the way back.
   std::size_t const reserve = size >= (1 << 20) ? 256 << 10 : size / 4;
-  sStackLimit = static_cast<char const*>(base) + reserve;
+  sStackLimit = reinterpret_cast<std::uintptr_t>(base) + reserve;
   return here < sStackLimit;
 }
 

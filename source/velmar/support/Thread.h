@@ -1,9 +1,12 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "support/Export.h"
@@ -14,14 +17,15 @@ namespace Velmar {
 
 class TaskHandler;
 
-// A thread of the process. Subclasses override Main; the object belongs to its maker and may outlive the thread,
-// or, started detached, frees itself. Threads that the library did not start get an object when they first ask
-// for one.
+// A thread of the process. Subclasses override Main. The object belongs to its maker, who waits for the
+// thread before letting go of it; started detached, it frees itself at its end. Threads that the library did
+// not start get an object when they first ask for one.
 class VELMAR_EXPORT Thread {
 public:
   static constexpr std::size_t kMaxMainStackSize = 8 << 20;
 
-  // Start and end what all threads share, the timers. Calls are counted, and threads may outlive the last end.
+  // Start and end what all threads share, the timers. Calls are counted, and threads may outlive the last
+  // end.
   static void InitializeSupport(void* = nullptr);
   static void ShutdownSupport();
 
@@ -40,12 +44,12 @@ public:
   Thread(Thread const&) = delete;
   Thread& operator=(Thread const&) = delete;
 
-  void SetName(unistring const& name);
+  void SetName(unistring const& name);  // before Start, or by the thread itself
   void SetStackSize(std::size_t bytes) noexcept { mStackSize = bytes; }  // before Start
-  bool Start(bool detached = false);
-  void Wait();  // until Main has ended; at once when it never started
+  bool Start(bool detached = false);  // false: the system gives no thread, or this one still runs
+  void Wait();                        // until the thread has ended; at once when it never started
 
-  static Thread* CurrentThread();
+  static Thread* CurrentThread() { return sCurrent ? sCurrent : Adopt(); }  // never null
   static Thread* sMainThread;  // the one that first started the library
   std::uint32_t GetID() const noexcept { return mID; }
   std::shared_ptr<MsgQ> const& GetMyMsgQ() const noexcept { return mQueue; }
@@ -53,7 +57,8 @@ public:
   // Whether too little of the stack is left for one more level of nesting. Cheap enough to ask at every node.
   static bool OutOfStack() noexcept {
     char here;
-    return &here < sStackLimit || (!sStackLimit && FindStackLimit(&here));
+    auto const place = reinterpret_cast<std::uintptr_t>(&here);
+    return place < sStackLimit || (!sStackLimit && FindStackLimit(place));
   }
   // The thread, or the handler of its task, was told to stop.
   bool IsTerminated() const noexcept;
@@ -65,12 +70,12 @@ public:
   void SetMayCallApplication(bool may) noexcept { mMayCallApplication = may; }
   static void Sleep(std::uint32_t milliseconds);  // 0 lets others run
 
-  // Base of objects of which each thread has its own, one for each class. They are made when first asked for and
-  // go with the thread.
+  // Base of objects of which each thread has its own, one for each class. They are made when first asked for
+  // and go with the thread.
   class VELMAR_EXPORT Storage {
   public:
     virtual ~Storage() = default;
-    // For a thread that this one starts; nothing by default.
+    // For a thread that this one starts, unless it has one already; nothing by default.
     virtual std::unique_ptr<Storage> CopyToChildThread() const { return nullptr; }
 
     template <class T>
@@ -86,34 +91,36 @@ public:
   };
 
 private:
-  struct External {};
-  explicit Thread(External);
-  friend class ExternalThread;
-  friend struct CurrentThreadHolder;
-
+  static Thread* Adopt();  // makes the object of a thread that the library did not start
   static void* Run(void* thread);
-  static bool FindStackLimit(char const* here) noexcept;
+  static bool FindStackLimit(std::uintptr_t here) noexcept;
+  void ShowName() const;
   std::unique_ptr<Storage>& StorageAt(std::size_t index) {
     if (index >= mStorage.size()) mStorage.resize(index + 1);
     return mStorage[index];
   }
 
-  static thread_local char const* sStackLimit;
+  // Both are asked for all the time, and cost one load this way.
+  [[gnu::tls_model("initial-exec")]] static constinit thread_local Thread* sCurrent;
+  [[gnu::tls_model("initial-exec")]] static constinit thread_local std::uintptr_t sStackLimit;
 
-  struct Running;
-  std::shared_ptr<Running> mRunning;
+  std::mutex mJoining;  // guards the two below; held while one of several waiters joins the thread
+  pthread_t mHandle{};
+  bool mJoinable = false;
+  std::atomic<bool> mRunning{false};
+  bool mDetached = false;
+  bool mMayCallApplication = true;
+  std::atomic<bool> mTerminated{false};
   std::uint32_t const mID;
   std::size_t mStackSize = 0;
   unistring mName;
   std::shared_ptr<MsgQ> const mQueue;
   std::atomic<TaskHandler*> mHandler{nullptr};
-  std::atomic<bool> mTerminated{false};
-  bool mDetached = false;
-  bool mMayCallApplication = true;
   std::vector<std::unique_ptr<Storage>> mStorage;
 };
 
-// Gives the calling thread, which the library did not start, an object under a name until the end of the block.
+// Gives the calling thread, which the library did not start, an object under a name until the end of the
+// block.
 class VELMAR_EXPORT ExternalThread {
 public:
   explicit ExternalThread(unistring const& name);
