@@ -1,0 +1,64 @@
+#include "support/Image2D.h"
+
+#include <cmath>
+
+#include "support/ImageFormats.h"
+#include "support/Streams.h"
+#include "support/WholeFile.h"
+
+namespace Velmar {
+
+Image2D::Image2D(QuadChar type, UniversalPath const& path, std::unique_ptr<ImageInfo> info, int orientation)
+    : mType(type), mPath(path), mInfo(std::move(info)), mOrientation(orientation) {
+  if (orientation < 0) mOrientation = mInfo->exif.orientation;
+}
+
+Image2D::~Image2D() = default;
+
+std::unique_ptr<Image2D> Image2D::LoadImage(UniversalPath const& path) {
+  std::string bytes;
+  auto info = std::make_unique<ImageInfo>();
+  if (ReadWholeFile(path, bytes) != 0) return nullptr;
+  QuadChar const type = FindImageType(bytes);
+  if (!ReadImage(type, bytes, *info)) return nullptr;
+  return std::unique_ptr<Image2D>(new Image2D(type, path, std::move(info), -1));
+}
+
+std::unique_ptr<Image2D> Image2D::LoadImage(ByteBuffer const& bytes, QuadChar type, UniversalPath const& path,
+                                            int orientation) {
+  std::string content(bytes.GetSize(), 0);
+  auto info = std::make_unique<ImageInfo>();
+  if (bytes.Get(0, content.size(), content.data()) != 0 || !ReadImage(type, content, *info)) return nullptr;
+  std::unique_ptr<Image2D> image(new Image2D(type, path, std::move(info), orientation));
+  image->mBytes = bytes;
+  image->mHasBytes = true;
+  return image;
+}
+
+CoordSize Image2D::GetDimensions() const {
+  Coord const width = mInfo->width;
+  Coord const height = mInfo->height;
+  return IsSideways(mOrientation) ? CoordSize{height, width} : CoordSize{width, height};
+}
+
+bool Image2D::GetDPI(std::uint32_t& horizontal, std::uint32_t& vertical) const {
+  constexpr double kMost = 65535;  // as much as is stored
+  double const x = std::round(mInfo->horizontalDPI);
+  double const y = std::round(mInfo->verticalDPI);
+  if (!(x >= 1 && x <= kMost && y >= 1 && y <= kMost)) return false;
+  horizontal = static_cast<std::uint32_t>(x);
+  vertical = static_cast<std::uint32_t>(y);
+  return true;
+}
+
+bool Image2D::HasAlpha() const { return mInfo->hasAlpha; }
+std::uint32_t Image2D::GetFrameCount() const { return mInfo->frames; }
+int Image2D::GetIntrinsicOrientation() const { return mInfo->exif.orientation; }
+DateTime Image2D::GetCreationTime() const { return mInfo->exif.created; }
+DateTime Image2D::GetModificationTime() const { return mInfo->exif.modified; }
+std::optional<double> Image2D::GetLatitude() const { return mInfo->exif.latitude; }
+std::optional<double> Image2D::GetLongitude() const { return mInfo->exif.longitude; }
+unistring Image2D::GetCameraMake() const { return mInfo->exif.make; }
+unistring Image2D::GetCameraModel() const { return mInfo->exif.model; }
+
+}  // namespace Velmar

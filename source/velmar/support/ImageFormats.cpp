@@ -1,0 +1,347 @@
+#include "support/ImageFormats.h"
+
+#include <gif_lib.h>
+#include <png.h>
+#include <tiffio.h>
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include <jpeglib.h>
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::size_t kMostMemory = std::size_t{1} << 30;
+constexpr double kInchesInMeter = 0.0254;
+
+bool SetSize(ImageInfo& info, std::uint64_t width, std::uint64_t height) {
+  if (width == 0 || height == 0 || width > kMostPixels || height > kMostPixels / width) return false;
+  info.width = static_cast<std::uint32_t>(width);
+  info.height = static_cast<std::uint32_t>(height);
+  return true;
+}
+
+// --- JPEG
+// -----------------------------------------------------------------------------------------------------
+
+struct JPEGDecoder {
+  jpeg_decompress_struct decoder;  // first: the library's callbacks get its address
+  jpeg_error_mgr errors;
+  jpeg_progress_mgr progress;
+  std::jmp_buf failed;
+};
+
+// Nothing in here has a destructor: the library leaves it by a jump when it fails.
+bool DecodeJPEG(JPEGDecoder& state, std::string_view bytes, ImageInfo& info) {
+  jpeg_decompress_struct& decoder = state.decoder;
+  decoder.err = jpeg_std_error(&state.errors);
+  state.errors.error_exit = [](j_common_ptr common) {
+    std::longjmp(reinterpret_cast<JPEGDecoder*>(common)->failed, 1);
+  };
+  state.errors.output_message = [](j_common_ptr) {};
+  if (setjmp(state.failed)) return false;
+  jpeg_create_decompress(&decoder);
+  decoder.mem->max_memory_to_use = kMostMemory;
+  // Each further scan of a small file can cost a pass over all pixels.
+  decoder.progress = &state.progress;
+  state.progress.progress_monitor = [](j_common_ptr common) {
+    if (reinterpret_cast<j_decompress_ptr>(common)->input_scan_number > 500) common->err->error_exit(common);
+  };
+  jpeg_save_markers(&decoder, JPEG_APP0 + 1, 0xFFFF);
+  jpeg_mem_src(&decoder, reinterpret_cast<unsigned char const*>(bytes.data()), bytes.size());
+  jpeg_read_header(&decoder, TRUE);
+  if (!SetSize(info, decoder.image_width, decoder.image_height)) return false;
+  if (decoder.saw_JFIF_marker && decoder.density_unit != 0) {
+    double const toInches = decoder.density_unit == 2 ? 2.54 : 1;
+    info.horizontalDPI = decoder.X_density * toInches;
+    info.verticalDPI = decoder.Y_density * toInches;
+  }
+  // All of the data is read at an eighth of the size too.
+  decoder.scale_num = 1;
+  decoder.scale_denom = 8;
+  jpeg_start_decompress(&decoder);
+  JSAMPARRAY const row = decoder.mem->alloc_sarray(reinterpret_cast<j_common_ptr>(&decoder), JPOOL_IMAGE,
+                                                   decoder.output_width * decoder.output_components, 1);
+  while (decoder.output_scanline < decoder.output_height) jpeg_read_scanlines(&decoder, row, 1);
+  return true;
+}
+
+bool ReadJPEG(std::string_view bytes, ImageInfo& info) {
+  constexpr std::string_view kExif{"Exif\0\0", 6};
+  auto const state = std::make_unique<JPEGDecoder>();
+  bool const decoded = DecodeJPEG(*state, bytes, info);
+  for (auto const* marker = decoded ? state->decoder.marker_list : nullptr; marker; marker = marker->next) {
+    std::string_view const data(reinterpret_cast<char const*>(marker->data), marker->data_length);
+    if (data.substr(0, kExif.size()) == kExif) {
+      info.exif = Exif::Read(data.substr(kExif.size()));
+      break;
+    }
+  }
+  jpeg_destroy_decompress(&state->decoder);
+  if (info.horizontalDPI == 0 || info.verticalDPI == 0) {
+    info.horizontalDPI = info.exif.horizontalDPI;
+    info.verticalDPI = info.exif.verticalDPI;
+  }
+  return decoded;
+}
+
+// --- PNG
+// ------------------------------------------------------------------------------------------------------
+
+bool DecodePNG(png_structp png, png_infop header, std::string& row, ImageInfo& info) {
+  if (setjmp(png_jmpbuf(png))) return false;
+  png_read_info(png, header);
+  if (!SetSize(info, png_get_image_width(png, header), png_get_image_height(png, header))) return false;
+  info.hasAlpha = (png_get_color_type(png, header) & PNG_COLOR_MASK_ALPHA) != 0 ||
+                  png_get_valid(png, header, PNG_INFO_tRNS) != 0;
+  info.horizontalDPI = png_get_x_pixels_per_meter(png, header) * kInchesInMeter;
+  info.verticalDPI = png_get_y_pixels_per_meter(png, header) * kInchesInMeter;
+  int const passes = png_set_interlace_handling(png);
+  png_read_update_info(png, header);
+  row.resize(png_get_rowbytes(png, header));
+  for (std::uint64_t i = 0; i < std::uint64_t{info.height} * passes; ++i) {
+    png_read_row(png, reinterpret_cast<png_bytep>(row.data()), nullptr);
+  }
+  png_read_end(png, nullptr);
+  return true;
+}
+
+bool ReadPNG(std::string_view bytes, ImageInfo& info) {
+  png_structp png = png_create_read_struct(
+      PNG_LIBPNG_VER_STRING, nullptr, [](png_structp failed, png_const_charp) { png_longjmp(failed, 1); },
+      [](png_structp, png_const_charp) {});
+  if (!png) return false;
+  png_infop header = png_create_info_struct(png);
+  png_set_read_fn(png, &bytes, [](png_structp reader, png_bytep to, png_size_t size) {
+    auto& rest = *static_cast<std::string_view*>(png_get_io_ptr(reader));
+    if (rest.size() < size) png_error(reader, "end");
+    std::memcpy(to, rest.data(), size);
+    rest.remove_prefix(size);
+  });
+  std::string row;
+  bool const decoded = header && DecodePNG(png, header, row, info);
+  png_destroy_read_struct(&png, &header, nullptr);
+  return decoded;
+}
+
+// --- GIF
+// ------------------------------------------------------------------------------------------------------
+
+struct GIFCloser {
+  void operator()(GifFileType* gif) const noexcept { DGifCloseFile(gif, nullptr); }
+};
+
+bool DecodeFrame(GifFileType* gif) {
+  std::uint64_t const width = static_cast<std::uint32_t>(gif->Image.Width);
+  std::uint64_t const height = static_cast<std::uint32_t>(gif->Image.Height);
+  if (width == 0 || height == 0 || width * height > kMostPixels) return false;
+  std::string row(width, 0);
+  for (std::uint64_t y = 0; y < height; ++y) {
+    if (DGifGetLine(gif, reinterpret_cast<GifPixelType*>(row.data()), static_cast<int>(width)) != GIF_OK)
+      return false;
+  }
+  return true;
+}
+
+bool SkipFrame(GifFileType* gif) {
+  int codeSize = 0;
+  GifByteType* block = nullptr;
+  bool good = DGifGetCode(gif, &codeSize, &block) == GIF_OK;
+  while (good && block) good = DGifGetCodeNext(gif, &block) == GIF_OK;
+  return good;
+}
+
+bool ReadGIF(std::string_view bytes, ImageInfo& info) {
+  std::unique_ptr<GifFileType, GIFCloser> const gif(DGifOpen(
+      &bytes,
+      [](GifFileType* file, GifByteType* to, int size) {
+        auto& rest = *static_cast<std::string_view*>(file->UserData);
+        std::size_t const count = std::min(rest.size(), static_cast<std::size_t>(size));
+        std::memcpy(to, rest.data(), count);
+        rest.remove_prefix(count);
+        return static_cast<int>(count);
+      },
+      nullptr));
+  if (!gif || gif->SWidth < 0 || gif->SHeight < 0 ||
+      !SetSize(info, static_cast<std::uint32_t>(gif->SWidth), static_cast<std::uint32_t>(gif->SHeight))) {
+    return false;
+  }
+  info.frames = 0;
+  GifRecordType record = UNDEFINED_RECORD_TYPE;
+  // Files without their end are common; the frames before it count.
+  while (DGifGetRecordType(gif.get(), &record) == GIF_OK && record != TERMINATE_RECORD_TYPE) {
+    if (record == IMAGE_DESC_RECORD_TYPE) {
+      if (DGifGetImageDesc(gif.get()) != GIF_OK) break;
+      if (!(info.frames == 0 ? DecodeFrame(gif.get()) : SkipFrame(gif.get()))) break;
+      ++info.frames;
+    } else {
+      int kind = 0;
+      GifByteType* block = nullptr;
+      if (DGifGetExtension(gif.get(), &kind, &block) != GIF_OK) break;
+      bool good = true;
+      while (good && block) {
+        if (kind == GRAPHICS_EXT_FUNC_CODE && block[0] == 4 && (block[1] & 1) != 0) info.hasAlpha = true;
+        good = DGifGetExtensionNext(gif.get(), &block) == GIF_OK;
+      }
+      if (!good) break;
+    }
+  }
+  return info.frames != 0;
+}
+
+// --- TIFF
+// -----------------------------------------------------------------------------------------------------
+
+struct TIFFSource {
+  std::string_view bytes;
+  std::uint64_t at = 0;
+
+  static tmsize_t Read(thandle_t handle, void* to, tmsize_t size) {
+    auto& source = *static_cast<TIFFSource*>(handle);
+    if (source.at >= source.bytes.size()) return 0;
+    std::size_t const count =
+        std::min<std::size_t>(source.bytes.size() - source.at, static_cast<std::size_t>(size));
+    std::memcpy(to, source.bytes.data() + source.at, count);
+    source.at += count;
+    return static_cast<tmsize_t>(count);
+  }
+  static tmsize_t Write(thandle_t, void*, tmsize_t) { return 0; }
+  static toff_t Seek(thandle_t handle, toff_t offset, int from) {
+    auto& source = *static_cast<TIFFSource*>(handle);
+    source.at = offset + (from == SEEK_CUR ? source.at : from == SEEK_END ? source.bytes.size() : 0);
+    return source.at;
+  }
+  static int Close(thandle_t) { return 0; }
+  static toff_t Size(thandle_t handle) { return static_cast<TIFFSource*>(handle)->bytes.size(); }
+};
+
+struct TIFFCloser {
+  void operator()(TIFF* tiff) const noexcept { TIFFClose(tiff); }
+  void operator()(TIFFOpenOptions* options) const noexcept { TIFFOpenOptionsFree(options); }
+};
+
+bool DecodeTIFF(TIFF* tiff) {
+  char reason[1024];
+  if (!TIFFRGBAImageOK(tiff, reason)) return false;
+  bool const tiled = TIFFIsTiled(tiff) != 0;
+  tmsize_t const size = tiled ? TIFFTileSize(tiff) : TIFFStripSize(tiff);
+  std::uint32_t const count = tiled ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
+  if (size <= 0 || static_cast<std::size_t>(size) > kMostMemory) return false;
+  std::string piece(static_cast<std::size_t>(size), 0);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    tmsize_t const read = tiled ? TIFFReadEncodedTile(tiff, i, piece.data(), size)
+                                : TIFFReadEncodedStrip(tiff, i, piece.data(), size);
+    if (read < 0) return false;
+  }
+  return count != 0;
+}
+
+bool ReadTIFF(std::string_view bytes, ImageInfo& info) {
+  TIFFSource source{bytes};
+  std::unique_ptr<TIFFOpenOptions, TIFFCloser> const options(TIFFOpenOptionsAlloc());
+  if (!options) return false;
+  auto const ignore = [](TIFF*, void*, char const*, char const*, va_list) { return 1; };
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), static_cast<tmsize_t>(kMostMemory));
+  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
+  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
+  std::unique_ptr<TIFF, TIFFCloser> const tiff(
+      TIFFClientOpenExt("", "rm", &source, TIFFSource::Read, TIFFSource::Write, TIFFSource::Seek,
+                        TIFFSource::Close, TIFFSource::Size, nullptr, nullptr, options.get()));
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+  if (!tiff || !TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) ||
+      !TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height) || !SetSize(info, width, height) ||
+      !DecodeTIFF(tiff.get())) {
+    return false;
+  }
+  std::uint16_t extras = 0;
+  std::uint16_t* kinds = nullptr;
+  if (TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &extras, &kinds) && extras != 0) {
+    info.hasAlpha = std::any_of(kinds, kinds + extras,
+                                [](std::uint16_t kind) { return kind != EXTRASAMPLE_UNSPECIFIED; });
+  }
+  info.frames = TIFFNumberOfDirectories(tiff.get());
+  info.exif = Exif::Read(bytes);
+  info.horizontalDPI = info.exif.horizontalDPI;
+  info.verticalDPI = info.exif.verticalDPI;
+  return true;
+}
+
+// --- BMP
+// ------------------------------------------------------------------------------------------------------
+
+// Behind 14 bytes, in which the place of the pixels stands at 10, follows a header that begins with its own
+// size: 12 bytes with 16-bit dimensions, or at least 40 with 32-bit ones, where the height is negative for
+// rows from top to bottom. Numbers are little-endian.
+bool ReadBMP(std::string_view bytes, ImageInfo& info) {
+  auto const number = [bytes](std::size_t at, int size) {
+    std::uint32_t value = 0;
+    for (int i = 0; i < size; ++i) value |= std::uint32_t{static_cast<unsigned char>(bytes[at + i])} << 8 * i;
+    return value;
+  };
+  if (bytes.size() < 26) return false;
+  std::uint32_t const pixels = number(10, 4);
+  std::uint32_t const header = number(14, 4);
+  if ((header != 12 && header < 40) || header > bytes.size() - 14) return false;
+  bool const isOld = header == 12;
+  std::uint32_t const width = isOld ? number(18, 2) : number(18, 4);
+  auto const height = static_cast<std::int32_t>(isOld ? number(20, 2) : number(22, 4));
+  std::uint32_t const bits = isOld ? number(24, 2) : number(28, 2);
+  std::uint32_t const packing = isOld ? 0 : number(30, 4);
+  constexpr std::uint32_t kBits[] = {1, 4, 8, 16, 24, 32};
+  if (std::find(std::begin(kBits), std::end(kBits), bits) == std::end(kBits) ||
+      !SetSize(info, width, static_cast<std::uint64_t>(std::abs(std::int64_t{height})))) {
+    return false;
+  }
+  std::uint64_t const row = (std::uint64_t{width} * bits + 31) / 32 * 4;
+  if (pixels < 14 + header || pixels >= bytes.size()) return false;
+  bool const isPlain = packing == 0 || packing == 3 || packing == 6;
+  if (isPlain && row * info.height > bytes.size() - pixels) return false;
+  if (!isPlain && !(packing == 1 && bits == 8) && !(packing == 2 && bits == 4)) return false;
+  if (!isOld) {
+    info.horizontalDPI = number(38, 4) * kInchesInMeter;
+    info.verticalDPI = number(42, 4) * kInchesInMeter;
+  }
+  info.hasAlpha = header >= 56 && bits == 32 && number(66, 4) != 0;
+  return true;
+}
+
+}  // namespace
+
+QuadChar FindImageType(std::string_view bytes) {
+  using namespace std::string_view_literals;
+  constexpr std::pair<std::string_view, QuadChar::Type> kBeginnings[] = {
+      {"\xFF\xD8\xFF"sv, QuadChar::kType_JPEG}, {"\x89PNG\r\n\x1A\n"sv, QuadChar::kType_PNG},
+      {"GIF8"sv, QuadChar::kType_GIFf},         {"II*\0"sv, QuadChar::kType_TIFF},
+      {"MM\0*"sv, QuadChar::kType_TIFF},        {"BM"sv, QuadChar::kType_BMP},
+  };
+  for (auto const& [beginning, type] : kBeginnings) {
+    if (bytes.substr(0, beginning.size()) == beginning) return type;
+  }
+  return {};
+}
+
+bool ReadImage(QuadChar type, std::string_view bytes, ImageInfo& info) {
+  if (type == QuadChar() || FindImageType(bytes) != type) return false;
+  switch (type.GetValue()) {
+    case QuadChar::kType_JPEG:
+      return ReadJPEG(bytes, info);
+    case QuadChar::kType_PNG:
+      return ReadPNG(bytes, info);
+    case QuadChar::kType_GIFf:
+      return ReadGIF(bytes, info);
+    case QuadChar::kType_TIFF:
+      return ReadTIFF(bytes, info);
+    default:
+      return ReadBMP(bytes, info);
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,57 @@
+#include "support/Fonts.h"
+
+#include <gtest/gtest.h>
+
+// Fontconfig loses some memory while it reads its settings.
+extern "C" char const* __lsan_default_suppressions();
+extern "C" char const* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+
+namespace Velmar {
+
+TEST(Fonts, NamesLeadBackToTheSameFont) {
+  SystemFontManager manager;
+  manager.Init();
+  SystemFontID const standIn = manager.GetFontByName(u"Arial", true);
+  if (!standIn) GTEST_SKIP() << "no fonts on this machine";
+  manager.RebuildMenuListAsync(nullptr);
+  manager.WaitUntilMenuListIsBuilt();
+  std::vector<unistring> const families = manager.GetMenuList();
+  ASSERT_FALSE(families.empty());
+  for (unistring family : families) {
+    SystemFontID const font = manager.GetFontByName(family, false);
+    ASSERT_TRUE(font);
+    EXPECT_EQ(manager.GetFontByName(manager.GetPostScriptName(font), false), font);
+    EXPECT_EQ(manager.GetFontByName(manager.GetPostScriptName(font), false, manager.GetCodeSet(font)), font);
+    family.Uppercase();
+    EXPECT_EQ(manager.GetFontByName(family, false), font);
+  }
+  manager.Init();
+  EXPECT_EQ(manager.GetFontByName(u"Arial", true), standIn);
+  EXPECT_FALSE(manager.GetFontByName(u"No Such Font", false));
+  EXPECT_TRUE(manager.GetFontByName(u"No Such Font", true));
+  EXPECT_FALSE(manager.GetFontByName(u"", true));
+  EXPECT_TRUE(manager.GetFamilyName(SystemFontID(0)).empty());
+}
+
+TEST(Fonts, ObserversAreToldUntilTheyLeave) {
+  struct Observer : NotificationObserver {
+    void Notified(NotificationSubject& subject) override {
+      ++count;
+      subject.UnRegister(other);
+    }
+    NotificationObserver* other = nullptr;
+    int count = 0;
+  };
+  NotificationSubject subject;
+  Observer first;
+  Observer second;
+  first.other = &second;
+  subject.Register(&first);
+  subject.Register(&second);
+  subject.Register(&first);
+  subject.Notify();
+  EXPECT_EQ(first.count, 1);
+  EXPECT_EQ(second.count, 0);
+}
+
+}  // namespace Velmar

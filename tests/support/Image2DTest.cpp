@@ -1,0 +1,105 @@
+#include "support/Image2D.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "TestFolder.h"
+#include "support/Streams.h"
+#include "support/WholeFile.h"
+
+namespace Velmar {
+
+namespace {
+
+UniversalPath Picture(std::string const& name) {
+  return UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name));
+}
+
+std::string Content(std::string const& name) {
+  std::string bytes;
+  EXPECT_EQ(ReadWholeFile(Picture(name), bytes), 0);
+  return bytes;
+}
+
+struct {
+  char const* name;
+  QuadChar type;
+  double width;
+  double height;
+  std::uint32_t dpi;  // 0 when it tells none
+  bool hasAlpha;
+  std::uint32_t frames;
+  int orientation;
+} const cases[] = {
+    {"camera.jpg", QuadChar::kType_JPEG, 30, 40, 144, false, 1, 6},
+    {"alpha.png", QuadChar::kType_PNG, 20, 10, 144, true, 1, 0},
+    {"moving.gif", QuadChar::kType_GIFf, 16, 8, 0, true, 3, 0},
+    {"pages.tif", QuadChar::kType_TIFF, 9, 12, 300, false, 2, 8},
+    {"plain.bmp", QuadChar::kType_BMP, 5, 4, 72, false, 1, 0},
+};
+
+}  // namespace
+
+TEST(Image2D, ReadsEveryFormat) {
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.name);
+    auto const image = Image2D::LoadImage(Picture(c.name));
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->GetType(), c.type);
+    EXPECT_EQ(image->GetDimensions(), (CoordSize{c.width, c.height}));
+    std::uint32_t horizontal = 0;
+    std::uint32_t vertical = 0;
+    EXPECT_EQ(image->GetDPI(horizontal, vertical), c.dpi != 0);
+    EXPECT_EQ(horizontal, c.dpi);
+    EXPECT_EQ(vertical, c.dpi);
+    EXPECT_EQ(image->HasAlpha(), c.hasAlpha);
+    EXPECT_EQ(image->GetFrameCount(), c.frames);
+    EXPECT_EQ(image->GetPhotoOrientation(), c.orientation);
+    EXPECT_FALSE(image->GetDataBuffer());
+    image->SetPhotoOrientation(1);
+    EXPECT_EQ(image->GetDimensions().width, Image2D::IsSideways(c.orientation) ? c.height : c.width);
+  }
+}
+
+TEST(Image2D, TellsWhatTheCameraWrote) {
+  std::string const bytes = Content("camera.jpg");
+  ByteBuffer const buffer(bytes.data(), bytes.size());
+  EXPECT_FALSE(Image2D::LoadImage(buffer, QuadChar::kType_PNG));
+  auto const image = Image2D::LoadImage(buffer, QuadChar::kType_JPEG, UniversalPath(unistring(u"a.jpg")), 1);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image->GetDataBuffer()->GetSize(), bytes.size());
+  EXPECT_EQ(image->GetPhotoOrientation(), 1);
+  EXPECT_EQ(image->GetIntrinsicOrientation(), 6);
+  EXPECT_EQ(image->GetCreationTime(), DateTime(2023, 12, 31, 23, 59, 59, 0));
+  EXPECT_EQ(image->GetModificationTime(), DateTime(2024, 5, 7, 13, 4, 5, 0));
+  EXPECT_DOUBLE_EQ(image->GetLatitude().value(), -33.5);
+  EXPECT_DOUBLE_EQ(image->GetLongitude().value(), 151.205);
+  EXPECT_EQ(image->GetCameraMake(), u"Maker");
+  EXPECT_EQ(image->GetCameraModel(), u"Model 7");
+}
+
+// Run under the address sanitizer, this finds what a hostile file would.
+TEST(Image2D, BadBytesGiveNoPicture) {
+  EXPECT_FALSE(Image2D::LoadImage(Picture("huge.png")));
+  EXPECT_FALSE(Image2D::LoadImage(Picture("missing.png")));
+  EXPECT_FALSE(Image2D::LoadImage(UniversalPath(unistring::FromUTF8(__FILE__))));
+  std::mt19937 random(1);
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::string const bytes = Content(c.name);
+    for (std::size_t size : {std::size_t{0}, std::size_t{3}, std::size_t{20}, bytes.size() / 4}) {
+      EXPECT_FALSE(Image2D::LoadImage(ByteBuffer(bytes.data(), size), c.type)) << size;
+    }
+    for (int i = 0; i < 500; ++i) {
+      std::string damaged = bytes;
+      for (int n = 0; n < 4; ++n) damaged[random() % damaged.size()] = static_cast<char>(random());
+      auto const image = Image2D::LoadImage(ByteBuffer(damaged.data(), damaged.size()), c.type);
+      if (image) {
+        EXPECT_FALSE(image->GetDimensions().IsEmpty());
+      }
+    }
+  }
+}
+
+}  // namespace Velmar
