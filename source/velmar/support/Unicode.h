@@ -11,10 +11,10 @@
 
 namespace Velmar {
 
-inline unistring const kEmptyString;
-
 // What is known of characters. The tables behind it are frozen: keys in files depend on them.
 namespace Unicode {
+
+inline unistring const kEmptyString;
 
 enum Encoding : int {
   kISO8859_1 = 0,

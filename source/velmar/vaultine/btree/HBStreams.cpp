@@ -247,7 +247,10 @@ HBUnicodeOStream& HBUnicodeOStream::put(char16_t c) {
 }
 
 HBUnicodeOStream& HBUnicodeOStream::write(char16_t const* text, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) put(text[i]);
+  std::string bytes;
+  mCompress.Put({text, count}, bytes);
+  mBytes.PutBytes(bytes.data(), bytes.size());
+  mCount += static_cast<std::uint32_t>(count);
   return *this;
 }
 
@@ -303,13 +306,15 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, unistring& text)
   text.clear();
   HBCharIStream stream(*this, key);
   if (stream.GetNodeState() == kNoNode) return kNoNode;
-  std::string bytes;
+  SCSUExpand expand;
   char piece[kPiece];
   std::streamsize count;
-  while ((count = stream.rdbuf()->sgetn(piece, kPiece)) > 0) bytes.append(piece, static_cast<std::size_t>(count));
-  if (SCSUExpandToUnistring(bytes, text)) return stream.GetNodeState();
-  text.clear();
-  return kNoNode;
+  while ((count = stream.rdbuf()->sgetn(piece, kPiece)) > 0) {
+    if (expand.Expand({piece, static_cast<std::size_t>(count)}, text)) continue;
+    text.clear();
+    return kNoNode;
+  }
+  return stream.GetNodeState();
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, TextBuffer& text) {
