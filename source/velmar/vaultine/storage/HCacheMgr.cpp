@@ -1,5 +1,7 @@
 #include "vaultine/storage/HCacheMgr.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cassert>
@@ -14,10 +16,18 @@ namespace Velmar {
 
 // Finding, pinning and reusing frames. Reading, writing and flushing pages: HCacheMgrFlush.cpp.
 
+namespace {
+
+// 0 when the system does not tell.
+std::uint64_t MostCacheKB() { return static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9) << 10; }
+
+}  // namespace
+
 HCacheMgr::HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess)
     : mMultithreadedAccess(multithreadedAccess),
       mLeastFrames(std::max(sizeKB / kKBPerFrame, kFewestFrames)),
-      mStripes(std::make_unique<Stripe[]>(kStripes)) {
+      mStripes(std::make_unique<Stripe[]>(kStripes)),
+      mFrames(std::max<std::uint64_t>(MostCacheKB() / kKBPerFrame, mLeastFrames)) {
   SetCacheSize(sizeKB);
   StartCleaner();
 }
@@ -25,54 +35,85 @@ HCacheMgr::HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess)
 HCacheMgr::~HCacheMgr() {
   FlushPages(0, true);
   StopCleaner();
+  for (std::uint32_t i = 0; i < mFramesInUse.load(); ++i) std::destroy_at(&Frame(i).GetPage());
 }
 
 // --- Size -----------------------------------------------------------------------------------------------------
 
 std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
-  std::uint64_t const limitMB = static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9);
-  if (limitMB != 0 && (sizeKB >> 10) >= limitMB) sizeKB = static_cast<std::uint32_t>(limitMB << 10);
-  std::uint32_t const target = std::max(sizeKB / kKBPerFrame, kFewestFrames);
-
+  std::uint64_t const most = MostCacheKB();
+  if (most != 0 && sizeKB >= most) sizeKB = static_cast<std::uint32_t>(most);
   std::lock_guard sizeLock(mSizeMutex);
-  std::uint32_t count = mFrameCount.load();
-  try {
-    for (; count < target; ++count) {
-      HFrame& frame = NewFrame(count);
-      if (!frame.mPage) frame.mPage = std::make_unique<HPage>();
-      frame.ReleaseClaim();
-      mFrameCount.store(count + 1, std::memory_order_release);
-    }
-  } catch (std::bad_alloc const&) {
-    // The cache works with what it could get.
-  }
-  while (count > target) {
-    // A frame that a position may still remember stays behind, claimed for good and without its page.
+  std::uint32_t const target = mFrames.Provide(std::max(sizeKB / kKBPerFrame, kFewestFrames));
+  mFrameCount.store(target, std::memory_order_release);
+  std::uint32_t const inUse = mFramesInUse.load();
+  for (std::uint32_t count = inUse; count > target; --count) {
+    // A frame that a position may still remember stays behind, claimed and without its page.
     HFrame& last = Frame(count - 1);
     while (!last.TryClaim()) std::this_thread::yield();
     TakeOverFrame(last);
-    last.mPage.reset();
-    mFrameCount.store(--count, std::memory_order_release);
+    std::destroy_at(&last.GetPage());
+    mFramesInUse.store(count - 1, std::memory_order_release);
   }
-  mLeastFrames = std::min(mLeastFrames, count);
-  GrowBuckets(count);
+  if (inUse > target) mFrames.GiveBackPages(target, inUse);
+  mLeastFrames = std::min(mLeastFrames, target);
+  GrowBuckets(target);
   return GetCacheSize();
 }
 
-HFrame& HCacheMgr::Frame(std::uint32_t index) const noexcept {
-  std::uint32_t const chunk = std::bit_width(index + kFirstChunk) - std::bit_width(kFirstChunk);
-  return mChunks[chunk][index + kFirstChunk - (kFirstChunk << chunk)];
+HCacheMgr::FrameMemory::FrameMemory(std::uint64_t mostFrames) {
+  // A process may be allowed less than the machine has.
+  for (std::uint64_t slabs = mostFrames / HFrame::kFramesPerSlab + 2; !mMapping; slabs /= 2) {
+    if (slabs == 0) throw std::bad_alloc();
+    mSize = slabs * HFrame::kSlabSize;
+    void* const mapping = ::mmap(nullptr, mSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapping != MAP_FAILED) mMapping = mapping;
+  }
+  std::uintptr_t const unaligned = -reinterpret_cast<std::uintptr_t>(mMapping) & (HFrame::kSlabSize - 1);
+  mSlabs = static_cast<unsigned char*>(mMapping) + unaligned;
 }
 
-// The frame of a number that is not in use yet, claimed.
-HFrame& HCacheMgr::NewFrame(std::uint32_t index) {
-  std::uint32_t const chunk = std::bit_width(index + kFirstChunk) - std::bit_width(kFirstChunk);
-  if (!mChunks[chunk]) {
-    std::uint32_t const size = kFirstChunk << chunk;
-    mChunks[chunk] = std::make_unique<HFrame[]>(size);
-    for (std::uint32_t i = 0; i < size; ++i) mChunks[chunk][i].mPins.store(HFrame::kClaimed);
+HCacheMgr::FrameMemory::~FrameMemory() { ::munmap(mMapping, mSize); }
+
+std::uint32_t HCacheMgr::FrameMemory::Provide(std::uint32_t frames) noexcept {
+  std::size_t const room = (mSize - (mSlabs - static_cast<unsigned char*>(mMapping))) / HFrame::kSlabSize;
+  std::size_t const wanted = std::min<std::size_t>((frames - 1) / HFrame::kFramesPerSlab + 1, room) * HFrame::kSlabSize;
+  if (wanted > mUsable) {
+    std::size_t const more = wanted - mUsable;
+    if (::mprotect(mSlabs + mUsable, more, PROT_READ | PROT_WRITE) == 0) {
+      ::madvise(mSlabs + mUsable, more, MADV_HUGEPAGE);
+      mUsable = wanted;
+    }
   }
-  return Frame(index);
+  return std::min<std::uint32_t>(frames, mUsable / HFrame::kSlabSize * HFrame::kFramesPerSlab);
+}
+
+void HCacheMgr::FrameMemory::GiveBackPages(std::uint32_t first, std::uint32_t end) noexcept {
+  constexpr std::uintptr_t kPage = 4096;
+  while (first < end) {
+    std::uint32_t const count = std::min(end - first, HFrame::kFramesPerSlab - first % HFrame::kFramesPerSlab);
+    std::uintptr_t const begin = reinterpret_cast<std::uintptr_t>(At(first)->PageRoom());
+    std::uintptr_t const whole = (begin + kPage - 1) & ~(kPage - 1);
+    std::uintptr_t const wholeEnd = (begin + count * HPage::kRoom) & ~(kPage - 1);
+    if (whole < wholeEnd) ::madvise(reinterpret_cast<void*>(whole), wholeEnd - whole, MADV_DONTNEED);
+    first += count;
+  }
+}
+
+// The next frame that was never in use, claimed.
+HFrame* HCacheMgr::TakeNewFrame() {
+  std::lock_guard lock(mSizeMutex);
+  std::uint32_t const index = mFramesInUse.load(std::memory_order_relaxed);
+  if (index >= mFrameCount.load(std::memory_order_relaxed)) return nullptr;
+  HFrame* const frame = &Frame(index);
+  if (index == mFramesMade) {
+    new (frame) HFrame;
+    frame->mPins.store(HFrame::kClaimed, std::memory_order_relaxed);
+    ++mFramesMade;
+  }
+  HPage::PlaceIn(frame->PageRoom());
+  mFramesInUse.store(index + 1, std::memory_order_release);
+  return frame;
 }
 
 // --- Buckets --------------------------------------------------------------------------------------------------
@@ -93,7 +134,7 @@ void HCacheMgr::GrowBuckets(std::uint32_t frames) {
 
   auto table = std::make_unique<BucketTable>(wanted);
   for (std::uint32_t i = 0; i < kStripes; ++i) mStripes[i].mutex.lock();
-  for (std::uint32_t i = 0; i < mFrameCount.load(); ++i) {
+  for (std::uint32_t i = 0; i < mFramesInUse.load(); ++i) {
     HFrame& frame = Frame(i);
     if (!frame.mHashed) continue;
     std::atomic<HFrame*>& bucket = table->At(Hash(frame.GetFile(), frame.GetPageNumber()));
@@ -134,7 +175,10 @@ HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFra
   std::uint32_t const hash = Hash(file, page);
   if (!frame) {
     HFrame* const head = Bucket(hash).load(std::memory_order_acquire);
-    if (head && head != hint && head->TryPin(file, page)) frame = head;
+    if (head && head != hint) {
+      head->GetPage().Prefetch();
+      if (head->TryPin(file, page)) frame = head;
+    }
   }
   bool const hit = frame != nullptr;
   if (!hit) frame = PinThroughBucket(file, page, hash, mode);
@@ -192,7 +236,7 @@ HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint3
   Unhash(*spare);
   if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) {
     FormatEmptyPage(*spare, *file);
-    spare->mPage->MarkFree();
+    spare->GetPage().MarkFree();
     spare->SetIdentity(file, kNoPage);
     spare->ClaimToPin();
     return spare;
@@ -250,9 +294,12 @@ void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
 HFrame* HCacheMgr::FindFrame() {
+  if (mFramesInUse.load(std::memory_order_relaxed) < mFrameCount.load(std::memory_order_relaxed)) {
+    if (HFrame* const frame = TakeNewFrame()) return frame;
+  }
   std::uint32_t tried = 0;
   for (;;) {
-    std::uint32_t const count = mFrameCount.load(std::memory_order_acquire);
+    std::uint32_t const count = mFramesInUse.load(std::memory_order_acquire);
     HFrame& frame = Frame(mSweepHand.fetch_add(1, std::memory_order_relaxed) % count);
     if (++tried % (count * 3) == 0) std::this_thread::yield();
     if (frame.mPins.load(std::memory_order_relaxed) != 0) continue;
@@ -304,8 +351,8 @@ void HCacheMgr::Unhash(HFrame& frame) {
 // --- New, freed and swapped pages -----------------------------------------------------------------------------
 
 void HCacheMgr::FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept {
-  frame.mPage->SetNodeAreaSize(static_cast<std::uint16_t>(file.GetPageDataSize()));
-  frame.mPage->FormatEmpty();
+  frame.GetPage().SetNodeAreaSize(static_cast<std::uint16_t>(file.GetPageDataSize()));
+  frame.GetPage().FormatEmpty();
 }
 
 HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
@@ -365,7 +412,7 @@ HFrame* HCacheMgr::WriteNewPage(HBFile* file, std::uint32_t page) {
 void HCacheMgr::FreePage(HFrame* frame) {
   HBFile* const file = frame->GetFile();
   FormatEmptyPage(*frame, *file);
-  frame->mPage->MarkFree();
+  frame->GetPage().MarkFree();
   file->AddFreePageNum(frame->GetPageNumber());
   UnpinPage(9, frame, true);
 }

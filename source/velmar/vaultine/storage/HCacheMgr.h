@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
@@ -88,7 +87,6 @@ private:
   static constexpr std::uint32_t kKBPerFrame = 6;
   static constexpr std::uint32_t kFewestFrames = 673;
   static constexpr std::uint32_t kStripes = 64;
-  static constexpr std::uint32_t kFirstChunk = 1024;
   static constexpr std::uint64_t kLittleSpace = 25 << 20;
 
   struct BucketTable {
@@ -96,6 +94,29 @@ private:
     std::atomic<HFrame*>& At(std::uint32_t hash) const noexcept { return heads[hash & mask]; }
     std::uint32_t const mask;
     std::unique_ptr<std::atomic<HFrame*>[]> const heads;
+  };
+
+  // Address space for as many frames and their pages as the machine could hold. It takes memory only as frames come
+  // into use, and in huge pages where the system has them: else each random read would begin with a walk through the
+  // page tables.
+  class FrameMemory {
+  public:
+    explicit FrameMemory(std::uint64_t mostFrames);
+    ~FrameMemory();
+    FrameMemory(FrameMemory const&) = delete;
+    FrameMemory& operator=(FrameMemory const&) = delete;
+    HFrame* At(std::uint32_t index) const noexcept {
+      std::size_t const slab = index / HFrame::kFramesPerSlab;
+      return reinterpret_cast<HFrame*>(mSlabs + slab * HFrame::kSlabSize) + index % HFrame::kFramesPerSlab;
+    }
+    std::uint32_t Provide(std::uint32_t frames) noexcept;  // returns for how many there is room
+    void GiveBackPages(std::uint32_t first, std::uint32_t end) noexcept;
+
+  private:
+    std::size_t mSize = 0;
+    std::size_t mUsable = 0;
+    void* mMapping = nullptr;
+    unsigned char* mSlabs = nullptr;
   };
 
   // Guards every 64th bucket, and holds those who wait for a page that is on its way in or out.
@@ -122,8 +143,8 @@ private:
   void UnhashLocked(HFrame& frame, std::uint32_t hash) noexcept;
   void Unhash(HFrame& frame);
 
-  HFrame& Frame(std::uint32_t index) const noexcept;
-  HFrame& NewFrame(std::uint32_t index);
+  HFrame& Frame(std::uint32_t index) const noexcept { return *mFrames.At(index); }
+  HFrame* TakeNewFrame();
   HFrame* FindFrame();
   bool TakeOverFrame(HFrame& frame);
   void GiveBack(HFrame& frame);
@@ -147,12 +168,13 @@ private:
   bool const mMultithreadedAccess;
   std::uint32_t mLeastFrames;
   std::atomic<std::uint32_t> mFrameCount{0};
+  std::atomic<std::uint32_t> mFramesInUse{0};  // the first so many have a page, though perhaps no file's
+  std::uint32_t mFramesMade = 0;               // to these positions may keep pointers
   std::atomic<std::uint32_t> mSweepHand{0};
   std::atomic<BucketTable*> mBuckets{nullptr};
   std::unique_ptr<Stripe[]> mStripes;
 
-  // Chunk k holds 1024 << k frames, so that a frame never moves and any thread can find it by its number.
-  std::array<std::unique_ptr<HFrame[]>, 22> mChunks;
+  FrameMemory mFrames;
   std::vector<std::unique_ptr<BucketTable>> mBucketTables;  // outgrown ones stay: readers take no lock
   std::mutex mSizeMutex;
 

@@ -30,7 +30,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   };
   if (page == 0) return fail(-1, "invalid pageNum");
 
-  HPage& image = *frame.mPage;
+  HPage& image = frame.GetPage();
   image.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
   std::uint32_t count = 0;
   Error error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
@@ -69,7 +69,7 @@ Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uin
 
 Error HCacheMgr::ConvertAndWrite(HFrame& frame, HBFile& file) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
-  frame.mPage->ToDiskFmt(block);
+  frame.GetPage().ToDiskFmt(block);
   std::uint64_t const scn = frame.GetSCN();
   return WriteBlocks(file, block, frame.GetPageNumber(), 1, &scn);
 }
@@ -109,7 +109,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked) {
       if (!batch) batch = std::make_unique_for_overwrite<Batch>();
       if (batch->count == kBatch || changed.page != batch->firstPage + batch->count) writeBatch();
       if (batch->count == 0) batch->firstPage = changed.page;
-      frame->mPage->ToDiskFmt(batch->blocks[batch->count]);
+      frame->GetPage().ToDiskFmt(batch->blocks[batch->count]);
       batch->scns[batch->count++] = frame->GetSCN();
       frame->ClearDirty();
     }
@@ -135,7 +135,7 @@ void HCacheMgr::ForgetChanges(HBFile& file, bool locked) {
 // Takes every page of a file out of the cache, also one that somebody still has pinned: a new file may get the
 // same address, and would find it.
 void HCacheMgr::DropPages(HBFile& file) {
-  for (std::uint32_t i = 0; i < mFrameCount.load(std::memory_order_acquire); ++i) {
+  for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i) {
     HFrame& candidate = Frame(i);
     if (candidate.GetFile() != &file) continue;
     if (candidate.IsFreeFrame()) candidate.SetIdentity(nullptr, kNoPage);  // a page past the end of the file
@@ -217,7 +217,7 @@ void HFrame::SetDirty() {
     HCacheMgr::sDirtyCount.fetch_add(1, std::memory_order_relaxed);
     file->NoteChangedFrame(this);
   }
-  mPage->SetModificationCount(file->IncrementSCN());
+  GetPage().SetModificationCount(file->IncrementSCN());
 }
 
 void HFrame::TLRSetDirty() {

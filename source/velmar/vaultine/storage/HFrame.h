@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 
 #include "support/Locks.h"
 #include "vaultine/storage/HPage.h"
@@ -25,8 +24,8 @@ public:
 
   HBFile* GetFile() const noexcept { return mFile.load(std::memory_order_relaxed); }
   std::uint32_t GetPageNumber() const noexcept { return mPageNumber.load(std::memory_order_relaxed); }
-  HPage& GetPage() const noexcept { return *mPage; }
-  std::uint64_t GetSCN() const noexcept { return mPage->GetModificationCount(); }
+  HPage& GetPage() const noexcept { return *reinterpret_cast<HPage*>(PageRoom()); }
+  std::uint64_t GetSCN() const noexcept { return GetPage().GetModificationCount(); }
 
   // Marks the page as changed and stamps it with the file's next change sequence number.
   void SetDirty();
@@ -40,6 +39,16 @@ public:
 
 private:
   friend class HCacheMgr;
+
+  // Frames stand at the front of their slab, their pages behind them in the same order. So a page can be on its way
+  // to the processor before the frame is, and the whole slab fits into one huge page.
+  static constexpr std::uintptr_t kSlabSize = 2 << 20;
+  static constexpr std::uint32_t kFramesPerSlab = kSlabSize / (64 + HPage::kRoom);
+  unsigned char* PageRoom() const noexcept {
+    std::uintptr_t const address = reinterpret_cast<std::uintptr_t>(this);
+    std::uintptr_t const slab = address & ~(kSlabSize - 1);
+    return reinterpret_cast<unsigned char*>(slab + 64 * kFramesPerSlab + (address - slab) / 64 * HPage::kRoom);
+  }
 
   // Pins are counted without a lock. A thread that gives the frame another page first claims it, which works
   // only while nobody has it pinned; a pin that meets the claim is taken back at once.
@@ -66,7 +75,6 @@ private:
   std::atomic<std::uint32_t> mPins{0};
   std::atomic<std::uint32_t> mPageNumber{kNoPage};
   std::atomic<HBFile*> mFile{nullptr};
-  std::unique_ptr<HPage> mPage;
   HFrame* mBucketLink = nullptr;  // both under the bucket's mutex
   bool mHashed = false;
   std::atomic<bool> mDirty{false};
@@ -75,5 +83,6 @@ private:
   std::uint8_t mLockMode = 0;  // which side of the lock the pin holds: kPinShared, kPinExclusive or 0
   SharingLock mLock;
 };
+static_assert(sizeof(HFrame) == 64);
 
 }  // namespace Velmar

@@ -21,9 +21,21 @@ namespace Velmar {
 HPage::HPage(std::uint32_t spare) : mCapacity(kBlockSize - kHeaderSize + spare) {
   // Sub-keys are read eight bytes at a time.
   std::size_t const size = (kBlockSize + spare + 8 + 63) / 64 * 64;
-  mImage.reset(static_cast<unsigned char*>(std::aligned_alloc(64, size)));
-  if (!mImage) throw std::bad_alloc();
-  std::memset(mImage.get(), 0, size);
+  mOwnImage.reset(static_cast<unsigned char*>(std::aligned_alloc(64, size)));
+  if (!mOwnImage) throw std::bad_alloc();
+  mImage = mOwnImage.get();
+  std::memset(mImage, 0, size);
+}
+
+HPage::HPage(unsigned char* image, HSlot* slots, std::uint16_t slotCapacity) noexcept
+    : mImage(image), mSlots(slots), mCapacity(kBlockSize - kHeaderSize), mSlotCapacity(slotCapacity) {}
+
+// The page itself, its slots, its image: a search goes through them in this order.
+HPage* HPage::PlaceIn(unsigned char* room) noexcept {
+  constexpr std::size_t kSlots = (sizeof(HPage) + 63) / 64 * 64;
+  constexpr std::size_t kImage = kRoom - kBlockSize - 64;
+  HSlot* const slots = reinterpret_cast<HSlot*>(room + kSlots);
+  return new (room) HPage(room + kImage, slots, (kImage - kSlots) / sizeof(HSlot));
 }
 
 void HPage::FormatEmpty() noexcept {
@@ -41,7 +53,7 @@ void HPage::ClearNodes() noexcept {
 // --- From and to the disk -------------------------------------------------------------------------------------
 
 void HPage::HeaderFromDisk() noexcept {
-  unsigned char const* const header = mImage.get();
+  unsigned char const* const header = mImage;
   mModCount = std::uint64_t{GetBig32(header)} << 32 | GetBig32(header + 16);
   mPrevious = GetBig32(header + 4);
   mNext = GetBig32(header + 8);
@@ -107,7 +119,7 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
   std::uint32_t filled[kMostLevels + 2] = {};
   for (std::uint32_t i = 0; i < count; ++i) {
     int const at = found[i].level;
-    mSlots[mStart[at] + filled[at]++] = {static_cast<std::uint16_t>(filled[at + 1]), found[i].offset};
+    mSlots[mStart[at] + filled[at]++] = HSlot(filled[at + 1], found[i].offset, HNode(area + found[i].offset));
   }
   return true;
 }
@@ -302,11 +314,12 @@ void HPage::GetKeyOfSlot(HSlotPos pos, HBAbstractKey& key, int above) const noex
 bool HPage::SearchLevel(HSubKey const& key, int level, Range range, std::uint32_t& index) const noexcept {
   HSlot const* const slots = &mSlots[mStart[level]];
   unsigned char const* const area = Area();
+  std::uint32_t const start = key.Start();
   std::uint32_t low = range.first;
   std::uint32_t high = range.end;
   while (low < high) {
     std::uint32_t const middle = (low + high) / 2;
-    int const order = HNode(area + slots[middle].offset).Compare(key);
+    int const order = slots[middle].Compare(key, start, area);
     if (order == 0) {
       index = middle;
       return true;

@@ -22,6 +22,11 @@ struct HSubKey {
     prefix = GetBig64(first);
   }
 
+  // The first bytes alone, as slots keep them.
+  std::uint32_t Start() const noexcept {
+    return rank == 1 ? static_cast<std::uint32_t>(prefix >> 32) : rank == 0 ? 0 : 0xFFFFFFFF;
+  }
+
   unsigned char const* bytes;  // for an empty sub-key its marker
   std::uint64_t prefix;
   std::uint8_t length;
@@ -87,6 +92,7 @@ public:
   unsigned char EmptyKeyMarker() const noexcept { return IsMarker() ? (IsBegin() ? 0x01 : 0xFF) : mAt[2]; }
   void AppendKeyTo(HBAbstractKey& key) const noexcept;
   int Compare(HSubKey const& key) const noexcept;  // this node's sub-key with another
+  std::uint32_t KeyStart() const noexcept;         // see HSubKey::Start
 
   std::uint32_t DataLength() const noexcept;
   unsigned char const* Data() const noexcept;
@@ -121,6 +127,13 @@ inline int HNode::Compare(HSubKey const& key) const noexcept {
   return static_cast<int>(length) - key.length;
 }
 
+inline std::uint32_t HNode::KeyStart() const noexcept {
+  std::uint32_t const length = KeyLength();
+  if (length == 0) return EmptyKeyMarker() == 0xFF ? 0xFFFFFFFF : 0;
+  std::uint32_t const start = GetBig32(KeyBytes());
+  return length < 4 ? start & ~std::uint32_t{0} << (32 - 8 * length) : start;
+}
+
 // One page of a file's tree in memory. A data page (level 0) holds a run of the file's nodes in key order, with
 // the ancestors of its first node in front; an index page holds the first key of each page below it, with that
 // page's number. The slot matrix tells the order of the nodes, level by level; their bytes lie as they came.
@@ -136,7 +149,17 @@ public:
   // `spare` gives room for a page that has outgrown its block and waits to be split.
   explicit HPage(std::uint32_t spare = 0);
 
-  unsigned char* GetImage() noexcept { return mImage.get(); }
+  // A page with all that belongs to it in one piece of memory of kRoom bytes, which the caller provides and which
+  // must be aligned to 64.
+  static constexpr std::uint32_t kRoom = 6144;
+  static HPage* PlaceIn(unsigned char* room) noexcept;
+  // Brings in what a search reads first. The page may be in use by others.
+  void Prefetch() const noexcept {
+    char const* const begin = reinterpret_cast<char const*>(this);
+    for (int i = 0; i < 8; ++i) __builtin_prefetch(begin + 64 * i);
+  }
+
+  unsigned char* GetImage() noexcept { return mImage; }
 
   std::uint64_t GetModificationCount() const noexcept { return mModCount; }
   void SetModificationCount(std::uint64_t count) noexcept { mModCount = count; }
@@ -216,12 +239,29 @@ public:
   void RemoveChildren(HSlotPos pos);
 
 private:
+  // Searches compare the keys' first bytes here, and so seldom touch a node before the one they look for.
   struct HSlot {
-    std::uint16_t firstChild;  // how many nodes of the next level belong to the nodes before this one
-    std::uint16_t offset;      // of the node in the node area
+    HSlot() = default;
+    HSlot(std::uint32_t children, std::uint32_t at, HNode node) noexcept
+        : firstChild(children & kMostBytes), offset(at & kMostBytes), keyLength(0), keyStart(node.KeyStart()) {
+      if (std::uint32_t const length = node.KeyLength(); length <= 4) keyLength = length & 7;
+    }
+    int Compare(HSubKey const& key, std::uint32_t start, unsigned char const* area) const noexcept {
+      if (keyStart != start) return keyStart < start ? -1 : 1;
+      if (keyLength != 0 && key.length != 0) return static_cast<int>(keyLength) - key.length;
+      return HNode(area + offset).Compare(key);
+    }
+
+    static constexpr std::uint32_t kMostBytes = 0x1FFF;
+    std::uint32_t firstChild : 13;  // how many nodes of the next level belong to the nodes before this one
+    std::uint32_t offset : 13;      // of the node in the node area
+    std::uint32_t keyLength : 3;    // 1 to 4; 0 when the order can depend on more than the start
+    std::uint32_t keyStart;
   };
 
-  unsigned char* Area() const noexcept { return mImage.get() + kHeaderSize; }
+  HPage(unsigned char* image, HSlot* slots, std::uint16_t slotCapacity) noexcept;
+
+  unsigned char* Area() const noexcept { return mImage + kHeaderSize; }
   HSlot& Slot(HSlotPos pos) const noexcept { return mSlots[mStart[pos.level] + pos.index]; }
   std::uint32_t FirstChildOf(int level, std::uint32_t index) const noexcept {
     return index < CountOf(level) ? mSlots[mStart[level] + index].firstChild : CountOf(level + 1);
@@ -240,8 +280,8 @@ private:
   struct FreeImage {
     void operator()(unsigned char* image) const noexcept { std::free(image); }
   };
-  std::unique_ptr<unsigned char[], FreeImage> mImage;
-  std::unique_ptr<HSlot[]> mSlots;
+  unsigned char* mImage;
+  HSlot* mSlots = nullptr;
   std::uint64_t mModCount = 0;
   std::uint32_t mPrevious = 0;
   std::uint32_t mNext = 0;
@@ -252,6 +292,8 @@ private:
   std::uint16_t mLevel = 0;
   std::uint16_t mSlotCapacity = 0;
   std::uint16_t mStart[kMostLevels + 3] = {};  // of each level's slots; they stand level by level, in key order
+  std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache
+  std::unique_ptr<HSlot[]> mOwnSlots;                     // when they are too many for the room, or there is none
 };
 
 }  // namespace Velmar

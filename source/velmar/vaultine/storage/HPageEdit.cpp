@@ -12,8 +12,9 @@ void HPage::ReserveSlots(std::uint32_t count) {
   if (count <= mSlotCapacity) return;
   std::uint32_t const capacity = (count + count / 4 + 15) / 16 * 16;
   auto slots = std::make_unique_for_overwrite<HSlot[]>(capacity);
-  std::copy_n(mSlots.get(), mStart[kMostLevels + 1], slots.get());
-  mSlots = std::move(slots);
+  std::copy_n(mSlots, mStart[kMostLevels + 1], slots.get());
+  mOwnSlots = std::move(slots);
+  mSlots = mOwnSlots.get();
   mSlotCapacity = static_cast<std::uint16_t>(capacity);
 }
 
@@ -54,7 +55,7 @@ void HPage::CloseGaps(HSlot const* except) noexcept {
 void HPage::EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset) {
   int const level = parent.level + 1;
   std::uint16_t const firstChild = static_cast<std::uint16_t>(FirstChildOf(level, index));
-  InsertSlot(level, index) = {firstChild, static_cast<std::uint16_t>(offset)};
+  InsertSlot(level, index) = HSlot(firstChild, offset, HNode(Area() + offset));
   if (parent.level == 0) return;
   for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) ++mSlots[mStart[parent.level] + i].firstChild;
   Area()[Slot(parent).offset] |= HNode::kChildren;
