@@ -35,7 +35,8 @@ public:
 class VELMAR_EXPORT DBFileError : public ExtendedError {
 public:
   DBFileError() : DBFileError(0, 0, UniversalPath(), unistring()) {}
-  DBFileError(int code, UniversalPath const& path, unistring const& text) : DBFileError(code, Error(code), path, text) {}
+  DBFileError(int code, UniversalPath const& path, unistring const& text)
+      : DBFileError(code, Error(code), path, text) {}
   DBFileError(int code, Error const& error, UniversalPath const& path, unistring const& text)
       : ExtendedError(code), mError(error), mPath(path), mMiscString(text) {}
   ExtendedError* MakePtr() const override { return new DBFileError(*this); }
@@ -71,7 +72,8 @@ private:
 class VELMAR_EXPORT DBRowCountErrorString : public ErrorString {
 public:
   explicit DBRowCountErrorString(Error const& error) : ErrorString(error) {}
-  DBRowCountErrorString(int code, unistring const& text, std::int64_t rowCount) : ErrorString(code, text), mRowCount(rowCount) {}
+  DBRowCountErrorString(int code, unistring const& text, std::int64_t rowCount)
+      : ErrorString(code, text), mRowCount(rowCount) {}
   ExtendedError* MakePtr() const override { return new DBRowCountErrorString(*this); }
 
   std::int64_t GetRowCount() const noexcept { return mRowCount; }
@@ -81,7 +83,7 @@ private:
 };
 
 // Names the field of an error that does not say more yet, and lets the handler clear or change it.
-VELMAR_EXPORT void ProcessFieldError(DBFileUser const& fileUser, DBFieldSpec const& field, InteractiveErrorHandler* handler,
-                                     DBError& error);
+VELMAR_EXPORT void ProcessFieldError(DBFileUser const& fileUser, DBFieldSpec const& field,
+                                     InteractiveErrorHandler* handler, DBError& error);
 
 }  // namespace Velmar

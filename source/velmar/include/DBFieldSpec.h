@@ -12,8 +12,8 @@ class CRCContext;
 class SwapIStream;
 class SwapOStream;
 
-// One field of one table, and which of its repetitions. The table is a base table, a table occurrence or, with
-// KUnknown, that of the context.
+// One field of one table, and which of its repetitions. The table is a base table, a table occurrence or,
+// with KUnknown, that of the context.
 class VELMAR_EXPORT DBFieldSpec {
 public:
   DBFieldSpec() noexcept : mTable(KUnknown), mField(KUnknown) {}
@@ -40,7 +40,8 @@ public:
   void Set(HBAbstractKey const& key) noexcept;                    // from either
   static bool IsPackedKey(HBAbstractKey const& key) noexcept;     // made with a table
   static void AppendRepetition(HBAbstractKey& key, std::int16_t repetition) noexcept;
-  static void ExtractRepetition(HBAbstractKey const& key, HBAbstractKey& field, std::int16_t& repetition) noexcept;
+  static void ExtractRepetition(HBAbstractKey const& key, HBAbstractKey& field,
+                                std::int16_t& repetition) noexcept;
   static void StripRepetition(HBAbstractKey const& key, HBAbstractKey& field) noexcept;
 
   void Write(SwapOStream& stream) const;

@@ -10,8 +10,9 @@ namespace Velmar {
 
 // A field's repetition follows its serial number within the same sub-key, so that repetitions sort by number:
 //   1 nothing · 0 and below 00 · 2 to 127 one byte · from 128 on 80 00, 80 01 ...
-// With a table the key is one sub-key: 00, the table's sub-key, and the field's with its repetition. Table 80 01 and
-// field 05, repetition 2, are 08 07 · 00 · 02 80 01 · 02 05 02. No field has the serial number 0, so the 00 tells.
+// With a table the key is one sub-key: 00, the table's sub-key, and the field's with its repetition. Table 80
+// 01 and field 05, repetition 2, are 08 07 · 00 · 02 80 01 · 02 05 02. No field has the serial number 0, so
+// the 00 tells.
 
 namespace {
 
@@ -26,7 +27,8 @@ std::uint32_t SerialLength(unsigned char first) noexcept {
 }
 
 // The field and its repetition out of the bytes of one sub-key.
-void Decode(unsigned char const* bytes, std::uint32_t count, HBAbstractKey& field, std::int16_t* repetition) noexcept {
+void Decode(unsigned char const* bytes, std::uint32_t count, HBAbstractKey& field,
+            std::int16_t* repetition) noexcept {
   std::uint32_t const serial = count == 0 ? 0 : std::min({SerialLength(bytes[0]), count, 4u});
   if (serial == 0) {
     field = KUnknown;
@@ -53,7 +55,7 @@ bool operator<(DBFieldSpec const& a, DBFieldSpec const& b) noexcept {
   return a.mRepetition < b.mRepetition;
 }
 
-// --- Keys -----------------------------------------------------------------------------------------------------
+// --- Keys --------------------------------------------------------------------------------------------------
 
 void DBFieldSpec::AppendRepetition(HBAbstractKey& key, std::int16_t repetition) noexcept {
   if (repetition == 1) return;
@@ -66,7 +68,8 @@ void DBFieldSpec::AppendRepetition(HBAbstractKey& key, std::int16_t repetition) 
   key.ConjoinData(suffix);
 }
 
-void DBFieldSpec::ExtractRepetition(HBAbstractKey const& key, HBAbstractKey& field, std::int16_t& repetition) noexcept {
+void DBFieldSpec::ExtractRepetition(HBAbstractKey const& key, HBAbstractKey& field,
+                                    std::int16_t& repetition) noexcept {
   Decode(key.GetKeyString() + 2, key.IsEmpty() ? 0 : key[1], field, &repetition);
 }
 
@@ -88,7 +91,8 @@ void DBFieldSpec::GetFieldSpecKey(HBKey<15>& key) const noexcept {
   }
   unsigned char packed[15] = {0};
   std::uint32_t length = 1;
-  for (HBAbstractKey const* part : {static_cast<HBAbstractKey const*>(&mTable), static_cast<HBAbstractKey const*>(&field)}) {
+  for (HBAbstractKey const* part :
+       {static_cast<HBAbstractKey const*>(&mTable), static_cast<HBAbstractKey const*>(&field)}) {
     std::memcpy(packed + length, part->GetKeyString() + 1, part->Length());
     length += part->Length();
   }
@@ -117,7 +121,7 @@ void DBFieldSpec::Set(HBAbstractKey const& key) noexcept {
   if (field < length) Decode(packed + field, length - field, mField, &mRepetition);
 }
 
-// --- Streams --------------------------------------------------------------------------------------------------
+// --- Streams -----------------------------------------------------------------------------------------------
 
 void DBFieldSpec::Write(SwapOStream& stream) const {
   stream.PutKey(mTable.GetKeyString()).PutKey(mField.GetKeyString()).Put(mRepetition);
@@ -140,13 +144,16 @@ bool DBFieldSpec::Read(SwapIStream& stream) {
 void DBFieldSpec::UpdateCRC(CRCContext& context) const {
   context.Update(mTable.GetKeyString(), mTable.Length() + 1);
   context.Update(mField.GetKeyString(), mField.Length() + 1);
-  unsigned char const repetition[2] = {static_cast<unsigned char>(mRepetition >> 8), static_cast<unsigned char>(mRepetition)};
+  unsigned char const repetition[2] = {static_cast<unsigned char>(mRepetition >> 8),
+                                       static_cast<unsigned char>(mRepetition)};
   context.Update(repetition, sizeof repetition);
 }
 
-// --- Lists ----------------------------------------------------------------------------------------------------
+// --- Lists -------------------------------------------------------------------------------------------------
 
-void CleanSortedFieldSpecList(std::vector<DBFieldSpec>& list) { list.erase(std::unique(list.begin(), list.end()), list.end()); }
+void CleanSortedFieldSpecList(std::vector<DBFieldSpec>& list) {
+  list.erase(std::unique(list.begin(), list.end()), list.end());
+}
 
 bool DBUniqueFieldSpecList::Contains(DBFieldSpec const& field) const noexcept {
   return std::find(mList.begin(), mList.end(), field) != mList.end();

@@ -47,7 +47,7 @@ void DBMesg::Clear() noexcept {
   mSize = kHeaderSize;
 }
 
-// --- The byte form --------------------------------------------------------------------------------------------
+// --- The byte form -----------------------------------------------------------------------------------------
 
 void DBMesg::Marshall() noexcept {
   unsigned char* const bytes = mBuffer.get();
@@ -100,22 +100,25 @@ std::uint32_t DBMesg::TakeData(std::unique_ptr<unsigned char[]>& bytes) noexcept
   return std::exchange(mSize, 0);
 }
 
-// --- Items ----------------------------------------------------------------------------------------------------
+// --- Items -------------------------------------------------------------------------------------------------
 
 unsigned char* DBMesg::PushBuffer(std::uint16_t length) {
   // The place of an item has 16 bits.
-  if (mSize < kHeaderSize || mSize + length + 2u > std::min<std::uint32_t>(mCapacity, 0x10000)) return nullptr;
+  if (mSize < kHeaderSize || mSize + length + 2u > std::min<std::uint32_t>(mCapacity, 0x10000))
+    return nullptr;
   unsigned char* const data = mBuffer.get() + mSize;
   mLastItem = static_cast<std::uint16_t>(mSize + length);
   PutBig16(data + length, length);
   mSize += length + 2u;
   ++mItemCount;
+  Reset();  // the next one read is this item, never a place without one
   return data;
 }
 
 bool DBMesg::PushNumber(std::uint32_t value, std::uint16_t size) {
   unsigned char* const data = PushBuffer(size);
-  for (std::uint16_t i = 0; data && i < size; ++i) data[i] = static_cast<unsigned char>(value >> 8 * (size - 1 - i));
+  for (std::uint16_t i = 0; data && i < size; ++i)
+    data[i] = static_cast<unsigned char>(value >> 8 * (size - 1 - i));
   return data != nullptr;
 }
 
@@ -132,7 +135,9 @@ bool DBMesg::Push(unistring const& text) {
   return data != nullptr;
 }
 
-std::uint16_t DBMesg::ItemLength(std::uint16_t offset) const noexcept { return GetBig16(mBuffer.get() + offset); }
+std::uint16_t DBMesg::ItemLength(std::uint16_t offset) const noexcept {
+  return GetBig16(mBuffer.get() + offset);
+}
 
 void DBMesg::Reset() noexcept {
   mReadIndex = static_cast<std::uint16_t>(mItemCount ? mItemCount - 1 : 0);
@@ -167,7 +172,8 @@ bool DBMesg::Pop(unistring& text) {
   std::uint16_t length = 0;
   unsigned char const* const data = PopBuffer(length);
   text.clear();
-  for (std::uint16_t i = 0; i + 1 < length; i = static_cast<std::uint16_t>(i + 2)) text += static_cast<char16_t>(GetBig16(data + i));
+  for (std::uint16_t i = 0; i + 1 < length; i = static_cast<std::uint16_t>(i + 2))
+    text += static_cast<char16_t>(GetBig16(data + i));
   return length % 2 == 0 && data;
 }
 
@@ -185,7 +191,7 @@ bool DBMesg::SetDataIndex(std::uint16_t index) noexcept {
   return true;
 }
 
-// --- Notifications --------------------------------------------------------------------------------------------
+// --- Notifications -----------------------------------------------------------------------------------------
 
 std::int32_t DBMesg::GetFileId() const noexcept {
   return mSize < kHeaderSize + 4 ? 0 : static_cast<std::int32_t>(GetBig32(mBuffer.get() + kHeaderSize));
@@ -198,12 +204,14 @@ void DBMesg::SetFileId(std::int32_t id) noexcept {
 bool DBMesg::GetMesgKey(HBKey<255>& key) const noexcept {
   constexpr std::uint32_t kKeyAt = kHeaderSize + 6;
   key = KNull;
-  if (mItemCount < 2 || mSize <= kKeyAt || kKeyAt + mBuffer[kKeyAt] + 3u > mSize || !HBAbstractKey::IsValid(&mBuffer[kKeyAt])) return false;
+  if (mItemCount < 2 || mSize <= kKeyAt || kKeyAt + mBuffer[kKeyAt] + 3u > mSize ||
+      !HBAbstractKey::IsValid(&mBuffer[kKeyAt]))
+    return false;
   key = HBKey<255>(&mBuffer[kKeyAt]);
   return true;
 }
 
-// --- Lists ----------------------------------------------------------------------------------------------------
+// --- Lists -------------------------------------------------------------------------------------------------
 
 void DBMesgList::Chain::Append(std::unique_ptr<DBMesg> message) noexcept {
   DBMesg* const added = message.get();
@@ -226,7 +234,8 @@ std::unique_ptr<DBMesg> DBMesgList::Chain::TakeFirst() noexcept {
 
 // One by one, since a chain that deletes itself would need as much stack as it is long.
 DBMesgList::~DBMesgList() {
-  while (mChain.TakeFirst()) {}
+  while (mChain.TakeFirst()) {
+  }
 }
 
 void DBMesgList::AddMessage(std::unique_ptr<DBMesg> message) {

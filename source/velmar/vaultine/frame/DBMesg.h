@@ -12,8 +12,8 @@ namespace Velmar {
 
 class DBSession;
 
-// Tells a session that something has changed: an attention code and a stack of items, in a form that can travel to
-// another machine. What is pushed last is popped first. One thread at a time.
+// Tells a session that something has changed: an attention code and a stack of items, in a form that can
+// travel to another machine. What is pushed last is popped first. One thread at a time.
 class VELMAR_EXPORT DBMesg {
 public:
   static constexpr std::uint32_t kHeaderSize = 16;
@@ -39,7 +39,8 @@ public:
   // The byte form; see DBMesg.cpp. Bytes from outside are taken only when every length in them is true.
   void Marshall() noexcept;
   bool SetAndUnmarshall(RCConnection* connection, void const* bytes, std::uint32_t length);
-  std::uint32_t TakeData(std::unique_ptr<unsigned char[]>& bytes) noexcept;  // leaves the message without a buffer
+  std::uint32_t TakeData(
+      std::unique_ptr<unsigned char[]>& bytes) noexcept;  // leaves the message without a buffer
 
   // An item that does not fit is left out, and the answer is false.
   bool Push(std::uint8_t value) { return PushNumber(value, 1); }

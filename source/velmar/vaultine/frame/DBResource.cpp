@@ -1,39 +1,27 @@
 #include "DBResource.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <mutex>
 
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "support/Directory.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
-// The database of texts. Below, [a] is a serial key:
-//   [category][5][id + 1][variant]  the text, compressed
-//   [129][5][1][1]                  the English name of its language
-// So "The file is missing", string 0 of category 129 in variant 2, lies under 03 02 80 01 · 01 05 · 01 01 · 01 02.
-
 namespace {
-
-constexpr std::uint32_t kMessages = 129;
-constexpr HBKey<2> kStrings(0x05);
-
-HBKey<30> StringKey(std::uint32_t category, HBAbstractKey const& id, std::uint32_t variant) {
-  HBKey<30> key;
-  key.Concat(HBSerialKey<5>(category), kStrings, id, HBSerialKey<5>(variant));
-  return key;
-}
 
 // The strings of a category in key order.
 class CategoryWalk {
 public:
   CategoryWalk(HBPosition const* root, std::uint32_t category) {
     if (!root) return;
-    HBKey<10> key;
-    key.Concat(HBSerialKey<5>(category), kStrings);
-    mFound = mPosition.GetAnchor(*root, key);
+    mFound = mPosition.GetAnchor(*root, MakeTextListKey(category));
     mRead = mPosition;
     if (mFound) mPosition.GetBegin();
   }
@@ -47,7 +35,8 @@ public:
   }
   bool IsNumbered(std::uint32_t variant, std::uint16_t filter) {
     unistring number;
-    return Get(variant, number) && static_cast<std::uint16_t>(number.StringToNum()) == static_cast<std::uint16_t>(filter + 1);
+    return Get(variant, number) &&
+           static_cast<std::uint16_t>(number.StringToNum()) == static_cast<std::uint16_t>(filter + 1);
   }
   // Variants 1 to 4. False when one of the first two is missing.
   bool GetRow(DBResource::Row& row, bool numberSignIsMissing) {
@@ -66,17 +55,20 @@ private:
   bool mFound = false;
 };
 
-int CompareInResourceLanguage(unistring const& a, unistring const& b) {
-  return Locale::FixedInternationals(DBResource::GetLocaleTypeOfResources()).Compare(a, b);
+International const& ResourceLanguage() {
+  return Locale::FixedInternationals(DBResource::GetLocaleTypeOfResources());
 }
 
-void InsertSorted(std::vector<unistring>& texts, unistring const& text) {
-  texts.insert(std::find_if(texts.begin(), texts.end(), [&](unistring const& other) { return CompareInResourceLanguage(text, other) <= 0; }),
+void InsertSorted(std::vector<unistring>& texts, unistring const& text, International const& language) {
+  texts.insert(std::find_if(texts.begin(), texts.end(),
+                            [&](unistring const& other) { return language.Compare(text, other) <= 0; }),
                text);
 }
 
 void SortRows(std::vector<DBResource::Row>& rows) {
-  std::stable_sort(rows.begin(), rows.end(), [](auto const& a, auto const& b) { return CompareInResourceLanguage(a[1], b[1]) < 0; });
+  International const& language = ResourceLanguage();
+  std::stable_sort(rows.begin(), rows.end(),
+                   [&](auto const& a, auto const& b) { return language.Compare(a[1], b[1]) < 0; });
 }
 
 class VectorRetriever : public DBResourceStringRetriever {
@@ -112,13 +104,29 @@ private:
   unistring const& mTarget;
 };
 
-// Beside the library, where the build and the installation put it.
-UniversalPath PathBesideLibrary() {
+// The folder of the file that this code was loaded from.
+Directory OwnFolder() {
   Dl_info info;
-  if (dladdr(&DBResource::kResourceFileName, &info) == 0 || !info.dli_fname) return {};
-  Directory folder{UniversalPath(unistring::FromUTF8(info.dli_fname))};
-  folder.SetToChild(u"vaultine");
-  return folder.MakeUniversalPath(DBResource::kResourceFileName);
+  link_map* module = nullptr;
+  if (!dladdr1(reinterpret_cast<void*>(&OwnFolder), &info, reinterpret_cast<void**>(&module),
+               RTLD_DL_LINKMAP))
+    return {};
+  std::error_code error;
+  // The program itself has no name there.
+  std::filesystem::path const file =
+      std::filesystem::canonical(*module->l_name ? module->l_name : "/proc/self/exe", error);
+  return error ? Directory() : Directory(UniversalPath(unistring::FromUTF8(file.string())));
+}
+
+// An application can bring texts of its own in its folders of resources. The engine's lie beside the library,
+// and for a program of the build that contains the library one folder up.
+std::vector<Directory> FoldersOfTexts() {
+  std::vector<Directory> folders = {Directory::GetDirectory(4), Directory::GetDirectory(1)};
+  for (Directory folder = OwnFolder(); folder.IsSet() && folders.size() < 4; folder.SetToParent()) {
+    folders.push_back(folder);
+    folders.back().SetToChild(u"vaultine");
+  }
+  return folders;
 }
 
 }  // namespace
@@ -128,12 +136,10 @@ std::unique_ptr<HBFile> DBResource::sResourceFile;
 std::unique_ptr<HBPosition> DBResource::sResourceRootPosition;
 std::unique_ptr<DBResourceCacher> DBResourceCacher::sDefaultResourceCacher;
 
-// An application can bring texts of its own in its folders of resources; the engine's come last.
 bool DBResource::OpenResource() {
-  for (UniversalPath const& path : {Directory::GetDirectory(4).MakeUniversalPath(kResourceFileName),
-                                    Directory::GetDirectory(1).MakeUniversalPath(kResourceFileName), PathBesideLibrary()}) {
-    if (!path.IsValid()) continue;
-    sResourceFile = std::make_unique<HBFile>(path);
+  for (Directory const& folder : FoldersOfTexts()) {
+    if (!folder.IsSet()) continue;
+    sResourceFile = std::make_unique<HBFile>(folder.MakeUniversalPath(kResourceFileName));
     if (sResourceFile->Open(File::kPermissionRead) == 0) break;
     sResourceFile.reset();
   }
@@ -151,13 +157,13 @@ bool DBResource::CloseResource() {
   return error == 0;
 }
 
-// --- Single texts ---------------------------------------------------------------------------------------------
+// --- Single texts ------------------------------------------------------------------------------------------
 
 unistring DBResource::GetResourceString(std::uint32_t category, std::uint64_t id, std::uint32_t variant) {
   unistring text;
   if (!sResourceRootPosition) return text;
   HBPosition position(*sResourceRootPosition);  // a position serves one thread at a time
-  position.Get(StringKey(category, HBSerialKey<9>(id + 1), variant), text);
+  position.Get(MakeTextKey(category, id, variant), text);
   return text;
 }
 
@@ -172,12 +178,13 @@ unistring DBResource::GetCategoryName(std::uint32_t category, std::uint32_t vari
 }
 
 Locale::Type DBResource::GetLocaleTypeOfResources() {
-  return Locale::GetTypeFromNonLocalizedLanguage(GetResourceString(kMessages, 0, 1));
+  return Locale::GetTypeFromNonLocalizedLanguage(GetResourceString(kMessageTexts, 0, 1));
 }
 
-// --- Categories -----------------------------------------------------------------------------------------------
+// --- Categories --------------------------------------------------------------------------------------------
 
-std::int32_t DBResource::WalkCategory(std::uint32_t category, std::uint32_t variant, DBResourceStringRetriever& retriever) {
+std::int32_t DBResource::WalkCategory(std::uint32_t category, std::uint32_t variant,
+                                      DBResourceStringRetriever& retriever) {
   CategoryWalk walk(sResourceRootPosition.get(), category);
   if (!walk) return -1;
   unistring text;
@@ -196,34 +203,39 @@ std::uint32_t DBResource::GetStringCount(std::uint32_t category) {
   return count;
 }
 
-bool DBResource::GetResourceStrings(std::uint32_t category, std::uint32_t variant, std::vector<unistring>& texts) {
+bool DBResource::GetResourceStrings(std::uint32_t category, std::uint32_t variant,
+                                    std::vector<unistring>& texts) {
   VectorRetriever retriever(texts);
   return WalkCategory(category, variant, retriever) > 0;
 }
 
-bool DBResource::GetResourceStringToIdMap(std::uint32_t category, std::uint32_t variant, std::map<unistring, std::int32_t>& ids) {
+bool DBResource::GetResourceStringToIdMap(std::uint32_t category, std::uint32_t variant,
+                                          std::map<unistring, std::int32_t>& ids) {
   IdMapRetriever retriever(ids);
   return WalkCategory(category, variant, retriever) > 0;
 }
 
-std::int32_t DBResource::GetIdOfFirstMatchingResourceString(std::uint32_t category, std::uint32_t variant, unistring const& text) {
+std::int32_t DBResource::GetIdOfFirstMatchingResourceString(std::uint32_t category, std::uint32_t variant,
+                                                            unistring const& text) {
   FirstMatchRetriever retriever(text);
   return WalkCategory(category, variant, retriever);
 }
 
-void DBResource::GetSortedStringsByCategory(std::uint32_t category, std::uint32_t numberVariant, std::uint32_t textVariant,
-                                            std::uint16_t filter, std::vector<unistring>& texts, bool needsName) {
+void DBResource::GetSortedStringsByCategory(std::uint32_t category, std::uint32_t numberVariant,
+                                            std::uint32_t textVariant, std::uint16_t filter,
+                                            std::vector<unistring>& texts, bool needsName) {
   CategoryWalk walk(sResourceRootPosition.get(), category);
+  International const& language = ResourceLanguage();
   unistring text;
   while (walk.Next()) {
     if (!walk.IsNumbered(numberVariant, filter)) continue;
     if (needsName && textVariant != 2 && !walk.Get(2, text)) continue;
-    if (walk.Get(textVariant, text)) InsertSorted(texts, text);
+    if (walk.Get(textVariant, text)) InsertSorted(texts, text, language);
   }
 }
 
-void DBResource::GetSortedStringsByCategory(std::uint32_t category, std::uint32_t numberVariant, std::uint16_t filter,
-                                            std::vector<Row>& rows, bool sort) {
+void DBResource::GetSortedStringsByCategory(std::uint32_t category, std::uint32_t numberVariant,
+                                            std::uint16_t filter, std::vector<Row>& rows, bool sort) {
   CategoryWalk walk(sResourceRootPosition.get(), category);
   Row row;
   while (walk.Next()) {
@@ -232,13 +244,14 @@ void DBResource::GetSortedStringsByCategory(std::uint32_t category, std::uint32_
   if (sort) SortRows(rows);
 }
 
-// --- Names of functions ---------------------------------------------------------------------------------------
+// --- Names of functions ------------------------------------------------------------------------------------
 
 void DBResource::GetCalcFunctStrings(std::uint32_t category, std::vector<unistring>& names) {
   CategoryWalk walk(sResourceRootPosition.get(), category);
+  International const& language = ResourceLanguage();
   unistring name;
   while (walk.Next()) {
-    if (walk.Get(2, name) && !name.empty()) InsertSorted(names, name);
+    if (walk.Get(2, name) && !name.empty()) InsertSorted(names, name, language);
   }
 }
 
@@ -248,7 +261,9 @@ void DBResource::GetCalcFunctStrings(std::uint32_t category, std::vector<Row>& r
   Row row;
   while (walk.Next()) {
     if (!walk.GetRow(row, true)) continue;
-    if (strict && std::any_of(row.begin(), row.end(), [](unistring const& text) { return text.empty() || text == u"18"; })) continue;
+    if (strict && std::any_of(row.begin(), row.end(),
+                              [](unistring const& text) { return text.empty() || text == u"18"; }))
+      continue;
     found.push_back(row);
   }
   if (sort) SortRows(found);
@@ -266,12 +281,13 @@ void DBResource::GetAllCalcFunctStrings(std::vector<unistring>& names) {
 }
 
 void DBResource::GetAllCalcFunctStrings(std::vector<Row>& rows, bool sort) {
-  for (std::uint32_t const category : kFunctionCategories) GetCalcFunctStrings(category, rows, sort, category == 130);
+  for (std::uint32_t const category : kFunctionCategories)
+    GetCalcFunctStrings(category, rows, sort, category == 130);
   GetSortedStringsByCategory(134, 3, 18, rows, sort);
   GetSortedStringsByCategory(156, 3, 19, rows, sort);
 }
 
-// --- Parameters -----------------------------------------------------------------------------------------------
+// --- Parameters --------------------------------------------------------------------------------------------
 
 void DBResource::SetParamText(unistring& text, unistring const& parameter, std::int16_t number) {
   unistring place(u"\x7F");
@@ -299,8 +315,8 @@ void DBResource::SetParamText(unistring& text, std::vector<unistring> const& par
   text = std::move(result);
 }
 
-unistring DBResource::SetParamText(std::uint32_t category, std::uint64_t id, std::uint32_t variant, unistring const& parameter,
-                                   std::int16_t number) {
+unistring DBResource::SetParamText(std::uint32_t category, std::uint64_t id, std::uint32_t variant,
+                                   unistring const& parameter, std::int16_t number) {
   unistring text = GetResourceString(category, id, variant);
   SetParamText(text, parameter, number);
   return text;
@@ -313,17 +329,20 @@ unistring DBResource::SetParamText(std::uint32_t category, std::uint64_t id, std
   return text;
 }
 
-// --- DBResourceCacher -----------------------------------------------------------------------------------------
+// --- DBResourceCacher --------------------------------------------------------------------------------------
 
-unistring const& DBResourceCacher::GetResourceString(std::uint32_t category, std::uint64_t id, std::uint32_t variant) {
+unistring const& DBResourceCacher::GetResourceString(std::uint32_t category, std::uint64_t id,
+                                                     std::uint32_t variant) {
+  static std::mutex mutex;  // one for all: what is stored never moves, so callers need it no longer
+  std::lock_guard const lock(mutex);
   std::uint32_t const key = (static_cast<std::uint32_t>(id) * 1000 + category) * 10 + variant;
   auto const [at, isNew] = mTexts.try_emplace(key);
   if (isNew) at->second = DBResource::GetResourceString(category, id, variant);
   return at->second;
 }
 
-unistring DBResourceCacher::SetParamText(std::uint32_t category, std::uint64_t id, std::uint32_t variant, unistring const& parameter,
-                                         std::int16_t number) {
+unistring DBResourceCacher::SetParamText(std::uint32_t category, std::uint64_t id, std::uint32_t variant,
+                                         unistring const& parameter, std::int16_t number) {
   unistring text = GetResourceString(category, id, variant);
   DBResource::SetParamText(text, parameter, number);
   return text;
