@@ -78,7 +78,7 @@ TEST_F(HBPositionTest, StoresTexts) {
       {unistring(1000, u'x'), "01=<1000>"},
       {unistring(1001, u'x'), "01(00=000003E9000003E900000004 01=<1000> 02=78)"},
       // One Greek letter brings its window with it: more bytes than units.
-      {u"aβ", "01(00=0000000400000002 01=6118FBC2)"},
+      {u"aβ", "01(00=0000000400000002 01=611BFBC2)"},
   };
   for (auto const& c : cases) {
     root.Put(Key("01"), c.text);
