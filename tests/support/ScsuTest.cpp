@@ -37,7 +37,8 @@ TEST(ScsuTest, CompressesAsOthersReadIt) {
       {u"Москва", "\x12\x9C\xBE\xC1\xBA\xB2\xB0", true},
       {u"5 €", "5 \x06\x2C"s, true},
       {u"\u0001", "\x01\x01", true},
-      {u"東京", "\x0F\x67\x71\x4E\xAC", true},
+      {u"да", "\x12\xB4\xB0", true},
+      {u"東京 ab", "\x0F\x67\x71\x4E\xAC\xE0 ab", true},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(unistring(c.text).ToUTF8());

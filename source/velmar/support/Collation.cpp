@@ -17,18 +17,22 @@ namespace Velmar {
 
 // A sort key, in files and never to change:
 //
-//   for each character its units of 16 bits, big-endian: the letter, whatever its case, width or kana kind
-//   only when some character has an accent, and only on level 0: 00 00, then for each accent FF - d, d the
-//   units since the last accent's unit or since the start, and its weight w: one byte below F0, else F0 + (w
-//   - F0) / 256 and the low byte of w - F0
+//   first level   for each character its units, 16 bits each, big-endian: the letter, whatever its case,
+//   width
+//                 or kana kind
+//   accents       only when there are some, and only on level 0: 00 00, then for each FF - d and its weight
+//   w;
+//                 d is the number of units since the last accent's, or since the start
+//   weight        w below F0: one byte; else F0 + (w - F0) / 256 and the low byte of w - F0
 //
 // Plain byte order is the order of the language, and what a text begins with is what its key begins with. In
 // English "abc" is 0E9B 0EA9 0EB4, and "ábc" goes on with 0000 FF0D.
 //
-// Units come from a table for each language. Beyond its 65,536 characters, n = code point - 10000 gives FE00
-// + (n >> 12) and 1 + (n & FFF); half a surrogate pair gives FDFF. Texts that sort exactly have no table: a
-// unit is the character
-// + 1, at most FFFD, and there are no accents.
+// Units and weights come from a table for each language. What no table holds:
+//
+//   characters beyond the first 65,536   FE00 + (n >> 12) and 1 + (n & FFF), n = code point - 10000
+//   half a surrogate pair                FDFF
+//   language 2, which sorts exactly      code unit + 1, at most FFFD, and no accents
 
 namespace {
 

@@ -9,6 +9,16 @@
 
 namespace Velmar {
 
+// The bytes begin in the single-byte mode, where 20 to 7F and a few controls are themselves, and 80 to FF
+// count from the place of the current one of eight windows. The other bytes are tags: they change or move the
+// window, quote one character, or lead to the Unicode mode, where units stand as two bytes, high byte first,
+// and E0 to F2 are the tags.
+//
+//   Öl        D6 6C                        window 0 begins at U+0080
+//   да        12 B4 B0                     to window 2, at U+0400
+//   5 €       35 20 06 2C                  one quoted sign
+//   東京 ab   0F 67 71 4E AC E0 20 61 62   to the Unicode mode and back
+
 namespace {
 
 // Tags of the single-byte mode and, from E0 on, of the Unicode mode.
