@@ -16,6 +16,11 @@ public:
   std::atomic<bool> connected{true};
 };
 
+class DBFileUser {
+public:
+  DBLockFileUser described;
+};
+
 class TestConnections : public RCConnectionAccess {
 public:
   void AddReference(RCConnection& connection) noexcept override { ++connection.references; }
@@ -36,6 +41,7 @@ public:
     bool operator==(Message const&) const = default;
   };
 
+  DBLockFileUser Describe(DBFileUser const& fileUser) override { return fileUser.described; }
   bool GetHolderNames(DBLockUser const& user, std::int32_t, unistring& name, unistring& account) override {
     name = u"user " + unistring::FromASCII(std::to_string(user.GetSessionId()));
     account = u"account";

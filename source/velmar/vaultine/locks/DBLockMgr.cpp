@@ -13,12 +13,6 @@ namespace {
 
 constexpr int kNoFile = 100;
 
-// Numbers 80 to CF stand at the front of the keys of base tables.
-bool IsBaseTable(HBAbstractKey const& key) noexcept {
-  unsigned char const* const bytes = key.GetKeyString();
-  return bytes[0] > 2 && bytes[1] > 1 && bytes[1] <= 4 && bytes[2] >= 0x80 && bytes[2] <= 0xCF;
-}
-
 }  // namespace
 
 DBLockMgr::DBLockMgr() {
@@ -44,6 +38,11 @@ void DBLockMgr::Shutdown() {
   KillAllLocks();
 }
 
+// The serial keys that begin with 80 to CF are those of base tables.
+bool DBLockMgr::IsBaseTable(HBAbstractKey const& key) noexcept {
+  return key.Length() > 2 && key[1] > 1 && key[1] <= 4 && key[2] >= 0x80 && key[2] <= 0xCF;
+}
+
 std::uint32_t DBLockMgr::NextTransactionId() noexcept {
   std::uint32_t id;
   do {
@@ -61,7 +60,7 @@ DBError DBLockMgr::Start(DBLockUser const& user, DBLockPathPtr const& path) cons
 // -------------------------------------------------------------------------------------------------
 
 DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
-                      std::uint32_t timeout, DBLockArgs const* args) {
+                        std::uint32_t timeout, DBLockArgs const* args) {
   if (type == kDBLockNone) return {};
   if (user.IsLocal()) return LocalLock(type, kDBLockNone, user, path, args, timeout);
   if (!user.GetConnection()) return {};
@@ -75,7 +74,7 @@ DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr c
 }
 
 DBError DBLockMgr::Lock(DBLock*& outLock, DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
-                      std::uint32_t timeout, DBLockArgs const* args) {
+                        std::uint32_t timeout, DBLockArgs const* args) {
   outLock = nullptr;
   DBError const error = Lock(type, user, path, timeout, args);
   if (!error.IsError()) outLock = new DBLock(user, path, type, args ? *args : DBLockArgs());
@@ -83,7 +82,7 @@ DBError DBLockMgr::Lock(DBLock*& outLock, DBLockType type, DBLockUser const& use
 }
 
 DBError DBLockMgr::Upgrade(DBLockType fromType, DBLockType toType, DBLockUser const& user,
-                         DBLockPathPtr const& path, std::uint32_t timeout) {
+                           DBLockPathPtr const& path, std::uint32_t timeout) {
   if (fromType == kDBLockNone) return Lock(toType, user, path, timeout, nullptr);
   if (user.IsLocal()) return LocalUpgrade(fromType, toType, user, path, timeout);
   if (user.GetConnection()) return DBLockRemote::Get().Upgrade(fromType, toType, user, path, timeout);
@@ -100,7 +99,7 @@ DBError DBLockMgr::Upgrade(DBLock& lock, DBLockType toType, std::uint32_t timeou
 }
 
 DBError DBLockMgr::Unlock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
-                        std::uint32_t code, DBMesgAddr const& from) {
+                          std::uint32_t code, DBMesgAddr const& from) {
   if (type == kDBLockNone) return {};
   DBLockArgs const args(from, code);
   if (user.IsLocal()) return LocalUnlock(user, path, type, &args);
@@ -122,7 +121,7 @@ DBError DBLockMgr::Unlock(DBLock& lock, std::uint32_t code, DBMesgAddr const& fr
 // --------------------------------------------------------------------------------------------
 
 DBError DBLockMgr::RequestNotification(DBLock*& outLock, DBLockUser const& user, DBLockPathPtr const& path,
-                                     DBMesgAddr const& to, std::uint32_t mask) {
+                                       DBMesgAddr const& to, std::uint32_t mask) {
   outLock = nullptr;
   DBLockArgs const args(to, mask);
   DBError error;
@@ -136,7 +135,7 @@ DBError DBLockMgr::RequestNotification(DBLock*& outLock, DBLockUser const& user,
 }
 
 DBError DBLockMgr::Notify(DBFileUser const& fileUser, HBAbstractKey const& key, std::uint32_t code,
-                        DBMesgAddr const& from, DBNotifyPkg const& package) {
+                          DBMesgAddr const& from, DBNotifyPkg const& package) {
   DBLockFileUser const described = DBLockSessions::Get().Describe(fileUser);
   if (!described.isHosted) {
     LocalNotify(DBLock::MakePath(described.hostFileId, key, described.clientFileId), code, package, from);
@@ -201,7 +200,7 @@ void DBLockMgr::GarbageCollect() {
 // --------------------------------------------------------------------------------
 
 DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUser const& user,
-                           DBLockPathPtr const& path, DBLockArgs const* args, std::uint32_t timeout) {
+                             DBLockPathPtr const& path, DBLockArgs const* args, std::uint32_t timeout) {
   DBError error = Start(user, path);
   if (error.IsError()) return error;
   DBLockRequest request{type, previousType, user, path, args, timeout, nullptr};
@@ -210,8 +209,8 @@ DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUse
 }
 
 DBError DBLockMgr::LocalLockNonBlocking(DBLockType type, DBLockType previousType, DBLockUser const& user,
-                                      DBLockPathPtr const& path, DBLockArgs const* args,
-                                      std::uint32_t timeout, std::uint64_t clientLockBlock) {
+                                        DBLockPathPtr const& path, DBLockArgs const* args,
+                                        std::uint32_t timeout, std::uint64_t clientLockBlock) {
   DBError error = Start(user, path);
   if (error.IsError())
     return error == kNoFile ? DBError() : error;  // guests lock file 0 where they have none
@@ -223,7 +222,7 @@ DBError DBLockMgr::LocalLockNonBlocking(DBLockType type, DBLockType previousType
 }
 
 DBError DBLockMgr::LocalUpgrade(DBLockType fromType, DBLockType toType, DBLockUser const& user,
-                              DBLockPathPtr const& path, std::uint32_t timeout) {
+                                DBLockPathPtr const& path, std::uint32_t timeout) {
   DBError const error = LocalLock(toType, fromType, user, path, nullptr, timeout);
   if (!error.IsError())
     static_cast<void>(mTable.Unlock(user, *path, fromType));  // held or not, the new lock counts
@@ -231,8 +230,8 @@ DBError DBLockMgr::LocalUpgrade(DBLockType fromType, DBLockType toType, DBLockUs
 }
 
 DBError DBLockMgr::LocalUpgradeNonBlocking(DBLockType fromType, DBLockType toType, DBLockUser const& user,
-                                         DBLockPathPtr const& path, std::uint32_t timeout,
-                                         std::uint64_t clientLockBlock) {
+                                           DBLockPathPtr const& path, std::uint32_t timeout,
+                                           std::uint64_t clientLockBlock) {
   DBError const error = LocalLockNonBlocking(toType, fromType, user, path, nullptr, timeout, clientLockBlock);
   if (!error.IsError()) static_cast<void>(mTable.Unlock(user, *path, fromType));
   return error;
@@ -240,7 +239,7 @@ DBError DBLockMgr::LocalUpgradeNonBlocking(DBLockType fromType, DBLockType toTyp
 
 // The others are told first: whoever gets the lock next tells them of his own changes after these.
 DBError DBLockMgr::LocalUnlock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
-                             DBLockArgs const* args) {
+                               DBLockArgs const* args) {
   if (path->Depth() == 0) return kErrorNoLock;
   if (args) mTable.Notify(*path, args->GetNotifyMask(), {}, args->GetNotifyAddr());
   return mTable.Unlock(user, *path, type);

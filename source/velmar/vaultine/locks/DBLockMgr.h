@@ -98,14 +98,17 @@ public:
 
   // Bytes that must be free on a file's volume for locks that allow changes.
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;
+  static void SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes);
 
 private:
   friend class DBLockContinueThread;
 
+  static bool IsBaseTable(HBAbstractKey const& key) noexcept;  // whether a path leads through one
   DBError Start(DBLockUser const& user, DBLockPathPtr const& path) const;
   void Finish(DBLockContinuation& continuation, bool tellGuest);
   DBError CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                             DBLockArgs const* args, bool isBlocking);
+  static void ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count);
   std::uint64_t GetFreeSpace(std::int32_t fileId);
 
   static DBLockMgr* sLockMgr;

@@ -14,8 +14,6 @@ std::atomic<std::uint64_t> DBLockMgr::sMinDiskSpaceForWrites{52428800};
 
 namespace {
 
-constexpr std::int32_t kLowDiskEvent = 33;
-
 HBFile* FindFile(std::int32_t fileId) {
   HBFile* found = nullptr;
   if (!HBEngine::sEngine) return found;
@@ -26,19 +24,11 @@ HBFile* FindFile(std::int32_t fileId) {
   return found;
 }
 
-bool IsRowOfBaseTable(HBAbstractKey const& key, HBAbstractKey& table, HBAbstractKey& row) noexcept {
-  if (key.SubKeyCount() != 3) return false;
-  HBKey<DBLockPathObj::kMaxKeyLength> items;
-  key.Extract(table, 1);
-  key.Extract(items, 2);
-  key.Extract(row, 3);
-  return items == KItems && table.IsValidSerialKey() && table[2] >= 0x80 && table[2] <= 0xCF &&
-         row.IsValidSerialKey();
-}
+}  // namespace
 
 // Tells the requester what state of the node he has locked: the stored count; KNull, a count without bytes;
 // KBegin, a node without a count; KEnd, a row that the table has never had; or nothing, for one that is gone.
-void ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count) {
+void DBLockMgr::ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count) {
   HBPosition root(&file, KNull);
   HBKey<DBLockPathObj::kMaxKeyLength + 2> countKey;
   countKey.Concat(key, KModCount);
@@ -49,15 +39,17 @@ void ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count) 
     count = KBegin;
     return;
   }
-  HBKey<DBLockPathObj::kMaxKeyLength> table, row;
-  if (!IsRowOfBaseTable(key, table, row)) return;
-  HBPosition rows(&file, table);
+  if (key.SubKeyCount() != 3 || !IsBaseTable(key)) return;
+  HBKey<DBLockPathObj::kMaxKeyLength> table, items, row;
+  key.Extract(table, 1);
+  key.Extract(items, 2);
+  key.Extract(row, 3);
+  if (items != KItems || !table.IsValidSerialKey() || !row.IsValidSerialKey()) return;
+  HBPosition rows;
   HBSerialKey<9> last;
-  bool const hasLast = rows.Get(KSerNum, last, 9) == HBPosition::kLeafNode;
+  bool const hasLast = rows.GetAnchor(&file, table) && rows.Get(KSerNum, last, 9) == HBPosition::kLeafNode;
   if (!hasLast || row.GetSerialKeyValue() > (last.Length() < 2 ? 0 : last.GetValue())) count = KEnd;
 }
-
-}  // namespace
 
 std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
   constexpr std::uint32_t kMilliseconds = 16;  // too short for a disk to fill up unnoticed
@@ -76,9 +68,14 @@ std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
   return bytes;
 }
 
+void DBLockMgr::SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes) {
+  constexpr std::int32_t kLowDisk = 33;
+  EngineEventSender::Send(kLowDisk, file, static_cast<std::uint32_t>(freeBytes >> 10), 0xFFFFFFFF, 0);
+}
+
 // What follows every granted lock, at once or after a wait. When it fails the lock is given back.
 DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
-                                   DBLockArgs const* args, bool isBlocking) {
+                                     DBLockArgs const* args, bool isBlocking) {
   if (user.IsLost()) {
     static_cast<void>(mTable.Unlock(user, *path, type));
     return kErrorLockCancelled;
@@ -101,7 +98,7 @@ DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DB
                    << " kDiskFull ERROR: lock cancelled due to low disk space " << (free >> 10)
                    << " KB, min. disk space = " << (least >> 10) << " KB, user " << user << ", file "
                    << file->GetPath().GetUserEntryFormat();
-    EngineEventSender::Send(kLowDiskEvent, *file, static_cast<std::uint32_t>(free >> 10), 0xFFFFFFFF, 0);
+    SendLowDiskEvent(*file, free);
   }
   return kErrorDiskFull;
 }

@@ -1,0 +1,54 @@
+#include "vaultine/locks/DBBundleLock.h"
+
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
+
+namespace Velmar {
+
+DBBundleLock::~DBBundleLock() {
+  static_cast<void>(Unlock(0, nullptr));  // an object that is given up has nobody to tell
+}
+
+DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                             HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
+  constexpr int kNotOpen = 100;
+  outBundle = nullptr;
+  DBLockFileUser const described = DBLockSessions::Get().Describe(fileUser);
+  if (!described.isOpen) return kNotOpen;
+  if (HBFile const* const tempFile = described.tempFile) {
+    std::uint64_t const free = tempFile->GetFreeSpaceOnVol(), least = DBLockMgr::sMinDiskSpaceForWrites;
+    if (free < least) {
+      DebugPrint(10) << "CreateLock kDiskFull ERROR: lock failed due to low temp disk space " << (free >> 10)
+                     << " KB, min. disk space = " << (least >> 10) << " KB, database "
+                     << described.displayName << ", temp file " << tempFile->GetPath().GetUserEntryFormat();
+      DBLockMgr::SendLowDiskEvent(*tempFile, free);
+      return kErrorDiskFull;
+    }
+  }
+
+  DBLockUser const user(described.sessionId, DBLockMgr::NextTransactionId(), described.connection.get(),
+                        !described.isHosted);
+  DBLockPathPtr const path = DBLock::MakePath(described.hostFileId, key, described.clientFileId);
+  DBLockArgs const args(described.hostFileId, modCount);
+  DBError const error = DBLockMgr::Get().Lock(type, user, path, 0, &args);
+  if (error.IsError()) return error;
+  outBundle = std::make_unique<DBBundleLock>(described.tempFile);
+  outBundle->mLock = std::make_unique<DBLock>(user, path, type, args);
+  return {};
+}
+
+DBError DBBundleLock::Upgrade() {
+  return mLock ? mLock->Upgrade(kDBLockX, DBLockBlock::kNoLimit) : DBError();
+}
+
+DBError DBBundleLock::Unlock(std::uint32_t code, DBLockUser const* user) {
+  if (!mLock) return {};
+  DBMesgAddr from;
+  if (user) user->GetAddress(from);
+  std::unique_ptr<DBLock> const lock = std::move(mLock);
+  return lock->Unlock(code, from);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+
+#include "HBPosition.h"
+#include "vaultine/locks/DBLock.h"
+
+namespace Velmar {
+
+// The state of a catalog or member that is open for change: its lock, and the place of its working copy in
+// the file user's temporary file. Both go with it. One without a lock is for changes that only their user
+// sees.
+class DBBundleLock {
+public:
+  explicit DBBundleLock(HBFile* tempFile) : mPosition(tempFile) {}
+  ~DBBundleLock();
+  DBBundleLock(DBBundleLock const&) = delete;
+  DBBundleLock& operator=(DBBundleLock const&) = delete;
+
+  // Never waits. `modCount`, which may be null, gets the modification count of what is locked.
+  static DBError Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                        HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount);
+
+  DBError Upgrade();  // to exclusive, before the changes are written
+  // Tells the others the code, but not `user`, if given.
+  DBError Unlock(std::uint32_t code, DBLockUser const* user);
+
+  DBLock* GetLock() const noexcept { return mLock.get(); }
+  HBTempPosition& GetPosition() noexcept { return mPosition; }
+
+private:
+  std::unique_ptr<DBLock> mLock;
+  HBTempPosition mPosition;
+};
+
+}  // namespace Velmar
