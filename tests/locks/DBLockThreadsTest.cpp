@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <barrier>
 #include <random>
 #include <thread>
 
@@ -162,7 +163,7 @@ TEST_F(DBLockThreadsTest, GuestsWaitInTheBackground) {
 // Threads lock records, tables and files at random and in any order, while each checks on its own books that
 // nobody else has what it holds. Run it for long with --gtest_repeat.
 TEST_F(DBLockThreadsTest, ManyUsersNeverHoldConflictingLocks) {
-  constexpr int kThreads = 8, kRounds = 1500, kTables = 2, kRecords = 6;
+  constexpr int kThreads = 8, kRounds = 20000, kTables = 2, kRecords = 6;
   enum Use : int { kRead, kWrite, kExclusive, kUses };
   struct Books {
     std::atomic<int> uses[kUses]{};
@@ -170,6 +171,7 @@ TEST_F(DBLockThreadsTest, ManyUsersNeverHoldConflictingLocks) {
   std::array<std::array<Books, kRecords>, kTables> books;
   std::atomic<int> conflicts{0}, granted{0}, refused{0}, otherErrors{0};
 
+  std::barrier start(kThreads);
   auto const work = [&](std::uint32_t seed) {
     std::mt19937 random(seed);
     auto const pick = [&](int count) { return static_cast<int>(random() % count); };
@@ -189,6 +191,7 @@ TEST_F(DBLockThreadsTest, ManyUsersNeverHoldConflictingLocks) {
         }
       }
     };
+    start.arrive_and_wait();
     for (int round = 0; round < kRounds; ++round) {
       while (!held.empty() && (held.size() == 3 || pick(2))) {
         std::swap(held[pick(static_cast<int>(held.size()))], held.back());
@@ -224,6 +227,7 @@ TEST_F(DBLockThreadsTest, ManyUsersNeverHoldConflictingLocks) {
         }
       });
       held.push_back(lock);
+      if (pick(8) == 0) std::this_thread::yield();
     }
     for (Held const& lock : held) forEachRecord(lock, [&](int t, int r) { --books[t][r].uses[lock.use]; });
     locks.KillAllLocks(user, 0, false);

@@ -16,7 +16,8 @@ public:
   static constexpr std::uint32_t kAllCodes = 0xFFFFFFFF;
 
   DBLockArgs() noexcept = default;
-  // With a lock comes the modification count of what is locked, read in the file user's file.
+  // With a lock comes the modification count of what is locked, read in the file user's file. The key has
+  // room for 255 bytes.
   DBLockArgs(DBFileUser const& fileUser, HBAbstractKey* modCount);
   DBLockArgs(std::int32_t fileId, HBAbstractKey* modCount) noexcept : mFileId(fileId), mModCount(modCount) {}
   DBLockArgs(DBMesgAddr const& address, std::uint32_t mask) noexcept

@@ -118,6 +118,7 @@ private:
   struct FreeSpace {
     std::atomic<std::uint64_t> stamp{0};  // the file's number and the time
     std::atomic<std::uint64_t> bytes{0};
+    DBLockGate gate;  // for those who measure
   };
   static constexpr std::uint32_t kFreeSpaces = 64;
 

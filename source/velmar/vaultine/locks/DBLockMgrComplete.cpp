@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "support/Clock.h"
@@ -62,6 +60,7 @@ std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
   }
   HBFile const* const file = FindFile(fileId);
   std::uint64_t const bytes = file ? file->GetFreeSpaceOnVol() : UINT64_MAX;
+  LockMutex hold(known.gate);
   known.stamp.store(0, std::memory_order_relaxed);
   known.bytes.store(bytes, std::memory_order_release);
   known.stamp.store(now, std::memory_order_release);

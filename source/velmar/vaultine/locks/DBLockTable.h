@@ -81,8 +81,7 @@ private:
 
   struct Bucket {
     DBLockGate gate;
-    std::atomic<std::uint32_t> busy{
-        0};  // locks here that are held, awaited or being decided; not notify locks
+    std::atomic<std::uint32_t> busy{0};  // locks held, awaited or being decided here; not notify locks
     DBInternalLock* granted = nullptr;
     DBInternalLock* waiting = nullptr;  // the first to come, first
     DBInternalLock* notify = nullptr;
