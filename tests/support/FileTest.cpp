@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -10,6 +11,7 @@
 
 #include "FileFaults.h"
 #include "TestFolder.h"
+#include "support/DateTime.h"
 #include "support/Directory.h"
 
 namespace Velmar {
@@ -277,6 +279,11 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
   auto const folders = top.EnumerateContents([](Directory::Entry const& entry) { return entry.isFolder; });
   ASSERT_EQ(folders.size(), 1u);
   EXPECT_EQ(folders[0].name, u"a");
+  timeval const secondDay[2] = {{86400, 0}, {86400, 0}};
+  ASSERT_EQ(::utimes((root.GetPath() + "/top.txt").c_str(), secondDay), 0);
+  auto const files = top.EnumerateContents([](Directory::Entry const& entry) { return !entry.isFolder; });
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_EQ(files[0].changed, DateTime(1970, 1, 2, 0, 0, 0, 0).GetDaysSinceEpoch());
 
   EXPECT_EQ(folder.Delete(), 20402);
   EXPECT_EQ(Directory(root.Get("a/b/../")).DeleteAll(), 5);

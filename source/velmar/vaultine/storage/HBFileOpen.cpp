@@ -101,15 +101,13 @@ Error HBFile::RequestEncryptionKeyIfNeeded() {
 Error HBFile::VerifyAtOpen(Permission permission) {
   if (HasOpeningFlag(kOpenRetryOnVerify)) return 16;
   std::uint64_t const scn = GetSCN();
-  Error error = File::Close();
-  if (error == 0) error = File::Open(kPermissionRead, kReopen);
+  // Reopened rather than closed, since closing deletes a file that is to go then.
+  Error error = File::Open(kPermissionRead, kReopen);
   mOpeningForWriting = permission != kPermissionRead;
   if (error == 0) error = Verify(nullptr);
   mOpeningForWriting = false;
-  Error const closed = File::Close();
-  if (error == 0 || error == 1) error.Set(closed);
-  Error const reopened = File::Open(permission);
-  if (error == 0) error = reopened;
+  Error const reopened = File::Open(permission, kReopen);
+  if (reopened != 0 && (error == 0 || error == 1)) error = reopened;
   if (error == 0 && !IsReadOnly()) error = StoreLastPageNumber();
   if (error != 0 && error != 1) return error;
   if (!mOpenedClean || GetSCN() != scn) {
