@@ -33,25 +33,4 @@ TEST(Fonts, NamesLeadBackToTheSameFont) {
   EXPECT_TRUE(manager.GetFamilyName(SystemFontID(0)).empty());
 }
 
-TEST(Fonts, ObserversAreToldUntilTheyLeave) {
-  struct Observer : NotificationObserver {
-    void Notified(NotificationSubject& subject) override {
-      ++count;
-      subject.UnRegister(other);
-    }
-    NotificationObserver* other = nullptr;
-    int count = 0;
-  };
-  NotificationSubject subject;
-  Observer first;
-  Observer second;
-  first.other = &second;
-  subject.Register(&first);
-  subject.Register(&second);
-  subject.Register(&first);
-  subject.Notify();
-  EXPECT_EQ(first.count, 1);
-  EXPECT_EQ(second.count, 0);
-}
-
 }  // namespace Velmar

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "support/Export.h"
-#include "support/Notification.h"
+#include "support/NotificationSubject.h"
 #include "support/Text.h"
 #include "support/Unistring.h"
 
