@@ -29,9 +29,10 @@ public:
   void Disassociate() { mOwnPosition.Disassociate(); }
 
 private:
+  HBCharOStream();
   class StreamBuffer;
   HBPosition mOwnPosition;
-  HBPosition* mPosition;
+  HBPosition* mPosition = &mOwnPosition;
   int mHoist = 0;
   std::unique_ptr<StreamBuffer> mBuffer;
 };

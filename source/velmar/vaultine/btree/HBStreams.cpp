@@ -84,21 +84,26 @@ private:
   char mBytes[kPiece];
 };
 
-HBCharOStream::HBCharOStream(HBPosition* position, HBAbstractKey const& key)
-    : SwapOStream(nullptr), std::basic_ostream<char>(nullptr), mPosition(position), mHoist(key.SubKeyCount()), mBuffer(std::make_unique<StreamBuffer>()) {
+HBCharOStream::HBCharOStream()
+    : SwapOStream(nullptr), std::basic_ostream<char>(nullptr), mBuffer(std::make_unique<StreamBuffer>()) {
   SetBuffer(mBuffer.get());
   rdbuf(mBuffer.get());
+}
+
+HBCharOStream::HBCharOStream(HBPosition* position, HBAbstractKey const& key) : HBCharOStream() {
+  mPosition = position;
+  mHoist = key.SubKeyCount();
   mBuffer->Begin(*position, key);
 }
 
-HBCharOStream::HBCharOStream(HBPosition const& position, HBAbstractKey const& key) : HBCharOStream(&mOwnPosition, key) {
+HBCharOStream::HBCharOStream(HBPosition const& position, HBAbstractKey const& key) : HBCharOStream() {
   mOwnPosition = position;
-  mHoist = 0;
+  mBuffer->Begin(mOwnPosition, key);
 }
 
-HBCharOStream::HBCharOStream(HBFile* file, HBAbstractKey const& key) : HBCharOStream(&mOwnPosition, key) {
+HBCharOStream::HBCharOStream(HBFile* file, HBAbstractKey const& key) : HBCharOStream() {
   mOwnPosition.SetAnchorToRoot(file);
-  mHoist = 0;
+  mBuffer->Begin(mOwnPosition, key);
 }
 
 HBCharOStream::~HBCharOStream() { mBuffer->Close(); }
