@@ -13,7 +13,8 @@ int main() {
   Locale const german(Locale::kGerman);
 
   FixPt const price(u"1.234,50", german);
-  FixPt const total = price * FixPt(u"1,19", german);
+  FixPt total = price * FixPt(u"1,19", german);
+  total.Round(2);
   DateTime due(u"15.02.2024", german);
   due.SetDaysSinceEpoch(due.GetDaysSinceEpoch() + 14);
   std::cout << "To pay: " << total.AsUnistring(german).ToUTF8() << " by " << due.AsUnistring(german).ToUTF8()
