@@ -14,10 +14,9 @@ std::int64_t Steady() noexcept {
 }  // namespace
 
 std::int64_t CurrentTime() noexcept {
-  static std::int64_t const offset =
-      std::chrono::duration_cast<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch()).count() -
-      Steady<std::chrono::seconds>();
-  return offset + Steady<std::chrono::seconds>();
+  using namespace std::chrono;
+  static nanoseconds const start = system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
+  return duration_cast<seconds>(start + steady_clock::now().time_since_epoch()).count();
 }
 
 Tick Tick::CurrentTick() noexcept {

@@ -15,20 +15,20 @@ VELMAR_EXPORT std::int64_t CurrentTime() noexcept;
 class VELMAR_EXPORT Tick {
 public:
   constexpr Tick() noexcept = default;
+  explicit constexpr Tick(std::uint32_t value) noexcept : mValue(value) {}
   static Tick CurrentTick() noexcept;
   static std::uint32_t CurrentmSec() noexcept { return CurrentTick().mValue; }
   static std::uint32_t CurrentSec() noexcept;
 
   std::uint32_t GetValue() const noexcept { return mValue; }
   bool IsNever() const noexcept { return mValue == 0; }
-  std::uint32_t DiffmSecs(Tick earlier) const noexcept { return mValue - earlier.mValue; }
-  std::uint32_t DiffSecs(Tick earlier) const noexcept { return DiffmSecs(earlier) / 1000; }
+  constexpr std::uint32_t DiffmSecs(Tick earlier) const noexcept { return mValue - earlier.mValue; }
+  constexpr std::uint32_t DiffSecs(Tick earlier) const noexcept { return DiffmSecs(earlier) / 1000; }
   std::uint32_t DiffCurrentmSecs() const noexcept { return CurrentTick().DiffmSecs(*this); }  // since this tick
   std::uint32_t DiffCurrentSecs() const noexcept { return DiffCurrentmSecs() / 1000; }
   friend bool operator==(Tick, Tick) = default;
 
 private:
-  explicit constexpr Tick(std::uint32_t value) noexcept : mValue(value) {}
   std::uint32_t mValue = 0;
 };
 

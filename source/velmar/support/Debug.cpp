@@ -2,6 +2,7 @@
 
 #include <execinfo.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstdio>
@@ -15,7 +16,7 @@
 
 namespace Velmar {
 
-Debug gDebugger;
+constinit Debug gDebugger;  // others' constructors may print
 
 namespace {
 
@@ -140,7 +141,7 @@ std::vector<std::string> StackCrawl::GetStrackCrawlStrings(int skip) {
   int const count = backtrace(frames, 64);
   std::unique_ptr<char*, decltype(&std::free)> const names(backtrace_symbols(frames, count), &std::free);
   std::vector<std::string> lines;
-  for (int i = skip + 1; names && i < count; ++i) lines.emplace_back(names.get()[i]);
+  for (int i = skip; names && i < count; ++i) lines.emplace_back(names.get()[i]);
   return lines;
 }
 

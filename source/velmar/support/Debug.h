@@ -88,7 +88,8 @@ VELMAR_EXPORT void QNDebugStr(std::string_view text, char const* file = __builti
                               int line = __builtin_LINE());
 
 struct VELMAR_EXPORT StackCrawl {
-  static std::vector<std::string> GetStrackCrawlStrings(int skip);  // the calling thread's stack, a line a frame
+  // The calling thread's stack, a line a frame, without the first few: the very first is this function's own.
+  static std::vector<std::string> GetStrackCrawlStrings(int skip);
 };
 
 }  // namespace Velmar

@@ -1,19 +1,25 @@
 #include "support/Machine.h"
 
 #include <dirent.h>
+#include <ifaddrs.h>
 #include <netdb.h>
+#include <netinet/in.h>
 #include <sched.h>
 #include <sys/sysinfo.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <numeric>
+#include <set>
 
 #include "support/Clock.h"
 #include "support/Directory.h"
-#include "support/File.h"
 #include "support/Random.h"
 
 namespace Velmar {
@@ -66,7 +72,14 @@ std::uint64_t Machine::GetAvailableMemorySize() noexcept {
   }
   std::uint64_t const limit = ContainerMemory("/sys/fs/cgroup/memory.max");
   if (limit != ~std::uint64_t{0}) {
-    std::uint64_t const used = ContainerMemory("/sys/fs/cgroup/memory.current");
+    // What files left in the cache counts as used, but gives way.
+    std::uint64_t used = ContainerMemory("/sys/fs/cgroup/memory.current");
+    std::uint64_t cached = 0;
+    std::ifstream details("/sys/fs/cgroup/memory.stat");
+    while (details >> word) {
+      if (word == "inactive_file") details >> cached;
+    }
+    used -= std::min(used, cached);
     available = std::min(available, limit > used ? (limit - used) >> 10 : 0);
   }
   return available >> 10;
@@ -90,47 +103,63 @@ unistring Machine::GetAppArchitecture() {
 }
 
 unistring Machine::GetComputerName() {
-  char name[256] = {};
-  if (gethostname(name, sizeof name - 1) != 0 || !name[0]) return u"?";
-  addrinfo hints{};
-  hints.ai_flags = AI_CANONNAME;
-  addrinfo* found = nullptr;
-  std::string result = name;
-  if (getaddrinfo(name, nullptr, &hints, &found) == 0) {
-    if (found->ai_canonname) result = found->ai_canonname;
-    freeaddrinfo(found);
-  }
-  return unistring::FromUTF8(result);
+  // Asked once: without a name server the answer can take seconds, and each session wants it.
+  static unistring const& result = *new unistring([] {
+    char name[256] = {};
+    if (gethostname(name, sizeof name - 1) != 0 || !name[0]) return unistring(u"?");
+    addrinfo hints{};
+    hints.ai_flags = AI_CANONNAME;
+    addrinfo* found = nullptr;
+    std::string longest = name;
+    if (getaddrinfo(name, nullptr, &hints, &found) == 0) {
+      if (found->ai_canonname) longest = found->ai_canonname;
+      freeaddrinfo(found);
+    }
+    return unistring::FromUTF8(longest);
+  }());
+  return result;
 }
 
-int Machine::CPUsageSampling() {
-  static std::mutex mutex;
-  static Tick last;
-  static std::uint64_t lastBusy = 0;
-  static std::uint64_t lastTotal = 0;
-  static int percent = 0;
-  std::lock_guard lock(mutex);
-  if (!last.IsNever() && last.DiffCurrentmSecs() < 1000) return percent;
-  last = Tick::CurrentTick();
-  unsigned long long times[8] = {};
-  std::string const line = ReadLine("/proc/stat");
-  std::sscanf(line.c_str(), "cpu %llu %llu %llu %llu %llu %llu %llu %llu", &times[0], &times[1], &times[2], &times[3],
-              &times[4], &times[5], &times[6], &times[7]);
-  std::uint64_t total = 0;
-  for (unsigned long long time : times) total += time;
-  std::uint64_t const busy = total - times[3] - times[4];
-  if (total > lastTotal) percent = static_cast<int>((busy - lastBusy) * 100 / (total - lastTotal));
-  lastBusy = busy;
-  lastTotal = total;
+int Machine::CPUsageSampling() noexcept {
+  static std::atomic<Tick> sampled;
+  static std::atomic<int> percent{0};
+  Tick last = sampled.load(std::memory_order_relaxed);
+  Tick const now = Tick::CurrentTick();
+  // Who sets the tick takes the sample; nobody waits for it.
+  if ((!last.IsNever() && now.DiffmSecs(last) < 1000) || !sampled.compare_exchange_strong(last, now)) return percent;
+
+  static std::atomic<long long> lastIdle{0};
+  static std::atomic<long long> lastTotal{0};
+  long long times[8] = {};
+  if (std::FILE* const file = std::fopen("/proc/stat", "re")) {
+    if (std::fscanf(file, "cpu %lld %lld %lld %lld %lld %lld %lld %lld", &times[0], &times[1], &times[2], &times[3],
+                    &times[4], &times[5], &times[6], &times[7]) != 8) {
+      std::fill(std::begin(times), std::end(times), 0);
+    }
+    std::fclose(file);
+  }
+  long long const allTime = std::accumulate(std::begin(times), std::end(times), 0LL);
+  long long const idle = times[3] + times[4] - lastIdle.exchange(times[3] + times[4]);
+  long long const total = allTime - lastTotal.exchange(allTime);
+  if (!last.IsNever() && total > 0) percent = static_cast<int>(std::clamp((total - idle) * 100 / total, 0LL, 100LL));
   return percent;
 }
 
 namespace {
+
 std::mutex sPersistentIDMutex;
 unistring& GetPersistentIDText() {
-  static unistring id;
-  return id;
+  static auto* const id = new unistring;
+  return *id;
 }
+
+bool ReadPersistentID(std::string const& path, unistring& id) {
+  std::string const line = ReadLine(path.c_str());
+  if (line.size() != 32) return false;
+  id = unistring::FromASCII(line);
+  return true;
+}
+
 }  // namespace
 
 unistring Machine::GetPersistentID() {
@@ -138,19 +167,20 @@ unistring Machine::GetPersistentID() {
   unistring& id = GetPersistentIDText();
   if (!id.empty()) return id;
   Directory folder = Directory::GetDirectory(2);
-  File file(folder.MakeUniversalPath(u"MachineID"));
-  char text[32];
-  std::uint32_t count = 0;
-  if (file.Open(File::kPermissionRead) == 0 && file.Read(text, 32, 0, count) == 0 && count == 32) {
-    return id = unistring::FromASCII({text, 32});
-  }
-  static_cast<void>(file.Close());
+  std::string const path = folder.MakeUniversalPath(u"MachineID").StdioPath();
+  if (ReadPersistentID(path, id)) return id;
+
+  // Written whole under another name first: of processes that start together all take the number of one.
   std::string const made = UUniqueID::GenerateAsHex(false);
-  id = unistring::FromASCII(made);
+  std::string const draft = path + '.' + made;
+  static_cast<void>(folder.CreateAll());
+  std::ofstream(draft) << made;
+  std::error_code error;
+  std::filesystem::create_hard_link(draft, path, error);
+  if (error && !ReadPersistentID(path, id)) std::filesystem::rename(draft, path, error);  // over a damaged one
+  std::filesystem::remove(draft, error);
   // Where nothing can be kept, the number lasts as long as the process.
-  if (folder.CreateAll() == 0 && (file.Exists() || file.Create() == 0) && file.Open(File::kPermissionReadWrite) == 0) {
-    static_cast<void>(file.Write(made.data(), 32, 0, count));
-  }
+  if (!ReadPersistentID(path, id)) id = unistring::FromASCII(made);
   return id;
 }
 
@@ -172,18 +202,25 @@ std::vector<std::string> Machine::GetMACAddresses() {
   return addresses;
 }
 
-int Machine::GetNetInterfaceCount(unistring& names) {
-  int count = 0;
-  names.clear();
-  if (DIR* const folder = opendir("/sys/class/net")) {
-    while (dirent const* const entry = readdir(folder)) {
-      if (entry->d_name[0] == '.') continue;
-      if (count++) names += u'\r';
-      names += unistring::FromUTF8(entry->d_name);
+int Machine::GetNetInterfaceCount(unistring& addresses) {
+  std::set<std::string> names, lines;
+  ifaddrs* list = nullptr;
+  if (getifaddrs(&list) == 0) {
+    for (ifaddrs const* i = list; i; i = i->ifa_next) {
+      names.insert(i->ifa_name);
+      char address[NI_MAXHOST] = {};
+      int const family = i->ifa_addr ? i->ifa_addr->sa_family : AF_UNSPEC;
+      if (family != AF_INET && family != AF_INET6) continue;
+      socklen_t const size = family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
+      if (getnameinfo(i->ifa_addr, size, address, sizeof address, nullptr, 0, NI_NUMERICHOST) == 0) {
+        lines.insert(std::string(i->ifa_name) + ' ' + address);
+      }
     }
-    closedir(folder);
+    freeifaddrs(list);
   }
-  return count;
+  addresses.clear();
+  for (std::string const& line : lines) addresses += unistring::FromUTF8(line + '\r');
+  return static_cast<int>(names.size());
 }
 
 }  // namespace Velmar

@@ -19,14 +19,14 @@ public:
   static unistring GetOSShortVersion();
   static unistring GetAppArchitecture();
   static unistring GetComputerName();  // its DNS name, else its short one, else "?"
-  static int CPUsageSampling();        // percent, sampled at most once a second
+  static int CPUsageSampling() noexcept;  // percent, sampled at most once a second; 0 at first
 
   // 16 bytes as text, the same at every start and another for each installation.
   static unistring GetPersistentID();
   static void SetPersistentID(unistring const& id);  // for tests
 
   static std::vector<std::string> GetMACAddresses();
-  static int GetNetInterfaceCount(unistring& names);
+  static int GetNetInterfaceCount(unistring& addresses);  // the text changes with any name or address
 };
 
 }  // namespace Velmar
