@@ -74,7 +74,7 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
       } else if (node.HasChildren()) {
         return fault("No children below the node at: (%d,%u)");
       }
-      if (node.KeyLength() > 219) return fault("Key too large at: (%d,%u)");
+      if (node.KeyLength() > HSubKeys::kLongest) return fault("Key too large at: (%d,%u)");
       if (page.IsIndex()) {
         if (node.IsMarker()) return fault("BH/EH node in the index: (%d,%u)");
       } else if (i > 0 && !node.IsBegin() && CompareNodes(page.GetNode(At(level, i - 1)), node) >= 0) {

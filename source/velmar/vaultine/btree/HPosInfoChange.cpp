@@ -59,8 +59,9 @@ void HPosInfo::ChangePage(std::int32_t room, Change const& change) {
 bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
   Search search(HSubKeys(mSlot.anchorKey, key));
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
-  if (search.keys.HaveMarkers()) {
+  if (!search.keys.CanBeMade()) {
     // The begin of a list stands for the list, and makes it an empty one.
+    if (search.keys.keys[search.keys.count - 1].length != 0) return false;
     HBKey<255> list(key);
     list.TruncateLast();
     return InsertKey(list);
@@ -103,7 +104,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   Search search(HSubKeys(mSlot.anchorKey, key));
   // The deepest level has no room for a list below it.
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost) return false;
-  if (search.keys.HaveMarkers()) return false;
+  if (!search.keys.CanBeMade()) return false;
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();

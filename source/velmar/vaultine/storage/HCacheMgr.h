@@ -86,7 +86,7 @@ private:
 
   static constexpr std::uint32_t kKBPerFrame = 6;
   static constexpr std::uint32_t kFewestFrames = 673;
-  static constexpr std::uint32_t kStripes = 64;
+  static constexpr std::uint32_t kStripes = 32;
   static constexpr std::uint64_t kLittleSpace = 25 << 20;
 
   struct BucketTable {
@@ -119,7 +119,7 @@ private:
     unsigned char* mSlabs = nullptr;
   };
 
-  // Guards every 64th bucket, and holds those who wait for a page that is on its way in or out.
+  // Guards every 32nd bucket, and holds those who wait for a page that is on its way in or out.
   struct alignas(64) Stripe {
     void Wait(std::unique_lock<std::mutex>& lock) {
       ++waiters;

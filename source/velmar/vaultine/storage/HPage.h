@@ -36,6 +36,7 @@ struct HSubKey {
 // The sub-keys of a key, ready for searching. Points into the key.
 struct HSubKeys {
   static constexpr int kMost = 16;
+  static constexpr std::uint32_t kLongest = 219;
   explicit HSubKeys(HBAbstractKey const& key) noexcept { Add(key); }
   HSubKeys(HBAbstractKey const& anchor, HBAbstractKey const& key) noexcept {
     Add(anchor);
@@ -43,12 +44,13 @@ struct HSubKeys {
     if (anchor.Length() + key.Length() > 255) possible = false;
   }
 
-  // Whether some sub-key is the begin or the end of a list: fit to be looked for, not to be made.
-  bool HaveMarkers() const noexcept {
+  // Whether nodes can stand under these: the begin and the end of a list are only to be looked for, and a page takes
+  // no longer sub-keys.
+  bool CanBeMade() const noexcept {
     for (int i = 0; i < count; ++i) {
-      if (keys[i].length == 0) return true;
+      if (keys[i].length == 0 || keys[i].length > kLongest) return false;
     }
-    return false;
+    return true;
   }
 
   HSubKey keys[kMost];

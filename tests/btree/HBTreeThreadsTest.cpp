@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "HBBulkPosition.h"
+#include "TreeFile.h"
+#include "TreeModel.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kThreads = 8;
+
+template <class Work>
+void RunThreads(Work const& work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+}
+
+// Each thread changes a tree of its own, in one file or in one of several, while all of them share a cache that is
+// too small and one more thread writes it out and checks the first file.
+TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
+  for (bool const multithreadedAccess : {true, false}) {
+    for (int const fileCount : {1, 4}) {
+      SCOPED_TRACE(fileCount);
+      TreeFile first(multithreadedAccess);
+      std::vector<std::unique_ptr<HBFile>> others;
+      std::vector<HBFile*> files{first.Get()};
+      for (int i = 1; i < fileCount; ++i) {
+        others.push_back(std::make_unique<HBFile>(first.GetPath(std::to_string(i))));
+        ASSERT_EQ(others.back()->CreateOpen(), 0);
+        files.push_back(others.back().get());
+      }
+
+      std::atomic<bool> done{false};
+      std::thread writer([&] {
+        while (!done) {
+          HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
+          EXPECT_EQ(first->Flush(), 0);
+          std::this_thread::yield();
+        }
+      });
+      std::vector<TreeModel> models;
+      for (int i = 0; i < kThreads; ++i) models.emplace_back(i);
+      RunThreads([&](int i) {
+        HBPosition at(files[i % fileCount], HBKey<2>(i + 1));
+        for (int k = 0; k < 2000; ++k) models[i].ChangeAtRandom(at, 1500, k % 500 < 350);
+      });
+      done = true;
+      writer.join();
+      for (HBFile* const file : files) {
+        EXPECT_EQ(file->Verify(nullptr), 0);
+        EXPECT_EQ(file->Close(), 0);
+        ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      }
+      for (int i = 0; i < kThreads; ++i) EXPECT_EQ(models[i].Compare(HBPosition(files[i % fileCount], HBKey<2>(i + 1))), "");
+    }
+  }
+}
+
+// All in one list: every number is handed out once, and readers meet whole values.
+TEST(HBTreeThreadsTest, ShareOneList) {
+  TreeFile file;
+  constexpr int kEach = 1000;
+  RunThreads([&](int i) {
+    HBPosition at(file.Get(), HBKey<2>(1));
+    HBPosition numbers(file.Get(), HBKey<2>(2));
+    HBPosition walk(at);
+    HBBulkPosition bulk;
+    for (int k = 0; k < kEach; ++k) {
+      HBSerialKey<9> number;
+      number.GenerateSerialKey(numbers);
+      std::string const value(1 + number.GetValue() % 300, static_cast<char>('A' + i));
+      at.Put(number, value.data(), static_cast<std::uint32_t>(value.size()));
+
+      HBKey<255> key;
+      char read[300];
+      std::uint32_t size = 0;
+      if (k % 50 == 0 && bulk.Grab(walk)) {
+        while (bulk.GetNext(key, read, size, 300) != HBPosition::kNoNode) {
+          ASSERT_EQ(size, 1 + key.GetSerialKeyValue() % 300);
+          ASSERT_EQ(std::string(read, size), std::string(size, read[0]));
+        }
+        bulk.Release();
+      } else if (walk.GetPrev(key, read, size, 300) != HBPosition::kNoNode) {
+        ASSERT_EQ(size, 1 + key.GetSerialKeyValue() % 300);
+      }
+    }
+  });
+  HBPosition at(file.Get(), HBKey<2>(1));
+  HBKey<255> key;
+  std::uint64_t count = 0;
+  while (at.GetNext(key) == HBPosition::kLeafNode) ASSERT_EQ(key.GetSerialKeyValue(), ++count);
+  EXPECT_EQ(count, std::uint64_t{kThreads * kEach});
+  EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+}  // namespace
+}  // namespace Velmar
