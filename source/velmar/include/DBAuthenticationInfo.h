@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+// The credentials of a login. Their texts are wiped from memory when they go.
+class VELMAR_EXPORT DBAuthenticationInfo {
+public:
+  enum AuthTypes : std::uint32_t {
+    kNone = 0,
+    kGuest = 1,
+    kDefaultAdministrator = 2,
+    kNameAndPassword = 3,
+    kOAuth = 4,
+  };
+  enum Flags : std::uint32_t {
+    kPromptForAuth = 0x01,
+    kSingleSignon = 0x02,
+    kOverrideDefault = 0x04,
+    kFullAccessPrivilege = 0x08,
+    kForceAuthenticate = 0x10,
+    kUseSessionMgrID = 0x20,
+  };
+  static unistring const kPredefined;  // marks the guest, and the login that needs no password
+
+  DBAuthenticationInfo() = default;
+  DBAuthenticationInfo(unistring const& name, unistring const& password) : mName(name), mPassword(password) {}
+  explicit DBAuthenticationInfo(AuthTypes type) { SetToPredefined(type); }
+  static DBAuthenticationInfo const& EmptyInfo();
+
+  AuthTypes GetType() const noexcept;
+  void SetToPredefined(AuthTypes type);
+  void SetToUserNamePassword(unistring const& name, unistring const& password, bool reset);
+  void Clear() noexcept;
+
+  unistring const& GetUserNameW() const noexcept { return mName; }
+  unistring const& GetPassword() const noexcept { return mPassword; }
+  void SetNewPassword(unistring const& password) { mPassword = password; }
+  unistring const& GetPrivilegeExtension() const noexcept { return mPrivilegeExtension; }
+  void SetPrivilegeExtension(unistring const& keyword) { mPrivilegeExtension = keyword; }
+  std::uint32_t GetAccountType() const noexcept { return mAccountType; }
+  void SetAccountType(std::uint32_t type) noexcept { mAccountType = type; }
+  bool HasFlag(Flags flag) const noexcept { return mFlags & flag; }
+  void SetFlag(Flags flag, bool on) noexcept { mFlags = on ? static_cast<std::uint32_t>(flag) : 0; }  // and no other
+
+  friend bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept;
+
+private:
+  unistringSecure mName;
+  unistringSecure mPassword;
+  unistring mPrivilegeExtension;  // what kind of client this is
+  std::uint32_t mFlags = 0;
+  std::uint32_t mAccountType = 0;
+  bool mIsOAuth = false;
+};
+
+}  // namespace Velmar

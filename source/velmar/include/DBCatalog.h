@@ -1,0 +1,181 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "DBCatalogMember.h"
+#include "support/RefCounted.h"
+
+namespace Velmar {
+
+class DBMemberOrdering;
+
+// All members of one kind in one file, as one file user sees them. Opened, it keeps all others from changing it, and its
+// members change in its copy until it commits; members of some catalogs can also be opened by themselves.
+class VELMAR_EXPORT DBCatalog : public DBCatalogCommon, public RefCountedObj {
+public:
+  enum Options : std::uint32_t {
+    kLocksAllMembers = 0x01,  // members change only while the catalog is open
+    kPreloadAllMembers = 0x02,
+    kWaitForWriteLocks = 0x04,
+    kPrefersAutoCommit = 0x08,  // for its users
+    kNeedMemberNameUnique = 0x10,
+    kIgnoreAllowsCatalogModFlag = 0x20,
+  };
+  enum OrderingID : std::uint8_t { kByKey = 1, kByName = 2, kByType = 3, kByCustomOrder = 4 };
+
+  class DBMemberFilter {
+  public:
+    virtual ~DBMemberFilter() = default;
+    virtual bool MemberSatisfiesFilter(HBAbstractKey const& key) = 0;
+  };
+  class DBMemberIterator;
+
+  ~DBCatalog() override;
+  DBFileUser& GetFileUser() const override { return mFileUser; }
+  std::uint32_t GetOptions() const noexcept { return mOptions; }
+  bool LocksAllMembers() const noexcept { return mOptions & kLocksAllMembers; }
+  void GetKeyPath(HBAbstractKey& path) const override { path = mPath; }
+  HBKey<15> const& GetCatalogKeyPath() const noexcept { return mPath; }
+  unistring GetCatalogName() const override;
+  static unistring GetCatalogName(HBAbstractKey const& path, bool ofMember);
+  bool IsTouched(HBAbstractKey const& path) const;
+  bool Exists() const;
+
+  // 309: checked out; 6: the file allows no changes; 8003: somebody else has it open.
+  virtual DBError Open(bool force = false);
+  virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
+  virtual void Abort();
+  virtual DBError Create();  // its node, in a new file or for a new table; it stays open
+  virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
+
+  virtual std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) = 0;
+  bool MemberExists(HBAbstractKey const& key) const;
+  virtual bool ValidateMemberKey(HBAbstractKey const& key) const { return key.IsValidSerialKey(); }
+  // For an empty key the next one; any other is registered, and -1 when a member has it.
+  virtual DBError GenerateMemberKey(HBAbstractKey& key);
+  HBSerialKey<7> GetLastMemberKey() const;
+  std::uint32_t GetMemberCount(bool ignoreFolders = false);
+  virtual bool HasAccessControl() const { return false; }
+  virtual bool HasAccessToMember(HBAbstractKey const&) const { return true; }
+  virtual std::uint64_t GetFolderState(HBAbstractKey const& key);
+  unistring GetMemberName(HBAbstractKey const& key) const;
+
+  bool IsCheckedOut() const;
+  DBError CheckOut();
+  DBError CheckIn();
+  void GetDefaultOrdering(OrderingID& ordering, bool& ascending) const;
+  void SetDefaultOrdering(OrderingID ordering, bool ascending);
+  bool WriteDefaults();  // true when it opened the catalog for that, and the caller has to commit
+
+  void ClearCachedData() override;
+  virtual void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare);
+
+protected:
+  DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options);
+  void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
+  virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
+  virtual void DoAbortProcessing() {}
+  // After a member was put in place or taken out; true when the catalog's other data changed with it.
+  virtual bool UpdateCatalog(DBCatalogMember& /*member*/, bool /*deleting*/) { return false; }
+
+private:
+  friend class DBCatalogMember;
+  friend class DBMemberOrdering;
+  friend class DBSchema;  // commits several catalogs together
+
+  DBError DoOpen(HBAbstractKey const& key);
+  DBError Store(bool onlyData);
+  void Close();
+  // Around a member's commit or deletion. The first opens the data of a catalog that is not open.
+  DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);
+  DBError EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen);
+  void AdjustMemberCount(std::int32_t delta);
+
+  DBFileUser& mFileUser;
+  HBKey<15> const mPath;
+  std::uint32_t const mOptions;
+  std::vector<DBMemberOrdering*> mOrderings;  // parts of the same object
+  std::mutex mMembersMutex;
+  std::set<DBCatalogMember*> mMembers;  // that exist in memory
+};
+
+// Walks the members of a catalog as they were when the walk began, by key or in one of its orders. Members that the user
+// may not see are left out, and those that a filter refuses. One member object serves the whole walk.
+class VELMAR_EXPORT DBCatalog::DBMemberIterator {
+public:
+  DBMemberIterator(DBCatalog& catalog, OrderingID ordering);
+  virtual ~DBMemberIterator();
+
+  void Reset(bool toEnd = false);
+  bool Next(std::uint32_t count = 1);
+  bool Prev(std::uint32_t count = 1);
+  bool Get(std::uint32_t index);          // counted from 1 among the visible
+  bool Get(HBAbstractKey const& key);
+  DBCatalogMember& Current();             // one that does not exist when the iterator stands on none
+  HBSerialKey<7> CurrentKey() const;      // KUnknown then
+  std::uint32_t CurrentIndex() const noexcept { return mIndex; }
+  bool IsValidMember() const noexcept { return mIndex >= 1 && mIndex <= mKeys.size(); }
+  std::uint32_t GetNumberAccessible() {
+    Load();
+    return static_cast<std::uint32_t>(mKeys.size());
+  }
+  bool GetKeyByIndex(std::uint32_t index, HBAbstractKey& key);
+  bool GetIndexByKey(HBAbstractKey const& key, std::uint32_t& index);
+
+  void SetIgnorePrivileges(bool ignore);
+  bool GetIgnorePrivileges() const noexcept { return mIgnoresPrivileges; }
+  void AddFilter(std::unique_ptr<DBMemberFilter> filter);
+  bool HasFilters() const noexcept { return !mFilters.empty(); }
+  void RemoveFilters();
+
+private:
+  void Load();
+
+  DBCatalog& mCatalog;
+  OrderingID const mOrdering;
+  std::unique_ptr<DBCatalogMember> mMember;
+  std::vector<HBSerialKey<7>> mKeys;
+  std::vector<std::unique_ptr<DBMemberFilter>> mFilters;
+  std::uint32_t mIndex = 0;  // 0 before the first
+  bool mIsLoaded = false;
+  bool mIgnoresPrivileges;
+};
+
+// The same with members of their own class.
+template <class Member>
+class DBMemberTypedIterator : public DBCatalog::DBMemberIterator {
+public:
+  using DBMemberIterator::DBMemberIterator;
+  Member& Current() { return static_cast<Member&>(DBMemberIterator::Current()); }
+  Member* GetNext() { return Next() ? &Current() : nullptr; }
+};
+
+// By a part of the name; folders stay.
+class VELMAR_EXPORT DBNameFilter : public DBCatalog::DBMemberFilter {
+public:
+  DBNameFilter(DBCatalog& catalog, unistring const& text) : mCatalog(catalog) { FilterByText(text); }
+  void FilterByText(unistring const& text);
+  bool MemberSatisfiesFilter(HBAbstractKey const& key) override;
+
+private:
+  DBCatalog& mCatalog;
+  unistring mText;
+};
+
+class VELMAR_EXPORT DBTypeFilter : public DBCatalog::DBMemberFilter {
+public:
+  enum FilterType : std::uint32_t { kPlainMembers = 0, kFolderHeaders = 1, kAllButFolderEnds = 2 };
+  DBTypeFilter(DBCatalog& catalog, FilterType type) : mCatalog(catalog), mType(type) {}
+  bool MemberSatisfiesFilter(HBAbstractKey const& key) override;
+
+private:
+  DBCatalog& mCatalog;
+  FilterType mType;
+};
+
+}  // namespace Velmar

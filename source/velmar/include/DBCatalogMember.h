@@ -1,0 +1,105 @@
+#pragma once
+
+#include <cstdint>
+
+#include "DBCatalogCommon.h"
+
+namespace Velmar {
+
+class DBCatalog;
+class DBSchema;
+
+// Something that a catalog lists: a table, a field, an account. Made for a key, which may name a member or become that
+// of a new one. Opened once more while it is open, the inner commit or abort ends the inner changes alone.
+class VELMAR_EXPORT DBCatalogMember : public DBCatalogCommon {
+public:
+  enum Flags : std::uint64_t {
+    kMNone = 0,
+    kMFolderBegin = 0x01,
+    kMFolderEnd = 0x02,
+    kMFolderCollapsed = 0x04,
+    kMHidden = 0x08,
+    kMSeparator = 0x10,
+    kMCheckedOut = 0x20,
+    kMFolderStateMask = 0x1F,
+    kMAllFlagsMask = 0x3F,
+  };
+  static constexpr std::uint32_t kMaxNameLength = 100;  // characters as people count them
+  static unistring const FolderEndName;
+
+  ~DBCatalogMember() override;
+
+  DBCatalog& GetParentCatalog() const noexcept { return *mCatalog; }
+  bool IsOpen() const noexcept override { return mLock != nullptr || mInCatalogLock; }
+  DBFileUser& GetFileUser() const override;
+  AccessMode GetAccessMode() const override;
+  void GetKeyPath(HBAbstractKey& path) const override;
+  DBBundleLock* GetLock() const override;
+  unistring GetCatalogName() const override;
+  void ClearCachedData() override;
+  bool Exists() const;
+  bool IsTouched(HBAbstractKey const& path) const;  // it lies there or below
+  virtual DBSchema* GetSchemaPtr() const { return nullptr; }
+
+  // 309: checked out; 8000: its catalog must be open first; 8003: somebody else changes it.
+  virtual DBError Open(bool ignoreCheckOut = false);
+  virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
+  virtual void Abort();
+  virtual DBError Create(HBAbstractKey const* key = nullptr);
+  virtual DBError Duplicate(DBCatalogMember const& source) { return CreateCopy(source); }
+  virtual DBError Delete(InteractiveErrorHandler* handler = nullptr);
+  virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
+
+  virtual unistring GetName() const { return GetMemberData(KName); }
+  // 11: too long, empty or with control characters; 12: another has it; 8200: stored, but with spaces at an end.
+  virtual DBError SetName(unistring const& name);
+  virtual DBError ValidateName(unistring const& name) const { return BasicValidateName(name); }
+  static bool IsValidNameLength(unistring const& name);
+  static DBError BasicValidateName(unistring const& name);
+  static DBError NameHasLeadingTrailingSpaces(unistring const& name);
+  static DBError CleanNameForConversion(unistring& name, bool strip);
+
+  virtual std::uint64_t GetMemberFlags() const;
+  virtual void SetMemberFlags(std::uint64_t flags);  // the framework's six; the others stay
+  virtual std::uint64_t GetPrivateMemberFlags() const;
+  virtual void SetPrivateMemberFlags(std::uint64_t flags);
+  bool HasMemberFlags(std::uint64_t mask) const { return (GetMemberFlags() & mask) == mask; }
+  bool HasAnyMemberFlag(std::uint64_t mask) const { return (GetMemberFlags() & mask) != 0; }
+  bool IsFolderBegin() const { return HasMemberFlags(kMFolderBegin); }
+  bool IsFolderEnd() const { return HasMemberFlags(kMFolderEnd); }
+  bool IsFolderEntry() const { return HasAnyMemberFlag(kMFolderBegin | kMFolderEnd); }
+  bool IsHidden() const { return HasMemberFlags(kMHidden); }
+  bool IsCheckedOut() const { return HasMemberFlags(kMCheckedOut); }
+  std::uint64_t GetFolderState() const { return GetMemberFlags() & kMFolderStateMask; }
+  void SetFolderState(std::uint64_t state) { SetMemberFlags((GetMemberFlags() & ~std::uint64_t{kMFolderStateMask}) | (state & kMFolderStateMask)); }
+  void CheckOut() { SetMemberFlags(GetMemberFlags() | kMCheckedOut); }
+  void CheckIn() { SetMemberFlags(GetMemberFlags() & ~std::uint64_t{kMCheckedOut}); }
+
+  DBError GetCRC(CRC& crc) const;  // 10 when it keeps none
+
+protected:
+  DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key);
+  DBError CreateCopy(DBCatalogMember const& source, HBAbstractKey const* key = nullptr);
+
+  // Called with the member open; an error ends the commit or the deletion.
+  virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
+  virtual DBError DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
+  virtual void DoAbortProcessing() {}
+
+private:
+  friend class DBCatalog;
+  void GetPath(HBAbstractKey& path, HBAbstractKey const& list) const;
+  DBError DoOpen();
+  DBError Store(bool deleting);
+  void Close() noexcept;
+
+  DBCatalog* mCatalog;
+  bool mInCatalogLock = false;  // open below the lock of its catalog
+  std::uint32_t mLevel = 0;     // of nested openings
+  mutable bool mFlagsAreLoaded = false;
+  mutable bool mPrivateFlagsAreLoaded = false;
+  mutable std::uint64_t mFlags = 0;
+  mutable std::uint64_t mPrivateFlags = 0;
+};
+
+}  // namespace Velmar

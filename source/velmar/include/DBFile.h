@@ -1,0 +1,66 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "HBFile.h"
+#include "support/Locale.h"
+#include "support/Locks.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+class DBFileUser;
+class DBSession;
+class RCConnection;
+
+// One open database file of the process, shared by all sessions that use it. Sessions make and close it.
+class VELMAR_EXPORT DBFile : public HBFile {
+public:
+  // What the file's format record says; others are refused or converted.
+  static constexpr std::uint16_t kMinUpgradableVersion = 7;
+  static constexpr std::uint16_t kCurrentVersion = 1208;
+  static constexpr std::uint16_t kMaxSupportedVersion = 1800;
+  static constexpr std::uint32_t kAboutToClose = 0x40;
+
+  DBFile(UniversalPath const& path, DBSession* session);
+  ~DBFile() override;
+  Error Open(Permission permission) override;
+  Error CreateOpen(std::uint32_t const* createAttributes = nullptr, HBEncryptionInfo const* info = nullptr) override;
+
+  Locale const& GetLocale() const noexcept { return mLocale; }
+  Locale& NonConstLocale() noexcept { return mLocale; }
+  std::uint32_t GetFlags() const noexcept { return mFlags.load(std::memory_order_relaxed); }
+  void SetFlags(std::uint32_t flags) noexcept { mFlags.store(flags, std::memory_order_relaxed); }
+  bool IsAboutToClose() const noexcept { return GetFlags() & kAboutToClose; }
+  std::uint32_t InternalCreation() const noexcept { return mInternalCreation; }
+  void SetInternalCreation(std::uint32_t seconds) noexcept { mInternalCreation = seconds; }
+  std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_relaxed); }
+  void IncrementSchemaVersion() noexcept { mSchemaVersion.fetch_add(1, std::memory_order_relaxed); }
+  std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
+  void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
+  bool IsLocal() const noexcept { return GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout; }
+  // NOT BUILT YET: files on other machines.
+  RCConnection* GetConnection() const noexcept { return nullptr; }
+
+  // Those who use the file, of all sessions; it does not own them.
+  void AddFileUser(DBFileUser& fileUser);
+  void RemoveFileUser(DBFileUser& fileUser);
+  int CountFileUsers() const;
+  std::vector<std::shared_ptr<DBFileUser>> GetFileUsers() const;
+  std::shared_ptr<DBFileUser> GetFileUserBySession(DBSession const* session) const;
+
+private:
+  Locale mLocale;
+  std::atomic<std::uint32_t> mFlags{0};
+  std::uint32_t mInternalCreation = 0;
+  std::atomic<std::uint32_t> mSchemaVersion{1};
+  std::uint64_t mIncarnationId = 0;
+  DBSession* mSession;
+  mutable Mutex mFileUsersMutex;
+  std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,165 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "DBAuthenticationInfo.h"
+#include "DBError.h"
+#include "DBFile.h"
+#include "DBVarMap.h"
+#include "DocumentPrefs.h"
+#include "support/DateTime.h"
+
+namespace Velmar {
+
+class DBAccess;
+class DBCatalog;
+class DBCursor;
+class DBData;
+class DBField;
+class DBFunctionCatalog;
+class DBPrivileges;
+class DBPrivilegeExtensionsCatalog;
+class DBPrivilegesCatalog;
+class DBRelationCatalog;
+class DBSafeDeleteMgr;
+class DBTableAliasCatalog;
+class DBTableCatalog;
+class DBTableProxy;
+class DBUserAccountCatalog;
+
+// One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees them.
+// Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody else uses it.
+// Applications may derive their own and return it from their session.
+class VELMAR_EXPORT DBFileUser : public std::enable_shared_from_this<DBFileUser> {
+public:
+  // Either file may be missing: then nothing is open, and temporary data lie in the engine's own file.
+  DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile);
+  virtual ~DBFileUser();
+  DBFileUser(DBFileUser const&) = delete;
+  DBFileUser& operator=(DBFileUser const&) = delete;
+
+  DBSession& GetSession() const noexcept { return mSession; }
+  DBFile* GetMainFile() const noexcept { return mFile; }
+  HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
+  std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
+  bool IsOpen() const noexcept { return mIsOpen && mFile; }
+  bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
+  bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
+  bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
+  bool IsAboutToClose() const noexcept { return mFile && mFile->IsAboutToClose(); }
+  void SetAboutToClose() noexcept {
+    if (mFile) mFile->SetFlags(mFile->GetFlags() | DBFile::kAboutToClose);
+  }
+  bool IsExclusive() const;
+  bool IsShared() const;
+  std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
+  UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
+  Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
+  virtual unistring GetDisplayName() const;
+  bool IsValid() const noexcept { return mIsValid; }  // until its session ends it
+  void SetIsValid(bool valid) noexcept { mIsValid = valid; }
+
+  DBTableCatalog& GetTableCatalog() const noexcept { return *mTableCatalog; }
+  DBTableAliasCatalog& GetTableAliasCatalog() const noexcept { return *mTableAliasCatalog; }
+  DBRelationCatalog& GetRelationCatalog() const noexcept { return *mRelationCatalog; }
+  DBFunctionCatalog& GetFunctionCatalog() const noexcept { return *mFunctionCatalog; }
+  DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
+  DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
+  DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept { return *mPrivilegeExtensionsCatalog; }
+
+  // The runtime state of a table, or of the one that an occurrence stands for.
+  virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
+  std::vector<std::unique_ptr<DBTableProxy>>& GetTableProxyList() noexcept { return mTableProxies; }
+
+  // Catalogs tell where they are, so that a change reaches all of them.
+  virtual void AddCatalog(DBCatalog& catalog);
+  virtual void RemoveCatalog(DBCatalog& catalog);
+  // After a change at the path or below; the empty path stands for everything.
+  virtual bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile);
+  virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
+
+  // The login and what it allows.
+  virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
+  void SetAuthenticationInfo(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
+  virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
+  virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
+  DBError SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
+  virtual bool HasGlobalAccess() const;
+  bool HasFullAccess() const noexcept { return mHasFullAccess; }
+  // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
+  class FullAccess {
+  public:
+    explicit FullAccess(DBFileUser& fileUser) noexcept : mFileUser(fileUser), mFormer(std::exchange(fileUser.mHasFullAccess, true)) {}
+    ~FullAccess() { mFileUser.mHasFullAccess = mFormer; }
+    FullAccess(FullAccess const&) = delete;
+    FullAccess& operator=(FullAccess const&) = delete;
+
+  private:
+    DBFileUser& mFileUser;
+    bool const mFormer;
+  };
+  // What the privilege set allows; fields by DBField::AccessLevel.
+  virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
+  virtual bool MayUseTable(HBSerialKey<5> const& table) const;
+  virtual bool MayEditRecords(HBSerialKey<5> const& table) const;
+  // Whether a privilege set names the field of one of the occurrences, and which.
+  virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field, unistring& name) const;
+  DateTime& TimeLastAuthenticated() noexcept { return mTimeLastAuthenticated; }
+
+  DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
+  void SavePreferences() const;
+  virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
+  void SetAllowCatalogMods(bool allow) noexcept;
+
+  virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
+  virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
+  // What the Get functions of formulas answer.
+  virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition, DBData& value);
+  // 10: the application does not supply the value.
+  virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) { return 10; }
+
+  DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
+  std::uint32_t GetLocalSchemaVersion() const noexcept { return mLocalSchemaVersion.load(std::memory_order_relaxed); }
+
+  static std::atomic<std::uint32_t> sCreateCount;
+  static std::atomic<std::int32_t> sCloseCount;  // of files that their last user closed
+
+private:
+  friend class DBSession;
+
+  DBSession& mSession;
+  DBFile* mFile;
+  std::unique_ptr<HBFile> mTempFile;
+  std::uint32_t const mCreateStamp;
+  bool mIsOpen = true;
+  bool mIsValid = true;
+  bool mIsDestroyed = false;  // its session has done its last work on it
+  bool mHasFullAccess = false;
+
+  Mutex mCatalogsMutex;
+  std::vector<DBCatalog*> mCatalogs;
+  DBAuthenticationInfo mCredentials;
+  HBKey<15> mAccountKey = KNull;
+  std::unique_ptr<DBPrivileges> mPrivileges;
+  DateTime mTimeLastAuthenticated;
+  std::atomic<std::uint32_t> mLocalSchemaVersion{0};
+  mutable DocumentPrefs mPreferences;
+  mutable DBVarMap mGlobalVars;
+  mutable DBVarMap mScopedVars;
+  std::unique_ptr<DBSafeDeleteMgr> mSafeDeleteMgr;
+
+  std::unique_ptr<DBTableCatalog> mTableCatalog;
+  std::unique_ptr<DBTableAliasCatalog> mTableAliasCatalog;
+  std::unique_ptr<DBRelationCatalog> mRelationCatalog;
+  std::unique_ptr<DBFunctionCatalog> mFunctionCatalog;
+  std::unique_ptr<DBUserAccountCatalog> mUserAccountCatalog;
+  std::unique_ptr<DBPrivilegesCatalog> mPrivilegesCatalog;
+  std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
+  std::vector<std::unique_ptr<DBTableProxy>> mTableProxies;
+};
+
+}  // namespace Velmar

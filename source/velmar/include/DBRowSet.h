@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "DBError.h"
+#include "DBRidList.h"
+#include "DBRow.h"
+#include "DBSortSpec.h"
+
+namespace Velmar {
+
+class DBCursor;
+class DBFileUser;
+class DBTableProxy;
+
+// Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared pointers. It keeps
+// its data at a node of the file user's temporary file.
+class VELMAR_EXPORT DBRowSet : public std::enable_shared_from_this<DBRowSet> {
+public:
+  enum RowSetKeyType { kGivenKey = 0, kNextKey = 1, kUniqueKey = 2 };  // kNextKey and kUniqueKey add one more sub-key
+  enum RowOrder : std::uint8_t { kUnsorted = 0, kSorted = 1, kPartlySorted = 2 };
+
+  virtual ~DBRowSet();
+  DBRowSet(DBRowSet const&) = delete;
+  DBRowSet& operator=(DBRowSet const&) = delete;
+
+  DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // or the occurrence that it stands for
+  DBTableProxy& GetTableProxy() const noexcept { return mProxy; }
+  HBKey<30> const& GetKeyPath() const noexcept { return mKeyPath; }
+  DBError const& GetStatus() const noexcept { return mStatus; }  // 100: the file is closed; 106: no such table
+  void SetStatus(DBError const& status) { mStatus = status; }
+  bool IsSameBaseTable(DBRowSet const& other) const noexcept { return &mProxy == &other.mProxy; }
+
+  virtual bool IsMasterSet() const { return false; }  // it has all rows, and follows the table
+  virtual DBAbstractRidList& GetRowIdList() const;
+  virtual bool HasRow(HBSerialKey<9> const& row) const { return GetRowIdList().IsSet(row); }
+  virtual std::int64_t GetRowCount() const { return GetRowIdList().GetCount(); }
+  bool IsEmpty() const { return GetRowIdList().IsClear(); }
+  virtual std::unique_ptr<DBCursor> MakeCursor() = 0;
+
+  virtual void AddRow(DBRow const& row);
+  virtual bool RemoveRow(DBRow const& row);
+  virtual void SaveSet(HBPosition& position, HBAbstractKey const& key);
+  virtual void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder);
+  virtual void FlushToDisk();
+
+  // The table tells its sets of what happens to its rows.
+  virtual void IncludeRow(HBSerialKey<9> const& /*row*/) {}
+  virtual void PruneRow(HBSerialKey<9> const& /*row*/) {}  // KAll: every row
+  virtual void FilterRows();
+  virtual void FlushSummary(HBSerialKey<9> const* /*row*/, HBSerialKey<5> const* /*field*/) {}
+
+  RowOrder GetRowOrder() const noexcept { return mOrder; }
+  DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
+
+protected:
+  DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type);
+  HBPosition& GetPosition() noexcept { return mPosition; }
+  void ResetCursorOffsets(std::int64_t behind);  // they no longer know how many rows are before theirs
+
+private:
+  friend class DBCursor;
+  void AddCursor(DBCursor& cursor);
+  void RemoveCursor(DBCursor& cursor);
+
+  DBError mStatus;
+  DBFileUser& mFileUser;
+  HBSerialKey<5> const mTable;
+  DBTableProxy& mProxy;
+  HBKey<30> mKeyPath;
+  HBPosition mPosition;
+  DBSortSpec mSortSpec;
+  RowOrder mOrder = kUnsorted;
+  std::mutex mCursorsMutex;
+  std::vector<DBCursor*> mCursors;
+};
+
+}  // namespace Velmar

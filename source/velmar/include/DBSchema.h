@@ -1,0 +1,88 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "DBCatalog.h"
+
+namespace Velmar {
+
+class DBField;
+class DBFieldCatalog;
+class DBLock;
+class DBRelationCatalog;
+class DBTableAliasCatalog;
+class DBTableCatalog;
+
+// One edit of a file's tables, fields, occurrences and relationships. All changes are made through its catalogs and are
+// put in place together, or not at all. Only one edit of a file is open at a time: a second one gets 303.
+class VELMAR_EXPORT DBSchema {
+public:
+  explicit DBSchema(DBFileUser& fileUser);
+  ~DBSchema();  // aborts what was not committed
+  DBSchema(DBSchema const&) = delete;
+  DBSchema& operator=(DBSchema const&) = delete;
+
+  DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  DBError Open();  // 207: the user may not change the schema
+  bool IsOpen() const noexcept { return mLock != nullptr; }
+  bool IsDirty() const;
+  DBError Validate(InteractiveErrorHandler* handler = nullptr);
+  DBError Commit(InteractiveErrorHandler* handler = nullptr);  // after an error the edit stays open
+  void Abort();
+
+  DBTableCatalog& GetTableCatalog() noexcept { return *mTables; }
+  DBTableAliasCatalog& GetTableAliasCatalog() noexcept { return *mAliases; }
+  DBRelationCatalog& GetRelationCatalog() noexcept { return *mRelations; }
+  // Of a table, or of the one behind an occurrence.
+  DBFieldCatalog& GetFieldCatalog(HBAbstractKey const& table);
+  DBError CreateDefaultTable(HBSerialKey<5>* key = nullptr);  // named after the file
+
+private:
+  static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
+  DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
+  void ReleaseTableLocks();
+
+  DBFileUser& mFileUser;
+  std::unique_ptr<DBLock> mLock;
+  std::unique_ptr<DBTableCatalog> mTables;
+  std::unique_ptr<DBTableAliasCatalog> mAliases;
+  std::unique_ptr<DBRelationCatalog> mRelations;
+  std::mutex mFieldCatalogsMutex;
+  std::vector<std::unique_ptr<DBFieldCatalog>> mFieldCatalogs;
+};
+
+// The catalogs of a schema. One that belongs to an edit changes with it; the others are for reading.
+class VELMAR_EXPORT DBSchemaCatalog : public DBCatalog {
+public:
+  DBSchema* GetSchemaPtr() const noexcept { return mSchema; }
+  void SetSchemaPtr(DBSchema* schema) noexcept { mSchema = schema; }
+  DBError Open(bool force = false) override;
+
+  DBTableCatalog& GetTableCatalog() const;
+  DBTableAliasCatalog& GetTableAliasCatalog() const;
+  DBRelationCatalog& GetRelationCatalog() const;
+  DBFieldCatalog& GetFieldCatalog(HBAbstractKey const& table) const;
+
+protected:
+  DBSchemaCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path)
+      : DBCatalog(fileUser, key, path, kLocksAllMembers | kNeedMemberNameUnique) {}
+
+private:
+  DBSchema* mSchema = nullptr;
+};
+
+class VELMAR_EXPORT DBSchemaMember : public DBCatalogMember {
+public:
+  DBSchemaCatalog& GetSchemaCatalog() const noexcept { return static_cast<DBSchemaCatalog&>(GetParentCatalog()); }
+  DBSchema* GetSchemaPtr() const override { return GetSchemaCatalog().GetSchemaPtr(); }
+  DBTableCatalog& GetTableCatalog() const { return GetSchemaCatalog().GetTableCatalog(); }
+  DBTableAliasCatalog& GetTableAliasCatalog() const { return GetSchemaCatalog().GetTableAliasCatalog(); }
+  DBRelationCatalog& GetRelationCatalog() const { return GetSchemaCatalog().GetRelationCatalog(); }
+
+protected:
+  DBSchemaMember(DBSchemaCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
+};
+
+}  // namespace Velmar

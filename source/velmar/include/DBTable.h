@@ -1,0 +1,51 @@
+#pragma once
+
+#include "DBMemberOrdering.h"
+#include "DBSchema.h"
+
+namespace Velmar {
+
+class DBTableCatalog;
+
+// A table of a file. Its records, fields and indexes lie under its key at the root of the file.
+class VELMAR_EXPORT DBTable : public DBSchemaMember {
+public:
+  DBTable(DBTableCatalog& catalog, HBAbstractKey const& key);
+
+  // Where its records are: KLocalToFile, or the reference of an external source.
+  HBSerialKey<5> GetFileRefKey() const;
+  void SetFileRefKey(HBAbstractKey const& key) { SetMemberData(KFileReferences, key); }
+  bool IsShadowTable() const { return !(GetFileRefKey() == KLocalToFile); }
+  DBError ValidateName(unistring const& name) const override;
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+  DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
+};
+
+class VELMAR_EXPORT DBTableCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList {
+public:
+  explicit DBTableCatalog(DBFileUser& fileUser);
+  ~DBTableCatalog() override;
+
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBTable>(*this, key); }
+  bool TableExists(HBAbstractKey const& key) const { return MemberExists(key); }
+  bool ValidateMemberKey(HBAbstractKey const& key) const override { return key.IsValidSerialKey() && IsBaseTableKey(key); }
+  DBError GenerateMemberKey(HBAbstractKey& key) override;
+  bool HasAccessControl() const override { return true; }
+  bool HasAccessToMember(HBAbstractKey const& key) const override;
+  DBError Validate(InteractiveErrorHandler* handler) override;
+  DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
+  // The last step of a commit that deletes tables: their data go, and others may work again.
+  void FinishDeletion(bool committed);
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  std::vector<HBSerialKey<7>> GetDeletedTables();
+
+  std::vector<std::pair<HBSerialKey<7>, std::unique_ptr<DBLock>>> mDeleted;  // nobody works in them any more
+};
+
+}  // namespace Velmar

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "DBMemberOrdering.h"
+#include "DBSchema.h"
+
+namespace Velmar {
+
+class DBTable;
+class DBTableAliasCatalog;
+class DBTableProxy;
+
+// An occurrence: a table as it stands in the graph of relationships. Formulas and finds name tables by their occurrences.
+// Set to the key of a table, it stands for that table itself.
+class VELMAR_EXPORT DBTableAlias : public DBSchemaMember {
+public:
+  // How an application draws it; the engine keeps this for it.
+  struct ViewAttributes {
+    double rectangle[4] = {};  // left, top, right, bottom
+    std::uint32_t words[2] = {};
+    std::uint32_t color = 0x777777FF;
+  };
+  struct Definition {
+    HBSerialKey<5> file = KLocalToFile;  // a reference, when the table is in another file
+    HBSerialKey<5> table = KUnknown;
+    ViewAttributes view;
+  };
+  static bool IsBaseTable(HBAbstractKey const& key) noexcept { return IsBaseTableKey(key); }
+  static bool IsAliasTable(HBAbstractKey const& key) noexcept { return IsAliasTableKey(key); }
+  static bool IsTempTable(HBAbstractKey const& key) noexcept { return IsTempTableKey(key); }
+
+  DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key);
+  void SetKey(HBAbstractKey const& key) override;
+  void ClearCachedData() override;
+
+  using DBSchemaMember::Create;
+  DBError Create(HBSerialKey<5> const& baseTable, HBSerialKey<5> const& file = KLocalToFile);
+  HBSerialKey<5> const& GetBaseTableKey() const { return GetDefinition().table; }
+  HBSerialKey<5> const& GetBaseTableFileKey() const { return GetDefinition().file; }
+  void SetBaseTableKey(HBSerialKey<5> const& table);
+  ViewAttributes const& GetViewAttributes() const { return GetDefinition().view; }
+  void SetViewAttributes(ViewAttributes const& view);
+  bool IsExternalTable() const { return !(GetBaseTableFileKey() == KLocalToFile); }
+  DBError GetAccessError() const;  // why it can't be used: 106, or 117 for a missing reference
+  DBFieldCatalog& GetFieldCatalog() const { return GetSchemaCatalog().GetFieldCatalog(GetKey()); }
+  DBTableProxy& GetTableProxy() const;
+
+  unistring GetName() const override;
+  DBError SetName(unistring const& name) override;
+  DBError ValidateName(unistring const& name) const override;
+
+  // Its neighbours in the graph, each with the relationship that leads there.
+  std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> GetLinks() const;
+  bool GetLink(HBAbstractKey const& neighbour, HBAbstractKey& relation) const;
+  void AddLink(HBAbstractKey const& neighbour, HBAbstractKey const& relation);
+  bool DeleteLink(HBAbstractKey const& neighbour);
+  bool HasRelated() const { return !GetLinks().empty(); }
+  bool HasCascade() const;  // deleting here deletes related records
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler*) override { return 0; }
+  DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  Definition const& GetDefinition() const;
+  void PutDefinition();
+
+  mutable Definition mDefinition;
+  mutable bool mIsLoaded = false;
+};
+
+// The occurrences of a file, and the graph of its relationships: a forest, so that one path at most leads from one
+// occurrence to another.
+class VELMAR_EXPORT DBTableAliasCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList {
+public:
+  explicit DBTableAliasCatalog(DBFileUser& fileUser);
+
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBTableAlias>(*this, key); }
+  bool ValidateMemberKey(HBAbstractKey const& key) const override { return key.IsValidSerialKey() && IsAliasTableKey(key); }
+  DBError GenerateMemberKey(HBAbstractKey& key) override;  // 8204: none is left
+  bool HasAccessControl() const override { return true; }
+  bool HasAccessToMember(HBAbstractKey const& key) const override;
+  void ClearCachedData() override;
+  void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
+
+  DBError ConnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b, HBAbstractKey const& relation);
+  void DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b);
+  // The first relationship on the way; false when no way leads there.
+  bool GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey& relation) const;
+  // Appends the occurrences on the way, both ends too.
+  bool GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to, std::vector<HBSerialKey<5>>& path);
+
+  HBSerialKey<5> GetBaseTableKey(HBAbstractKey const& key);  // a table's own key comes back as it is
+  HBSerialKey<5> GetFirstTableAliasKey(HBAbstractKey const& baseTable);
+  std::vector<HBSerialKey<5>> GetAllLocalTableAliases(HBAbstractKey const& baseTable);
+  // After a table got another name: its occurrences that had the old one, perhaps with a number, follow.
+  DBError UpdateAliasNames(DBTable const& table, unistring const& oldName);
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  friend class DBTableAlias;
+  bool GetMapPos(HBPosition& position) const;
+
+  std::mutex mDefinitionsMutex;
+  std::map<HBSerialKey<7>, DBTableAlias::Definition> mDefinitions;  // while the catalog is not open
+};
+
+}  // namespace Velmar

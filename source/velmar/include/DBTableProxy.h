@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "DBError.h"
+#include "DBRidList.h"
+#include "HBPosition.h"
+
+namespace Velmar {
+
+class DBFieldCatalog;
+class DBFileUser;
+class DBRecordSet;
+class DBRowSet;
+
+// A table as one file user has it in use: its fields, the list of its records, and the sets of records that are open on it.
+// Everything is made when it is first asked for. File users own their tables' proxies and hand them out.
+class VELMAR_EXPORT DBTableProxy {
+public:
+  DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table);
+  virtual ~DBTableProxy();
+  DBTableProxy(DBTableProxy const&) = delete;
+  DBTableProxy& operator=(DBTableProxy const&) = delete;
+
+  DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // KUnknown for one that does not exist
+  DBError GetStatus() const;  // 100: the file is not open; 106: no such table
+  bool IsReadOnly() const;
+  bool IsForeignTable() const noexcept { return false; }  // NOT BUILT YET: tables of external sources
+  std::uint64_t GetRowCount() { return GetMasterRecList().GetCount(); }
+
+  DBFieldCatalog& GetFieldCatalog();
+  bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
+  DBRidList& GetMasterRecList();  // all its records
+  bool HasMasterRecList() const noexcept { return mMasterList != nullptr; }
+
+  // The values of its global fields. They begin with those of the file, and stay with the file user until it uploads them.
+  DBError GetGlobalRowPos(HBPosition& position);
+  void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
+  DBError UploadGlobalRecord();
+
+  // Changes of records, as others count them.
+  std::uint32_t GetChangeCount() const noexcept { return mChangeCount.load(std::memory_order_relaxed); }
+  void TouchChangeCount() noexcept { mChangeCount.fetch_add(1, std::memory_order_relaxed); }
+  std::uint32_t GetDirtyCount() const noexcept { return mDirtyCount.load(std::memory_order_relaxed); }
+  void TouchDirtyCount() noexcept { mDirtyCount.fetch_add(1, std::memory_order_relaxed); }
+
+  // The record before the current one: its values can be entered into new records.
+  HBSerialKey<9> const& GetLastVisitedRow() const noexcept { return mLastVisitedRow; }
+  void SetNextVisitedRow(HBSerialKey<9> const& row);
+
+  // The sets of records that follow the table.
+  void AddRowSet(std::shared_ptr<DBRowSet> const& set);
+  void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
+  void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
+  void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
+  void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
+
+  void DeleteAllRows();
+  void ClearCachedData();
+
+private:
+  DBFileUser& mFileUser;
+  HBSerialKey<5> mTable;
+  std::mutex mLoadMutex;
+  std::unique_ptr<DBFieldCatalog> mFields;
+  std::unique_ptr<DBRidList> mMasterList;
+  HBPosition mGlobalRow;
+  std::atomic<bool> mGlobalRecordIsDirty{false};
+  std::atomic<std::uint32_t> mChangeCount{0};
+  std::atomic<std::uint32_t> mDirtyCount{0};
+  HBSerialKey<9> mLastVisitedRow = KUnknown;
+  HBSerialKey<9> mNextVisitedRow = KUnknown;
+  mutable std::mutex mRowSetsMutex;
+  mutable std::vector<std::weak_ptr<DBRowSet>> mRowSets;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "DBData.h"
+
+namespace Velmar {
+
+// The variables of formulas and scripts by name: "$x" lives in a script, "$$x" as long as the file is open. Names don't
+// differ by letter case, and the third repetition of $x is kept as $x\3. Any thread may use it.
+class VELMAR_EXPORT DBVarMap {
+public:
+  // Checks a name, and turns "$x[3]" into the form in which it is kept.
+  static bool ValidVariableName(unistring& name);
+
+  bool SetVariableValue(unistring const& name, DBData const& value, bool validate);
+  bool GetVariableValue(unistring const& name, DBData& value) const;  // the name as it is kept
+  bool DeleteVariable(unistring const& name);
+  void MoveVariablesFrom(DBVarMap& other);
+  bool GetVarNameAt(unistring& name, std::uint32_t index) const;  // counted from 1, as people write it
+  void ClearVariables();
+
+private:
+  struct VarLessThan {
+    bool operator()(unistring const& a, unistring const& b) const noexcept { return a.CaseInsensitiveCompare(b) < 0; }
+  };
+  mutable std::mutex mMutex;
+  std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan> mVariables;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,380 @@
+#include "DBCatalog.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBMemberOrdering.h"
+#include "DBResource.h"
+#include "support/Thread.h"
+#include "support/Unicode.h"
+#include "vaultine/locks/DBBundleLock.h"
+
+namespace Velmar {
+
+// A catalog in a file. P is its path, such as 03 10 for the tables; numbers are big-endian, keys stand as values without
+// their total length.
+//   P / 05 / K               member K: nodes with its data
+//   P / 01 / 04              number of members, 4 bytes
+//   P / 01 / 00              the last key given to a member
+//   P / 01 / FC              modification count, a serial key
+//   P / 01 / F2              flags, 8 bytes: 1 checked out
+//   P / 01 / 20              the usual order: its number, 0x80 for descending
+//   P / 01 / 07 / K          one node for each member, when members can be opened by themselves
+//   P / 01 / 01, 03, 06, 08  the orders; see DBMemberOrdering.cpp
+// While it is open there is also P / FE / K for each member that has changed. The first table is 80 01, so that its name
+// lies under 03 10 05 80 01 10.
+
+namespace {
+
+constexpr int kNoFile = 6;
+constexpr int kCheckedOut = 309;
+constexpr int kLockedElsewhere = 8003;
+constexpr int kHostLost = 20603;
+constexpr std::uint64_t kCheckedOutFlag = 1;
+constexpr std::uint32_t kCatalogNames = 148;
+constexpr std::uint32_t kMemberKindNames = 149;
+
+}  // namespace
+
+DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options)
+    : DBCatalogCommon(key), RefCountedObj(true), mFileUser(fileUser), mPath(path), mOptions(options) {
+  fileUser.AddCatalog(*this);
+}
+
+DBCatalog::~DBCatalog() {
+  mFileUser.RemoveCatalog(*this);
+  std::lock_guard const lock(mMembersMutex);
+  for (DBCatalogMember* const member : mMembers) member->mCatalog = nullptr;
+}
+
+bool DBCatalog::IsTouched(HBAbstractKey const& path) const { return path.IsEmpty() || path.Contains(mPath); }
+
+bool DBCatalog::Exists() const {
+  HBPosition position;
+  HBKey<255> key;
+  return !(GetKey() == KUnknown) && GetDataPos(position) && position.GetNext(key) != HBPosition::kNoNode;
+}
+
+void DBCatalog::ClearCachedData() {
+  std::lock_guard const lock(mMembersMutex);
+  for (DBCatalogMember* const member : mMembers) member->ClearCachedData();
+}
+
+void DBCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
+  std::lock_guard const lock(mMembersMutex);
+  for (DBCatalogMember* const member : mMembers) {
+    if (member != spare && member->GetKey() == key) member->ClearCachedData();
+  }
+}
+
+// --- Opening and committing -----------------------------------------------------------------------------------
+
+DBError DBCatalog::Open(bool force) {
+  if (IsOpen()) return 0;
+  if (!force) {
+    if (IsCheckedOut()) return kCheckedOut;
+    if (!(mOptions & kIgnoreAllowsCatalogModFlag) && !mFileUser.AllowsCatalogMods()) return kNoFile;
+  }
+  return DoOpen(KNull);
+}
+
+DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
+  AccessMode const mode = GetAccessMode();
+  if (mode == kAccessTemporary || mode == kAccessPrivate) {
+    mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
+  } else {
+    if (!mFileUser.GetMainFile()) return kNoFile;
+    if (Error error; mFileUser.GetMainFile()->IsReadOnly(error)) return error == 0 ? DBError(kNoFile) : DBError(error);
+    HBKey<255> path(mPath);
+    path.Append(key);
+    // The data of a catalog are locked for a moment only, when a member of it changes.
+    bool const waits = !key.IsEmpty() || (mOptions & kWaitForWriteLocks);
+    std::unique_ptr<DBBundleLock> lock;
+    DBError error;
+    while ((error = DBBundleLock::Create(lock, mFileUser, path, mode == kAccessDirect ? kDBLockX : kDBLockW, nullptr)) == kLockedElsewhere && waits) {
+      Thread::Sleep(5);
+    }
+    if (error != 0) return error;
+    mLock = std::move(lock);
+  }
+  if (mIsNew || mode == kAccessDirect || mode == kAccessPrivate) return 0;
+  HBPosition source = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
+  HBKey<255> part(mPath);
+  part.Append(key);
+  if (source.NodeExists(part)) mLock->GetPosition().CopyFrom(source, part, part, 0, nullptr);
+  HBPosition root = GetRoot();
+  HBKey<255> data(mPath);
+  data.Append(KIndex);
+  root.PutNodeIfMissing(data);
+  return 0;
+}
+
+DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (!IsOpen()) return 0;
+  DBError error = DoCommitProcessing(handler);
+  if (error == 0) error = Store(false);
+  if (error != 0) {
+    if (abortOnError || error == kHostLost) Abort();
+    return error;
+  }
+  mFileUser.NotifyCatalogChange(mPath, false);
+  return 0;
+}
+
+// Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data follow.
+DBError DBCatalog::Store(bool onlyData) {
+  AccessMode const mode = GetAccessMode();
+  if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
+  if (mLock->GetLock()) {
+    if (DBError const error = mLock->Upgrade(); error != 0) return error;
+  }
+  HBKey<255> data(mPath);
+  data.Append(KIndex);
+  HBKey<255> modified(mPath);
+  modified.Append(KModified);
+  if (mode == kAccessNormal || mode == kAccessTemporary) {
+    HBPosition source = mLock->GetPosition();
+    HBPosition target = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
+    // One piece for whoever writes the file to the disk meanwhile.
+    HBFile* const file = target.GetFilePtr();
+    if (file) file->WriterGrab();
+    bool copied = true;
+    if (!onlyData && LocksAllMembers()) {
+      source.Delete(modified);
+      copied = target.CopyFrom(source, mPath, mPath, 0, nullptr);
+    } else {
+      HBPosition changed;
+      if (!onlyData && changed.GetAnchor(source, modified)) {
+        HBKey<255> member;
+        while (copied && changed.GetNext(member) != HBPosition::kNoNode) {
+          HBKey<255> path(mPath);
+          path.Append(KItems, member);
+          copied = target.CopyFrom(source, path, path, 0, nullptr);
+        }
+      }
+      copied = copied && target.CopyFrom(source, data, data, 0, nullptr);
+    }
+    if (file) file->WriterRelease();
+    if (!copied) return kErrorReadWrite;
+  }
+  DBError error;
+  if (mLock->GetLock()) {
+    DBLockUser const user(mFileUser, 0);
+    error = mLock->Unlock(onlyData ? 0 : 2, &user);
+  }
+  Close();
+  return error;
+}
+
+void DBCatalog::Close() {
+  mLock.reset();
+  mIsNew = mIsDirty = false;
+}
+
+void DBCatalog::Abort() {
+  if (!IsOpen()) return;
+  DoAbortProcessing();
+  Close();
+  ClearCachedData();
+}
+
+DBError DBCatalog::Create() {
+  mIsNew = true;
+  if (DBError const error = Open(false); error != 0) {
+    mIsNew = false;
+    return error;
+  }
+  HBPosition root = GetRoot();
+  HBKey<255> data(mPath);
+  data.Append(KIndex);
+  root.PutNodeIfMissing(data);
+  mIsDirty = true;
+  return 0;
+}
+
+// --- Members --------------------------------------------------------------------------------------------------
+
+bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
+  if (key.IsEmpty()) return false;
+  HBPosition root = GetRoot();
+  HBKey<255> path(mPath);
+  if (LocksAllMembers()) {
+    path.Append(KItems, key);
+  } else {
+    path.Concat(mPath, KIndex, KList, key);
+  }
+  return root.NodeExists(path);
+}
+
+DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  bool const wasOpen = IsOpen();
+  if (!wasOpen) {
+    if (DBError const error = DoOpen(KIndex); error != 0) return error;
+  }
+  DBError error;
+  HBPosition data;
+  if (GetDataPos(data)) {
+    if (key.IsEmpty()) {
+      HBSerialKey<7> last;
+      data.Get(KSerNum, last, 8);
+      key = HBSerialKey<7>(last.IsEmpty() ? 1 : last.GetValue() + 1);
+      data.Put(KSerNum, key);
+    } else if (MemberExists(key)) {
+      error = -1;
+    } else {
+      HBSerialKey<7> last;
+      if (data.Get(KSerNum, last, 8) == HBPosition::kNoNode || last < key) data.Put(KSerNum, key);
+    }
+  }
+  if (wasOpen) return error;
+  if (error == 0) return Store(true);
+  Abort();
+  return error;
+}
+
+HBSerialKey<7> DBCatalog::GetLastMemberKey() const {
+  HBSerialKey<7> key(KBegin);
+  GetMemberData(KSerNum, key, 8);
+  return key;
+}
+
+std::uint32_t DBCatalog::GetMemberCount(bool ignoreFolders) {
+  if (!ignoreFolders && (!HasAccessControl() || mFileUser.HasGlobalAccess())) {
+    std::uint32_t count = 0;
+    GetMemberDataSwapped(KCount, count);
+    return count;
+  }
+  DBMemberIterator iterator(*this, kByKey);
+  if (ignoreFolders) iterator.AddFilter(std::make_unique<DBTypeFilter>(*this, DBTypeFilter::kPlainMembers));
+  return iterator.GetNumberAccessible();
+}
+
+std::uint64_t DBCatalog::GetFolderState(HBAbstractKey const& key) { return MakeMember(key)->GetFolderState(); }
+
+unistring DBCatalog::GetMemberName(HBAbstractKey const& key) const {
+  unistring name;
+  HBPosition root = GetRoot();
+  HBKey<255> path(mPath);
+  path.Append(KItems, key);
+  path.Append(KName);
+  root.Get(path, name);
+  return name;
+}
+
+void DBCatalog::AdjustMemberCount(std::int32_t delta) {
+  std::uint32_t count = 0;
+  GetMemberDataSwapped(KCount, count);
+  HBPosition data;
+  if (GetDataPos(data)) data.PutSwapped(KCount, delta < 0 && count == 0 ? 0u : count + static_cast<std::uint32_t>(delta));
+}
+
+DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen) {
+  wasOpen = IsOpen();
+  if (!wasOpen) {
+    if (DBError const error = DoOpen(KIndex); error != 0) return error;
+  }
+  if (deleting || member.IsNew()) AdjustMemberCount(deleting ? -1 : 1);
+  if (!LocksAllMembers()) {
+    HBPosition data;
+    HBKey<15> entry;
+    entry.Concat(KList, member.GetKey());
+    if (GetDataPos(data)) {
+      if (deleting) {
+        data.Delete(entry);
+      } else if (!data.NodeExists(entry)) {
+        data.Put(entry, nullptr, 0);
+      }
+    }
+  }
+  for (DBMemberOrdering* const ordering : mOrderings) ordering->Update(member, deleting);
+  return 0;
+}
+
+DBError DBCatalog::EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen) {
+  mIsDirty = true;
+  UpdateCatalog(member, deleting);
+  if (wasOpen) return 0;
+  DBError const error = Store(true);
+  if (error != 0) Abort();
+  return error;
+}
+
+// --- Flags and the usual order --------------------------------------------------------------------------------
+
+bool DBCatalog::IsCheckedOut() const {
+  std::uint64_t flags = 0;
+  GetMemberDataSwapped(KCatalogFlags, flags);
+  return flags & kCheckedOutFlag;
+}
+
+DBError DBCatalog::CheckOut() {
+  if (IsCheckedOut()) return kCheckedOut;
+  SetMemberDataSwapped(KCatalogFlags, kCheckedOutFlag);
+  return 0;
+}
+
+DBError DBCatalog::CheckIn() {
+  if (!IsCheckedOut()) return -1;
+  SetMemberDataSwapped(KCatalogFlags, std::uint64_t{0});
+  return 0;
+}
+
+void DBCatalog::GetDefaultOrdering(OrderingID& ordering, bool& ascending) const {
+  std::uint8_t byte = 0;
+  bool const found = GetMemberDataSwapped(KLastViewOrdering, byte);
+  ordering = found ? static_cast<OrderingID>(byte & 0x7F) : kByKey;
+  ascending = !(byte & 0x80);
+}
+
+void DBCatalog::SetDefaultOrdering(OrderingID ordering, bool ascending) {
+  SetMemberDataSwapped(KLastViewOrdering, static_cast<std::uint8_t>(ordering | (ascending ? 0 : 0x80)));
+}
+
+bool DBCatalog::WriteDefaults() {
+  std::uint8_t byte = 0;
+  if (GetMemberDataSwapped(KLastViewOrdering, byte)) return false;
+  bool const wasOpen = IsOpen();
+  if (!wasOpen && Open(false) != 0) return false;
+  SetDefaultOrdering(kByKey, true);
+  return !wasOpen;
+}
+
+// --- Names ----------------------------------------------------------------------------------------------------
+
+unistring DBCatalog::GetCatalogName(HBAbstractKey const& path, bool ofMember) {
+  HBKey<15> first;
+  HBKey<15> last;
+  path.Extract(first, 1);
+  path.ExtractLast(last);
+  bool const ofTable = path.SubKeyCount() == 2 && IsBaseTableKey(first);
+  struct {
+    HBKey<4> path;
+    std::uint32_t id;
+  } const names[] = {{KLayoutDefs, 1},          {KScriptDefs, 2},      {KValueLists, 3},       {KFontList, 4},
+                     {KTableCatalog, 6},        {KTableAliasCatalog, 7}, {KRelationCatalog, 8},  {KLibrary, 9},
+                     {KFileReferences, 10},     {KCustomMenuSets, 11}, {KCustomMenus, 12},     {KUserAccounts, 13},
+                     {KPrivileges, 14},         {KPrivilegeExtensions, 15}, {KAuthFiles, 16},  {KGlobalFunctions, 17},
+                     {KThemeDefs, 18},          {KBaseDirectories, 19}};
+  std::uint32_t id = ofTable && last == KCatalog ? 5 : ofTable && last == KLibrary ? 9 : 0;
+  for (auto const& name : names) {
+    if (path == name.path) id = name.id;
+  }
+  if (id != 0) return DBResource::GetResourceString(ofMember ? kMemberKindNames : kCatalogNames, id, 1);
+  if (path.IsEmpty()) return u"<0>";
+  return IsBaseTableKey(first) ? last.KeyToText() : path.KeyToText();
+}
+
+unistring DBCatalog::GetCatalogName() const {
+  unistring name = GetCatalogName(mPath, false);
+  HBKey<15> first;
+  mPath.Extract(first, 1);
+  if (!IsBaseTableKey(first)) return name;
+  HBPosition root = GetMainRoot(mFileUser);
+  HBKey<30> path;
+  path.Concat(KTableCatalog, KItems, first, KName);
+  unistring table;
+  root.Get(path, table);
+  return unistring(name + u" '" + table + u"'");
+}
+
+}  // namespace Velmar

@@ -1,0 +1,365 @@
+#include "DBCatalogMember.h"
+
+#include <algorithm>
+
+#include "DBCatalog.h"
+#include "DBFileUser.h"
+#include "DBResource.h"
+#include "support/DBObjectTags.h"
+#include "support/Thread.h"
+#include "support/Unicode.h"
+#include "vaultine/locks/DBBundleLock.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kMissing = 10;
+constexpr int kInvalidName = 11;
+constexpr int kCheckedOut = 309;
+constexpr int kCatalogNotOpen = 8000;
+constexpr int kLockedElsewhere = 8003;
+constexpr int kSpacesAround = 8200;
+constexpr int kHostLost = 20603;
+constexpr std::uint32_t kMessages = 129;
+
+}  // namespace
+
+unistring const DBCatalogMember::FolderEndName = u"--";
+
+DBCatalogMember::DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key) : DBCatalogCommon(key), mCatalog(&catalog) {
+  std::lock_guard const lock(catalog.mMembersMutex);
+  catalog.mMembers.insert(this);
+}
+
+// A catalog may go first; it then forgets its members.
+DBCatalogMember::~DBCatalogMember() {
+  if (!mCatalog) return;
+  std::lock_guard const lock(mCatalog->mMembersMutex);
+  mCatalog->mMembers.erase(this);
+}
+
+DBFileUser& DBCatalogMember::GetFileUser() const { return mCatalog->GetFileUser(); }
+
+DBCatalogCommon::AccessMode DBCatalogMember::GetAccessMode() const {
+  AccessMode const mode = DBCatalogCommon::GetAccessMode();
+  return mode == kAccessNormal ? mCatalog->GetAccessMode() : mode;
+}
+
+DBBundleLock* DBCatalogMember::GetLock() const { return mLock ? mLock.get() : mCatalog->GetLock(); }
+unistring DBCatalogMember::GetCatalogName() const { return DBCatalog::GetCatalogName(mCatalog->GetCatalogKeyPath(), true); }
+
+// Nested openings work on copies under their level, a key of four bytes in front of the member's.
+void DBCatalogMember::GetPath(HBAbstractKey& path, HBAbstractKey const& list) const {
+  path = mCatalog->GetCatalogKeyPath();
+  path.Append(list);
+  if (mLevel > 0) path.Append(HBInt32Key(mLevel));
+  path.Append(GetKey());
+}
+
+void DBCatalogMember::GetKeyPath(HBAbstractKey& path) const { GetPath(path, mInCatalogLock ? KModified : KItems); }
+
+bool DBCatalogMember::Exists() const {
+  HBPosition position;
+  return !(GetKey() == KUnknown) && GetDataPos(position);
+}
+
+bool DBCatalogMember::IsTouched(HBAbstractKey const& path) const {
+  HBKey<255> own;
+  GetKeyPath(own);
+  return own.Contains(path);
+}
+
+void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoaded = false; }
+
+// --- Opening and committing -----------------------------------------------------------------------------------
+
+DBError DBCatalogMember::Open(bool ignoreCheckOut) {
+  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
+  if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kCheckedOut;
+  if (!IsOpen()) return DoOpen();
+  HBKey<255> outer;
+  HBKey<255> inner;
+  GetKeyPath(outer);
+  ++mLevel;
+  GetKeyPath(inner);
+  HBPosition root = GetRoot();
+  root.CopyFrom(root, outer, inner, 0, nullptr);
+  return 0;
+}
+
+DBError DBCatalogMember::DoOpen() {
+  HBKey<255> stored;
+  GetPath(stored, KItems);
+  DBFileUser& fileUser = GetFileUser();
+  AccessMode const mode = GetAccessMode();
+  if (mCatalog->IsOpen()) {
+    mInCatalogLock = true;
+    HBPosition root = GetRoot();
+    if (!mIsNew) {
+      HBKey<255> pending;
+      GetKeyPath(pending);
+      if (!root.NodeExists(stored)) {
+        mInCatalogLock = false;
+        return kMissing;
+      }
+      root.CopyFrom(root, stored, pending, 0, nullptr);
+    }
+    return 0;
+  }
+  std::unique_ptr<DBBundleLock> lock;
+  if (mode == kAccessTemporary || mode == kAccessPrivate) {
+    lock = std::make_unique<DBBundleLock>(fileUser.GetTempFile());
+  } else {
+    if (!(mCatalog->GetOptions() & DBCatalog::kIgnoreAllowsCatalogModFlag) && !fileUser.AllowsCatalogMods()) return 6;
+    if (!fileUser.GetMainFile()) return 6;
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error == 0 ? DBError(6) : DBError(error);
+    bool const waits = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks;
+    DBError error;
+    while ((error = DBBundleLock::Create(lock, fileUser, stored, mode == kAccessDirect ? kDBLockX : kDBLockW, nullptr)) == kLockedElsewhere &&
+           waits) {
+      Thread::Sleep(5);
+    }
+    if (error != 0) return error;
+  }
+  HBPosition const source = GetRoot();
+  mLock = std::move(lock);
+  if (mIsNew || mode == kAccessDirect || mode == kAccessPrivate) return 0;
+  HBPosition probe(source);
+  if (!probe.NodeExists(stored)) {
+    mLock.reset();
+    return kMissing;
+  }
+  mLock->GetPosition().CopyFrom(source, stored, stored, 0, nullptr);
+  return 0;
+}
+
+void DBCatalogMember::Close() noexcept {
+  mLock.reset();
+  mInCatalogLock = false;
+  mIsNew = mIsDirty = false;
+}
+
+DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (!IsOpen()) return 0;
+  if (mLevel > 0) {
+    HBKey<255> inner;
+    HBKey<255> outer;
+    GetKeyPath(inner);
+    --mLevel;
+    GetKeyPath(outer);
+    HBPosition root = GetRoot();
+    root.CopyFrom(root, inner, outer, 0, nullptr);
+    root.Delete(inner);
+    return 0;
+  }
+  DBError error = DoCommitProcessing(handler);
+  if (error == 0) error = Store(false);
+  if (error != 0) {
+    if (abortOnError || error == kHostLost) Abort();
+    return error;
+  }
+  HBKey<255> path;
+  GetPath(path, KItems);
+  if (mCatalog->IsOpen()) {
+    mCatalog->ClearCachedData(GetKey(), nullptr);
+  } else {
+    GetFileUser().NotifyCatalogChange(path, false);
+  }
+  return 0;
+}
+
+// Puts the member's copy in its place, or takes the member out of it, together with what the catalog keeps of it.
+DBError DBCatalogMember::Store(bool deleting) {
+  AccessMode const mode = GetAccessMode();
+  if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
+  HBKey<255> path;
+  GetKeyPath(path);
+  HBKey<255> stored;
+  GetPath(stored, KItems);
+  if (mLock && mLock->GetLock()) {
+    if (DBError const error = mLock->Upgrade(); error != 0) return error;
+  }
+  // One piece for whoever writes the file to the disk meanwhile.
+  DBFile* const file = mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr;
+  if (file) file->WriterGrab();
+  bool wasOpen = false;
+  DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
+  if (error == 0) {
+    HBPosition root = GetRoot();
+    if (mInCatalogLock) {
+      if (deleting) {
+        root.Delete(stored);
+      } else {
+        root.CopyFrom(root, path, stored, 0, nullptr);
+      }
+      // The empty node tells the catalog that the member has changed.
+      root.PutNode(path);
+    } else if (mode == kAccessNormal || mode == kAccessTemporary) {
+      HBPosition target = mode == kAccessNormal ? GetMainRoot(GetFileUser()) : GetTempRoot(GetFileUser());
+      if (deleting) {
+        target.Delete(stored);
+      } else {
+        target.CopyFrom(root, path, stored, 0, nullptr);
+      }
+    } else if (deleting) {
+      root.Delete(stored);
+    }
+    error = mCatalog->EndUpdate(*this, deleting, wasOpen);
+  }
+  if (file) file->WriterRelease();
+  if (error != 0) return error;
+  if (mLock && mLock->GetLock()) {
+    DBLockUser const user(GetFileUser(), 0);
+    error = mLock->Unlock(2, &user);
+  }
+  Close();
+  return error;
+}
+
+void DBCatalogMember::Abort() {
+  if (!IsOpen()) return;
+  HBKey<255> path;
+  GetKeyPath(path);
+  if (mLevel > 0) {
+    GetRoot().Delete(path);
+    --mLevel;
+  } else {
+    DoAbortProcessing();
+    if (mInCatalogLock) GetRoot().Delete(path);
+    Close();
+  }
+  ClearCachedData();
+}
+
+DBError DBCatalogMember::Create(HBAbstractKey const* key) {
+  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
+  HBKey<7> newKey(key ? *key : KNull);
+  if (DBError const error = mCatalog->GenerateMemberKey(newKey); error != 0) return error;
+  SetKey(newKey);
+  mIsNew = true;
+  if (DBError const error = DoOpen(); error != 0) {
+    mIsNew = false;
+    return error;
+  }
+  HBKey<255> path;
+  GetKeyPath(path);
+  GetRoot().PutNodeIfMissing(path);
+  mIsDirty = true;
+  return 0;
+}
+
+DBError DBCatalogMember::CreateCopy(DBCatalogMember const& source, HBAbstractKey const* key) {
+  if (DBError const error = Create(key); error != 0) return error;
+  HBPosition from;
+  HBPosition to;
+  if (!source.GetDataPos(from) || !GetDataPos(to) || !to.CopyFromAnchor(from, 0)) {
+    Abort();
+    return kMissing;
+  }
+  ClearCachedData();
+  // The copy is no longer the one object of its kind.
+  unistring tags = GetTagListString();
+  if (tags.empty()) return 0;
+  if (DBObjectTags::HasTag(tags, DBObjectTags::kPrimaryTag)) {
+    DBObjectTags::Remove(tags, DBObjectTags::kPrimaryTag);
+    DBObjectTags::Add(tags, DBObjectTags::kPossibleSecondaryTag);
+  }
+  DBObjectTags::Remove(tags, DBObjectTags::kDefaultObjectTag);
+  SetTagListString(tags);
+  return 0;
+}
+
+DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
+  if (mIsNew) {
+    Abort();
+    return 0;
+  }
+  bool const wasOpen = IsOpen();
+  if (!wasOpen) {
+    if (DBError const error = Open(false); error != 0) return error;
+  }
+  DBError error = DoDeleteProcessing(handler);
+  if (error == 0) error = Store(true);
+  if (error != 0) {
+    if (!wasOpen) Abort();
+    return error;
+  }
+  HBKey<255> path;
+  GetPath(path, KItems);
+  if (!mCatalog->IsOpen() && !GetSchemaPtr()) GetFileUser().NotifyCatalogChange(path, false);
+  SetKey(KUnknown);
+  return 0;
+}
+
+// --- Names ----------------------------------------------------------------------------------------------------
+
+bool DBCatalogMember::IsValidNameLength(unistring const& name) {
+  std::size_t const count = Unicode::CountGraphemes(name);
+  return count >= 1 && count <= kMaxNameLength;
+}
+
+DBError DBCatalogMember::BasicValidateName(unistring const& name) {
+  if (!IsValidNameLength(name)) return ErrorCount(kInvalidName, kMaxNameLength, 0);
+  return std::any_of(name.begin(), name.end(), [](char16_t c) { return c < u' '; }) ? kInvalidName : 0;
+}
+
+DBError DBCatalogMember::NameHasLeadingTrailingSpaces(unistring const& name) {
+  bool const has = !name.empty() && (Unicode::IsLeadingTrailingSpace(name.front()) || Unicode::IsLeadingTrailingSpace(name.back()));
+  return has ? kSpacesAround : 0;
+}
+
+DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
+  DBError error;
+  for (char16_t& c : name) {
+    if (c >= u' ') continue;
+    c = u' ';
+    error = kInvalidName;
+  }
+  if (strip) {
+    Unicode::StripLeadingSpaces(name);
+    Unicode::StripTrailingSpaces(name);
+  }
+  if (!IsValidNameLength(name)) Unicode::TruncateGraphemes(name, kMaxNameLength);
+  if (name.empty()) name = DBResource::GetResourceString(kMessages, 161, 1);
+  return error;
+}
+
+DBError DBCatalogMember::SetName(unistring const& name) {
+  DBError const error = ValidateName(name);
+  if (error == 0 || error == kSpacesAround) SetMemberData(KName, name);
+  return error;
+}
+
+// --- Flags ----------------------------------------------------------------------------------------------------
+
+std::uint64_t DBCatalogMember::GetMemberFlags() const {
+  if (!std::exchange(mFlagsAreLoaded, true)) GetMemberDataSwapped(KMemberFlags, mFlags);
+  return mFlags;
+}
+
+void DBCatalogMember::SetMemberFlags(std::uint64_t flags) {
+  if (!IsOpen()) return;
+  mFlags = (GetMemberFlags() & ~std::uint64_t{kMAllFlagsMask}) | (flags & kMAllFlagsMask);
+  SetMemberDataSwapped(KMemberFlags, mFlags);
+}
+
+std::uint64_t DBCatalogMember::GetPrivateMemberFlags() const {
+  if (!std::exchange(mPrivateFlagsAreLoaded, true)) GetMemberDataSwapped(KPrivateMemberFlags, mPrivateFlags);
+  return mPrivateFlags;
+}
+
+void DBCatalogMember::SetPrivateMemberFlags(std::uint64_t flags) {
+  if (!IsOpen()) return;
+  mPrivateFlags = flags;
+  mPrivateFlagsAreLoaded = true;
+  SetMemberDataSwapped(KPrivateMemberFlags, flags);
+}
+
+DBError DBCatalogMember::GetCRC(CRC& crc) const {
+  std::uint32_t length = 0;
+  GetMemberData(KCount, crc.GetBytes(), length, CRC::kSize);
+  return length == CRC::kSize ? 0 : kMissing;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,274 @@
+#include "DBMemberOrdering.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "DBResource.h"
+#include "support/Collation.h"
+#include "vaultine/storage/BigEndian.h"
+
+namespace Velmar {
+
+// Orders lie below the data of their catalog; each entry has a member's key as its value:
+//   01 / N   by name: N is the collation key of the name in the general language, at most 208 bytes. A second member with
+//            an equal name has its own key joined to N.
+//   03 / n   as users arranged them: n is 1, 2, 3 ... in 4 bytes
+//   08 / C / K   by digest: C are its 16 bytes, K the member; without a value
+
+namespace {
+
+constexpr unsigned char kMostNameBytes = 208;
+
+HBKey<255> NameKey(unistring const& name) {
+  unsigned char bytes[kMostNameBytes];
+  unsigned char length = kMostNameBytes;
+  MakeCollationKey(Locale::kGeneral, name.data(), name.size(), bytes, length, 0);
+  return length == 0 ? HBKey<255>(KBegin) : HBKey<255>(bytes, length);
+}
+
+HBKey<255> WithMember(HBKey<255> key, HBAbstractKey const& member) {
+  key.ConjoinData(member.GetKeyString() + 1);
+  return key;
+}
+
+}  // namespace
+
+DBMemberOrdering::DBMemberOrdering(DBCatalog& catalog) : mCatalog(catalog) { catalog.mOrderings.push_back(this); }
+
+bool DBMemberOrdering::GetOrderedListPos(HBPosition& position) const { return mCatalog.GetDataPos(position, GetOrderedListKey(), true); }
+
+std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
+  std::vector<HBSerialKey<7>> keys;
+  HBPosition list;
+  HBKey<255> entry;
+  HBSerialKey<7> member;
+  if (!GetOrderedListPos(list)) return keys;
+  while (list.GetNext(entry, member, 8) != HBPosition::kNoNode) keys.push_back(member);
+  return keys;
+}
+
+bool DBMemberOrdering::FindOrderedKey(HBPosition& list, HBAbstractKey const& member, HBAbstractKey& ordered) const {
+  HBSerialKey<7> found;
+  HBKey<255> entry;
+  list.GetBegin();
+  while (list.GetNext(entry, found, 8) != HBPosition::kNoNode) {
+    if (!(found == member)) continue;
+    ordered = entry;
+    return true;
+  }
+  return false;
+}
+
+void DBMemberOrdering::Rebuild() {
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return;
+  list.DeleteBelow();
+  DBCatalog::DBMemberIterator iterator(mCatalog, DBCatalog::kByKey);
+  iterator.SetIgnorePrivileges(true);
+  while (iterator.Next()) Update(iterator.Current(), false);
+}
+
+bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstractKey const& ordered) {
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return false;
+  HBKey<7> const key(member.GetKey());
+  HBKey<255> const own = WithMember(HBKey<255>(ordered), key);
+  HBKey<7> found;
+  if (!deleting && !member.IsNew()) {
+    // The usual commit changes nothing here, and most members are many.
+    if (list.Get(ordered, found, 8) != HBPosition::kNoNode && found == key) return false;
+    if (list.NodeExists(own)) return false;
+  }
+  bool changed = false;
+  HBKey<255> former;
+  if (!member.IsNew() && FindOrderedKey(list, key, former)) {
+    list.Delete(former);
+    changed = true;
+  }
+  if (deleting) return changed;
+  list.Put(list.NodeExists(ordered) ? own : HBKey<255>(ordered), key);
+  return true;
+}
+
+// --- By name --------------------------------------------------------------------------------------------------
+
+bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) { return MoveTo(member, deleting, NameKey(member.GetName())); }
+
+bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess, bool skipFolderHeaders) const {
+  key = KUnknown;
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return false;
+  HBKey<255> const nameKey = NameKey(name);
+  HBKey<255> entry(nameKey);
+  HBKey<7> member;
+  // Members with equal names stand one after the other.
+  bool more = list.Get(nameKey, member, 8) != HBPosition::kNoNode;
+  while (more || list.GetNext(entry, member, 8) != HBPosition::kNoNode) {
+    if (!more && !(entry == WithMember(nameKey, member))) break;
+    more = false;
+    if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
+    if (!anyAccess && !mCatalog.HasAccessToMember(member)) continue;
+    key = member;
+    return true;
+  }
+  return false;
+}
+
+bool M_DBNameList::IsNameUnique(unistring const& name, HBAbstractKey const& exceptKey) const {
+  HBKey<7> key;
+  return !GetKeyByName(name, key, true) || key == exceptKey;
+}
+
+// --- As users arranged them -----------------------------------------------------------------------------------
+
+bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return false;
+  HBKey<7> const key(member.GetKey());
+  HBKey<255> entry;
+  if (!member.IsNew() && FindOrderedKey(list, key, entry)) {
+    if (!deleting) return false;
+    HBInt32Key place(GetBig32(entry.GetKeyString() + 2));
+    HBInt32Key next(place);
+    HBKey<7> moved;
+    for (next.Increment(1); list.Get(next, moved, 8) != HBPosition::kNoNode; next.Increment(1), place.Increment(1)) list.Put(place, moved);
+    list.Delete(place);
+    return true;
+  }
+  if (deleting) return false;
+  HBInt32Key place(0);
+  list.GetEnd();
+  if (list.GetPrev(entry) != HBPosition::kNoNode && entry.Length() == 5) place = HBInt32Key(GetBig32(entry.GetKeyString() + 2));
+  place.Increment(1);
+  list.Put(place, key);
+  if (member.IsNew() && mNewItemShiftCount < 0) ShiftItemPosition(place.GetValue(), mNewItemShiftCount);
+  return true;
+}
+
+void M_DBCustomList::ShiftItemPosition(std::uint32_t position, std::int32_t shift) {
+  HBPosition list;
+  HBKey<7> moved;
+  if (shift == 0 || !GetOrderedListPos(list) || list.Get(HBInt32Key(position), moved, 8) == HBPosition::kNoNode) return;
+  int const step = shift > 0 ? 1 : -1;
+  HBKey<7> passed;
+  for (; shift != 0; shift -= step) {
+    HBInt32Key const next(position + static_cast<std::uint32_t>(step));
+    if (list.Get(next, passed, 8) == HBPosition::kNoNode) break;
+    list.Put(HBInt32Key(position), passed);
+    position = next.GetValue();
+  }
+  list.Put(HBInt32Key(position), moved);
+  mCatalog.SetDirty(true);
+}
+
+void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool reverse) {
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return;
+  iterator.RemoveFilters();
+  bool const ignored = iterator.GetIgnorePrivileges();
+  iterator.SetIgnorePrivileges(true);
+  std::vector<HBSerialKey<7>> keys;
+  while (iterator.Next()) keys.push_back(iterator.CurrentKey());
+  if (reverse) std::reverse(keys.begin(), keys.end());
+  list.DeleteBelow();
+  HBInt32Key place(0);
+  for (HBSerialKey<7> const& key : keys) {
+    place.Increment(1);
+    list.Put(place, key);
+  }
+  iterator.SetIgnorePrivileges(ignored);
+}
+
+// --- By digest ------------------------------------------------------------------------------------------------
+
+bool M_DBCrcIndex::Update(DBCatalogMember& member, bool deleting) {
+  HBPosition list;
+  if (!GetOrderedListPos(list)) return false;
+  bool changed = false;
+  HBKey<255> digest;
+  list.GetBegin();
+  while (!member.IsNew() && list.GetNext(digest) != HBPosition::kNoNode) {
+    HBPosition members;
+    if (!members.GetAnchor(list, digest) || !members.Delete(member.GetKey())) continue;
+    HBKey<255> other;
+    members.GetBegin();
+    if (members.GetNext(other) == HBPosition::kNoNode) list.Delete(digest);
+    changed = true;
+    break;
+  }
+  CRC crc;
+  if (deleting || member.GetCRC(crc) != 0) return changed;
+  HBKey<30> entry(crc.GetBytes(), CRC::kSize);
+  entry.Append(member.GetKey());
+  list.Put(entry, nullptr, 0);
+  return true;
+}
+
+bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
+  key = KUnknown;
+  HBPosition list;
+  HBPosition members;
+  HBKey<255> member;
+  if (!GetOrderedListPos(list) || !members.GetAnchor(list, HBKey<17>(crc.GetBytes(), CRC::kSize))) return false;
+  if (members.GetNext(member) != HBPosition::kLeafNode) return false;
+  key = member;
+  return true;
+}
+
+// --- Unique names ---------------------------------------------------------------------------------------------
+
+namespace {
+constexpr std::uint32_t kMessages = 129;
+}
+
+void DBUniqueName::RequestNewName(unistring& name) { name = DBResource::GetResourceString(kMessages, 105, 1); }
+
+void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool truncate) {
+  unistring separator = resourceSeparator ? DBResource::GetResourceString(kMessages, 103, 1) : unistring();
+  if (separator.empty()) separator = u" ";
+  std::size_t room = name.size();
+  if (truncate && room > mMaxLength) {
+    room = mMaxLength;
+    name.TruncateTo(room);
+  }
+  for (int attempt = 1; !IsUniqueName(name); ++attempt) {
+    std::size_t const found = name.FindLastPattern(separator);
+    std::size_t number = name.size();
+    std::uint64_t current = 0;
+    if (found != unistring::npos && found + separator.size() < name.size()) {
+      current = name.ExtractTrailingNumber(found + separator.size(), number);
+    }
+    bool numbers = true;
+    if (found == unistring::npos || (current == 0 && found + separator.size() != name.size())) {
+      name += separator;
+      number = name.size();
+      numbers = !resourceSeparator;
+    }
+    if (numbers && attempt < 100) {
+      name.resize(number);
+      name += unistring::FromASCII(std::to_string(current ? current + 1 : 2));
+    } else if (numbers) {
+      if (name.size() > mMaxLength / 2u) {
+        name.TruncateTo(room / 2);
+        name += unistring::FromASCII(std::to_string(current ? current + 1 : 2));
+      }
+      attempt = 0;
+    }
+    if (name.size() <= mMaxLength) continue;
+    if (truncate && room > 1) {
+      name.TruncateTo(--room);
+    } else {
+      RequestNewName(name);
+    }
+  }
+}
+
+bool DBCatalogUniqueName::IsUniqueName(unistring const& name) {
+  return !(mFirst && !mFirst->IsNameUnique(name, mExceptFirst)) && !(mSecond && !mSecond->IsNameUnique(name, mExceptSecond));
+}
+
+void DBCatalogUniqueName::AppendNameWithIndex(unistring& name, int index) {
+  if (index >= 2) name.TruncatingAppend(unistring::FromASCII(" " + std::to_string(index)), 97);
+}
+
+}  // namespace Velmar

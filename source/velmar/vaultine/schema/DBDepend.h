@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "DBFieldCatalog.h"
+#include "DBTableAlias.h"
+
+namespace Velmar {
+
+// How a field depends on another.
+enum DBDependType : std::uint8_t {
+  kDependWhole = 0,       // all its repetitions on the other as a whole
+  kDependSameRep = 1,     // each repetition on the same one of the other
+  kDependBoth = 2,
+  kDependRelational = 3,  // the field decides which records are related
+  kDependNone = 4,
+};
+
+// Names of the nodes that tell what depends on what; see DBDepend.cpp.
+inline constexpr HBKey<3> KDirect(3, 2, 0xFF, 0xF0);
+inline constexpr HBKey<3> KValidation(3, 2, 0xFF, 0xF1);
+inline constexpr HBKey<3> KCreation(3, 2, 0xFF, 0x00);
+inline constexpr HBKey<3> KCreationPure(3, 2, 0xFF, 0x01);
+inline constexpr HBKey<3> KModification(3, 2, 0xFF, 0x02);
+inline constexpr HBKey<3> KDependencyVersion(3, 2, 0xFF, 0x03);
+inline constexpr HBKey<3> KContainer(3, 2, 0xFF, 0xFA);
+inline constexpr HBKey<3> KSummaryFields(3, 2, 0xFF, 0xFB);
+inline constexpr HBKey<3> KRequired(3, 2, 0xFF, 0xFC);
+inline constexpr HBKey<2> KOne(0x01);
+inline constexpr HBKey<2> KRelationDepend(0x00);
+
+// What must be evaluated again when a field, or any field of a record, changes. Each table has its lists of triggers in
+// the order in which the fields are to be evaluated. They are made when a schema is committed.
+class DBDepend {
+public:
+  struct DBTriggerRec {
+    enum Flags : std::uint8_t { kFieldTypeMask = 0x03, kGlobalScope = 0x10, kRelational = 0x20, kUnstored = 0x40, kGlobal = 0x80 };
+    std::uint8_t type = kDependNone;
+    std::uint8_t flags = 0;
+    HBSerialKey<5> field = KUnknown;
+
+    void SetField(DBField const& dependent);
+    DBField::FieldType GetFieldType() const noexcept { return static_cast<DBField::FieldType>(flags & kFieldTypeMask); }
+    void Write(HBPosition& position, HBAbstractKey const& key) const;
+    bool ReadNext(HBPosition& position, HBAbstractKey& key);
+  };
+
+  // Of one field on another by two ways, and by a way of two steps.
+  static DBDependType CombineFieldDependencies(DBDependType a, DBDependType b) noexcept;
+  static DBDependType CombineExpansionDependencies(DBDependType first, DBDependType second) noexcept;
+
+  // After a field was committed or, with `deleteOnly`, deleted.
+  static void UpdateDependencies(DBField& field, bool deleteOnly);
+  static void WriteRelationalDependency(HBPosition const& dependencies, DBField const& field, HBSerialKey<5> const& context,
+                                        HBSerialKey<5> const& target);
+  // Whether another field of the table uses this one, and which.
+  static bool HasDependency(DBField const& field, DBFieldSpec& dependent);
+  // The triggers of a table, or of an occurrence, are to be made anew.
+  static void DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
+  static void RebuildDependencies(DBSchema& schema);
+  // All that depends on the changed fields, in the order of evaluation; false for nothing.
+  static bool ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed, bool includeUnstored,
+                                   std::map<HBSerialKey<7>, DBTriggerRec>& triggers);
+
+private:
+  // What a field reaches, and how.
+  using Closure = std::map<HBKey<15>, DBDependType>;
+
+  DBDepend(DBFieldCatalog& fields, DBTableAliasCatalog& aliases) : mFields(fields), mAliases(aliases) {}
+  void RebuildTriggerTable(bool rebuildDirect);
+  void BuildDirectDependencyList();
+  void ExpandDependencies(HBPosition& node);
+  void ComputeClosure(HBPosition& node, DBField const& field);
+  void MarkPureCalcs();
+  void SetAggregateDependencies();
+  void ConstructTriggerTable(HBPosition& node);
+  void MakeUnstored(DBField& field);
+
+  static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list, HBAbstractKey const& field, HBSerialKey<5>& dependent);
+  static void DeleteRelationalDependents(HBPosition& tables);
+  static void ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables);
+  static void WriteRelationalEntries(DBSchema& schema, HBPosition& tables);
+
+  DBFieldCatalog& mFields;
+  DBTableAliasCatalog& mAliases;
+  std::map<HBSerialKey<7>, Closure> mDirect;
+  std::map<HBSerialKey<7>, Closure> mClosures;
+  std::set<std::pair<std::size_t, HBSerialKey<7>>> mOrder;  // small closures first: fields after those that they use
+};
+
+}  // namespace Velmar

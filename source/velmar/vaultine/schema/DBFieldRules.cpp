@@ -1,0 +1,362 @@
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBResource.h"
+#include "support/DBObjectTags.h"
+#include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBSchemaContext.h"
+
+namespace Velmar {
+
+// What a field may be, and what its changes leave to be done in the records.
+
+namespace {
+
+constexpr int kMissing = 10;
+constexpr int kNameInUse = 12;
+constexpr int kInUse = 13;
+constexpr int kCanBeBuilt = 107;
+constexpr int kCannotHaveIndex = 2055;
+constexpr int kNotFormulaName = 8200;
+
+}  // namespace
+
+// --- Options that fit together --------------------------------------------------------------------------------
+
+bool DBField::NormalizeOptions() {
+  FieldDefinition const& definition = GetFieldDefinition();
+  bool const isForeign = GetFieldCatalog().IsForeignTable();
+  std::uint32_t options = definition.options;
+  std::uint32_t validation = definition.validation;
+  auto const clear = [](std::uint32_t& word, std::uint32_t bits) { word &= ~bits; };
+
+  switch (GetDataType()) {
+    case kDataText:
+      if (GetIndexLanguage() != Locale::kJapanese) clear(options, 0x18000000);
+      break;
+    case kDataNumber: clear(options, 0x38000000); break;
+    case kDataDate:
+    case kDataTimeStamp:
+      clear(validation, kMustBeNumber | kMustBeTime);
+      clear(options, 0x38000000 | kEnterSerial);
+      break;
+    case kDataTime:
+      clear(validation, kMustBeNumber | kMustBeDate);
+      clear(options, 0x38000000 | kEnterSerial);
+      break;
+    case kDataContainer:
+      clear(validation, 0x7170);
+      clear(options, 0xF8000047);
+      break;
+    default: break;
+  }
+  if (GetDataType() != kDataContainer || GetFieldType() != kDataField) clear(options, kRemoteContainer);
+  if (!(validation & kAnyCheck)) clear(validation, 0x80);
+  switch (GetFieldType()) {
+    case kDataField:
+      clear(options, kEngineField | kUnstored);
+      if (!(options & kEnterCalculation)) clear(options, kAlwaysEvaluate);
+      if (isForeign) {
+        options |= kForeignData;
+      } else {
+        clear(options, kUnmodifiable);
+      }
+      break;
+    case kCalculation:
+      options &= 0xFEFFF2A0;
+      validation = 0;
+      if (isForeign) options |= kEngineField | kForeignData | kUnstored;
+      break;
+    case kSummary:
+      options &= 0x06FCF2A0;
+      validation = 0;
+      if (isForeign) options |= kEngineField | kForeignData;
+      break;
+    default: break;
+  }
+  if ((options & kEnterVariable) && !IsValid(GetEntryVariable())) clear(options, kEnterVariable | kFixedEntry);
+  if (isForeign || (options & (kGlobal | kUnstored))) {
+    clear(options, kIndexMask);
+    if (options & kGlobal) clear(options, kUnstored);
+  }
+  if (options == definition.options && validation == definition.validation) return false;
+  Change([&](FieldDefinition& d) {
+    d.options = options;
+    d.validation = validation;
+  });
+  return true;
+}
+
+DBError DBField::Validate(InteractiveErrorHandler*) {
+  NormalizeOptions();
+  DBFieldCatalog& catalog = GetFieldCatalog();
+  DBError error;
+  if (HasAnyOfValidationOptions(kUnique | kExisting) && !catalog.IsForeignTable()) {
+    if (IsIndexable()) {
+      SetOptions(GetOptions() | kIndexed);
+    } else {
+      error = 8207;
+    }
+  }
+  if (GetDataType() == kDataNone) return 408;
+  if (GetFieldType() == kUntyped && !IsShadow()) return 413;
+  if (GetFieldType() != kSummary) return error;
+  SummaryDef summary;
+  if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kMissing;
+  if (!IsTemporary()) {
+    if (summary.field.GetFieldKey() == GetKey()) return 1219;
+    if (DBError const unfit = summary.ValidateSummarizedField(DBField(catalog, summary.field.GetFieldKey())); unfit != 0) return unfit;
+  }
+  if (error != 0 || !summary.NeedsAuxField()) return error;
+  HBSerialKey<5> const table = summary.auxiliary.GetTableKey();
+  DBFieldCatalog& other = table == KUnknown ? catalog : GetSchemaCatalog().GetFieldCatalog(table);
+  if (&other.GetFileUser() == &GetFileUser() && other.GetKey() == catalog.GetKey() && summary.auxiliary.GetFieldKey() == GetKey()) return 1219;
+  return other.Exists() ? summary.ValidateAuxField(DBField(other, summary.auxiliary.GetFieldKey())) : DBError();
+}
+
+DBError DBField::SummaryDef::ValidateSummarizedField(DBField const& summarized) const {
+  if (summarized.GetFieldType() == kUntyped || summarized.GetFieldType() == kSummary || summarized.GetDataType() == kDataNone) return 1220;
+  if (summarized.GetDataType() == kDataText && type != kCount && type != kList) return 1221;
+  return summarized.GetDataType() == kDataContainer && type != kCount ? 1221 : 0;
+}
+
+DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
+  DBDataType const dataType = other.GetDataType();
+  if (other.GetFieldType() == kUntyped || other.GetFieldType() == kSummary || dataType == kDataNone) return 1220;
+  if (dataType >= kDataNumber && dataType <= kDataTimeStamp) return 0;
+  if (type == kAverage) return 1221;
+  return type == kFraction && dataType != kDataText ? 1220 : 0;
+}
+
+DBError DBField::ValidateName(unistring const& name) const {
+  DBError error = NameHasLeadingTrailingSpaces(name);
+  if (error == 0) error = BasicValidateName(name);
+  if (error != 0 && error != kNotFormulaName) return error;
+  if (!GetFieldCatalog().IsNameUnique(name, GetKey())) return kNameInUse;
+  return DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+}
+
+// --- Committing -----------------------------------------------------------------------------------------------
+
+DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  if (DBError const error = Validate(handler); error != 0) return error;
+  DBFieldCatalog& catalog = GetFieldCatalog();
+  if (DBError const error = catalog.UpdateDependents(*this); error != 0) return error;
+  if (GetAccessMode() == kAccessPrivate) return 0;
+  DBField const old(catalog, GetKey());
+  std::uint32_t const operations = CollectDeferredOps(old, !IsNew() && old.Exists());
+  catalog.PutDeferredOps(*this, catalog.IsForeignTable() ? operations & DBFieldCatalog::kForForeignTables : operations);
+  return 0;
+}
+
+std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) const {
+  using Ops = DBFieldCatalog;
+  FieldDefinition const before = existed ? old.GetFieldDefinition() : FieldDefinition();
+  FieldDefinition const& now = GetFieldDefinition();
+  std::uint32_t const changed = before.options ^ now.options;
+  bool const wasStored = !(before.options & kUnstored);
+  bool const isIndexed = now.options & kIndexMask;
+  std::uint32_t ops = 0;
+
+  if (existed) {
+    if (changed & (kGlobal | kUnstored)) {
+      ops = Ops::kEvaluateDependents;
+      if (wasStored) ops |= Ops::kDeleteValues;
+    }
+    if (before.dataType != now.dataType) {
+      ops |= Ops::kEvaluateDependents;
+      if (isIndexed) ops |= Ops::kBuildIndex;
+      if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
+      if (before.dataType != kDataDate && before.dataType != kDataTimeStamp && now.fieldType == kDataField) {
+        if (now.dataType == kDataDate) ops |= Ops::kConvertToDate;
+        if (now.dataType == kDataTimeStamp) ops |= Ops::kConvertToTimeStamp;
+      }
+    }
+    if (GetName() != old.GetName()) ops |= Ops::kNameChanged;
+  }
+  if (before.fieldType != now.fieldType || before.dataType != now.dataType) ops |= Ops::kUpdateDependencies;
+  if ((changed & kIndexMask) && !isIndexed) {
+    ops |= Ops::kDeleteIndex;
+  } else if ((changed & kIndexMask) || (isIndexed && existed && GetIndexLanguage() != old.GetIndexLanguage())) {
+    ops |= Ops::kBuildIndex;
+  }
+  if ((changed & 0x7061F) || ((before.validation ^ now.validation) & 0x43B) || before.entryVariable != now.entryVariable ||
+      ((before.options | now.options) & (kLookup | kEnterCalculation)) || ((before.validation | now.validation) & kValidCalculation)) {
+    ops |= Ops::kUpdateDependencies;
+  }
+  if (now.fieldType == kCalculation || now.fieldType == kSummary) {
+    if (!existed || !HasSameFormula(old, *this) || (changed & kAlwaysEvaluate)) ops |= Ops::kEvaluateDependents | Ops::kUpdateDependencies;
+  }
+  std::uint16_t const formerRepetitions = existed ? old.GetMaxRepetitions() : 1;
+  if (std::uint16_t const repetitions = GetMaxRepetitions(); repetitions != formerRepetitions) {
+    if (wasStored) ops |= Ops::kEvaluateDependents;
+    if (repetitions < formerRepetitions) {
+      ops |= Ops::kFewerRepetitions;
+      if (!(ops & (Ops::kDeleteValues | Ops::kReleaseContainers)) && wasStored) ops |= Ops::kDeleteRepetitions;
+    }
+  }
+  if (ops & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers)) {
+    if (before.options & kGlobal) ops |= Ops::kDeleteGlobalValues;
+    if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
+  }
+  if (ops & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents)) {
+    const_cast<DBField*>(this)->IncrementDataModCount();
+    if (isIndexed) ops |= Ops::kBuildIndex;
+  }
+  return ops;
+}
+
+HBSerialKey<9> DBField::GetDataModCount() const {
+  HBSerialKey<9> count;
+  GetMemberData(KDataModCount, count, 10);
+  return count;
+}
+
+void DBField::IncrementDataModCount() {
+  HBSerialKey<9> count = GetDataModCount();
+  count = count.IsEmpty() ? 1 : count.GetValue() + 1;
+  SetMemberData(KDataModCount, count);
+}
+
+// --- Deleting -------------------------------------------------------------------------------------------------
+
+DBError DBField::Delete(InteractiveErrorHandler* handler) {
+  HBKey<7> const key(GetKey());
+  DBError const error = DBSchemaMember::Delete(handler);
+  GetFieldCatalog().ClearCachedData(key, this);
+  return error;
+}
+
+DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
+  DBFieldCatalog& catalog = GetFieldCatalog();
+  DBFileUser& fileUser = GetFileUser();
+  if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set)) return ErrorString(8210, set);
+  if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent)) return DBFieldError(kInUse, fileUser, dependent);
+  DBField const stored(catalog, GetKey());
+  std::uint32_t operations = DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kDeleteIndex |
+                             DBFieldCatalog::kUpdateDependencies;
+  if (stored.GetDataType() == kDataContainer) operations |= DBFieldCatalog::kReleaseContainers;
+  if (!stored.HasOptions(kUnstored)) {
+    operations |= DBFieldCatalog::kDeleteValues;
+    if (stored.HasOptions(kGlobal)) operations |= DBFieldCatalog::kDeleteGlobalValues;
+  }
+  catalog.PutDeferredOps(*this, operations);
+  return 0;
+}
+
+// --- Indexes --------------------------------------------------------------------------------------------------
+
+DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
+  if (GetFieldCatalog().IsForeignTable()) return kCannotHaveIndex;
+  if (HasOptions(indexOptions)) return 0;
+  DBFileUser& fileUser = GetFileUser();
+  if (!fileUser.IsOpen()) return 100;
+  if (!Exists()) return 102;
+  if (!IsIndexable() || (GetDataType() != kDataText && (indexOptions & 0x38000000)) ||
+      ((indexOptions & 0x18000000) && GetIndexLanguage() != Locale::kJapanese)) {
+    return kCannotHaveIndex;
+  }
+  if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
+  return IsOpen() ? 303 : kCanBeBuilt;
+}
+
+DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
+  DBError const error = CanBuildIndexIfMissing(indexOptions);
+  return error == kCanBeBuilt ? DBError(5) : error;  // NOT BUILT YET: indexes
+}
+
+// --- Which field tells the records apart ----------------------------------------------------------------------
+
+bool DBField::HasUniqueIdFormula(CalculationSelector selector) const {
+  HBSerialKey<5> context;
+  Text formula;
+  return GetCalculationText(selector, context, formula) == 0 && formula.FindLiteral(u"UUID") != Text::kPastEnd;
+}
+
+std::uint16_t DBField::GetPrimaryKeyConfidence() const {
+  bool const isUnique = HasValidationOptions(kUnique);
+  bool const isStored = !HasAnyOfOptions(kGlobal | kUnstored);
+  bool const isLocked = isUnique && isStored && HasOptions(kFixedEntry);
+  if (HasTag(unistring(DBObjectTags::kPrimaryTag))) return 100;
+  if (HasTag(unistring(DBObjectTags::kPossibleSecondaryTag))) return 90;
+  if (GetFieldType() == kCalculation) return isStored && HasUniqueIdFormula(kFieldFormula) ? 25 : 0;
+  if (GetFieldType() != kDataField) return 0;
+  if (HasOptions(kEnterCalculation)) return !HasUniqueIdFormula(kEntryFormula) ? 0 : isLocked ? 75 : 50;
+  if (HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) return isLocked ? 65 : 40;
+  return isUnique ? 10 : 0;
+}
+
+// --- Definitions by SQL ---------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint32_t kFunctionNames = 130;
+constexpr std::uint32_t kExactEntry = DBField::kEnterCalculation | DBField::kReplaceExisting;
+
+unistring FunctionName(int opcode) { return DBResource::GetResourceString(kFunctionNames, opcode, 1); }
+
+}  // namespace
+
+void DBField::SetSqlDataType(DBDataType type, int precision, int scale) {
+  SetFieldType(kDataField);
+  SetDataType(type == kDataBoolean ? kDataNumber : type);
+  std::uint32_t validation = GetValidationOptions();
+  switch (GetDataType()) {
+    case kDataText:
+      if (precision < 1) break;
+      SetIndexLanguage(Locale::kExact);
+      validation |= kMaxLength | kStrictType;
+      SetValidMaxDataLength(static_cast<std::uint32_t>(precision));
+      break;
+    case kDataNumber:
+      validation |= kMustBeNumber | kStrictType;
+      if (unistring const truncate = FunctionName(53); scale >= 0 && !truncate.empty()) {
+        HBSerialKey<5> const context = GetTableAliasCatalog().GetFirstTableAliasKey(GetBaseTableKey());
+        SetOptions(GetOptions() | kExactEntry);
+        unistring const formula(truncate + u"(" + DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u";" +
+                                unistring::FromASCII(std::to_string(scale)) + u")");
+        static_cast<void>(SetCalculation(kEntryFormula, context, Text(formula)));
+      }
+      break;
+    case kDataDate:
+    case kDataTimeStamp: validation |= kMustBeDate | kStrictType; break;
+    case kDataTime: validation |= kMustBeTime | kStrictType; break;
+    default: break;
+  }
+  SetValidationOptions(validation);
+}
+
+int DBField::GetSqlScale() const {
+  if (GetDataType() != kDataNumber || !HasOptions(kExactEntry) || !HasValidationOptions(kMustBeNumber | kStrictType)) return -1;
+  HBSerialKey<5> context;
+  Text formula;
+  if (GetCalculationText(kEntryFormula, context, formula) != 0) return -1;
+  unistring const text = formula.AsUnistring();
+  return FixPt(text.substr(text.rfind(u';') + 1), GetFileUser().GetLocale()).AsLong();
+}
+
+void DBField::SetSqlEntryVariable(EntryVariable variable) {
+  SetEntryVariable(variable);
+  SetOptions((GetOptions() & ~std::uint32_t{kEnterConstant | kEnterCalculation | kAlwaysEvaluate}) | kEnterVariable);
+}
+
+void DBField::SetSqlEntryConstant(unistring const& text) {
+  HBSerialKey<5> context;
+  Text formula;
+  if (GetSqlScale() >= 0 && GetCalculationText(kEntryFormula, context, formula) == 0) {
+    unistring const choice(FunctionName(75) + u"(" + FunctionName(78) + u"(" + DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u");" +
+                           text + u";" + formula.AsUnistring() + u")");
+    static_cast<void>(SetCalculation(kEntryFormula, context, Text(choice)));
+    SetOptions(GetOptions() | kAlwaysEvaluate);
+    return;
+  }
+  if (text.empty()) {
+    SetOptions(GetOptions() & ~std::uint32_t{0x2D});
+  } else {
+    SetEntryConstant(text);
+    SetOptions((GetOptions() & ~std::uint32_t{0x29}) | kEnterConstant);
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,267 @@
+#include "DBRelation.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableAlias.h"
+#include "HBStreams.h"
+#include "vaultine/schema/DBDepend.h"
+
+namespace Velmar {
+
+// Below the node of a relationship:
+//   02      definition: left occurrence · right occurrence · order of the right records · order of the left records ·
+//           options, 4 bytes big-endian
+//   03 / n  predicates from 1 on: type 1 byte · left field · right field
+// Keys begin with the byte of their length.
+
+namespace {
+
+constexpr int kAlreadyRelated = 8201;
+constexpr int kToItself = 8202;
+constexpr int kNotComparable = 8203;
+
+HBSerialKey<5> ReadKey(SwapIStream& stream) {
+  unsigned char raw[6] = {};
+  if (!stream.GetKey(raw, sizeof raw) || !HBAbstractKey::IsValid(raw)) stream.SetFailed();
+  return stream.HasFailed() ? HBSerialKey<5>(KUnknown) : HBSerialKey<5>(HBKey<5>(raw));
+}
+
+}  // namespace
+
+// --- Predicates -----------------------------------------------------------------------------------------------
+
+DBJoinPred::Type DBJoinPred::TransposeType(Type type) noexcept {
+  switch (type) {
+    case kJoinLessThan: return kJoinGreaterThan;
+    case kJoinLessOrEqual: return kJoinGreaterOrEqual;
+    case kJoinGreaterThan: return kJoinLessThan;
+    case kJoinGreaterOrEqual: return kJoinLessOrEqual;
+    default: return type;
+  }
+}
+
+void DBJoinPred::Reverse() noexcept {
+  mType = TransposeType(mType);
+  std::swap(mLeft, mRight);
+}
+
+void DBJoinPred::OptimizeJoinPredicates(std::vector<DBJoinPred>& predicates) {
+  if (predicates.size() < 2) return;
+  for (DBJoinPred& low : predicates) {
+    if (low.mType != kJoinGreaterThan && low.mType != kJoinGreaterOrEqual) continue;
+    auto const high = std::find_if(predicates.begin(), predicates.end(), [&](DBJoinPred const& other) {
+      return (other.mType == kJoinLessThan || other.mType == kJoinLessOrEqual) && other.mLeft == low.mLeft;
+    });
+    if (high == predicates.end()) continue;
+    low.mBetweenLow = low.mType;
+    low.mBetweenHigh = high->mType;
+    low.mBetweenHighField = high->mRight;
+    low.mType = kJoinRange;
+    high->mType = kJoinNone;
+  }
+  if (predicates.front().mType != kJoinNotEqual) return;
+  auto const better = std::find_if(predicates.begin() + 1, predicates.end(),
+                                   [](DBJoinPred const& other) { return other.mType != kJoinNone && other.mType != kJoinNotEqual; });
+  if (better != predicates.end()) std::swap(predicates.front(), *better);
+}
+
+bool DBJoinPred::Read(SwapIStream& stream) {
+  mType = static_cast<Type>(stream.GetByte());
+  if (stream.HasFailed() || mType >= kJoinNone) return false;
+  mLeft = ReadKey(stream);
+  mRight = ReadKey(stream);
+  return !stream.HasFailed();
+}
+
+void DBJoinPred::Write(SwapOStream& stream, bool reversed) const {
+  stream.Put(static_cast<std::uint8_t>(reversed ? TransposeType(mType) : mType));
+  if (mType >= kJoinNone) return;
+  stream.PutKey((reversed ? mRight : mLeft).GetKeyString()).PutKey((reversed ? mLeft : mRight).GetKeyString());
+}
+
+// --- Relationships --------------------------------------------------------------------------------------------
+
+DBRelation::DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
+
+void DBRelation::ClearCachedData() {
+  mIsLoaded = false;
+  DBSchemaMember::ClearCachedData();
+}
+
+DBRelation::Definition const& DBRelation::GetDefinition() const {
+  if (mIsLoaded) return mDefinition;
+  mIsLoaded = true;
+  mDefinition = Definition();
+  HBPosition position;
+  if (!GetDataPos(position)) return mDefinition;
+  HBCharIStream stream(position, KType);
+  Definition read;
+  read.left = ReadKey(stream);
+  read.right = ReadKey(stream);
+  bool const isWhole = read.leftToRight.Read(static_cast<SwapIStream&>(stream)) && read.rightToLeft.Read(static_cast<SwapIStream&>(stream));
+  static_cast<SwapIStream&>(stream).Get(read.options);
+  if (isWhole && !stream.HasFailed()) mDefinition = read;
+  return mDefinition;
+}
+
+void DBRelation::PutDefinition() {
+  HBPosition position;
+  if (!BeginWrite(position)) return;
+  HBCharOStream stream(position, KType);
+  SwapOStream& out = stream;
+  out.PutKey(mDefinition.left.GetKeyString()).PutKey(mDefinition.right.GetKeyString());
+  mDefinition.leftToRight.Write(out);
+  mDefinition.rightToLeft.Write(out);
+  out.Put(mDefinition.options);
+}
+
+// Only its own way is taken out of the graph, and put back when the new one is refused.
+DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
+  if (left == right && !(left == KUnknown)) return kToItself;
+  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
+  Definition const former = GetDefinition();
+  HBKey<7> connected;
+  bool const wasConnected = aliases.GetNextRelation(former.left, former.right, connected) && connected == GetKey();
+  if (wasConnected) aliases.DisconnectAliases(former.left, former.right);
+  if (!(left == KUnknown) && !(right == KUnknown)) {
+    DBError const error =
+        aliases.GetNextRelation(left, right, connected) ? DBError(kAlreadyRelated) : aliases.ConnectAliases(left, right, GetKey());
+    if (error != 0) {
+      if (wasConnected) static_cast<void>(aliases.ConnectAliases(former.left, former.right, GetKey()));
+      return error;
+    }
+  }
+  mDefinition.left = left;
+  mDefinition.right = right;
+  PutDefinition();
+  return 0;
+}
+
+void DBRelation::SetSortSpec(bool fromLeft, DBSortSpec const& order) {
+  GetDefinition();
+  (fromLeft ? mDefinition.leftToRight : mDefinition.rightToLeft) = order;
+  PutDefinition();
+}
+
+void DBRelation::SetOption(Options option, bool fromLeft, bool on) {
+  GetDefinition();
+  if (on) {
+    mDefinition.options |= Bit(option, fromLeft);
+  } else {
+    mDefinition.options &= ~Bit(option, fromLeft);
+  }
+  PutDefinition();
+}
+
+std::vector<std::pair<HBSerialKey<9>, DBJoinPred>> DBRelation::GetJoinPredicates() const {
+  std::vector<std::pair<HBSerialKey<9>, DBJoinPred>> predicates;
+  HBPosition list;
+  HBKey<255> key;
+  unsigned char bytes[16];
+  std::uint32_t size = 0;
+  if (!GetDataPos(list, KJoinPreds, false)) return predicates;
+  while (list.GetNext(key, bytes, size, sizeof bytes) != HBPosition::kNoNode) {
+    DBJoinPred predicate;
+    BufferSwapIStream stream(bytes, size);
+    if (key.Length() <= 9 && predicate.Read(stream)) predicates.emplace_back(key, predicate);
+  }
+  return predicates;
+}
+
+HBSerialKey<9> DBRelation::AddJoinPredicate(DBJoinPred const& predicate) {
+  auto const predicates = GetJoinPredicates();
+  HBSerialKey<9> const key(predicates.empty() ? 1 : predicates.back().first.GetValue() + 1);
+  SetJoinPredicate(key, predicate);
+  return key;
+}
+
+void DBRelation::SetJoinPredicate(HBAbstractKey const& key, DBJoinPred const& predicate) {
+  HBPosition list;
+  if (!IsOpen() || !GetDataPos(list, KJoinPreds, true)) return;
+  BufferSwapOStream stream;
+  predicate.Write(stream);
+  list.Put(key, stream.GetBytes().data(), static_cast<std::uint32_t>(stream.GetBytes().size()));
+  SetDirty(true);
+}
+
+void DBRelation::DeleteJoinPredicate(HBAbstractKey const& key) {
+  HBPosition list;
+  if (!IsOpen() || !GetDataPos(list, KJoinPreds, false)) return;
+  list.Delete(key);
+  SetDirty(true);
+}
+
+bool DBRelation::HasEquality() const {
+  auto const predicates = GetJoinPredicates();
+  return std::all_of(predicates.begin(), predicates.end(), [](auto const& entry) { return entry.second.HasEquality(); });
+}
+
+// --- Rules ----------------------------------------------------------------------------------------------------
+
+DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
+  DBField const joined(GetSchemaCatalog().GetFieldCatalog(table), field);
+  if (joined.GetFieldType() != DBField::kSummary && joined.GetDataType() != kDataContainer) return 0;
+  return DBFieldError(kNotComparable, GetFileUser(), DBFieldSpec(table, field));
+}
+
+DBError DBRelation::Validate(InteractiveErrorHandler*) {
+  for (auto const& [key, predicate] : GetJoinPredicates()) {
+    if (predicate.GetType() == DBJoinPred::kJoinCartesian) continue;
+    if (DBError const error = IsJoinableField(GetLeftTable(), predicate.GetLeftField()); error != 0) return error;
+    if (DBError const error = IsJoinableField(GetRightTable(), predicate.GetRightField()); error != 0) return error;
+  }
+  if (GetLeftTable() == GetRightTable()) return kToItself;
+  HBKey<7> first;
+  bool const isRelated = GetTableAliasCatalog().GetNextRelation(GetLeftTable(), GetRightTable(), first);
+  return isRelated && !(first == GetKey()) ? kAlreadyRelated : 0;
+}
+
+DBError DBRelation::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  if (DBError const error = Validate(handler); error != 0) return error;
+  auto const predicates = GetJoinPredicates();
+  for (std::size_t i = 0; i < predicates.size(); ++i) {
+    for (std::size_t j = 0; j < i; ++j) {
+      if (!(predicates[i].second == predicates[j].second)) continue;
+      DeleteJoinPredicate(predicates[i].first);
+      break;
+    }
+  }
+  DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
+  for (HBSerialKey<5> const& table : {committed.GetLeftTable(), committed.GetRightTable(), GetLeftTable(), GetRightTable()}) {
+    if (!(table == KUnknown)) DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), table);
+  }
+  return 0;
+}
+
+DBError DBRelation::DoDeleteProcessing(InteractiveErrorHandler*) {
+  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
+  aliases.DisconnectAliases(GetLeftTable(), GetRightTable());
+  DBDepend::DeleteDependencyTable(aliases, GetLeftTable());
+  DBDepend::DeleteDependencyTable(aliases, GetRightTable());
+  return 0;
+}
+
+DBError DBRelation::Duplicate(DBCatalogMember const& source) {
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  GetDefinition();
+  mDefinition.left = mDefinition.right = KUnknown;
+  PutDefinition();
+  return 0;
+}
+
+void DBRelation::Abort() {
+  if (!IsOpen()) return;
+  if (IsNew()) {
+    GetTableAliasCatalog().DisconnectAliases(GetLeftTable(), GetRightTable());
+  } else {
+    DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
+    if (!(committed.GetLeftTable() == GetLeftTable()) || !(committed.GetRightTable() == GetRightTable())) {
+      static_cast<void>(SetTables(committed.GetLeftTable(), committed.GetRightTable()));
+    }
+  }
+  DBSchemaMember::Abort();
+}
+
+DBRelationCatalog::DBRelationCatalog(DBFileUser& fileUser) : DBSchemaCatalog(fileUser, KRelations, KRelationCatalog) {}
+
+}  // namespace Velmar

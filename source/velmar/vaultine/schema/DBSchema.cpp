@@ -1,0 +1,172 @@
+#include "DBSchema.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRelation.h"
+#include "DBResource.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "support/Unicode.h"
+#include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+DBSchema::DBSchema(DBFileUser& fileUser)
+    : mFileUser(fileUser),
+      mTables(std::make_unique<DBTableCatalog>(fileUser)),
+      mAliases(std::make_unique<DBTableAliasCatalog>(fileUser)),
+      mRelations(std::make_unique<DBRelationCatalog>(fileUser)) {
+  mTables->SetSchemaPtr(this);
+  mAliases->SetSchemaPtr(this);
+  mRelations->SetSchemaPtr(this);
+}
+
+DBSchema::~DBSchema() { Abort(); }
+
+DBError DBSchema::Open() {
+  if (mLock) return 0;
+  if (!mFileUser.HasGlobalAccess()) return 207;
+  auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
+  if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0) return error == 8003 ? DBError(303) : error;
+  mLock = std::move(lock);
+  return 0;
+}
+
+bool DBSchema::IsDirty() const {
+  if (!mLock) return false;
+  return mTables->IsDirty() || mAliases->IsDirty() || mRelations->IsDirty() ||
+         std::any_of(mFieldCatalogs.begin(), mFieldCatalogs.end(), [](auto& catalog) { return catalog->IsDirty(); });
+}
+
+DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
+  if (!mLock) return 0;
+  DBError error;
+  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i) error = mFieldCatalogs[i]->Validate(handler);
+  if (error == 0) error = mTables->Validate(handler);
+  if (error == 0) error = mRelations->Validate(handler);
+  if (error == 0) error = mAliases->Validate(handler);
+  if (error != 0) ReleaseTableLocks();
+  return error;
+}
+
+// First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the disk
+// meanwhile waits for the last one. What it means for the records comes after that.
+DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
+  DBError error = Validate(handler);
+  if (!mLock || error != 0) return error;
+  error = Prepare(*mTables, handler);
+  if (error == 0) error = Prepare(*mRelations, handler);
+  if (error == 0) error = Prepare(*mAliases, handler);
+  std::vector<DBFieldCatalog*> changed;
+  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i) {
+    if (!mFieldCatalogs[i]->IsOpen()) continue;
+    error = Prepare(*mFieldCatalogs[i], handler);
+    changed.push_back(mFieldCatalogs[i].get());
+  }
+  if (error == 0) {
+    DBFile* const file = mFileUser.GetMainFile();
+    if (file) file->WriterGrab();
+    for (DBCatalog* const catalog : {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
+                                     static_cast<DBCatalog*>(mAliases.get())}) {
+      if (error == 0 && catalog->IsOpen()) error = catalog->Store(false);
+    }
+    for (DBFieldCatalog* const catalog : changed) {
+      if (error == 0) error = catalog->Store(false);
+    }
+    if (file) file->WriterRelease();
+  }
+  if (error == 0) {
+    DBMesgAddr from;
+    mLock->GetUser().GetAddress(from);
+    mFileUser.NotifyCatalogChange(KNull, false);
+    for (DBFieldCatalog* const catalog : changed) catalog->ApplyDeferred();
+    std::unique_ptr<DBLock> const lock = std::move(mLock);
+    static_cast<void>(lock->Unlock(3, from));
+  }
+  mTables->FinishDeletion(error == 0);
+  ReleaseTableLocks();
+  return error;
+}
+
+DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) {
+  if (!catalog.IsOpen()) return 0;
+  if (DBError const error = catalog.DoCommitProcessing(handler); error != 0) return error;
+  return catalog.GetLock()->Upgrade();
+}
+
+void DBSchema::Abort() {
+  if (!mLock) return;
+  mTables->Abort();
+  mAliases->Abort();
+  mRelations->Abort();
+  {
+    std::lock_guard const lock(mFieldCatalogsMutex);
+    for (auto const& catalog : mFieldCatalogs) catalog->Abort();
+  }
+  std::unique_ptr<DBLock> const lock = std::move(mLock);
+  static_cast<void>(lock->Unlock(0));
+}
+
+void DBSchema::ReleaseTableLocks() {
+  for (auto const& catalog : mFieldCatalogs) catalog->ReleaseTableLock();
+}
+
+DBFieldCatalog& DBSchema::GetFieldCatalog(HBAbstractKey const& table) {
+  DBTableAlias const alias(*mAliases, table);
+  if (alias.GetBaseTableKey() == KUnknown || alias.IsExternalTable()) return mFileUser.GetTableProxy(table).GetFieldCatalog();
+  return FindFieldCatalog(alias.GetBaseTableKey());
+}
+
+DBFieldCatalog& DBSchema::FindFieldCatalog(HBAbstractKey const& baseTable) {
+  std::lock_guard const lock(mFieldCatalogsMutex);
+  for (auto const& catalog : mFieldCatalogs) {
+    if (catalog->GetKey() == baseTable) return *catalog;
+  }
+  mFieldCatalogs.push_back(std::make_unique<DBFieldCatalog>(mFileUser, baseTable, false));
+  mFieldCatalogs.back()->SetSchemaPtr(this);
+  return *mFieldCatalogs.back();
+}
+
+DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
+  constexpr std::uint32_t kMessages = 129;
+  if (DBError const error = mTables->Open(); error != 0) return error;
+  DBTable table(*mTables, KUnknown);
+  if (DBError const error = table.Create(); error != 0) return error;
+  unistring name = mFileUser.GetUniversalPath().GetBasename();
+  Unicode::StripLeadingSpaces(name);
+  Unicode::StripTrailingSpaces(name);
+  if (name.size() > DBCatalogMember::kMaxNameLength) name.TruncateTo(DBCatalogMember::kMaxNameLength);
+  DBError const refused = table.ValidateName(name);
+  table.DBCatalogCommon::SetMemberData(KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessages, 99, 1));
+  HBSerialKey<5> const created(table.GetKey());
+  DBError const error = table.Commit(true, nullptr);
+  if (key) *key = created;
+  return error;
+}
+
+// --- The catalogs of a schema ---------------------------------------------------------------------------------
+
+DBError DBSchemaCatalog::Open(bool force) {
+  if (GetAccessMode() == kAccessPrivate) return DBCatalog::Open(false);
+  if (!mSchema) return -1;
+  if (DBError const error = mSchema->Open(); error != 0) return error;
+  return DBCatalog::Open(force);
+}
+
+DBTableCatalog& DBSchemaCatalog::GetTableCatalog() const { return mSchema ? mSchema->GetTableCatalog() : GetFileUser().GetTableCatalog(); }
+
+DBTableAliasCatalog& DBSchemaCatalog::GetTableAliasCatalog() const {
+  return mSchema ? mSchema->GetTableAliasCatalog() : GetFileUser().GetTableAliasCatalog();
+}
+
+DBRelationCatalog& DBSchemaCatalog::GetRelationCatalog() const {
+  return mSchema ? mSchema->GetRelationCatalog() : GetFileUser().GetRelationCatalog();
+}
+
+DBFieldCatalog& DBSchemaCatalog::GetFieldCatalog(HBAbstractKey const& table) const {
+  return mSchema ? mSchema->GetFieldCatalog(table) : GetFileUser().GetTableProxy(table).GetFieldCatalog();
+}
+
+}  // namespace Velmar

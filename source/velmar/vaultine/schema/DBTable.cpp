@@ -1,0 +1,166 @@
+#include "DBTable.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBSchemaContext.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kNoSchema = -1;
+constexpr int kNameInUse = 12;
+constexpr int kNotFormulaName = 8200;
+constexpr int kNoFreeKey = 8204;
+constexpr int kTemporaryTable = 8300;
+constexpr std::uint64_t kFirstTable = 0x80;
+constexpr std::uint64_t kLastTable = 0x10407F;
+
+}  // namespace
+
+DBTable::DBTable(DBTableCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
+
+HBSerialKey<5> DBTable::GetFileRefKey() const {
+  HBSerialKey<5> key = KLocalToFile;
+  GetMemberData(KFileReferences, key, 6);
+  return key;
+}
+
+DBError DBTable::ValidateName(unistring const& name) const {
+  DBError error = NameHasLeadingTrailingSpaces(name);
+  if (error == 0) error = BasicValidateName(name);
+  if (error != 0 && error != kNotFormulaName) return error;
+  if (!GetTableCatalog().IsNameUnique(name, GetKey())) return kNameInUse;
+  return DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+}
+
+// A new table comes with its first occurrence, which has the table's name, or one like it.
+DBError DBTable::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  if (IsTempTableKey(GetKey())) return kTemporaryTable;
+  if (!IsNew() || IsShadowTable()) return 0;
+  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
+  if (DBError const error = aliases.Open(); error != 0) return error;
+  DBTableAlias alias(aliases, KUnknown);
+  if (DBError const error = alias.Create(HBSerialKey<5>(GetKey())); error != 0) return error;
+  unistring name = GetName();
+  DBError error = alias.SetName(name);
+  if (error == kNameInUse) {
+    DBCatalogUniqueName(kMaxNameLength, &aliases, KUnknown).MakeName(name, true, false);
+    error = alias.SetName(name);
+  }
+  if (error == 0 || error == kNotFormulaName) return alias.Commit(true, handler);
+  alias.Abort();
+  return error;
+}
+
+DBError DBTable::DoDeleteProcessing(InteractiveErrorHandler*) {
+  if (IsTempTableKey(GetKey())) return kTemporaryTable;
+  if (!GetSchemaPtr()) return kNoSchema;
+  GetSchemaCatalog().GetFieldCatalog(GetKey()).Abort();
+  return 0;
+}
+
+// --- The catalog ----------------------------------------------------------------------------------------------
+
+DBTableCatalog::DBTableCatalog(DBFileUser& fileUser)
+    : DBSchemaCatalog(fileUser, KTables, KTableCatalog),
+      M_DBNameList(static_cast<DBCatalog&>(*this)),
+      M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
+
+DBTableCatalog::~DBTableCatalog() { FinishDeletion(false); }
+
+bool DBTableCatalog::HasAccessToMember(HBAbstractKey const& key) const {
+  DBFileUser& fileUser = GetFileUser();
+  return fileUser.HasGlobalAccess() || fileUser.MayUseTable(HBSerialKey<5>(key));
+}
+
+// Keys are handed out upwards from the last one and then from the begin, past those in use.
+DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  HBPosition data;
+  if (!key.IsEmpty() || !IsOpen() || !GetDataPos(data)) return 0;
+  HBSerialKey<7> last;
+  data.Get(KSerNum, last, 8);
+  std::uint64_t const start = last.IsValidSerialKey() && ValidateMemberKey(last) ? last.GetValue() : kLastTable;
+  std::uint64_t value = start;
+  DBError error;
+  do {
+    value = value >= kLastTable ? kFirstTable + 1 : value + 1;
+    if (value == start) error = kNoFreeKey;
+  } while (error == 0 && MemberExists(HBSerialKey<7>(value)));
+  key = HBSerialKey<7>(value);
+  data.Put(KSerNum, key);
+  return error;
+}
+
+// The tables of the file that this edit has no more.
+std::vector<HBSerialKey<7>> DBTableCatalog::GetDeletedTables() {
+  std::vector<HBSerialKey<7>> deleted;
+  DBMemberIterator tables(GetFileUser().GetTableCatalog(), kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (tables.Next()) {
+    if (!MemberExists(tables.CurrentKey())) deleted.push_back(tables.CurrentKey());
+  }
+  return deleted;
+}
+
+DBError DBTableCatalog::Validate(InteractiveErrorHandler* handler) {
+  if (!GetSchemaPtr() || !IsOpen()) return 0;
+  for (HBSerialKey<7> const& key : GetDeletedTables()) {
+    DBFieldCatalog& fields = GetSchemaPtr()->GetFieldCatalog(key);
+    if (fields.IsOpen()) fields.Abort();
+    if (DBError const error = fields.GrabTableLock(handler); error != 0) return error;
+  }
+  return 0;
+}
+
+DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  if (!GetSchemaPtr()) return kNoSchema;
+  if (DBError const error = Validate(handler); error != 0) return error;
+  DBFileUser& fileUser = GetFileUser();
+  DBTableCatalog& committed = fileUser.GetTableCatalog();
+  DBMemberIterator tables(*this, kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (tables.Next()) {
+    if (committed.MemberExists(tables.CurrentKey())) continue;
+    DBFieldCatalog& fields = GetSchemaPtr()->GetFieldCatalog(tables.CurrentKey());
+    if (fields.IsOpen() || fields.Exists()) continue;
+    if (DBError const error = fields.Create(); error != 0) return error;
+  }
+
+  // All locks before the first record goes, so that nothing is lost when somebody works in one of the tables.
+  for (HBSerialKey<7> const& key : GetDeletedTables()) {
+    GetSchemaPtr()->GetFieldCatalog(key).ReleaseTableLock();
+    auto lock = std::make_unique<DBLock>(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, key), kDBLockXR);
+    if (DBError const error = lock->Lock(2); error != 0) {
+      FinishDeletion(false);
+      return error == 8003 ? DBError(303) : error;
+    }
+    mDeleted.emplace_back(key, std::move(lock));
+    DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));
+  }
+  return 0;
+}
+
+DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  DBError const error = DBSchemaCatalog::Commit(abortOnError, handler);
+  FinishDeletion(error == 0);
+  return error;
+}
+
+void DBTableCatalog::FinishDeletion(bool committed) {
+  DBFileUser& fileUser = GetFileUser();
+  for (auto const& [key, lock] : mDeleted) {
+    if (committed) {
+      fileUser.GetTableProxy(key).DeleteAllRows();
+      HBPosition(fileUser.GetMainFile(), KNull).Delete(key);
+    }
+    static_cast<void>(lock->Unlock(0));
+  }
+  mDeleted.clear();
+}
+
+}  // namespace Velmar

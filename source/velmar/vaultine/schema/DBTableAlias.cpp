@@ -1,0 +1,390 @@
+#include "DBTableAlias.h"
+
+#include "DBFileUser.h"
+#include "DBRelation.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "HBStreams.h"
+#include "support/Unicode.h"
+#include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBSchemaContext.h"
+
+namespace Velmar {
+
+// Below the node of an occurrence:
+//   02      definition: key of the file reference · key of the table · 4 coordinates · 2 words · color, 4 bytes each.
+//           Keys begin with the byte of their length.
+//   FB / O  the relationship that leads to occurrence O
+// The catalog's data hold the map of all ways:
+//   08 / X / Y    the first relationship on the way from X to Y
+//   0E            see DBDependTriggers.cpp
+
+namespace {
+
+constexpr int kNameInUse = 12;
+constexpr int kInUse = 13;
+constexpr int kTableMissing = 106;
+constexpr int kNotFormulaName = 8200;
+constexpr int kNoFreeKey = 8204;
+constexpr int kTemporaryTable = 8300;
+constexpr std::uint64_t kFirstAlias = 0x104080;
+constexpr std::uint64_t kLastAlias = 0x20407F;
+
+HBSerialKey<5> ReadKey(SwapIStream& stream) {
+  unsigned char raw[6] = {};
+  return stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw)) : HBSerialKey<5>(KUnknown);
+}
+
+}  // namespace
+
+DBTableAlias::DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, KUnknown) { SetKey(key); }
+
+void DBTableAlias::SetKey(HBAbstractKey const& key) {
+  DBSchemaMember::SetKey(key);
+  if (IsAliasTableKey(key)) return;
+  mDefinition = Definition();
+  mDefinition.table = key;
+  mIsLoaded = true;
+  if (key == KUnknown || IsTempTableKey(key)) return;
+  mDefinition.file = DBTable(GetTableCatalog(), key).GetFileRefKey();
+}
+
+void DBTableAlias::ClearCachedData() {
+  mIsLoaded = false;
+  DBSchemaMember::ClearCachedData();
+}
+
+DBError DBTableAlias::Create(HBSerialKey<5> const& baseTable, HBSerialKey<5> const& file) {
+  if (DBError const error = DBSchemaMember::Create(); error != 0) return error;
+  mDefinition = Definition();
+  mDefinition.file = file;
+  mDefinition.table = baseTable;
+  mIsLoaded = true;
+  PutDefinition();
+  return 0;
+}
+
+DBTableAlias::Definition const& DBTableAlias::GetDefinition() const {
+  if (mIsLoaded) return mDefinition;
+  mIsLoaded = true;
+  mDefinition = Definition();
+  if (!IsAliasTableKey(GetKey())) {
+    mDefinition.table = GetKey();
+    return mDefinition;
+  }
+  DBTableAliasCatalog& catalog = GetTableAliasCatalog();
+  std::lock_guard const lock(catalog.mDefinitionsMutex);
+  bool const caches = !IsOpen() && !catalog.IsOpen();
+  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end()) return mDefinition = known->second;
+  HBPosition position;
+  if (!GetDataPos(position)) return mDefinition;
+  HBCharIStream stream(position, KType);
+  Definition read;
+  read.file = ReadKey(stream);
+  read.table = ReadKey(stream);
+  for (double& coordinate : read.view.rectangle) static_cast<SwapIStream&>(stream).Get(coordinate);
+  static_cast<SwapIStream&>(stream).Get(read.view.words[0]).Get(read.view.words[1]).Get(read.view.color);
+  if (!stream.HasFailed()) mDefinition = read;
+  if (caches) catalog.mDefinitions.emplace(GetKey(), mDefinition);
+  return mDefinition;
+}
+
+void DBTableAlias::PutDefinition() {
+  BufferSwapOStream stream;
+  stream.PutKey(mDefinition.file.GetKeyString()).PutKey(mDefinition.table.GetKeyString());
+  for (double const coordinate : mDefinition.view.rectangle) stream.Put(coordinate);
+  stream.Put(mDefinition.view.words[0]).Put(mDefinition.view.words[1]).Put(mDefinition.view.color);
+  SetMemberData(KType, stream.GetBytes().data(), static_cast<std::uint32_t>(stream.GetBytes().size()));
+  GetTableAliasCatalog().ClearCachedData(GetKey(), this);
+}
+
+void DBTableAlias::SetBaseTableKey(HBSerialKey<5> const& table) {
+  if (!IsOpen()) return;
+  GetDefinition();
+  mDefinition.table = table;
+  PutDefinition();
+}
+
+void DBTableAlias::SetViewAttributes(ViewAttributes const& view) {
+  if (!IsOpen()) return;
+  GetDefinition();
+  mDefinition.view = view;
+  PutDefinition();
+}
+
+DBError DBTableAlias::GetAccessError() const {
+  if (IsExternalTable()) return 117;  // NOT BUILT YET: references to other files
+  return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+}
+
+DBTableProxy& DBTableAlias::GetTableProxy() const { return GetFileUser().GetTableProxy(GetKey()); }
+
+// --- Names ----------------------------------------------------------------------------------------------------
+
+unistring DBTableAlias::GetName() const { return IsTempTableKey(GetKey()) ? unistring() : DBSchemaMember::GetName(); }
+DBError DBTableAlias::SetName(unistring const& name) { return IsTempTableKey(GetKey()) ? DBError(kTemporaryTable) : DBSchemaMember::SetName(name); }
+
+DBError DBTableAlias::ValidateName(unistring const& name) const {
+  DBError error = NameHasLeadingTrailingSpaces(name);
+  if (error == 0) error = BasicValidateName(name);
+  if (error != 0 && error != kNotFormulaName) return error;
+  DBTableAliasCatalog& catalog = GetTableAliasCatalog();
+  if (!catalog.IsNameUnique(name, GetKey())) return kNameInUse;
+  return DBFormulaContext::Get().IsTableName(catalog, name) ? error : DBError(kNotFormulaName);
+}
+
+// --- Links ----------------------------------------------------------------------------------------------------
+
+std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> DBTableAlias::GetLinks() const {
+  std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> links;
+  HBPosition list;
+  HBKey<255> neighbour;
+  HBKey<7> relation;
+  if (!GetDataPos(list, KRelations, false)) return links;
+  while (list.GetNext(neighbour, relation, 8) != HBPosition::kNoNode) {
+    if (neighbour.Length() <= 5) links.emplace_back(neighbour, relation);
+  }
+  return links;
+}
+
+bool DBTableAlias::GetLink(HBAbstractKey const& neighbour, HBAbstractKey& relation) const {
+  HBPosition list;
+  return GetDataPos(list, KRelations, false) && list.Get(neighbour, relation, 8) != HBPosition::kNoNode;
+}
+
+void DBTableAlias::AddLink(HBAbstractKey const& neighbour, HBAbstractKey const& relation) {
+  HBPosition list;
+  if (GetDataPos(list, KRelations, true)) list.Put(neighbour, relation);
+}
+
+bool DBTableAlias::DeleteLink(HBAbstractKey const& neighbour) {
+  HBPosition list;
+  return GetDataPos(list, KRelations, false) && list.Delete(neighbour);
+}
+
+bool DBTableAlias::HasCascade() const {
+  auto const links = GetLinks();
+  return std::any_of(links.begin(), links.end(), [&](auto const& link) {
+    DBRelation const relation(GetRelationCatalog(), link.second);
+    return relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(GetKey()));
+  });
+}
+
+DBError DBTableAlias::DoDeleteProcessing(InteractiveErrorHandler*) {
+  if (HasRelated()) return kInUse;
+  DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(GetKey()));
+  return 0;
+}
+
+// --- The catalog ----------------------------------------------------------------------------------------------
+
+DBTableAliasCatalog::DBTableAliasCatalog(DBFileUser& fileUser)
+    : DBSchemaCatalog(fileUser, KAliases, KTableAliasCatalog),
+      M_DBNameList(static_cast<DBCatalog&>(*this)),
+      M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
+
+bool DBTableAliasCatalog::HasAccessToMember(HBAbstractKey const& key) const {
+  DBFileUser& fileUser = GetFileUser();
+  return fileUser.HasGlobalAccess() || fileUser.MayUseTable(HBSerialKey<5>(key));
+}
+
+void DBTableAliasCatalog::ClearCachedData() {
+  {
+    std::lock_guard const lock(mDefinitionsMutex);
+    mDefinitions.clear();
+  }
+  DBSchemaCatalog::ClearCachedData();
+}
+
+void DBTableAliasCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
+  {
+    std::lock_guard const lock(mDefinitionsMutex);
+    mDefinitions.erase(HBSerialKey<7>(key));
+  }
+  DBSchemaCatalog::ClearCachedData(key, spare);
+}
+
+DBError DBTableAliasCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  HBPosition data;
+  if (!IsOpen() || !GetDataPos(data)) return 0;
+  HBSerialKey<7> last;
+  data.Get(KSerNum, last, 8);
+  std::uint64_t const stored = last.IsEmpty() ? kFirstAlias : last.GetValue();
+  std::uint64_t const start = key.IsEmpty() ? stored : HBSerialKey<7>(key).GetValue() - 1;
+  std::uint64_t value = start;
+  do {
+    value = (value >= kLastAlias ? kFirstAlias : value) + 1;
+    if (value == start) return kNoFreeKey;
+  } while (MemberExists(HBSerialKey<7>(value)));
+  key = HBSerialKey<7>(value);
+  if (stored < value) data.Put(KSerNum, key);
+  return 0;
+}
+
+HBSerialKey<5> DBTableAliasCatalog::GetBaseTableKey(HBAbstractKey const& key) {
+  return IsAliasTableKey(key) ? DBTableAlias(*this, key).GetBaseTableKey() : HBSerialKey<5>(key);
+}
+
+HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& baseTable) {
+  DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
+  aliases.SetIgnorePrivileges(true);
+  while (DBTableAlias const* const alias = aliases.GetNext()) {
+    if (alias->GetBaseTableKey() == baseTable && !alias->IsExternalTable()) return alias->GetKey();
+  }
+  return KUnknown;
+}
+
+std::vector<HBSerialKey<5>> DBTableAliasCatalog::GetAllLocalTableAliases(HBAbstractKey const& baseTable) {
+  std::vector<HBSerialKey<5>> found;
+  HBSerialKey<5> const file = DBTable(GetTableCatalog(), baseTable).GetFileRefKey();
+  DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
+  aliases.SetIgnorePrivileges(true);
+  while (DBTableAlias const* const alias = aliases.GetNext()) {
+    if (alias->GetBaseTableKey() == baseTable && alias->GetBaseTableFileKey() == file) found.emplace_back(alias->GetKey());
+  }
+  return found;
+}
+
+DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring const& oldName) {
+  if (!GetSchemaPtr()) return 0;
+  if (DBError const error = Open(); error != 0) return error;
+  unistring const newName = table.GetName();
+  if (newName == oldName) return 0;
+  DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
+  aliases.SetIgnorePrivileges(true);
+  while (DBTableAlias* const alias = aliases.GetNext()) {
+    unistring const name = alias->GetName();
+    if (!(alias->GetBaseTableKey() == table.GetKey()) || alias->IsExternalTable() || !name.starts_with(oldName)) continue;
+    unistring const rest = name.substr(oldName.size());
+    std::size_t const digits = rest.starts_with(u' ') ? 1 : 0;
+    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }) || alias->Open() != 0) continue;
+    static_cast<void>(alias->SetName(unistring(newName + rest)));
+    static_cast<void>(alias->Commit());
+  }
+  return 0;
+}
+
+DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
+  if (GetSchemaPtr()) DBDepend::RebuildDependencies(*GetSchemaPtr());
+  return 0;
+}
+
+// --- The graph ------------------------------------------------------------------------------------------------
+
+// Between two occurrences there is one way at most. The map knows the first step of every way, so that no search is needed.
+bool DBTableAliasCatalog::GetMapPos(HBPosition& position) const { return GetDataPos(position, KGlobal, true); }
+
+bool DBTableAliasCatalog::GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey& relation) const {
+  HBPosition map;
+  HBKey<15> way;
+  way.Concat(from, to);
+  return GetMapPos(map) && map.Get(way, relation, 8) != HBPosition::kNoNode;
+}
+
+namespace {
+
+using Ways = std::vector<std::pair<HBKey<5>, HBKey<7>>>;
+
+Ways ReadWays(HBPosition const& map, HBAbstractKey const& from) {
+  Ways ways;
+  HBPosition list;
+  HBKey<255> to;
+  HBKey<7> relation;
+  for (bool more = list.GetAnchor(map, from); more && list.GetNext(to, relation, 8) != HBPosition::kNoNode;) {
+    if (to.Length() <= 5) ways.emplace_back(to, relation);
+  }
+  return ways;
+}
+
+void PutWay(HBPosition& map, HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey const& relation) {
+  HBKey<15> way;
+  way.Concat(from, to);
+  map.Put(way, relation);
+}
+
+}  // namespace
+
+DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b, HBAbstractKey const& relation) {
+  if (DBError const error = Open(); error != 0) return error;
+  if (a == KUnknown || b == KUnknown) return 0;
+  for (auto const& [from, to] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+    DBTableAlias alias(*this, *from);
+    if (DBError const error = alias.Open(); error != 0) return error;
+    alias.AddLink(*to, relation);
+    if (DBError const error = alias.Commit(); error != 0) return error;
+  }
+  HBPosition map;
+  if (!GetMapPos(map)) return -1;
+  Ways const fromA = ReadWays(map, a);
+  Ways const fromB = ReadWays(map, b);
+  for (auto const& [near, far, nearWays, farWays] : {std::tuple(&a, &b, &fromA, &fromB), std::tuple(&b, &a, &fromB, &fromA)}) {
+    PutWay(map, *near, *far, relation);
+    for (auto const& [beyond, first] : *farWays) PutWay(map, *near, beyond, relation);
+    // Who reached the near end goes on to the far one with the same first step.
+    for (auto const& [other, first] : *nearWays) {
+      HBKey<15> way;
+      way.Concat(other, *near);
+      HBKey<7> step;
+      if (map.Get(way, step, 8) == HBPosition::kNoNode || !step.IsValidSerialKey()) return -1;
+      PutWay(map, other, *far, step);
+      for (auto const& [beyond, rest] : *farWays) PutWay(map, other, beyond, step);
+    }
+  }
+  SetDirty(true);
+  return 0;
+}
+
+void DBTableAliasCatalog::DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b) {
+  if (a == KUnknown || b == KUnknown || Open() != 0) return;
+  for (auto const& [from, to] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+    DBTableAlias alias(*this, *from);
+    if (alias.Open() != 0) continue;
+    alias.DeleteLink(*to);
+    static_cast<void>(alias.Commit());
+  }
+  HBPosition map;
+  HBKey<7> removed;
+  HBKey<15> way;
+  way.Concat(a, b);
+  if (!GetMapPos(map) || map.Get(way, removed, 8) == HBPosition::kNoNode) return;
+  // Each side: its end, and those that reach the other end through it.
+  std::vector<HBKey<5>> sides[2] = {{HBKey<5>(a)}, {}};
+  for (auto const& [to, first] : ReadWays(map, a)) (first == removed ? sides[1] : sides[0]).push_back(to);
+  for (HBKey<5> const& left : sides[0]) {
+    for (HBKey<5> const& right : sides[1]) {
+      way.Concat(left, right);
+      map.Delete(way);
+      way.Concat(right, left);
+      map.Delete(way);
+    }
+  }
+  for (HBSerialKey<5> const* const end : {&a, &b}) {
+    if (ReadWays(map, *end).empty()) map.Delete(*end);
+  }
+  SetDirty(true);
+}
+
+bool DBTableAliasCatalog::GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to, std::vector<HBSerialKey<5>>& path) {
+  if (from == to) {
+    if (!MemberExists(from)) return false;
+    path.push_back(from);
+    return true;
+  }
+  std::size_t const before = path.size();
+  std::uint32_t steps = GetMemberCount();  // a damaged map might lead in a circle
+  HBSerialKey<5> current = from;
+  HBKey<7> relation;
+  while (!(current == to) && steps-- > 0 && GetNextRelation(current, to, relation)) {
+    path.push_back(current);
+    DBRelation const step(GetRelationCatalog(), relation);
+    current = step.GetRelatedTable(step.GetDirection(current));
+  }
+  if (current == to) {
+    path.push_back(to);
+    return true;
+  }
+  path.resize(before);
+  return false;
+}
+
+}  // namespace Velmar

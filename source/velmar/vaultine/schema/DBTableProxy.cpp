@@ -1,0 +1,149 @@
+#include "DBTableProxy.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRowSet.h"
+#include "DBTableAlias.h"
+
+namespace Velmar {
+
+// Below the key of a table, at the root of a file:
+//   05 / R    record R            0D    the list of all records
+//   08        the global values   01    the indexes
+
+DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table) : mFileUser(fileUser), mTable(table) {
+  std::uint32_t count = 0;
+  HBKey<30> path;
+  path.Concat(KTableCatalog, KItems, mTable);
+  if (HBPosition node; node.GetAnchor(fileUser.GetMainFile(), path) && node.GetSwapped(KDataModCount, count)) mChangeCount = count;
+}
+
+DBTableProxy::~DBTableProxy() = default;
+
+DBError DBTableProxy::GetStatus() const {
+  if (!(mTable == KUnknown)) return 0;
+  return mFileUser.IsOpen() ? 106 : 100;
+}
+
+bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
+
+DBFieldCatalog& DBTableProxy::GetFieldCatalog() {
+  std::lock_guard const lock(mLoadMutex);
+  if (!mFields) mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
+  return *mFields;
+}
+
+DBRidList& DBTableProxy::GetMasterRecList() {
+  std::lock_guard const lock(mLoadMutex);
+  if (mMasterList) return *mMasterList;
+  HBKey<15> path(mTable);
+  path.Append(KMasterList);
+  HBFile* const file = IsTempTableKey(mTable) || mTable == KUnknown ? mFileUser.GetTempFile() : mFileUser.GetMainFile();
+  mMasterList = std::make_unique<DBRidList>(file, path);
+  return *mMasterList;
+}
+
+// --- Global values --------------------------------------------------------------------------------------------
+
+DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
+  if (!mFileUser.IsOpen()) return 100;
+  if (mTable == KUnknown) return 106;
+  std::lock_guard const lock(mLoadMutex);
+  if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {
+    HBKey<15> path(mTable);
+    path.Append(KGlobal);
+    HBFile* const tempFile = mFileUser.GetTempFile();
+    if (!mGlobalRow.GetAnchor(tempFile, path)) {
+      HBPosition stored;
+      if (stored.GetAnchor(mFileUser.GetMainFile(), path)) {
+        if (!HBPosition(tempFile, KNull).CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) return kErrorReadWrite;
+      }
+      mGlobalRow.SetAnchor(tempFile, path);
+    }
+  }
+  position = mGlobalRow;
+  return 0;
+}
+
+DBError DBTableProxy::UploadGlobalRecord() {
+  HBFile* const file = mFileUser.GetMainFile();
+  if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  HBPosition const source(mFileUser.GetTempFile(), KNull);
+  if (!HBPosition(source).NodeExists(path)) return 0;
+  if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
+  mGlobalRecordIsDirty = false;
+  return 0;
+}
+
+void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
+  if (row == mNextVisitedRow) return;
+  mLastVisitedRow = mNextVisitedRow;
+  if (!(row == KUnknown) && !(row == KEnd)) mNextVisitedRow = row;
+}
+
+// --- Sets of records ------------------------------------------------------------------------------------------
+
+void DBTableProxy::AddRowSet(std::shared_ptr<DBRowSet> const& set) {
+  std::lock_guard const lock(mRowSetsMutex);
+  std::erase_if(mRowSets, [](auto const& known) { return known.expired(); });
+  mRowSets.push_back(set);
+}
+
+// The caller works with the sets outside of the lock: the last reference to one may go there.
+void DBTableProxy::GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const {
+  sets.clear();
+  std::lock_guard const lock(mRowSetsMutex);
+  for (auto const& known : mRowSets) {
+    if (std::shared_ptr<DBRowSet> set = known.lock()) sets.push_back(std::move(set));
+  }
+}
+
+void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except) {
+  GetMasterRecList().Add(row);
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) {
+    if (set.get() != except) set->IncludeRow(row);
+  }
+}
+
+void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
+  if (row == KAll) {
+    GetMasterRecList().Clear();
+  } else {
+    GetMasterRecList().Remove(row);
+  }
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) set->PruneRow(row);
+}
+
+void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field) {
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) set->FlushSummary(row, field);
+}
+
+void DBTableProxy::DeleteAllRows() {
+  HBFile* const file = IsTempTableKey(mTable) ? mFileUser.GetTempFile() : IsBaseTableKey(mTable) ? mFileUser.GetMainFile() : nullptr;
+  HBPosition table;
+  if (!file || mTable == KUnknown || !table.GetAnchor(file, mTable)) return;
+  HBPosition indexes;
+  HBKey<255> index;
+  std::vector<HBKey<30>> names;
+  for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;) names.emplace_back(index);
+  for (HBKey<30> const& name : names) indexes.PutNode(name);
+  PruneRecordSets(KAll);
+  table.Delete(KItems);
+  table.Delete(KLibrary);
+  FlushSummaries(nullptr, nullptr);
+  TouchChangeCount();
+}
+
+void DBTableProxy::ClearCachedData() {
+  if (mFields) mFields->ClearCachedData();
+}
+
+}  // namespace Velmar

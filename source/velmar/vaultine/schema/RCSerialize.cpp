@@ -1,0 +1,67 @@
+#include "vaultine/schema/RCSerialize.h"
+
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "HBPosition.h"
+#include "support/Unicode.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field, unistring& value,
+                                     std::int32_t step, std::uint32_t flags) {
+  constexpr int kLockedElsewhere = 8003;
+  HBKey<30> path;
+  path.Concat(table, KCatalog, KItems, field);
+  DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path), flags == kRead ? kDBLockR : kDBLockX);
+  DBError error = lock.Lock(0xFFFFFFFF);
+  if (error != 0) return error == kLockedElsewhere ? DBError(303) : error;
+  HBPosition position;
+  if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
+    error = 102;
+  } else {
+    if (!(flags & kStore) && position.Get(KSerialValue, value) == HBPosition::kNoNode) value = u"1";
+    unistring next = value;
+    if (flags & kAdvance) IncrementSerialNumber(next, FixPt(step), fileUser.GetLocale());
+    if (flags != kRead) position.Put(KSerialValue, next);
+  }
+  DBError const unlocked = lock.Unlock(0);
+  return error != 0 ? error : unlocked;
+}
+
+void RCSerialize::IncrementSerialNumber(unistring& text, FixPt const& step, Locale const& locale) {
+  FixPt whole(step);
+  whole.Truncate(0);
+  if (text.empty()) {
+    text = u"1";
+    return;
+  }
+  auto const isDigit = [](char16_t c) { return (c >= u'0' && c <= u'9') || (c >= u'\uFF10' && c <= u'\uFF19'); };
+  std::size_t end = text.size();
+  while (end > 0 && !isDigit(text[end - 1])) --end;
+  std::size_t begin = end;
+  bool isWide = false;
+  while (begin > 0 && isDigit(text[begin - 1])) isWide |= text[--begin] >= u'\uFF10';
+  if (end == 0) {
+    text += whole.AsUnistring(locale);
+    return;
+  }
+  unistring digits = text.substr(begin, end - begin);
+  for (char16_t& c : digits) {
+    if (c >= u'\uFF10') c = static_cast<char16_t>(c - u'\uFF10' + u'0');
+  }
+  FixPt number(digits, locale);
+  number.SetPrecision(FixPt::kMaxPrecision);
+  FixPt next(number);
+  number.Add(whole, next);
+  unistring result = next.AsUnistring(FixPt::Separators{u'.', 0});
+  if (result.size() < digits.size()) result.insert(0, digits.size() - result.size(), u'0');
+  if (isWide) {
+    for (char16_t& c : result) {
+      if (c >= u'0' && c <= u'9') c = static_cast<char16_t>(c - u'0' + u'\uFF10');
+    }
+  }
+  text.replace(begin, end - begin, result);
+}
+
+}  // namespace Velmar
