@@ -40,6 +40,7 @@ public:
   bool Remove(QuadChar const& type);
   Error GetData(std::int32_t index, ByteBuffer*& data);  // 10 beyond the last
   Error GetData(QuadChar const& type, ByteBuffer*& data);
+  Error GetData(QuadChar::Type type, ByteBuffer*& data) { return GetData(QuadChar(type), data); }  // no index
 
   QuadChar GetMasterType();  // of the stream that stands for the value
   std::uint32_t GetMasterSize();

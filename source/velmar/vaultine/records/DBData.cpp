@@ -447,7 +447,7 @@ void DBData::ConvertToTimeStamp() const {
       mTimeStamp = mTime;
       if (mTime.IsNegative()) {
         mTimeStamp.Invalidate();
-      } else if (!mTime.IsEmpty() && !mTime.HasDate()) {
+      } else if (!mTime.IsEmpty() && !mTime.HasDate() && mTime.LastParsingResults() != DateTime::kUnreadable) {
         mTimeStamp.SetDate(1, 1, 1, true);
         static_cast<void>(mTimeStamp.NormalizeAsDate());  // an impossible one shows itself as invalid
       }
