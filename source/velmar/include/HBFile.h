@@ -17,6 +17,7 @@ class HBLogFile;
 class HBLogRecord;
 class HBPosition;
 class HBTranLogManager;
+class HFileLock;
 class HFrame;
 class Thread;
 
@@ -138,7 +139,7 @@ public:
   static void ReadWriteRelease(HBFile* first, HBFile* second, Thread* thread = nullptr);
   static void GrabFreeListMutexes(HBFile* first, HBFile* second, Thread* thread = nullptr);
   static void ReleaseFreeListMutexes(HBFile* first, HBFile* second, Thread* thread = nullptr);
-  LongWaitMutex& GetHBAMLock() const noexcept { return mFileLock; }
+  LongWaitMutex& GetHBAMLock() const noexcept;
   // At most as many index searches as processors run in one file.
   void IndexFindGrab();
   void IndexFindRelease();
@@ -209,6 +210,7 @@ public:
   std::uint64_t GetFlushSCNMax() const noexcept { return mFlushSCNMax; }
 
 private:
+  friend class FileShare;
   friend class HCacheMgr;
   friend class HBEngine;
   friend class HFrame;
@@ -243,7 +245,7 @@ private:
   std::uint32_t mRandomSeed = 0;
   unistring mName;
 
-  mutable LongWaitMutex mFileLock;
+  std::unique_ptr<HFileLock> const mFileLock;
   Semaphore mIndexSearches;
   mutable Mutex mFreeListMutex;
   BitList mFreeList;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "HBFile.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HFileLock.h"
 
 namespace Velmar {
 
@@ -20,6 +22,32 @@ public:
 
 private:
   HBFile const* mFile;
+};
+
+// Shares a file's storage lock with others that work in single pages, until the end of its block. Where files
+// have no lock of their own it takes the engine's.
+class FileShare {
+public:
+  explicit FileShare(HBFile const* file) : mFile(file) {
+    if (HBEngine::sEngine->MultithreadedAccess()) {
+      mCell = mFile->mFileLock->Share();
+    } else {
+      mFile->WriterGrab();
+    }
+  }
+  ~FileShare() {
+    if (HBEngine::sEngine->MultithreadedAccess()) {
+      mFile->mFileLock->Leave(mCell);
+    } else {
+      mFile->WriterRelease();
+    }
+  }
+  FileShare(FileShare const&) = delete;
+  FileShare& operator=(FileShare const&) = delete;
+
+private:
+  HBFile const* const mFile;
+  HFileLock::Cell* mCell = nullptr;
 };
 
 }  // namespace Velmar

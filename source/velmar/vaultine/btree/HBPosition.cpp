@@ -107,8 +107,8 @@ bool HBPosition::GetAnchor(HBPosition const& from, HBAbstractKey const& key) {
   HBAMSlot slot = from.mSlot;
   bool entered = false;
   {
-    FileLock const lock(slot.file);
-    HPosInfo walker(slot);
+    FileShare const share(slot.file);
+    HPosInfo walker(slot, HPosInfo::Access::kReadPages);
     entered = walker.FindKey(key) && walker.EnterChildren();
   }
   if (entered) {
@@ -198,16 +198,16 @@ bool HBPosition::HoistAnchor() {
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
   if (!IsLive()) return kNoNode;
-  FileLock const lock(mSlot.file);
-  HPosInfo walker(mSlot);
+  FileShare const share(mSlot.file);
+  HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
   return walker.FindKey(key) ? StateOf(walker) : kNoNode;
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly) {
   if (!IsLive()) return kNoNode;
   {
-    FileLock const lock(mSlot.file);
-    HPosInfo walker(mSlot);
+    FileShare const share(mSlot.file);
+    HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
     if (!walker.FindKey(key)) return kNoNode;
     if (walker.IsLeaf()) {
       value.Append(walker.GetNode().Data(), walker.GetNode().DataLength());
@@ -251,6 +251,12 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
   }
   if (!IsLive()) return;
   unsigned char const* const data = value.Take(length);
+  {
+    FileShare const share(mSlot.file);
+    HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
+    walker.PutValue(key, data, length);
+    if (!walker.NeedsWholeFile()) return;
+  }
   FileLock const lock(mSlot.file);
   HPosInfo(mSlot).PutValue(key, data, length);
 }
@@ -294,7 +300,14 @@ void HBPosition::PutNodeIfMissing(HBAbstractKey const& key) {
 bool HBPosition::Delete(HBAbstractKey const& key) {
   if (!IsLive()) return false;
   bool deleted = false;
+  bool needsWholeFile = false;
   {
+    FileShare const share(mSlot.file);
+    HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
+    deleted = walker.DeleteKey(key);
+    needsWholeFile = walker.NeedsWholeFile();
+  }
+  if (needsWholeFile) {
     FileLock const lock(mSlot.file);
     deleted = HPosInfo(mSlot).DeleteKey(key);
   }
@@ -330,20 +343,20 @@ void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer)
 
 void HBPosition::GetBegin() {
   if (!IsLive()) return;
-  FileLock const lock(mSlot.file);
-  HPosInfo(mSlot).FirstChild();
+  FileShare const share(mSlot.file);
+  HPosInfo(mSlot, HPosInfo::Access::kReadPages).FirstChild();
 }
 
 void HBPosition::GetEnd() {
   if (!IsLive()) return;
-  FileLock const lock(mSlot.file);
-  HPosInfo(mSlot).LastChild();
+  FileShare const share(mSlot.file);
+  HPosInfo(mSlot, HPosInfo::Access::kReadPages).LastChild();
 }
 
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, BlobProxy& value, bool forward) {
   if (!IsLive()) return kNoNode;
-  FileLock const lock(mSlot.file);
-  HPosInfo walker(mSlot);
+  FileShare const share(mSlot.file);
+  HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
   if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return kNoNode;
   key = walker.GetCurrentKey();
   HNode const node = walker.GetNode();

@@ -13,15 +13,15 @@ constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
 constexpr HBKey<2> kEndOfList(2, 0x00, 0xFF, 0);
 }  // namespace
 
-HPosInfo::HPosInfo(HBAMSlot& slot) : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot) {
-  if (mSlot.currentPage == kNoPage) return;
-  mFrame = mCache.PinPage(1, mSlot.file, mSlot.currentPage, kPinNoFreeCheck, mSlot.frameHint);
-  if (!mFrame) {
-    Lose();
-    return;
-  }
+HPosInfo::HPosInfo(HBAMSlot& slot, Access access)
+    : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot), mAccess(access) {}
+
+void HPosInfo::TakeUp() noexcept {
+  if (mFrame || mSlot.currentPage == kNoPage) return;
+  HFrame* const frame = mCache.PinPage(1, mSlot.file, mSlot.currentPage, kPinFindOnly, mSlot.frameHint);
+  if (frame) Hold(frame);
   // A page with another change number has been changed since; the place is found again by its key.
-  if (GetPage().GetModificationCount() != mSlot.modCount || GetPage().IsFree()) mSlot.current = {};
+  if (!frame || GetPage().GetModificationCount() != mSlot.modCount || GetPage().IsFree()) mSlot.current = {};
 }
 
 HPosInfo::~HPosInfo() {
@@ -35,13 +35,16 @@ HPosInfo::~HPosInfo() {
 HFrame* HPosInfo::Pin(std::uint32_t page) const { return mCache.PinPage(2, mSlot.file, page); }
 
 void HPosInfo::Unpin() noexcept {
-  if (mFrame) mCache.UnpinPage(1, mFrame);
+  if (!mFrame) return;
+  if (mAccess != Access::kWholeFile) mFrame->UnlockPage(mAccess == Access::kChangePage);
+  mCache.UnpinPage(1, mFrame);
   mFrame = nullptr;
 }
 
 void HPosInfo::Hold(HFrame* frame) noexcept {
   Unpin();
   mFrame = frame;
+  if (frame && mAccess != Access::kWholeFile) frame->LockPage(mAccess == Access::kChangePage);
   mSlot.currentPage = frame ? frame->GetPageNumber() : kNoPage;
 }
 
@@ -68,6 +71,7 @@ bool HPosInfo::SearchPage(HPage const& page, Search& search) noexcept {
 // search ended where it had begun.
 bool HPosInfo::Locate(Search& search, Nearby nearby) {
   std::uint32_t const before = mSlot.currentPage;
+  if (nearby == Nearby::kYes && mSlot.nearby) TakeUp();
   if (nearby == Nearby::kYes && mSlot.nearby && mFrame && !GetPage().IsFree() && !GetPage().IsIndex()) {
     bool const found = SearchPage(GetPage(), search);
     // Only what lies between two nodes of the page is sure to be missing, and a repeated ancestor is not the node.
@@ -147,6 +151,7 @@ bool HPosInfo::FindKey(HBAbstractKey const& key) {
 
 bool HPosInfo::EnsurePositioned() {
   if (!IsValid()) return false;
+  TakeUp();
   if (mSlot.current && mFrame) return true;
   HBAMSlot::State const state = mSlot.state;
   HBKey<255> const key = mSlot.currentKey;

@@ -11,19 +11,26 @@ class HBFile;
 class Task;
 
 // Walks, searches and changes the tree of one file for one operation. Made on the stack by whoever holds the
-// file's storage lock; moves the slot that it is given and keeps the page where it stands pinned.
+// file's storage lock or shares it; moves the slot that it is given and keeps the page where it stands
+// pinned.
 //
-// The tree: page 1 is the root and always an index page. Each level's pages form a chain in key order. An index
-// entry is the first key of the page that it names; keys from there up to the next entry belong to that page. A
-// page that starts in the middle of a list repeats the ancestors of its first node.
+// The tree: page 1 is the root and always an index page. Each level's pages form a chain in key order. An
+// index entry is the first key of the page that it names; keys from there up to the next entry belong to that
+// page. A page that starts in the middle of a list repeats the ancestors of its first node.
 class HPosInfo {
 public:
-  explicit HPosInfo(HBAMSlot& slot);
+  // Who shares the file works under the lock of the page where the walker stands, and changes nothing but its
+  // nodes.
+  enum class Access { kWholeFile, kReadPages, kChangePage };
+
+  explicit HPosInfo(HBAMSlot& slot, Access access = Access::kWholeFile);
   ~HPosInfo();  // leaves in the slot what the next operation needs to go on from here
   HPosInfo(HPosInfo const&) = delete;
   HPosInfo& operator=(HPosInfo const&) = delete;
 
   bool IsValid() const noexcept { return mSlot.anchorLevel != HSlotPos::kNone; }
+  // The change reaches beyond one page, and was not begun: do it again with the whole file.
+  bool NeedsWholeFile() const noexcept { return mNeedsWholeFile; }
 
   // Searching and stepping among the anchor's nodes. A key that is missing leaves the walker in its gap.
   bool FindKey(HBAbstractKey const& key);
@@ -67,6 +74,8 @@ private:
   HFrame* Pin(std::uint32_t page) const;
   void Unpin() noexcept;
   void Hold(HFrame* frame) noexcept;  // takes over the pin
+  void TakeUp() noexcept;             // the page where the slot was left, if it is still in the cache
+  bool LeaveToWholeFile() noexcept { return mNeedsWholeFile = mAccess != Access::kWholeFile; }
   void Lose() noexcept;  // the anchor is gone, or a page could not be read
 
   bool Locate(Search& search, Nearby nearby);
@@ -79,7 +88,7 @@ private:
   // Data pages.
   static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList);
   template <class Change>
-  void ChangePage(std::int32_t room, Change const& change);
+  bool ChangePage(std::int32_t room, Change const& change);
   void DeleteChildren();
   void RemoveNode();
 
@@ -100,6 +109,8 @@ private:
   HCacheMgr& mCache;
   HBAMSlot& mSlot;
   HFrame* mFrame = nullptr;
+  Access const mAccess;
+  bool mNeedsWholeFile = false;
 };
 
 }  // namespace Velmar

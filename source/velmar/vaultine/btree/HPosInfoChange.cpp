@@ -39,21 +39,24 @@ HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* da
   return top;
 }
 
-// Makes a change that needs more room than it frees. It is told the page to work on and answers with the node that
-// it made or moved. Afterwards the walker may stand in another page than that node.
+// Makes a change that needs more room than it frees. It is told the page to work on and answers with the node
+// that it made or moved. Afterwards the walker may stand in another page than that node. False when the whole
+// file is needed.
 template <class Change>
-void HPosInfo::ChangePage(std::int32_t room, Change const& change) {
+bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
   if (GetPage().HasRoom(room)) {
     change(GetPage());
     mFrame->SetDirty();
-    return;
+    return true;
   }
+  if (LeaveToWholeFile()) return false;
   static thread_local HPage overfull(HPage::kBlockSize / 2);
   overfull.SetNodeAreaSize(static_cast<std::uint16_t>(GetPage().GetNodeAreaSize()));
   overfull.CopyNodes(GetPage());
   HSlotPos const changed = change(overfull);
   SplitPage(mFrame, overfull, changed);
   mSlot.current = {};
+  return true;
 }
 
 bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
@@ -64,7 +67,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     if (search.keys.keys[search.keys.count - 1].length != 0) return false;
     HBKey<255> list(key);
     list.TruncateLast();
-    return InsertKey(list);
+    return !LeaveToWholeFile() && InsertKey(list);
   }
   bool found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
@@ -74,6 +77,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   mSlot.currentKey = key;
   mSlot.state = HBAMSlot::kOnNode;
   if (found && !GetPage().GetChildRange(search.parent).IsEmpty()) {
+    if (LeaveToWholeFile()) return false;
     mSlot.current = search.parent;
     DeleteChildren();
   }
@@ -81,23 +85,21 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
     std::int32_t const newSize = static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
     mSlot.current = search.parent;
-    ChangePage(newSize - size, [&](HPage& page) {
+    return ChangePage(newSize - size, [&](HPage& page) {
       page.ReplaceData(search.parent, data, length);
       return search.parent;
     });
-    return true;
   }
   std::int32_t room = 2;
   for (int i = search.depth; i < search.keys.count; ++i) {
     room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) + 2;
   }
-  ChangePage(room, [&](HPage& page) {
+  return ChangePage(room, [&](HPage& page) {
     HSlotPos const top = InsertChain(page, search, data, length, false);
     mSlot.current = page.FirstLeafBelow(top);
     if (search.depth + 1 < search.keys.count) mSlot.current = {};
     return top;
   });
-  return true;
 }
 
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {
@@ -136,6 +138,13 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
 
 bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
   if (key.IsEmpty() || !FindKey(key) || GetNode().IsMarker()) return false;
+  if (mAccess != Access::kWholeFile) {
+    // With one page alone the node must be all that goes: no page may get empty or worth a merge.
+    HPage::Range const siblings = GetPage().GetChildRange(GetPage().GetParent(mSlot.current));
+    std::int32_t const free = GetPage().GetFreeSpace() + static_cast<std::int32_t>(GetNode().Size());
+    if ((!IsLeaf() || siblings.end - siblings.first == 1 || free >= kThinPage) && LeaveToWholeFile())
+      return false;
+  }
   if (!IsLeaf()) DeleteChildren();
   RemoveNode();
   return true;

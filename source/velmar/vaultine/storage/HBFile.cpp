@@ -11,6 +11,7 @@
 #include "vaultine/storage/HBLogFile.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HFileLock.h"
 
 namespace Velmar {
 
@@ -30,6 +31,7 @@ HBFile::HBFile(UniversalPath const& path)
       mSerialNumber(GetNewSerialNumber()),
       mRandomSeed((Tick::CurrentTick().GetValue() + 35) * 11),
       mName(path.GetBasename()),
+      mFileLock(std::make_unique<HFileLock>()),
       mIndexSearches(std::max(Machine::GetProcessorCount(), 2)),
       mRootPosition(HBTree::Get().NewPosition()),
       mTempKey(1) {
@@ -58,10 +60,12 @@ void HBFile::SetOpeningFlags(std::uint32_t flags) {
 
 // --- Locks ----------------------------------------------------------------------------------------------------
 
+LongWaitMutex& HBFile::GetHBAMLock() const noexcept { return *mFileLock; }
+
 void HBFile::WriterGrab(bool held, Thread* thread) const {
   if (held) return;
   if (HBEngine::sEngine->MultithreadedAccess()) {
-    mFileLock.Grab(thread);
+    mFileLock->Grab(thread);
   } else {
     HBEngine::sEngine->GrabHBAM(thread);
   }
@@ -70,7 +74,7 @@ void HBFile::WriterGrab(bool held, Thread* thread) const {
 void HBFile::WriterRelease(bool held, Thread*) const {
   if (held) return;
   if (HBEngine::sEngine->MultithreadedAccess()) {
-    mFileLock.Release();
+    mFileLock->Release();
   } else {
     HBEngine::sEngine->ReleaseHBAM();
   }
@@ -80,7 +84,7 @@ void HBFile::ReaderGrab(bool held, Thread* thread) const { WriterGrab(held, thre
 void HBFile::ReaderRelease(bool held, Thread* thread) const { WriterRelease(held, thread); }
 
 bool HBFile::TryWriterGrab(bool held, Thread* thread) const {
-  return !held && HBEngine::sEngine->MultithreadedAccess() && mFileLock.TryGrab(thread);
+  return !held && HBEngine::sEngine->MultithreadedAccess() && mFileLock->TryGrab(thread);
 }
 
 void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
@@ -89,8 +93,8 @@ void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
     return;
   }
   if (std::less<>()(second, first)) std::swap(first, second);
-  if (first) first->mFileLock.Grab(thread);
-  if (second && second != first) second->mFileLock.Grab(thread);
+  if (first) first->mFileLock->Grab(thread);
+  if (second && second != first) second->mFileLock->Grab(thread);
 }
 
 void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
@@ -98,8 +102,8 @@ void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
     if (first) HBEngine::sEngine->ReleaseHBAM();
     return;
   }
-  if (first) first->mFileLock.Release();
-  if (second && second != first) second->mFileLock.Release();
+  if (first) first->mFileLock->Release();
+  if (second && second != first) second->mFileLock->Release();
 }
 
 void HBFile::IndexFindGrab() {

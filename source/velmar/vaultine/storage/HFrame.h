@@ -33,6 +33,10 @@ public:
   // For changes outside the transaction log, which therefore does not hold back the page.
   void TLRSetDirty();
 
+  // The lock of the page, for those who share the file with others; one page at a time for each thread.
+  void LockPage(bool exclusive) noexcept { exclusive ? mLock.WriterGrab() : mLock.ReaderGrab(); }
+  void UnlockPage(bool exclusive) noexcept { exclusive ? mLock.WriterRelease() : mLock.ReaderRelease(); }
+
   bool IsDirty() const noexcept { return mDirty.load(std::memory_order_acquire); }
   bool IsPinned() const noexcept { return (mPins.load(std::memory_order_relaxed) & ~kClaimed) != 0; }
   bool IsFreeFrame() const noexcept { return GetPageNumber() == kNoPage; }

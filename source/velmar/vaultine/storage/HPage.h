@@ -245,9 +245,12 @@ private:
   struct HSlot {
     HSlot() = default;
     HSlot(std::uint32_t children, std::uint32_t at, HNode node) noexcept
-        : firstChild(children & kMostBytes), offset(at & kMostBytes), keyLength(0), keyStart(node.KeyStart()) {
-      if (std::uint32_t const length = node.KeyLength(); length <= 4) keyLength = length & 7;
-    }
+        : HSlot(children, at, node.KeyLength(), node.KeyStart()) {}
+    HSlot(std::uint32_t children, std::uint32_t at, std::uint32_t length, std::uint32_t start) noexcept
+        : firstChild(children & kMostBytes),
+          offset(at & kMostBytes),
+          keyLength(length <= 4 ? length & 7 : 0),
+          keyStart(start) {}
     int Compare(HSubKey const& key, std::uint32_t start, unsigned char const* area) const noexcept {
       if (keyStart != start) return keyStart < start ? -1 : 1;
       if (keyLength != 0 && key.length != 0) return static_cast<int>(keyLength) - key.length;
@@ -274,7 +277,7 @@ private:
   void ClearNodes() noexcept;
   void ReserveSlots(std::uint32_t count);
   HSlot& InsertSlot(int level, std::uint32_t index);
-  void EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset);
+  void EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot);
   std::uint32_t TakeRoom(std::uint32_t size);
   void CloseGaps(HSlot const* except = nullptr) noexcept;
   void AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join);

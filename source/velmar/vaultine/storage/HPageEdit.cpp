@@ -52,20 +52,21 @@ void HPage::CloseGaps(HSlot const* except) noexcept {
 }
 
 // Gives a node already written its place among the children of its parent.
-void HPage::EnterNode(HSlotPos parent, std::uint32_t index, std::uint32_t offset) {
+void HPage::EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot) {
   int const level = parent.level + 1;
-  std::uint16_t const firstChild = static_cast<std::uint16_t>(FirstChildOf(level, index));
-  InsertSlot(level, index) = HSlot(firstChild, offset, HNode(Area() + offset));
+  bool const first = GetChildRange(parent).IsEmpty();
+  slot.firstChild = FirstChildOf(level, index) & HSlot::kMostBytes;
+  InsertSlot(level, index) = slot;
   if (parent.level == 0) return;
   for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) ++mSlots[mStart[parent.level] + i].firstChild;
-  Area()[Slot(parent).offset] |= HNode::kChildren;
+  if (first) Area()[Slot(parent).offset] |= HNode::kChildren;
 }
 
 void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
                        std::uint32_t dataLength) {
   std::uint32_t const offset = TakeRoom(HNode::SizeFor(key.length, dataLength));
   HNode::Write(Area() + offset, key, data, dataLength);
-  EnterNode(parent, index, offset);
+  EnterNode(parent, index, HSlot(0, offset, key.length, key.Start()));
 }
 
 void HPage::AddHierarchy(HSlotPos parent) {
@@ -73,8 +74,8 @@ void HPage::AddHierarchy(HSlotPos parent) {
   std::uint32_t const offset = TakeRoom(2);
   Area()[offset] = HNode::kBegin;
   Area()[offset + 1] = HNode::kEnd;
-  EnterNode(parent, index, offset);
-  EnterNode(parent, index + 1, offset + 1);
+  EnterNode(parent, index, HSlot(0, offset, HNode(Area() + offset)));
+  EnterNode(parent, index + 1, HSlot(0, offset + 1, HNode(Area() + offset + 1)));
 }
 
 void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {
@@ -159,7 +160,7 @@ void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool jo
       std::uint32_t const offset = TakeRoom(size);
       std::memcpy(Area() + offset, source.Area() + source.Slot(child).offset, size);
       if (!node.IsMarker()) Area()[offset] &= static_cast<unsigned char>(~HNode::kChildren);
-      EnterNode(to, copy.index, offset);
+      EnterNode(to, copy.index, HSlot(0, offset, HNode(Area() + offset)));
     }
     if (same && GetNode(copy).DataLength() != 0) MakePathNode(copy);
     AppendBelow(source, child, copy, same);

@@ -1,0 +1,65 @@
+#include "vaultine/storage/HFileLock.h"
+
+#include <pthread.h>
+
+namespace Velmar {
+
+namespace {
+
+// What others do under the lock mostly takes less time than falling asleep.
+template <class Condition>
+bool SpinUntil(Condition const& condition) noexcept {
+  for (int i = 0; i < 200; ++i) {
+    if (condition()) return true;
+    __builtin_ia32_pause();
+  }
+  return false;
+}
+
+}  // namespace
+
+void HFileLock::Grab(Thread* thread) {
+  ReentrantMutex::Grab(thread);
+  if (mDepth++ == 0) WaitForSharers();
+}
+
+bool HFileLock::TryGrab(Thread* thread) {
+  if (!ReentrantMutex::TryGrab(thread)) return false;
+  if (mDepth++ == 0) WaitForSharers();
+  return true;
+}
+
+void HFileLock::Release() {
+  if (--mDepth == 0) mExclusive.store(false, std::memory_order_release);
+  ReentrantMutex::Release();
+}
+
+void HFileLock::WaitForSharers() noexcept {
+  mExclusive.store(true);
+  for (auto& cell : mCells) {
+    if (cell.sharers.load() == 0 || SpinUntil([&] { return cell.sharers.load() == 0; })) continue;
+    while (std::uint32_t const sharers = cell.sharers.load()) cell.sharers.wait(sharers);
+  }
+}
+
+HFileLock::Cell& HFileLock::CellOfThread() noexcept {
+  // Threads' own blocks lie at regular distances.
+  return mCells[(pthread_self() >> 12) * 0x9E3779B97F4A7C15u >> 60].sharers;
+}
+
+HFileLock::Cell* HFileLock::Share() {
+  if (IsMine()) return nullptr;
+  Cell& cell = CellOfThread();
+  do {
+    cell.fetch_add(1);
+    if (!mExclusive.load()) return &cell;
+    Leave(&cell);
+  } while (SpinUntil([this] { return !mExclusive.load(std::memory_order_relaxed); }));
+  // In line with those who want the file alone.
+  ReentrantMutex::Grab();
+  cell.fetch_add(1);
+  ReentrantMutex::Release();
+  return &cell;
+}
+
+}  // namespace Velmar

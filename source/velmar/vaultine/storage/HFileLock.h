@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "support/Locks.h"
+
+namespace Velmar {
+
+// The storage lock of one file. As a mutex it gives the file to one thread alone. Beside that, threads that
+// read or change the nodes of single pages share it, each for the time of one call and with the lock of the
+// page where it works; the pages' order, the index and the file stay as they are meanwhile.
+//
+// Those who share count themselves in cells that they seldom have in common, so that they don't slow each
+// other down.
+class HFileLock final : public LongWaitMutex {
+public:
+  using Cell = std::atomic<std::uint32_t>;
+
+  void Grab(Thread* thread = nullptr) override;
+  void Release() override;
+  bool TryGrab(Thread* thread = nullptr) override;
+
+  // Null when this thread has the mutex already, which is more. Never take the mutex while sharing.
+  Cell* Share();
+  void Leave(Cell* cell) noexcept {
+    if (cell && cell->fetch_sub(1) == 1 && mExclusive.load()) cell->notify_one();
+  }
+
+private:
+  static constexpr std::uint32_t kCells = 16;
+
+  Cell& CellOfThread() noexcept;
+  void WaitForSharers() noexcept;
+
+  // Whoever shares raises its cell before it looks here, and the owner of the mutex sets this before it looks
+  // at the cells: at least one of them sees the other.
+  std::atomic<bool> mExclusive{false};
+  std::uint32_t mDepth = 0;
+  struct alignas(64) {
+    Cell sharers{0};
+  } mCells[kCells];
+};
+
+}  // namespace Velmar
