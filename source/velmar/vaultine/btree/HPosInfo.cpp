@@ -91,25 +91,34 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
 }
 
 HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
-  HFrame* frame = Pin(1);
+  std::uint32_t next = 1;
+  // Each page lies one level below its parent; a page that names itself or a higher one would never end.
   std::uint16_t above = HPage::kMostLevels + 1;
-  while (frame) {
+  while (next != 0 && above != level + 1) {
+    bool pinned = false;
+    HFrame* const frame = mCache.FindIndexPage(mSlot.file, next, pinned);
+    if (!frame) return nullptr;
     HPage const& page = frame->GetPage();
-    // Each page lies one level below its parent; a page that names itself or a higher one would never end.
-    bool const sound = above > HPage::kMostLevels ? page.IsIndex() && page.GetLevel() <= HPage::kMostLevels
-                                                  : page.GetLevel() + 1 == above;
-    if (!sound || (page.GetLevel() > level && page.CountOf(1) == 0)) {
-      mCache.UnpinPage(2, frame);
+    std::uint16_t const here = page.GetLevel();
+    bool const sound = here != 0 && (above > HPage::kMostLevels ? here < above : here + 1 == above) &&
+                       (here <= level || page.CountOf(1) != 0);
+    next = 0;
+    if (sound && here > level) {
+      HSlotPos const entry = page.FindEntry(key);
+      if (page.GetNode(entry).DataLength() == 4) next = page.GetEntryPage(entry);
+    }
+    if (pinned) mCache.UnpinPage(2, frame);
+    if (sound && here <= level) return Pin(1);  // the root is no higher
+    if (!sound) {
       mSlot.file->ForceClose(824);
       return nullptr;
     }
-    if (page.GetLevel() <= level) return frame;
-    above = page.GetLevel();
-    HSlotPos const entry = page.FindEntry(key);
-    std::uint32_t const next = page.GetNode(entry).DataLength() == 4 ? page.GetEntryPage(entry) : 0;
-    mCache.UnpinPage(2, frame);
-    frame = Pin(next);
+    above = here;
   }
+  HFrame* const frame = Pin(next);
+  if (!frame || frame->GetPage().GetLevel() == level) return frame;
+  mCache.UnpinPage(2, frame);
+  mSlot.file->ForceClose(824);
   return nullptr;
 }
 

@@ -11,6 +11,7 @@
 #include "support/Debug.h"
 #include "support/Machine.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HFileLock.h"
 
 namespace Velmar {
 
@@ -50,8 +51,11 @@ std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
   for (std::uint32_t count = inUse; count > target; --count) {
     // A frame that a position may still remember stays behind, claimed and without its page.
     HFrame& last = Frame(count - 1);
-    while (!last.TryClaim()) std::this_thread::yield();
-    TakeOverFrame(last);
+    for (;; std::this_thread::yield()) {
+      if (!last.TryClaim()) continue;
+      if (TakeOverFrame(last)) break;
+      GiveBack(last);
+    }
     std::destroy_at(&last.GetPage());
     mFramesInUse.store(count - 1, std::memory_order_release);
   }
@@ -192,6 +196,32 @@ HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFra
   return frame;
 }
 
+std::uint64_t HCacheMgr::ResidentName(HBFile const& file, std::uint32_t page) noexcept {
+  return std::uint64_t{static_cast<std::uint32_t>(file.GetSerialNumber())} << 32 | page;
+}
+
+HFrame* HCacheMgr::FindIndexPage(HBFile* file, std::uint32_t page, bool& pinned) {
+  std::uint64_t const name = ResidentName(*file, page);
+  HFrame* frame = Bucket(Hash(file, page)).load(std::memory_order_acquire);
+  pinned = !frame || frame->mResidentAs.load(std::memory_order_acquire) != name;
+  if (!pinned) {
+    if (!frame->mUsed.load(std::memory_order_relaxed)) frame->mUsed.store(true, std::memory_order_relaxed);
+    return frame;
+  }
+  frame = PinPage(0, file, page);
+  // Without a lock of its own a file can't be asked whether somebody uses it. Other pages must find room,
+  // too.
+  if (frame && mMultithreadedAccess && !HBEngine::sEngine->PageLevelLocking() && frame->GetPage().IsIndex() &&
+      mResidentCount.load(std::memory_order_relaxed) < mFrameCount.load(std::memory_order_relaxed) / 4) {
+    if (frame->mResidentAs.exchange(name, std::memory_order_acq_rel) == 0) {
+      mResidentCount.fetch_add(1, std::memory_order_relaxed);
+    }
+    frame->Unpin();
+    pinned = false;
+  }
+  return frame;
+}
+
 HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode) {
   Stripe& stripe = StripeOf(hash);
   HFrame* spare = nullptr;
@@ -313,11 +343,28 @@ HFrame* HCacheMgr::FindFrame() {
   }
 }
 
+void HCacheMgr::EndResidence(HFrame& frame) noexcept {
+  if (frame.mResidentAs.exchange(0, std::memory_order_acq_rel) != 0) {
+    mResidentCount.fetch_sub(1, std::memory_order_relaxed);
+  }
+}
+
+// Makes sure that nobody reads a claimed frame without a pin.
+bool HCacheMgr::TryEndResidence(HFrame& frame) {
+  if (frame.mResidentAs.load(std::memory_order_relaxed) == 0) return true;
+  HFileLock& lock = *frame.GetFile()->mFileLock;
+  if (!lock.TryGrabAlone()) return false;
+  EndResidence(frame);
+  lock.Release();
+  return true;
+}
+
 // Writes a claimed frame's page if it has changed and takes it out of its bucket. While the page is on its way
 // to the disk, whoever wants it finds the claimed frame and waits.
 bool HCacheMgr::TakeOverFrame(HFrame& frame) {
   HBFile* const file = frame.GetFile();
   if (!frame.mHashed) return true;
+  if (!TryEndResidence(frame)) return false;
   if (frame.IsDirty()) {
     if (!MayWrite(frame, *file)) return false;
     mSwapCount.fetch_add(1, std::memory_order_relaxed);
@@ -340,6 +387,7 @@ void HCacheMgr::GiveBack(HFrame& frame) {
 void HCacheMgr::Unhash(HFrame& frame) {
   std::uint32_t const hash = Hash(frame.GetFile(), frame.GetPageNumber());
   Stripe& stripe = StripeOf(hash);
+  EndResidence(frame);
   {
     std::lock_guard lock(stripe.mutex);
     UnhashLocked(frame, hash);
@@ -411,6 +459,7 @@ HFrame* HCacheMgr::WriteNewPage(HBFile* file, std::uint32_t page) {
 
 void HCacheMgr::FreePage(HFrame* frame) {
   HBFile* const file = frame->GetFile();
+  EndResidence(*frame);
   FormatEmptyPage(*frame, *file);
   frame->GetPage().MarkFree();
   file->AddFreePageNum(frame->GetPageNumber());
@@ -431,6 +480,8 @@ void HCacheMgr::SwapPages(HFrame* a, HFrame* b) {
     std::unique_lock lockFirst(first->mutex);
     std::unique_lock<std::mutex> lockSecond;
     if (second != first) lockSecond = std::unique_lock(second->mutex);
+    EndResidence(*a);
+    EndResidence(*b);
     UnhashLocked(*a, hashA);
     UnhashLocked(*b, hashB);
     a->SetIdentity(fileB, pageB);

@@ -55,6 +55,12 @@ public:
   HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr);
   void UnpinPage(int tag, HFrame* frame, bool setDirty = false);
 
+  // An index page, for reading by someone who holds or shares the file's storage lock. Mostly it comes
+  // without a pin: it leaves the cache only while nobody has that lock, so that searches by many threads
+  // don't have to count themselves in the few frames that all of them go through. `pinned` tells whether it
+  // must be unpinned.
+  HFrame* FindIndexPage(HBFile* file, std::uint32_t page, bool& pinned);
+
   HFrame* GetNewPage(HBFile* file, std::uint32_t& page);    // an empty page, pinned; null when the file can't grow
   HFrame* WriteNewPage(HBFile* file, std::uint32_t page);   // the same under a page number that the caller chose
   void FreePage(HFrame* frame);                             // and unpins it
@@ -146,6 +152,10 @@ private:
   HFrame& Frame(std::uint32_t index) const noexcept { return *mFrames.At(index); }
   HFrame* TakeNewFrame();
   HFrame* FindFrame();
+  // The page as which a frame is resident, in one number that no other page ever has.
+  static std::uint64_t ResidentName(HBFile const& file, std::uint32_t page) noexcept;
+  void EndResidence(HFrame& frame) noexcept;  // by someone who has the file alone
+  bool TryEndResidence(HFrame& frame);
   bool TakeOverFrame(HFrame& frame);
   void GiveBack(HFrame& frame);
 
@@ -169,6 +179,7 @@ private:
   std::uint32_t mLeastFrames;
   std::atomic<std::uint32_t> mFrameCount{0};
   std::atomic<std::uint32_t> mFramesInUse{0};  // the first so many have a page, though perhaps no file's
+  std::atomic<std::uint32_t> mResidentCount{0};
   std::uint32_t mFramesMade = 0;               // to these positions may keep pointers
   std::atomic<std::uint32_t> mSweepHand{0};
   std::atomic<BucketTable*> mBuckets{nullptr};

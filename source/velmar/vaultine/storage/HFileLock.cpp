@@ -29,6 +29,18 @@ bool HFileLock::TryGrab(Thread* thread) {
   return true;
 }
 
+bool HFileLock::TryGrabAlone() {
+  if (IsMine() || !ReentrantMutex::TryGrab()) return false;
+  mDepth = 1;
+  mExclusive.store(true);
+  for (auto& cell : mCells) {
+    if (cell.sharers.load() == 0) continue;
+    Release();
+    return false;
+  }
+  return true;
+}
+
 void HFileLock::Release() {
   if (--mDepth == 0) mExclusive.store(false, std::memory_order_release);
   ReentrantMutex::Release();

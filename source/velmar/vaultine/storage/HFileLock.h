@@ -21,6 +21,9 @@ public:
   void Release() override;
   bool TryGrab(Thread* thread = nullptr) override;
 
+  // Takes the mutex only if that is free and nobody shares, this thread included.
+  bool TryGrabAlone();
+
   // Null when this thread has the mutex already, which is more. Never take the mutex while sharing.
   Cell* Share();
   void Leave(Cell* cell) noexcept {

@@ -79,6 +79,7 @@ private:
   std::atomic<std::uint32_t> mPins{0};
   std::atomic<std::uint32_t> mPageNumber{kNoPage};
   std::atomic<HBFile*> mFile{nullptr};
+  std::atomic<std::uint64_t> mResidentAs{0};  // see HCacheMgr::FindIndexPage
   HFrame* mBucketLink = nullptr;  // both under the bucket's mutex
   bool mHashed = false;
   std::atomic<bool> mDirty{false};
