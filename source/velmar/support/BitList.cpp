@@ -3,16 +3,26 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace Velmar {
 
 BitList::BitList(BitList const& other) : mUsedBlocks(other.mUsedBlocks), mCount(other.mCount) {
   mBlocks.reserve(other.mBlocks.size());
-  for (auto const& block : other.mBlocks) mBlocks.push_back(block ? std::make_unique<Block>(*block) : nullptr);
+  for (auto const& block : other.mBlocks)
+    mBlocks.push_back(block ? std::make_unique<Block>(*block) : nullptr);
 }
 
 BitList& BitList::operator=(BitList const& other) {
   if (this != &other) *this = BitList(other);
+  return *this;
+}
+
+BitList& BitList::operator=(BitList&& other) noexcept {
+  if (this == &other) return *this;
+  mBlocks = std::exchange(other.mBlocks, {});
+  mUsedBlocks = std::exchange(other.mUsedBlocks, {});
+  mCount = std::exchange(other.mCount, 0);
   return *this;
 }
 
@@ -49,7 +59,8 @@ bool BitList::Remove(std::uint32_t number) {
 
 bool BitList::Contains(std::uint32_t number) const noexcept {
   std::size_t const at = number / kBlockBits;
-  return at < mBlocks.size() && mBlocks[at] && (mBlocks[at]->words[number % kBlockBits / 64] >> (number % 64) & 1);
+  return at < mBlocks.size() && mBlocks[at] &&
+         (mBlocks[at]->words[number % kBlockBits / 64] >> (number % 64) & 1);
 }
 
 void BitList::Clear() noexcept {
@@ -78,7 +89,8 @@ std::uint32_t BitList::FindFrom(std::uint32_t number) const noexcept {
     if (!used) continue;
     std::size_t const found = i * 64 + std::countr_zero(used);
     std::uint32_t const word = std::countr_zero(mBlocks[found]->summary);
-    return static_cast<std::uint32_t>(found * kBlockBits + word * 64 + std::countr_zero(mBlocks[found]->words[word]));
+    return static_cast<std::uint32_t>(found * kBlockBits + word * 64 +
+                                      std::countr_zero(mBlocks[found]->words[word]));
   }
   return kNone;
 }
@@ -91,11 +103,13 @@ std::uint32_t BitList::FindDownFrom(std::uint32_t number) const noexcept {
   } else if (mBlocks[at]) {
     Block const& block = *mBlocks[at];
     std::uint32_t const word = number % kBlockBits / 64;
-    if (std::uint64_t const rest = block.words[word] << (63 - number % 64)) return number - std::countl_zero(rest);
+    if (std::uint64_t const rest = block.words[word] << (63 - number % 64))
+      return number - std::countl_zero(rest);
     std::uint64_t const earlier = block.summary & ((std::uint64_t{1} << word) - 1);
     if (earlier) {
       std::uint32_t const next = 63 - std::countl_zero(earlier);
-      return static_cast<std::uint32_t>(at * kBlockBits + next * 64 + 63 - std::countl_zero(block.words[next]));
+      return static_cast<std::uint32_t>(at * kBlockBits + next * 64 + 63 -
+                                        std::countl_zero(block.words[next]));
     }
   }
   // `at` itself is no longer a candidate.
@@ -105,7 +119,8 @@ std::uint32_t BitList::FindDownFrom(std::uint32_t number) const noexcept {
     if (!used) continue;
     std::size_t const found = i * 64 + 63 - std::countl_zero(used);
     std::uint32_t const word = 63 - std::countl_zero(mBlocks[found]->summary);
-    return static_cast<std::uint32_t>(found * kBlockBits + word * 64 + 63 - std::countl_zero(mBlocks[found]->words[word]));
+    return static_cast<std::uint32_t>(found * kBlockBits + word * 64 + 63 -
+                                      std::countl_zero(mBlocks[found]->words[word]));
   }
   return kNone;
 }

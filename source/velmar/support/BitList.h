@@ -2,24 +2,25 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "support/Export.h"
 
 namespace Velmar {
 
-// A set of page numbers up to 0x80000000. Numbers lie in blocks of 4,096 bits, made when first needed, below two
-// levels of summary bits, so that the first, next or previous number is found in a few steps however thin the set
-// is. Not locked.
+// A set of page numbers up to 0x80000000. Numbers lie in blocks of 4,096 bits, made when first needed, below
+// two levels of summary bits, so that the first, next or previous number is found in a few steps however thin
+// the set is. Not locked.
 class VELMAR_EXPORT BitList {
 public:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
   BitList() = default;
   BitList(BitList const& other);
-  BitList(BitList&&) noexcept = default;
+  BitList(BitList&& other) noexcept { *this = std::move(other); }
   BitList& operator=(BitList const& other);
-  BitList& operator=(BitList&&) noexcept = default;
+  BitList& operator=(BitList&& other) noexcept;
 
   bool Add(std::uint32_t number);     // false when it was there already
   bool Remove(std::uint32_t number);  // false when it was not there
@@ -31,8 +32,12 @@ public:
   // kNone when there is none.
   std::uint32_t First() const noexcept { return FindFrom(0); }
   std::uint32_t Last() const noexcept { return FindDownFrom(kMost); }
-  std::uint32_t Next(std::uint32_t number) const noexcept { return number >= kMost ? kNone : FindFrom(number + 1); }
-  std::uint32_t Previous(std::uint32_t number) const noexcept { return number == 0 ? kNone : FindDownFrom(number - 1); }
+  std::uint32_t Next(std::uint32_t number) const noexcept {
+    return number >= kMost ? kNone : FindFrom(number + 1);
+  }
+  std::uint32_t Previous(std::uint32_t number) const noexcept {
+    return number == 0 ? kNone : FindDownFrom(number - 1);
+  }
 
   friend bool operator==(BitList const& a, BitList const& b) noexcept;
 

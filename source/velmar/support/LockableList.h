@@ -10,8 +10,8 @@
 
 namespace Velmar {
 
-// A list for all threads: 32 sub-lists under one lock. Nothing vanishes during a walk; entries may be added and
-// removed in one's own, since whole logins run inside walks. T is a pointer or a plain number.
+// A list for all threads: 32 sub-lists under one lock. Nothing vanishes during a walk; entries may be added
+// and removed in one's own, since whole logins run inside walks. T is a pointer or a plain number.
 template <class T>
 class LockableList {
 public:
@@ -43,7 +43,8 @@ public:
   void GrabLists() { mMutex.Grab(); }
   void ReleaseLists() { mMutex.Release(); }
 
-  // Visits the sub-lists from the last to the first, each from its first entry, until the visitor answers false.
+  // Visits the sub-lists from the last to the first, each from its first entry, until the visitor answers
+  // false.
   template <class Visitor>
   void ForEach(Visitor&& visit) {
     LockMutex lock(mMutex);

@@ -30,7 +30,8 @@ public:
   StatsItem<N> Get(bool reset) noexcept {
     StatsItem<N> item;
     for (int i = 0; i < N; ++i) {
-      item[i] = reset ? mCounts[i].exchange(0, std::memory_order_relaxed) : mCounts[i].load(std::memory_order_relaxed);
+      item[i] = reset ? mCounts[i].exchange(0, std::memory_order_relaxed)
+                      : mCounts[i].load(std::memory_order_relaxed);
     }
     return item;
   }
