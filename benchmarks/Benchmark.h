@@ -38,7 +38,7 @@ void CompareWithPeer(char const* row, char const* peer, int operations, Ours our
     std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
     return values[values.size() / 2];
   };
-  std::printf("%-28s %10.1f ns  %s %10.1f ns   ratio: %s %s %.1f\n", row, median(ourTimes), peer,
+  std::printf("%-28s %10.1f ns  %s %10.1f ns   ratio: %s %s %.2f\n", row, median(ourTimes), peer,
               median(theirTimes), row, peer, median(ratios));
   std::fflush(stdout);
 }
