@@ -11,7 +11,8 @@
 namespace Velmar {
 
 // The key of a text: [n + 2][n + 1][01][the n bytes of its collation key], n at most 200 for sorting and 218 in an index.
-// An empty one is 02 01 01. A descending key has the bytes of its sub-key complemented and FF FF at the end.
+// An empty one is 02 01 01. A descending key has the bytes of its sub-key complemented and FF FF at the end; a text without
+// accents gets the 00 00 in front of them first, or else it would not sort behind those that have some.
 
 namespace {
 
@@ -19,7 +20,14 @@ constexpr unsigned char kTextMark = 0x01;
 constexpr unsigned char kMostSortBytes = 200;
 constexpr unsigned char kMostIndexBytes = 218;
 
-bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type language, unsigned char room, int level) {
+bool HasAccents(unsigned char const* key, std::uint32_t length) noexcept {
+  for (std::uint32_t at = 0; at + 1 < length; at += 2) {
+    if (key[at] == 0 && key[at + 1] == 0) return true;
+  }
+  return false;
+}
+
+bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type language, unsigned char room, int level, bool descending) {
   if (text.empty()) {
     key = DBMetaTree::KNullEntry;
     return true;
@@ -30,6 +38,10 @@ bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type lang
   if (length == 0) {
     key = DBMetaTree::KInvalidEntry;
     return whole;
+  }
+  if (descending && !HasAccents(bytes + 3, length)) {
+    bytes[3 + length++] = 0;
+    bytes[3 + length++] = 0;
   }
   bytes[0] = static_cast<unsigned char>(length + 2);
   bytes[1] = static_cast<unsigned char>(length + 1);
@@ -82,7 +94,7 @@ bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterat
         case kSortValue: text = iterator.GetValueView(); break;
       }
       bool const forIndex = keyType == kIndexValue || keyType == kIndexWord;
-      whole = MakeTextKey(key, text, international->GetType(), forIndex ? kMostIndexBytes : kMostSortBytes, level);
+      whole = MakeTextKey(key, text, international->GetType(), forIndex ? kMostIndexBytes : kMostSortBytes, level, descending);
       break;
     }
     case kDataNumber: {

@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include "../btree/TreeFile.h"
+#include "DBData.h"
+#include "vaultine/records/DBValueContext.h"
+
+namespace Velmar {
+namespace {
+
+HBSerialKey<5> const kTable(129);
+
+// Two open files: one of a German, one of an English user.
+class DBDataStoreTest : public ::testing::Test, DBValueContext {
+protected:
+  void SetUp() override {
+    root.SetAnchorToRoot(file.Get());
+    Install(this);
+  }
+  void TearDown() override { Install(nullptr); }
+  Locale GetLocale(DBFileUser const& fileUser) override {
+    return &fileUser == &german ? Locale::kGerman : Locale::kEnglish;
+  }
+
+  unistring Read(DBFileUser const& fileUser, DBDataType kind) {
+    DBData value;
+    if (value.Load(fileUser, root, Key("05"), kind, DBData::kAllParts, kTable) != 0) return u"nothing";
+    return value.GetAsText().AsUnistring();
+  }
+
+  // Values only compare where file users stand.
+  alignas(16) char places[32] = {};
+  DBFileUser const& german = reinterpret_cast<DBFileUser const&>(places[0]);
+  DBFileUser const& english = reinterpret_cast<DBFileUser const&>(places[16]);
+  TreeFile file;
+  HBPosition root;
+};
+
+Text Bold(unistring const& content) {
+  Text text(content);
+  BaseCharacterStyle style;
+  style.AddFace(BaseCharacterStyle::kBold);
+  text.SetStyle(style, 1, 1, 2);
+  return text;
+}
+
+TEST_F(DBDataStoreTest, StoresTextsInTheirBytes) {
+  Text centred(u"ab\rc");
+  ParagraphStyle style;
+  style.alignment = 1;
+  centred.SetParagraphStyle(style);
+  struct {
+    Text text;
+    char const* stored;
+  } const cases[] = {
+      {u"Total", "05=546F74616C"},
+      {u"a\rb\tÿ", "05=610D6209FF"},
+      {unistring(1000, u'x'), "05=<1000>"},
+      {unistring(1001, u'x'), "05(00=000003E9000003E900000004 01=<1000> 02=78)"},
+      {u"世", nullptr},
+      {unistring(100000, u'界') + u"𝄞\r", nullptr},
+      {Bold(u"Total"), nullptr},
+      {Bold(unistring(3000, u'y')), nullptr},
+      {centred, nullptr},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.text.GetLength() << " units, styles "
+                                    << c.text.HasNonDefaultStyle());
+    DBData value, read, probe;
+    ASSERT_EQ(value.SetAsText(c.text, &english), 0);
+    ASSERT_EQ(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
+    if (c.stored) {
+      EXPECT_EQ(Show(root), c.stored);
+    }
+    EXPECT_EQ(probe.ReadText(root, Key("05"), DBData::kPresenceOnly), 0);
+    ASSERT_EQ(read.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 0);
+    Text const& text = read.GetAsText();
+    EXPECT_EQ(text, c.text);
+    EXPECT_EQ(text.HasNonDefaultStyle(), c.text.HasNonDefaultStyle());
+    for (std::uint32_t at : {0, 1, 2, 3}) EXPECT_EQ(text.GetStyleAt(at), c.text.GetStyleAt(at)) << at;
+    // Only the characters, when no more is asked for.
+    ASSERT_EQ(read.Load(english, root, Key("05"), kDataText, 0, kTable), 0);
+    EXPECT_EQ(read.GetAsText(), c.text);
+    EXPECT_EQ(read.GetAsText().HasNonDefaultStyle(), 0);
+  }
+}
+
+TEST_F(DBDataStoreTest, AnEmptyValueHasNoNode) {
+  for (DBDataType const kind : {kDataText, kDataNumber, kDataDate, kDataContainer}) {
+    DBData value;
+    ASSERT_EQ(value.SetAsText(Bold(u"12345"), &english, kind), 0);
+    ASSERT_EQ(value.Save(english, root, Key("05"), kind, kTable, nullptr), 0);
+    EXPECT_NE(Show(root), "");
+    value.Clear(kind);
+    ASSERT_EQ(value.Save(english, root, Key("05"), kind, kTable, nullptr), 0);
+    EXPECT_EQ(Show(root), "");
+    EXPECT_EQ(value.Load(english, root, Key("05"), kind, DBData::kAllParts, kTable), 10);
+    EXPECT_TRUE(value.IsEmpty());
+    EXPECT_EQ(value.ReadText(root, Key("05"), DBData::kPresenceOnly), 10);
+  }
+}
+
+TEST_F(DBDataStoreTest, NumbersAndDatesFollowTheFile) {
+  struct {
+    DBDataType kind;
+    char16_t const *typed, *inGerman;
+  } const cases[] = {
+      {kDataNumber, u"1234.5", u"1234,5"},
+      {kDataDate, u"5/7/2024", u"07.05.2024"},
+      {kDataTimeStamp, u"5/7/2024 10:30:00", u"07.05.2024 10:30:00"},
+      {kDataText, u"1234.5", u"1234.5"},
+      {kDataNumber, u"apples", u"apples"},
+  };
+  for (auto const& c : cases) {
+    DBData value;
+    ASSERT_EQ(value.SetAsText(Text(c.typed), &english, c.kind), 0);
+    ASSERT_EQ(value.Save(german, root, Key("05"), c.kind, kTable, nullptr), 0);
+    EXPECT_EQ(Read(german, c.kind), c.inGerman);
+    ASSERT_EQ(value.Load(german, root, Key("05"), c.kind, DBData::kAllParts, kTable), 0);
+    value.Translate(&english, c.kind, Locale::kEnglish);
+    EXPECT_EQ(value.GetAsText(), c.typed);
+  }
+}
+
+TEST_F(DBDataStoreTest, ALongTextCanBeStoredOverItself) {
+  unistring const content = unistring(5000, u'a') + u"end";
+  DBData value;
+  ASSERT_EQ(value.SetAsText(content, Locale::kEnglish), 0);
+  value.WriteText(root, Key("05"));
+  ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable),
+            0);  // nothing read yet
+  ASSERT_EQ(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
+  EXPECT_EQ(Read(english, kDataText), content);
+
+  // One that lost its end keeps what is there, and says so.
+  ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 0);
+  HBPosition(root, Key("05")).Delete(Key("04"));
+  std::string const damaged = Show(root);
+  EXPECT_NE(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
+  EXPECT_EQ(Show(root), damaged);
+}
+
+TEST_F(DBDataStoreTest, ATypedTextIsNoReferenceToAContainer) {
+  unistring const reference = u"0A01\uE000";
+  DBData value;
+  ASSERT_EQ(value.SetAsText(reference, Locale::kEnglish, kDataContainer), 0);
+  ASSERT_EQ(value.Save(english, root, Key("05"), kDataContainer, kTable, nullptr), 0);
+  EXPECT_EQ(Read(english, kDataContainer), u"0A01");
+
+  struct {
+    unistring text;
+    char const* key;
+  } const cases[] = {
+      {reference, "0A01"}, {u"0a01\uE000", "0A01"},       {u"0A01", "00"},
+      {u"\uE000", "00"},   {u"0A0102030405\uE000", "00"}, {u"xyz\uE000", "00"},
+  };
+  for (auto const& c : cases) {
+    ASSERT_EQ(value.SetAsText(c.text, Locale::kEnglish), 0);
+    value.WriteText(root, Key("05"));
+    ASSERT_EQ(value.Load(english, root, Key("05"), kDataContainer, DBData::kAllParts, kTable), 0);
+    EXPECT_EQ(value.GetBinaryData().GetKey().KeyToText().ToUTF8(), c.key);
+    if (std::string_view(c.key) != "0A01") {
+      EXPECT_EQ(value.GetAsText(), c.text);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
