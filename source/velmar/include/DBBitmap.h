@@ -46,7 +46,7 @@ public:
   void SetAtEnd(bool atEnd) noexcept { mAtEnd = atEnd; }
 
   // Below the node where the position is anchored. A block without rows has no entries: Load is false then, and the
-  // block empty.
+  // block empty. So it is with damaged entries, which also close the file, as damaged pages do.
   bool Load(HBPosition& position, std::uint64_t row);
   bool LoadNext(HBPosition& position, std::uint64_t first);   // the first block with rows, from that of a block on
   bool LoadPrev(HBPosition& position, std::uint64_t behind);  // the last one before the block that begins there
@@ -92,7 +92,7 @@ public:
 private:
   std::uint32_t Bits(std::uint32_t word) const noexcept { return __builtin_bswap32(mWords[word]); }
   std::uint32_t FirstAtOrBehind(std::uint32_t at) const noexcept;  // kRows when there is none
-  void TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept;
+  bool TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept;
   template <class Combine>
   std::uint32_t CombineWith(DBBitmap const& other, Combine combine) noexcept;
 

@@ -8,6 +8,7 @@
 
 #include "DBRow.h"
 #include "HBBulkPosition.h"
+#include "HBFile.h"
 
 namespace Velmar {
 
@@ -22,6 +23,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kBytes = DBBitmap::kWords * 4;
+constexpr int kDamaged = 824;
 
 bool IsRowKey(HBAbstractKey const& key) noexcept { return key.Length() <= 9 && key.IsValidSerialKey(); }
 
@@ -56,33 +58,42 @@ bool DBBitmap::Load(HBPosition& position, std::uint64_t row) {
   Initialize(FirstOfBlock(row));
   HBBulkPosition bulk;
   if (!bulk.Grab(position)) return false;
-  unsigned char value[kBytes];
+  unsigned char value[kBytes + 1];  // longer ones show themselves
   std::uint32_t length = 0;
-  bool found = bulk.Get(HBSerialKey<9>(mFirst), value, length, kBytes) == HBPosition::kLeafNode;
-  if (found) TakeEntry(mFirst, value, length);
+  bool found = bulk.Get(HBSerialKey<9>(mFirst), value, length, sizeof value) == HBPosition::kLeafNode;
+  bool sound = !found || TakeEntry(mFirst, value, length);
   HBKey<255> key;
-  while (!(found && length == kBytes)) {
-    if (bulk.GetNext(key, value, length, kBytes) != HBPosition::kLeafNode) {
+  while (sound && !(found && length == kBytes)) {
+    if (bulk.GetNext(key, value, length, sizeof value) != HBPosition::kLeafNode) {
       mAtEnd = true;
       break;
     }
     if (!IsRowKey(key) || !Contains(key.GetSerialKeyValue())) break;
-    TakeEntry(key.GetSerialKeyValue(), value, length);
+    sound = TakeEntry(key.GetSerialKeyValue(), value, length);
     found = true;
+  }
+  if (!sound) {
+    // Nobody shall work with the wrong rows.
+    bulk.Release();
+    Initialize(mFirst);
+    position.GetFilePtr()->ForceClose(kDamaged);
+    return false;
   }
   mDirty = false;
   SetValid(found);
   return found;
 }
 
-void DBBitmap::TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept {
+// False for an entry that no list has.
+bool DBBitmap::TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept {
   if (length == 0) {
     SetRow(row);
-    return;
+    return true;
   }
-  // A damaged entry may be longer than what is left of the block.
-  std::uint32_t const word = static_cast<std::uint32_t>((row - mFirst) / 32);
-  std::memcpy(mWords + word, value, std::min(length, kBytes - 4 * word));
+  std::uint32_t const at = static_cast<std::uint32_t>(row - mFirst);
+  if (at % 32 != 0 || length % 4 != 0 || at / 8 + length > kBytes) return false;
+  std::memcpy(mWords + at / 32, value, length);
+  return true;
 }
 
 bool DBBitmap::LoadNext(HBPosition& position, std::uint64_t first) {
