@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ class DBCursor;
 class DBData;
 class DBField;
 class DBFileUser;
+class DBProgram;
 class DBTableAliasCatalog;
 class FixPt;
 class HBPosition;
@@ -91,6 +93,7 @@ public:
   static void DeleteTextualPortion(HBPosition const& position, HBAbstractKey const& key);
   static bool UsesField(HBPosition const& position, HBAbstractKey const& key, std::vector<HBSerialKey<5>> const& tables,
                         HBSerialKey<5> const& field);
+  static std::unique_ptr<DBCalc> LoadCalc(HBPosition const& position, HBAbstractKey const& key, HBSerialKey<5>& context);  // null: none
   static bool CalcMustBeUnstored(DBField const& field, HBSerialKey<5> const& context, Text const& text, Locale const& locale, DBError& error);
 
 private:
@@ -104,6 +107,7 @@ private:
   bool mAlwaysEvaluate = true;
   bool mHasMoreReps = false;
   std::int16_t mRepetition = 1;
+  std::shared_ptr<DBProgram> mProgram;  // made when it is first evaluated
 };
 
 }  // namespace Velmar

@@ -19,6 +19,8 @@ inline constexpr HBKey<2> KMasterList(0x0D);
 inline constexpr HBKey<2> KList(0x07);
 inline constexpr HBKey<2> KEntry(0x07);
 inline constexpr HBKey<2> KLayoutDefs(0x04);
+inline constexpr HBKey<2> KAlias(0x04);
+inline constexpr HBKey<2> KPolish(0x06);
 inline constexpr HBKey<2> KThemeDefs(0x06);
 inline constexpr HBKey<2> KGlobal(0x08);
 inline constexpr HBKey<2> KLookup(0x08);

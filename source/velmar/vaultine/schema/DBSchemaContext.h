@@ -30,7 +30,7 @@ public:
   virtual RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& /*fileUser*/, HBPosition const& /*node*/, HBAbstractKey const& /*key*/) { return nullptr; }
   virtual bool IsSame(DBCalcFormula const& /*a*/, DBCalcFormula const& /*b*/) { return false; }
   // What the field uses goes below the position; see DBDepend.cpp.
-  virtual void WriteDependencies(DBField const& /*field*/, DBField::CalculationSelector /*selector*/, HBPosition& /*dependencies*/) {}
+  virtual void WriteDependencies(DBField& /*field*/, DBField::CalculationSelector /*selector*/, HBPosition& /*dependencies*/) {}
 
 private:
   static DBFormulaContext sNone;

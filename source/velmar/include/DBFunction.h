@@ -1,0 +1,84 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "DBCalcScan.h"
+#include "DBMemberOrdering.h"
+
+namespace Velmar {
+
+class DBCalcParse;
+class DBCalcSolver;
+class DBFunctionCatalog;
+
+// A function that a file defines: a formula over its parameters, which all formulas of the file can use by its name.
+class VELMAR_EXPORT DBFunction : public DBCatalogMember {
+public:
+  DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key);
+
+  DBFunctionCatalog& GetFunctionCatalog() const noexcept;
+  // 1300: no name for a formula, or that of a function of the engine. A name with spaces around it is refused too.
+  DBError ValidateName(unistring const& name) const override;
+  DBError SetName(unistring const& name) override;
+  unistring GetParamList(bool display) const;
+  std::vector<unistring> GetParameterList() const;
+  void SetParameterList(std::vector<unistring> const& parameters);
+  std::uint16_t GetArity() const;
+  unistring GetPrototype() const;  // name ( first ; second )
+  bool GetIsAvailableToUser() const;  // to those without full access
+  void SetIsAvailableToUser(bool available);
+
+  // The whole definition; parameters are separated as in a formula. -1: the function is not open.
+  DBError Set(unistring const& name, unistring const& parameters, Text const& body);
+  DBError SetBodyCalculation(unistring const& body);
+  DBError GetBodyAsText(Text& body) const;  // 10: it has none any more
+  bool GetBody(std::string& polish) const;  // as it is evaluated
+  void StripAllCalculationText();
+
+protected:
+  DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  DBError ParseParamList(DBCalcParse& parser, unistring const& parameters, DBCalcScan::Variables& variables) const;
+  DBError StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan::Variables& variables);
+};
+
+class VELMAR_EXPORT DBFunctionCatalog : public DBCatalog, public M_DBNameList, public M_DBCustomList {
+public:
+  DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale);
+  ~DBFunctionCatalog() override;
+
+  Locale const& GetLocale() const noexcept { return mLocale; }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBFunction>(*this, key); }
+  void StripAllCalculationText();
+  void ClearCachedData() override;
+  void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
+
+  DBFunctionNames GetCalcParsingInfo();  // those that the file user may use
+  std::uint32_t GetStamp() const noexcept { return mStamp.load(std::memory_order_acquire); }  // grows with every change
+
+  // Lends a solver for formulas of the file; it comes back by itself.
+  class SolverLoan {
+  public:
+    explicit SolverLoan(DBFunctionCatalog& catalog);
+    ~SolverLoan();
+    SolverLoan(SolverLoan const&) = delete;
+    SolverLoan& operator=(SolverLoan const&) = delete;
+    DBCalcSolver& operator*() const noexcept { return *mSolver; }
+    DBCalcSolver* operator->() const noexcept { return mSolver.get(); }
+
+  private:
+    DBFunctionCatalog& mCatalog;
+    std::unique_ptr<DBCalcSolver> mSolver;
+  };
+
+private:
+  Locale const mLocale;
+  std::atomic<std::uint32_t> mStamp{1};
+  std::mutex mMutex;
+  std::shared_ptr<DBFunctionNames const> mNames;
+  std::unique_ptr<DBCalcSolver> mIdleSolver;
+};
+
+}  // namespace Velmar

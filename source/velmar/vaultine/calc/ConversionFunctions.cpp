@@ -1,0 +1,136 @@
+#include "DBCalcScan.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableAlias.h"
+#include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/schema/RCSerialize.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kNoFieldReference = 102;
+constexpr int kBadDate = 500;
+constexpr int kBadTime = 501;
+constexpr int kBadCode = 503;
+constexpr std::uint32_t kMaxCoded = 80;
+constexpr int kGroup = 100000;  // each character takes five digits
+
+DBError GetAsBoolean(DBArguments const& a) {
+  a.Result().SetBool(a[0].AsBool());
+  return 0;
+}
+
+DBError GetAsText(DBArguments const& a) {
+  a.EditText();
+  return 0;
+}
+
+DBError GetAsNumber(DBArguments const& a) {
+  if (a[0].IsEmpty()) return 0;
+  FixPt number = a.GetNumber(0);
+  if (number.LastParsingResults() == FixPt::kNoNumber) number.SetEmpty();
+  number.ForgetOtherText();
+  a.Result().SetNumber(number);
+  return 0;
+}
+
+DBError GetAsDate(DBArguments const& a) {
+  if (a[0].IsEmpty()) return a.SetText(u"");
+  DateTime const date = a[0].GetData(a.GetFileUser()).GetAsDate();
+  a.Result().SetDateTime(date, kDataDate, a.GetFileUser());
+  return date.IsValidDate() ? 0 : kBadDate;
+}
+
+DBError GetAsTime(DBArguments const& a) {
+  if (a[0].IsEmpty()) return 0;
+  DateTime const time = a[0].GetData(a.GetFileUser()).GetAsTime();
+  a.Result().SetDateTime(time, kDataTime, a.GetFileUser());
+  return time.IsValidTime() ? 0 : kBadTime;
+}
+
+DBError GetAsTimestamp(DBArguments const& a) {
+  if (a[0].IsEmpty()) return 0;
+  DateTime const timeStamp = a[0].GetData(a.GetFileUser()).GetAsTimeStamp();
+  a.Result().SetDateTime(timeStamp, kDataTimeStamp, a.GetFileUser());
+  return timeStamp.IsValidTimeStamp() ? 0 : kBadDate;
+}
+
+DBError GetAsURLEncoded(DBArguments const& a) {
+  a.EditText().URLEncode();
+  return 0;
+}
+
+DBError GetFieldName(DBArguments const& a) {
+  DBFieldSpec const* const spec = a[0].GetSpec();
+  if (!spec || !a.GetFileUser()) return kNoFieldReference;
+  DBTableAliasCatalog& names = a.GetFileUser()->GetTableAliasCatalog();
+  DBFieldSpec field = *spec;
+  if (!IsAliasTableKey(field.GetTableKey())) field.SetTableKey(names.GetFirstTableAliasKey(field.GetTableKey()));
+  unistring name(names.GetMemberName(field.GetTableKey()) + u"::" + DBField(*a.GetFileUser(), field).GetName());
+  if (field.GetRepetition() > 1) name += unistring::FromASCII("[" + std::to_string(field.GetRepetition()) + "]");
+  return a.SetText(name);
+}
+
+// The first character has the lowest digits: AB is 66 00065.
+DBError Code(DBArguments const& a) {
+  if (a[0].IsEmpty()) return 0;
+  Text const& text = a.GetText(0);
+  if (text.GetLength() > kMaxCoded) return kBadCode;
+  FixPt code;
+  code.SetPrecision(FixPt::kMaxPrecision);
+  for (std::uint32_t i = text.GetLength(); i-- > 0;) {
+    code *= FixPt(kGroup);
+    code += FixPt(static_cast<int>(text[i]));
+  }
+  a.Result().SetNumber(code);
+  return 0;
+}
+
+DBError Char(DBArguments const& a) {
+  FixPt rest = a.GetNumber(0);
+  if (rest.IsNaN()) return kBadCode;
+  rest.SetPrecision(FixPt::kMaxPrecision);
+  rest.Truncate(0);
+  unistring text;
+  FixPt const group(kGroup);
+  while (rest >= FixPt(1)) {
+    auto const unit = static_cast<char16_t>((rest % group).AsLong());
+    if (unit != 0) text += unit;
+    rest /= group;
+    rest.Truncate(0);
+  }
+  return a.SetText(text);
+}
+
+DBError SerialIncrement(DBArguments const& a) {
+  unistring text = a.GetText(0).AsUnistring();
+  Locale const locale = a.GetLocale(0);
+  if (text.empty()) {
+    text = a.GetNumber(1).AsUnistring(locale);
+  } else {
+    RCSerialize::IncrementSerialNumber(text, a.GetNumber(1), locale);
+  }
+  return a.SetText(text);
+}
+
+constexpr DBBuiltinEntry kFunctions[] = {
+    {48, GetAsText},
+    {DBCalc::kGetAsBooleanOp, GetAsBoolean},
+    {DBCalc::kGetAsNumberOp, GetAsNumber},
+    {105, GetAsTimestamp},
+    {106, GetAsTime},
+    {107, GetAsDate},
+    {111, SerialIncrement},
+    {3200, GetAsURLEncoded},
+    {DBCalc::kGetFieldNameOp, GetFieldName},
+    {3202, Code},
+    {3203, Char},
+};
+
+}  // namespace
+
+std::span<DBBuiltinEntry const> const gConversionFunctions = kFunctions;
+
+}  // namespace Velmar

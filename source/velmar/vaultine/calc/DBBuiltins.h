@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "DBDataArg.h"
+#include "DBExpressionEnv.h"
+
+namespace Velmar {
+
+// What a function of the engine is called with. The first value becomes its result; an error shows as "?". The others may be
+// converted, but nobody reads them any more.
+struct DBArguments {
+  DBDataArg* values;
+  std::uint32_t count;
+  DBExpressionEnv const& env;
+
+  DBDataArg& Result() const noexcept { return values[0]; }
+  DBDataArg& operator[](std::uint32_t index) const noexcept { return values[index]; }
+  DBFileUser const* GetFileUser() const noexcept { return env.GetFileUser(); }
+  Text const& GetText(std::uint32_t index) const { return values[index].GetText(GetFileUser()); }
+  FixPt const& GetNumber(std::uint32_t index) const { return values[index].GetNumber(); }
+  // As a count or position: what is no number is 0.
+  std::int64_t GetInteger(std::uint32_t index) const {
+    FixPt const& number = GetNumber(index);
+    return number.IsNaN() ? 0 : number.AsLongLong();
+  }
+  Locale GetLocale(std::uint32_t index) const { return values[index].GetData(GetFileUser()).GetLocale(); }
+  bool AreAllEmpty() const {
+    for (std::uint32_t i = 0; i < count; ++i) {
+      if (!values[i].IsEmpty()) return false;
+    }
+    return true;
+  }
+  // The first argument's text with its styles, to be made the result.
+  Text& EditText() const;
+  DBError SetText(std::u16string_view text) const {
+    values[0].SetText(text, GetFileUser());
+    return 0;
+  }
+};
+
+using DBBuiltin = DBError (*)(DBArguments const& arguments);
+struct DBBuiltinEntry {
+  std::uint16_t opcode;
+  DBBuiltin function;
+};
+
+extern std::span<DBBuiltinEntry const> const gOperators;
+extern std::span<DBBuiltinEntry const> const gMathFunctions;
+extern std::span<DBBuiltinEntry const> const gTextFunctions;
+extern std::span<DBBuiltinEntry const> const gListFunctions;
+extern std::span<DBBuiltinEntry const> const gConversionFunctions;
+extern std::span<DBBuiltinEntry const> const gDateFunctions;
+
+DBBuiltin FindBuiltin(std::uint16_t opcode) noexcept;  // one that answers 5 for a function that is not built yet
+
+}  // namespace Velmar

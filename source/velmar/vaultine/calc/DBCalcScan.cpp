@@ -1,0 +1,470 @@
+#include "DBCalcScan.h"
+
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFunction.h"
+#include "DBTableAlias.h"
+#include "support/TextIterator.h"
+#include "vaultine/calc/DBFunctionTable.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kInvalidName = 11;
+constexpr int kNoNames = 100;
+constexpr int kNoField = 102;
+constexpr int kNotRelated = 103;
+constexpr int kNoTable = 106;
+constexpr int kTooFewArguments = 1201;
+constexpr int kTooManyArguments = 1202;
+constexpr int kValueExpected = 1204;
+constexpr int kOpenComment = 1205;
+constexpr int kOpenText = 1206;
+constexpr int kOpenBracket = 1207;
+constexpr int kNoFunction = 1208;
+constexpr int kNameExpected = 1209;
+constexpr int kBadNumber = 1218;
+constexpr char16_t kFieldByKeys = u'\uE003';
+constexpr char16_t kTypedBreak = u'\uE004';
+constexpr char16_t kParagraph = u'\u00B6';
+
+constexpr struct {
+  char16_t character;
+  std::uint16_t opcode;
+} kPunctuation[] = {
+    {u'(', DBCalc::kDBLParenOp},  {u')', DBCalc::kDBRParenOp},
+    {u'[', DBCalc::kDBLBraceOp},  {u']', DBCalc::kDBRBraceOp},
+    {u'+', DBCalc::kDBAddOp},     {u'-', DBCalc::kDBSubOp},
+    {u'*', DBCalc::kDBMultOp},    {u'/', DBCalc::kDBDivideOp},
+    {u'^', DBCalc::kDBPowerOp},   {u'=', DBCalc::kDBIsEqualOp},
+    {u'\u2260', DBCalc::kDBIsSingleCharNotEqualOp}, {u'\u2264', DBCalc::kDBIsSingleCharLessThanOrEqlOp},
+    {u'\u2265', DBCalc::kDBIsSingleCharGrtrThanOrEqlOp}, {u'<', DBCalc::kDBIsLessThanOp},
+    {u'>', DBCalc::kDBIsGrtrThanOp}, {u'&', DBCalc::kDBConcatOp},
+    {u';', DBCalc::kDBSeparatorOp}, {kParagraph, DBCalc::kDBParagraphOp},
+};
+
+}  // namespace
+
+bool DBCalcScan::IsWhitespace(char16_t c) noexcept {
+  c = Unicode::ConvertToASCII(c);
+  return (c >= 9 && c <= 13) || c == u' ';
+}
+
+bool DBCalcScan::IsIdentifierChar(char16_t c) noexcept {
+  constexpr std::u16string_view kStops = u"\"$&()*+,-/;<=>[\\]^}\u00B6\u2260\u2264\u2265";
+  c = Unicode::ConvertToASCII(c);
+  return c != 0 && kStops.find(c) == kStops.npos;
+}
+
+DBCalcScan::DBCalcScan(Locale const& locale, DBTableAliasCatalog* names) : mLocale(locale), mNames(names) {
+  if (names) mFunctions = names->GetFileUser().GetFunctionCatalog().GetCalcParsingInfo();
+}
+
+void DBCalcScan::Begin(Text const& text, HBSerialKey<5> const& context, Variables& variables, SwapOStream* tokens) {
+  mText = text.View();
+  mPosition = 0;
+  mContext = context;
+  mVariables = &variables;
+  mTokens = tokens;
+  mResolvesSymbols = true;
+  mExpectsSelector = false;
+  mFunction = 0;
+}
+
+std::uint32_t DBCalcScan::SkipBack(std::uint32_t position) const noexcept {
+  while (position > 0 && IsWhitespace(mText[position - 1])) --position;
+  return position;
+}
+
+bool DBCalcScan::SkipTill(char16_t c) noexcept {
+  while (mPosition < mText.size() && Folded(mPosition) != c) ++mPosition;
+  return mPosition < mText.size();
+}
+
+// --- One token ------------------------------------------------------------------------------------------------
+
+DBCalcScan::Token DBCalcScan::ScanToken() {
+  Token token;
+  do {
+    SkipWhite();
+    token.begin = token.end = mPosition;
+    if (mPosition >= mText.size()) {
+      token.opcode = DBCalc::kDBEofOp;
+      return token;
+    }
+  } while (SkipComment(token));
+  if (token.error == 0) {
+    if (Folded(mPosition) == mLocale.international().GetListSeparator()) {
+      ++mPosition;
+      token.opcode = DBCalc::kDBSeparatorOp;
+    } else if (!GetPunct(token) && !GetLiteralString(token) && !GetNumber(token) && !GetFieldFromKeys(token) && !GetBracketedReference(token)) {
+      GetWord(token);
+    }
+    if (token.end == token.begin) token.end = mPosition;
+  }
+  if (token.error != 0) {
+    token.opcode = DBCalc::kDBErrorOp;
+    token.node.reset();
+  } else if (mTokens) {
+    Save(token);
+  }
+  return token;
+}
+
+void DBCalcScan::SkipWhite() {
+  std::uint32_t const begin = mPosition;
+  while (mPosition < mText.size() && IsWhitespace(mText[mPosition])) ++mPosition;
+  if (mTokens && mPosition > begin && mPosition < mText.size()) SaveText(DBCalc::kDBWhiteSpaceOp, mText.substr(begin, mPosition - begin));
+}
+
+// "/*" to "*/", which can hold others, or "//" to the end of the line. True when there was one.
+bool DBCalcScan::SkipComment(Token& token) {
+  if (At(mPosition) != u'/' || (At(mPosition + 1) != u'*' && At(mPosition + 1) != u'/')) return false;
+  std::uint32_t const begin = mPosition + 2;
+  if (At(mPosition + 1) == u'/') {
+    mPosition = begin;
+    if (SkipTill(u'\r')) ++mPosition;
+    if (mTokens) SaveText(DBCalc::kDBCmmtOp, mText.substr(begin, mPosition - begin));
+    return true;
+  }
+  mPosition = begin;
+  for (int depth = 1; depth > 0;) {
+    if (!SkipTill(u'*')) {
+      token.error = kOpenComment;
+      token.end = mPosition;
+      return false;
+    }
+    bool const opens = mPosition > begin && At(mPosition - 1) == u'/';
+    bool const closes = !opens && At(mPosition + 1) == u'/';
+    depth += opens ? 1 : closes ? -1 : 0;
+    mPosition += closes ? 2 : 1;
+  }
+  if (mTokens) SaveText(DBCalc::kDBCCmmtOp, mText.substr(begin, mPosition - 2 - begin));
+  return true;
+}
+
+bool DBCalcScan::GetPunct(Token& token) {
+  char16_t const first = At(mPosition);
+  char16_t const second = At(mPosition + 1);
+  token.opcode = first == u'<' && second == u'>'        ? DBCalc::kDBIsNotEqualOp
+                 : first == u'=' && second == u'\u0338' ? DBCalc::kDBIsSingleCharNotEqualOp
+                 : first == u'<' && second == u'='      ? DBCalc::kDBIsLessThanOrEqlOp
+                 : first == u'>' && second == u'='      ? DBCalc::kDBIsGrtrThanOrEqlOp
+                                                        : DBCalc::kDBErrorOp;
+  if (token.opcode != DBCalc::kDBErrorOp) {
+    mPosition += 2;
+    return true;
+  }
+  char16_t const c = Folded(mPosition);
+  for (auto const& [character, opcode] : kPunctuation) {
+    if (character != c) continue;
+    token.opcode = opcode;
+    ++mPosition;
+    return true;
+  }
+  return false;
+}
+
+bool DBCalcScan::GetLiteralString(Token& token) {
+  if (Folded(mPosition) != u'"') return false;
+  ++mPosition;
+  unistring text;
+  while (true) {
+    if (mPosition >= mText.size()) {
+      token.error = kOpenText;
+      token.end = mPosition;
+      return true;
+    }
+    char16_t const c = mText[mPosition++];
+    char16_t const next = Folded(mPosition);
+    switch (Unicode::ConvertToASCII(c)) {
+      case u'"':
+        if (next != u'"') {
+          token.opcode = DBCalc::kDBStringData;
+          token.node = std::make_unique<DBCalc>(DBCalc::kDBStringData, std::move(text));
+          return true;
+        }
+        text += At(mPosition++);
+        break;
+      case u'\\':
+        text += next == u'"' || next == kParagraph || next == u'\\' ? At(mPosition++) : c;
+        break;
+      case kParagraph: text += u'\r'; break;
+      case u'\r': text += kTypedBreak; break;
+      default: text += c; break;
+    }
+  }
+}
+
+bool DBCalcScan::GetNumber(Token& token) {
+  char16_t const decimal = mLocale.international().GetDecimalSeparator();
+  auto const isDigit = [&](std::uint32_t at) { return Folded(at) >= u'0' && Folded(at) <= u'9'; };
+  std::uint32_t end = mPosition;
+  while (isDigit(end)) ++end;
+  if (Folded(end) == decimal) ++end;
+  while (end > mPosition && isDigit(end)) ++end;
+  if (end == mPosition) return false;
+  bool const hasExponent = Folded(end) == u'E' || Folded(end) == u'e';
+  if (hasExponent) {
+    ++end;
+    if (Folded(end) == u'+' || Folded(end) == u'-') ++end;
+    while (isDigit(end)) ++end;
+  }
+  DBCalc::Number number;
+  number.format = hasExponent ? FixPt::kFormatExponent : FixPt::kFormatPlain;
+  bool const isNumber = number.value.Set(mText.substr(mPosition, end - mPosition), mLocale) == FixPt::kNumber;
+  mPosition = token.end = end;
+  if (isNumber && (!hasExponent || isDigit(end - 1))) {
+    token.opcode = DBCalc::kDBNumData;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBNumData, number);
+  } else {
+    token.error = kBadNumber;
+  }
+  return true;
+}
+
+// --- Names ----------------------------------------------------------------------------------------------------
+
+// U+E003 "(" table "|" field ")", both as numbers: what other parts of the engine write into formulas.
+bool DBCalcScan::GetFieldFromKeys(Token& token) {
+  if (At(mPosition) != kFieldByKeys) return false;
+  ++mPosition;
+  std::uint64_t numbers[2] = {};
+  constexpr char16_t kBefore[] = u"(|";
+  constexpr int kErrors[] = {kValueExpected, kTooFewArguments};
+  for (int i = 0; i < 2; ++i) {
+    if (Folded(mPosition) != kBefore[i]) {
+      token.error = kErrors[i];
+      return true;
+    }
+    for (++mPosition; Folded(mPosition) >= u'0' && Folded(mPosition) <= u'9'; ++mPosition) numbers[i] = numbers[i] * 10 + (Folded(mPosition) - u'0');
+  }
+  constexpr std::uint64_t kMaxKey = 0x1020407F;  // of four bytes
+  if (Folded(mPosition) != u')') token.error = kTooManyArguments;
+  if (numbers[0] > kMaxKey || numbers[1] > kMaxKey) token.error = kBadNumber;
+  if (token.error != 0) return true;
+  ++mPosition;
+  DBFieldSpec const field{HBSerialKey<5>(numbers[0]), HBSerialKey<5>(numbers[1])};
+  std::uint8_t const format = field.GetTableKey() == mContext ? 0 : DBCalc::kWithTable;
+  token.opcode = DBCalc::kDBFieldOp;
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{field, format});
+  return true;
+}
+
+// "${" name "}"; false, and the position stays, when there is none.
+bool DBCalcScan::GetBracketedName(unistring& name, Token& token) {
+  if (Folded(mPosition) != u'$' || Folded(mPosition + 1) != u'{') return false;
+  std::uint32_t const start = mPosition;
+  std::uint32_t const begin = mPosition += 2;
+  token.begin = begin;
+  if (!SkipTill(u'}')) {
+    token.error = kOpenBracket;
+    token.end = mPosition;
+    mPosition = start;
+    return true;
+  }
+  name = mText.substr(begin, mPosition - begin);
+  token.end = ++mPosition;
+  if (name.empty()) token.error = kNameExpected;
+  return true;
+}
+
+// A field before a variable, unlike a plain word.
+bool DBCalcScan::GetBracketedReference(Token& token) {
+  unistring name;
+  if (!GetBracketedName(name, token)) return false;
+  if (token.error != 0) return true;
+  if (Folded(mPosition) == u':' && Folded(mPosition + 1) == u':') {
+    GetFieldReference(name, true, token);
+    return true;
+  }
+  int const error = FindField(mContext, name, DBCalc::kBracketedField, token);
+  if (error == 0 || FindVariable(name, token)) return true;
+  if (Unicode::ConvertToASCII(name.front()) == u'$') {
+    token.opcode = DBCalc::kDBScopedVarOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBScopedVarOp, std::move(name));
+  } else if (!mResolvesSymbols) {
+    token.opcode = DBCalc::kDBSymbolOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBSymbolOp, DBCalc::Symbol{std::move(name), true});
+  } else {
+    token.error = error;
+  }
+  return true;
+}
+
+bool DBCalcScan::FindVariable(unistring const& name, Token& token) const {
+  TextBuffer const wanted(name);
+  for (std::size_t i = mVariables->size(); i-- > 0;) {
+    unistring const& variable = (*mVariables)[i];
+    if (variable.size() != name.size() || wanted.IsMatchFoldingAll(variable, 0) != name.size()) continue;
+    token.opcode = DBCalc::kDBVarOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
+    return true;
+  }
+  return false;
+}
+
+// Names may hold blanks, so "a and b" looks like one. Where to cut it, or npos.
+std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
+  if (text.find_first_of(u" \t\r\n\u3000") == text.npos) return text.npos;
+  TextIterator words(text, mLocale);
+  std::size_t offset = 0;
+  while (words.GetNextValue()) {
+    while (words.GetNextWord()) {
+      std::uint16_t const opcode = DBFunctionTable::Get().FindBare(words.GetWordView());
+      if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return offset ? offset : words.GetWordEnd();
+      offset = words.GetWordEnd();
+    }
+  }
+  return text.npos;
+}
+
+void DBCalcScan::GetWord(Token& token) {
+  std::uint32_t const begin = mPosition;
+  token.begin = begin;
+  while (mPosition < mText.size() && (IsIdentifierChar(mText[mPosition]) || Folded(mPosition) == u'$') &&
+         !(Folded(mPosition) == u':' && Folded(mPosition + 1) == u':')) {
+    ++mPosition;
+  }
+  if (mPosition == begin) {
+    token.error = kValueExpected;
+    token.end = begin;
+    return;
+  }
+  bool isCall = Folded(mPosition) == u'(';
+  if (std::size_t const cut = FindWordOperator(mText.substr(begin, mPosition - begin)); cut != mText.npos) {
+    mPosition = begin + static_cast<std::uint32_t>(cut);
+    isCall = Folded(mPosition) == u'(';
+  }
+  token.end = SkipBack(mPosition);
+  unistring const word(mText.substr(begin, token.end - begin));
+  if (!mResolvesSymbols) {
+    if (Unicode::CountGraphemes(word) > DBCatalogMember::kMaxNameLength) {
+      token.error = kInvalidName;
+      return;
+    }
+    token.opcode = DBCalc::kDBSymbolOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBSymbolOp, DBCalc::Symbol{word, false});
+  } else if (FindVariable(word, token)) {
+  } else if (Unicode::ConvertToASCII(word.front()) == u'$') {
+    unistring name = word;
+    name[0] = u'$';
+    if (name.size() > 1 && Unicode::ConvertToASCII(name[1]) == u'$') name[1] = u'$';
+    token.opcode = DBCalc::kDBScopedVarOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBScopedVarOp, std::move(name));
+  } else if (isCall) {
+    GetCall(word, token.end, token);
+  } else if (!GetBareName(word, token)) {
+    GetFieldReference(word, false, token);
+  }
+}
+
+void DBCalcScan::GetCall(unistring const& name, std::uint32_t nameEnd, Token& token) {
+  DBFunctionTable const& table = DBFunctionTable::Get();
+  mPosition = nameEnd;
+  if (std::uint16_t const opcode = table.FindCall(name)) {
+    token.opcode = opcode;
+  } else if (DBFunctionNames::Function const* const function = mFunctions.Find(name)) {
+    token.opcode = DBCalc::kDBFncCallOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
+  } else if (DBPluginOpcode external; table.FindExternal(name, external)) {
+    token.opcode = DBCalc::kDBPluginOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
+  } else {
+    token.error = kNoFunction;
+  }
+}
+
+bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
+  DBFunctionTable const& table = DBFunctionTable::Get();
+  if (DBFunctionNames::Function const* const function = mFunctions.Find(name); function && function->arity == 0) {
+    token.opcode = DBCalc::kDBFncCallOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
+  } else if (std::uint16_t const opcode = table.FindBare(name)) {
+    token.opcode = opcode;
+  } else if (DBPluginOpcode external; table.FindExternal(name, external)) {
+    token.opcode = DBCalc::kDBPluginOp;
+    token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
+  } else if (std::uint16_t const selector = mExpectsSelector ? table.FindSelector(name) : 0) {
+    token.opcode = selector;
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// --- Fields ---------------------------------------------------------------------------------------------------
+
+unistring DBCalcScan::GetIdentifierName(Token& token) {
+  std::uint32_t const begin = mPosition;
+  while (mPosition < mText.size() && IsIdentifierChar(mText[mPosition])) ++mPosition;
+  if (std::size_t const cut = FindWordOperator(mText.substr(begin, mPosition - begin)); cut != mText.npos) {
+    mPosition = begin + static_cast<std::uint32_t>(cut);
+  }
+  token.end = SkipBack(mPosition);
+  return unistring(mText.substr(begin, token.end > begin ? token.end - begin : 0));
+}
+
+// field, or table "::" field.
+void DBCalcScan::GetFieldReference(unistring const& word, bool isBracketed, Token& token) {
+  std::uint8_t format = isBracketed ? DBCalc::kBracketedTable : 0;
+  if (Folded(mPosition) != u':' || Folded(mPosition + 1) != u':') {
+    token.error = FindField(mContext, word, 0, token);
+    return;
+  }
+  HBSerialKey<5> table = mContext;
+  int const relation = FindTable(word, table);
+  if (relation != 0 && relation != kNotRelated) {
+    token.error = relation;
+    return;
+  }
+  format |= DBCalc::kWithTable;
+  mPosition += 2;
+  unistring name;
+  if (GetBracketedName(name, token)) {
+    format |= DBCalc::kBracketedField;
+    if (token.error != 0) return;
+  } else {
+    name = GetIdentifierName(token);
+  }
+  token.error = name.empty() ? kNoField : FindField(table, name, format, token);
+  if (token.error == 0 && relation == kNotRelated && !MayUseUnrelated(token.node->Get<DBCalc::FieldReference>().field)) token.error = kNotRelated;
+}
+
+int DBCalcScan::FindTable(unistring name, HBSerialKey<5>& table) const {
+  if (name.empty() || !mNames) return kNoTable;
+  if (mRemap) mRemap->RemapTableName(name);
+  HBKey<7> key;
+  if (!mNames->GetKeyByName(name, key, mIgnorePrivileges)) return kNoTable;
+  table = key;
+  HBKey<7> relation;
+  bool const isRelated = mContext.IsEmpty() || mContext == KUnknown || table == mContext || mNames->GetNextRelation(mContext, table, relation);
+  return isRelated ? 0 : kNotRelated;
+}
+
+int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint8_t format, Token& token) const {
+  if (!mNames) return kNoNames;
+  if (table == KUnknown) return kNoField;
+  DBFieldCatalog& fields = mNames->DBSchemaCatalog::GetFieldCatalog(table);
+  if (!fields.Exists()) return kNoTable;
+  if (mRemap) mRemap->RemapFieldName(table, name);
+  HBKey<7> key;
+  if (!fields.GetKeyByName(name, key, mIgnorePrivileges)) return kNoField;
+  token.opcode = DBCalc::kDBFieldOp;
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(table, key), format});
+  return 0;
+}
+
+// Fields that have one value for their whole table need no relationship.
+bool DBCalcScan::MayUseUnrelated(DBFieldSpec const& field) const {
+  return mRemap || (mOptions & DBCalcFormula::kAnySummary) || mFunction == DBCalc::kGetFieldNameOp ||
+         DBField(mNames->DBSchemaCatalog::GetFieldCatalog(field.GetTableKey()), field.GetFieldKey()).HasOptions(DBField::kGlobal);
+}
+
+unistring DBCalcScan::MakeFieldReferenceKeys(HBSerialKey<5> const& table, HBSerialKey<5> const& field) {
+  return unistring(kFieldByKeys + unistring::FromASCII("(" + std::to_string(table.GetValue()) + "|" + std::to_string(field.GetValue()) + ")"));
+}
+
+}  // namespace Velmar

@@ -1,0 +1,478 @@
+#include "DBCalcSolver.h"
+
+#include <algorithm>
+
+#include "DBCalcParse.h"
+#include "DBCursor.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFunction.h"
+#include "DBTableProxy.h"
+#include "support/Thread.h"
+#include "vaultine/calc/DBOpcodes.h"
+#include "vaultine/calc/DBProgram.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kOutOfStack = 7;
+constexpr int kMissing = 101;
+constexpr int kNoFieldReference = 102;
+constexpr int kNotAvailable = 113;
+constexpr int kNoRecord = 1224;
+constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
+constexpr int kHighestPrecision = 400;
+
+bool AreNumbers(DBDataArg const& a, DBDataArg const& b) {
+  return a.IsNumber() && b.IsNumber() && !a.GetNumber().IsEmpty() && !b.GetNumber().IsEmpty() && !a.GetNumber().IsNaN() &&
+         !b.GetNumber().IsNaN();
+}
+
+bool CompareNumbers(std::uint16_t opcode, FixPt const& a, FixPt const& b) {
+  switch (opcode) {
+    case DBCalc::kDBIsLessThanOp: return a < b;
+    case DBCalc::kDBIsLessThanOrEqlOp:
+    case DBCalc::kDBIsSingleCharLessThanOrEqlOp: return a <= b;
+    case DBCalc::kDBIsEqualOp: return a == b;
+    case DBCalc::kDBIsNotEqualOp:
+    case DBCalc::kDBIsSingleCharNotEqualOp: return !(a == b);
+    case DBCalc::kDBIsGrtrThanOp: return a > b;
+    default: return a >= b;
+  }
+}
+
+}  // namespace
+
+DBCalcSolver::DBCalcSolver(DBFileUser const* fileUser) : mFileUser(fileUser) {}
+DBCalcSolver::~DBCalcSolver() = default;
+
+void DBCalcSolver::Merge(DBError const& error) {
+  if (error == 0) return;
+  if (mError == 0 || mError == kMissing || error == kOutOfStack || error == 2 || error == kNoRecord) mError = error;
+}
+
+DBDataArg DBCalcSolver::Pop() {
+  DBDataArg value = std::move(mValues.back());
+  mValues.pop_back();
+  return value;
+}
+
+DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
+  for (Function const& function : mFunctions) {
+    if (function.key == key) return function.program.get();
+  }
+  std::string polish;
+  if (!mFileUser || !DBFunction(mFileUser->GetFunctionCatalog(), key).GetBody(polish)) return nullptr;
+  BufferSwapIStream stream(polish.data(), polish.size());
+  mFunctions.push_back({key, DBProgram::Read(stream)});
+  return mFunctions.back().program.get();
+}
+
+DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result, Options& options) {
+  mValues.clear();
+  mVariables.clear();
+  mFrames.clear();
+  mPrecisions.assign(1, std::max(kDefaultPrecision, result.GetNumber().GetPrecision() - result.GetNumber().GetExtraPrecision()));
+  mLimits.assign(1, kMaxCalls);
+  mPasses.clear();
+  mSavedErrors.clear();
+  mTemporary.clear();
+  mCalls = 1;
+  mError = 0;
+  mFieldWasRead = mInputWasSeen = false;
+  if (mFileUser && mFunctionStamp != mFileUser->GetFunctionCatalog().GetStamp()) {
+    mFunctionStamp = mFileUser->GetFunctionCatalog().GetStamp();
+    mFunctions.clear();
+  }
+  mFrames.push_back({&program, program.GetStart(), 0});
+  bool const looksForRepetitions = std::exchange(options.hasMoreRepetitions, false);
+  Options run = options;
+  run.hasMoreRepetitions = looksForRepetitions;
+  mHasMoreRepetitions = false;
+  Run(env, run);
+  options.hasMoreRepetitions = mHasMoreRepetitions;
+  if (IsFatal() || mValues.empty()) {
+    result.SetToNaN();
+  } else if (mFieldWasRead && !mInputWasSeen && !options.alwaysEvaluate) {
+    result.SetEmpty();
+  } else {
+    result = std::move(mValues.back());
+    result.SetSpec(nullptr);
+  }
+  mValues.clear();
+  mVariables.clear();
+  return mError == kMissing ? DBError() : mError;
+}
+
+// --- The steps ------------------------------------------------------------------------------------------------
+
+void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
+  DBProgram const* program = mFrames.back().program;
+  auto const* next = program->GetStart();
+  std::uint32_t base = 0;  // of the function's variables
+  auto const jump = [&](std::uint32_t to) { next = program->GetStart() + to; };
+  auto const binary = [&](std::uint16_t opcode) {
+    static DBBuiltin const* const builtins = [] {
+      static DBBuiltin table[81];
+      for (std::uint16_t i = 0; i < 81; ++i) table[i] = FindBuiltin(i);
+      return table;
+    }();
+    CallBuiltin(builtins[opcode], 2, env, false);
+  };
+
+  while (true) {
+    DBProgram::Instruction const& step = *next++;
+    switch (step.step) {
+      case DBProgram::kReturn: {
+        Frame const& frame = mFrames.back();
+        std::size_t const variables = frame.variables;
+        mFrames.pop_back();
+        if (mFrames.empty()) return;
+        mVariables.resize(variables);
+        program = mFrames.back().program;
+        next = static_cast<DBProgram::Instruction const*>(mFrames.back().next);
+        base = mFrames.back().variables;
+        break;
+      }
+      case DBProgram::kConstant: mValues.push_back(program->GetConstant(step.value)); break;
+      case DBProgram::kField: ReadField(program->GetField(step.value), env, options, step.count != 0); break;
+      case DBProgram::kLocal:
+        if (base + step.value < mVariables.size()) {
+          mValues.push_back(mVariables[base + step.value]);
+        } else {
+          mValues.emplace_back(FixPt(FixPt::kNaN));
+        }
+        break;
+      case DBProgram::kScoped: ReadScoped(program->GetName(step.value)); break;
+      case DBProgram::kGet: {
+        DBDataArg& value = mValues.emplace_back();
+        if (!mFileUser) {
+          value.SetToNaN();
+          Merge(100);
+        } else {
+          Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.value), env.GetCursor(), env.GetRepetition(),
+                                                             value.EditData(mFileUser)));
+          value.Update();
+        }
+        break;
+      }
+
+      case DBProgram::kCall: {
+        DBProgram* const function = FindFunction(program->GetFunction(step.value));
+        if (!function) {
+          mValues.resize(mValues.size() - step.count);
+          mValues.emplace_back(FixPt(FixPt::kNaN));
+          Merge(kNotAvailable);
+          break;
+        }
+        if (++mCalls > mLimits.back()) {
+          mError = kOutOfStack;
+          return;
+        }
+        // The first argument was evaluated last, and is the first variable.
+        auto const variables = static_cast<std::uint32_t>(mVariables.size());
+        for (std::uint16_t i = 0; i < step.count; ++i) mVariables.push_back(Pop());
+        mFrames.back().next = next;
+        mFrames.push_back({function, function->GetStart(), variables});
+        program = function;
+        next = function->GetStart();
+        base = variables;
+        break;
+      }
+      case DBProgram::kExternal: CallExternal(program->GetExternal(step.value), step.count, env); break;
+      case DBProgram::kFunction:
+        if (step.count == 0) mValues.emplace_back();
+        CallBuiltin(step.function, std::max<std::uint32_t>(step.count, 1), env, step.value != 0);
+        break;
+
+      case DBProgram::kJump: jump(step.value); break;
+      case DBProgram::kJumpIfFalse:
+        if (!Pop().AsBool()) jump(step.value);
+        break;
+      case DBProgram::kChoose: {
+        DBDataArg const selector = Pop();
+        FixPt const& number = selector.GetNumber();
+        std::int64_t const choice = number.IsNaN() ? -1 : number.AsLongLong();
+        next += choice >= 0 && choice < step.count ? choice : step.count;
+        break;
+      }
+      // While all fields that were read are empty, a second operand may still show that there is something to evaluate.
+      case DBProgram::kAnd:
+      case DBProgram::kOr: {
+        bool const decides = Top().AsBool() == (step.step == DBProgram::kOr);
+        Top().SetBool(Top().AsBool());
+        if (decides && (!mFieldWasRead || mInputWasSeen)) jump(step.value);
+        break;
+      }
+      case DBProgram::kEndAnd:
+      case DBProgram::kEndOr: {
+        bool const second = Pop().AsBool();
+        bool const first = Top().AsBool();
+        Top().SetBool(step.step == DBProgram::kEndAnd ? first && second : first || second);
+        break;
+      }
+      case DBProgram::kXor: {
+        bool const second = Pop().AsBool();
+        Top().SetBool(Top().AsBool() != second);
+        break;
+      }
+      case DBProgram::kNot: Top().SetBool(!Top().AsBool()); break;
+
+      case DBProgram::kAdd:
+      case DBProgram::kSubtract:
+      case DBProgram::kMultiply: {
+        DBDataArg& a = mValues[mValues.size() - 2];
+        DBDataArg const& b = mValues.back();
+        if (!AreNumbers(a, b) || mPrecisions.back() != kDefaultPrecision) {
+          binary(step.step == DBProgram::kAdd        ? DBCalc::kDBAddOp
+                 : step.step == DBProgram::kSubtract ? DBCalc::kDBSubOp
+                                                     : DBCalc::kDBMultOp);
+          break;
+        }
+        FixPt& number = a.TakeNumber();
+        if (step.step == DBProgram::kAdd) {
+          number.Add(b.GetNumber(), number);
+        } else if (step.step == DBProgram::kSubtract) {
+          number.Subtract(b.GetNumber(), number);
+        } else {
+          number.Multiply(b.GetNumber(), number);
+        }
+        mValues.pop_back();
+        break;
+      }
+      case DBProgram::kDivide: binary(DBCalc::kDBDivideOp); break;
+      case DBProgram::kConcat: binary(DBCalc::kDBConcatOp); break;
+      case DBProgram::kCompare: {
+        DBDataArg& a = mValues[mValues.size() - 2];
+        DBDataArg const& b = mValues.back();
+        if (!AreNumbers(a, b)) {
+          binary(step.count);
+          break;
+        }
+        a.SetBool(CompareNumbers(step.count, a.GetNumber(), b.GetNumber()));
+        mValues.pop_back();
+        break;
+      }
+
+      case DBProgram::kBind: mVariables.push_back(Pop()); break;
+      case DBProgram::kDrop: mVariables.resize(base + step.value); break;
+      case DBProgram::kAssignLocal:
+        mValues.pop_back();  // the repetition: such a variable has one
+        if (base + step.value < mVariables.size()) mVariables[base + step.value] = Top();
+        break;
+      case DBProgram::kAssignScoped: {
+        DBDataArg const repetition = Pop();
+        AssignScoped(program->GetName(step.value), repetition);
+        break;
+      }
+      case DBProgram::kLocalRepetition:
+        if (base + step.value < mVariables.size()) {
+          Top() = mVariables[base + step.value];
+        } else {
+          Top().SetToNaN();
+        }
+        break;
+      case DBProgram::kScopedRepetition: {
+        DBDataArg const repetition = Pop();
+        ReadScoped(MakeVariableKey(program->GetName(step.value), repetition));
+        break;
+      }
+
+      case DBProgram::kBeginLoop: mPasses.push_back(0); break;
+      case DBProgram::kLoopBack:
+        if (++mPasses.back() > mLimits.back()) {
+          mError = kOutOfStack;
+          return;
+        }
+        jump(step.value);
+        break;
+      case DBProgram::kEndLoop:
+        mPasses.pop_back();
+        if (mVariables.size() < base + step.value) mVariables.resize(base + step.value);
+        break;
+
+      case DBProgram::kBeginPrecision: mPrecisions.push_back(static_cast<int>(std::clamp<std::int64_t>(Pop().GetNumber().AsLong(), 1, kHighestPrecision))); break;
+      case DBProgram::kEndPrecision: {
+        int const precision = mPrecisions.back();
+        mPrecisions.pop_back();
+        if (IsNumberType(Top().GetType())) {
+          FixPt number = Top().GetNumber();
+          number.SetPrecisionExact(precision);
+          Top().SetNumber(number);
+        }
+        break;
+      }
+      case DBProgram::kBeginRecursion: {
+        std::int64_t const limit = Pop().GetNumber().AsLongLong();
+        mLimits.push_back(static_cast<std::uint32_t>(std::clamp<std::int64_t>(limit, 0, 0xFFFFFFFF)));
+        break;
+      }
+      case DBProgram::kEndRecursion: mLimits.pop_back(); break;
+      case DBProgram::kBeginError:
+        mSavedErrors.push_back(mError);
+        mError = 0;
+        break;
+      case DBProgram::kEndError:
+      case DBProgram::kEndValid: {
+        if (mError == kMissing) mError = 0;
+        int const code = mError.GetCode();
+        if (step.step == DBProgram::kEndError) {
+          Top().SetNumber(FixPt(code));
+        } else {
+          Top().SetBool(code == 0 && (Top().IsNumber() ? !Top().GetNumber().IsNaN() : Top().GetData(mFileUser).IsValid()));
+          mInputWasSeen = true;
+        }
+        mError = mSavedErrors.back();
+        mSavedErrors.pop_back();
+        break;
+      }
+
+      case DBProgram::kEvaluate:
+      case DBProgram::kGetField: EvaluateText(env, options, step.step == DBProgram::kGetField); break;
+      case DBProgram::kIsValidExpression: Top().SetBool(IsValidExpression(env)); break;
+    }
+    if (mError != 0 && IsFatal()) return;
+  }
+}
+
+void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpressionEnv const& env, bool isReversed) {
+  DBDataArg* const arguments = mValues.data() + mValues.size() - count;
+  if (isReversed) std::reverse(arguments, arguments + count);
+  if (arguments->IsNumber() && mPrecisions.back() != kDefaultPrecision) {
+    FixPt number = arguments->GetNumber();
+    number.MinPrecision(mPrecisions.back());
+    arguments->SetNumber(number);
+  }
+  DBError const error = function({arguments, count, env});
+  if (error != 0) {
+    arguments->SetToNaN();
+    Merge(error);
+  }
+  mValues.resize(mValues.size() - count + 1);
+}
+
+// --- Fields and variables -------------------------------------------------------------------------------------
+
+void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env, Options& options, bool isReference) {
+  DBDataArg& value = mValues.emplace_back();
+  value.SetSpec(&spec);
+  if (isReference) return;
+  DBCursor const* const cursor = env.GetCursor(spec.GetTableKey());
+  if (!cursor || !mFileUser) {
+    value.SetToNaN();
+    Merge(kNoRecord);
+    return;
+  }
+  mFieldWasRead = true;
+  DBField const field(mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+  DBFieldSpec place = spec;
+  std::int16_t const repetition = env.GetRepetition();
+  std::uint16_t const repetitions = repetition > 1 || options.hasMoreRepetitions ? field.GetMaxRepetitions() : 1;
+  if (repetition > 1 && (repetitions > 1 || (!env.GetAutoExtend() && !field.HasOptions(DBField::kPure)))) place.SetRepetition(repetition);
+  DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
+  value.Update();
+  value.SetSpec(&spec);
+  if (error != 0) {
+    Merge(error);
+    return;
+  }
+  mInputWasSeen = mInputWasSeen || !value.IsEmpty();
+  for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1); options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
+    DBTempDataPtr further;
+    place.SetRepetition(next);
+    mHasMoreRepetitions = cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0 && !further->IsEmpty();
+  }
+}
+
+void DBCalcSolver::ReadScoped(unistring const& name) {
+  DBDataArg& value = mValues.emplace_back();
+  bool const isGlobal = name.size() > 1 && name[1] == u'$';
+  if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars()).GetVariableValue(name, value.EditData(mFileUser))) {
+    value.Update();
+  } else {
+    value.SetText(u"", mFileUser);
+  }
+}
+
+// The third repetition of $x is kept as $x\3.
+unistring DBCalcSolver::MakeVariableKey(unistring const& name, DBDataArg const& repetition) const {
+  std::int64_t const number = repetition.IsEmpty() ? 1 : repetition.GetNumber().AsLongLong();
+  return number == 1 ? name : unistring(name + u"\\" + unistring::FromASCII(std::to_string(number)));
+}
+
+void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& repetition) {
+  if (!mFileUser || name.empty()) return;
+  unistring const key = MakeVariableKey(name, repetition);
+  DBVarMap& variables = name.size() > 1 && name[1] == u'$' ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars();
+  if (Top().IsEmpty()) {
+    variables.DeleteVariable(key);
+  } else {
+    variables.SetVariableValue(key, Top().GetData(mFileUser), false);
+  }
+}
+
+// --- What is not part of the engine, and texts that are formulas ----------------------------------------------
+
+void DBCalcSolver::CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env) {
+  DBDataVect arguments;
+  for (std::uint32_t i = 0; i < count; ++i) arguments.PushBack(Pop().GetData(mFileUser));
+  DBDataArg& result = mValues.emplace_back();
+  DBCalcScan::ExternalFunction function;
+  DBError error;
+  if (!DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
+    error = kNotAvailable;
+  } else if (static_cast<int>(count) < function.minArgs) {
+    error = 1201;
+  } else if (function.maxArgs >= 0 && static_cast<int>(count) > function.maxArgs) {
+    error = 1202;
+  } else {
+    error = function.callback(id.function, env, arguments, result.EditData(mFileUser));
+    result.Update();
+  }
+  if (error == 0) return;
+  result.SetToNaN();
+  Merge(error);
+}
+
+bool DBCalcSolver::IsValidExpression(DBExpressionEnv const& env) {
+  DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
+  DBCalcParse parser(Top().GetData(mFileUser).GetLocale(), names);
+  DBCalc::Ptr tree;
+  return parser.DoParse(tree, Top().GetText(mFileUser), env.GetTableContext()) == 0;
+}
+
+// A solver of its own runs the text, on this thread's stack.
+void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bool isFieldName) {
+  if (Thread::OutOfStack()) {
+    mError = kOutOfStack;
+    return;
+  }
+  bool const isEmpty = Top().IsEmpty();
+  if (isFieldName) mInputWasSeen = mInputWasSeen || !isEmpty;
+  DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
+  DBCalcParse parser(Top().GetData(mFileUser).GetLocale(), names);
+  if (isFieldName && env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors)) parser.SetIgnorePrivileges(true);
+  DBCalc::Ptr tree;
+  DBError error = parser.DoParse(tree, Top().GetText(mFileUser), env.GetTableContext());
+  if (isFieldName && (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
+    if (isEmpty) return;
+    error = kNoFieldReference;
+    tree.reset();
+  }
+  if (!tree) {
+    Top().SetToNaN();
+    Merge(error);
+    return;
+  }
+  mTemporary.push_back(std::make_shared<DBProgram>(*tree));
+  DBCalcSolver solver(mFileUser);
+  Options inner;
+  inner.readOptions = options.readOptions;
+  DBDataArg result;
+  Merge(solver.Solve(*mTemporary.back(), env, result, inner));
+  Top() = std::move(result);
+}
+
+}  // namespace Velmar

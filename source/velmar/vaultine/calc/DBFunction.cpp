@@ -1,0 +1,244 @@
+#include "DBFunction.h"
+
+#include "DBCalcFormula.h"
+#include "DBCalcParse.h"
+#include "DBCalcSolver.h"
+#include "DBFileUser.h"
+#include "HBStreams.h"
+#include "support/Unicode.h"
+
+namespace Velmar {
+
+// Below the node of a function: 10 its name, 20 the number of its parameters in 2 bytes, 21 their names with ";" between them,
+// 24 the byte 00 for one that only those with full access may use, 23 / 05 and 23 / 06 its body as DBCalcFormula.cpp has it.
+
+namespace {
+
+constexpr HBKey<2> KArity(0x20);
+constexpr HBKey<2> KParamList(0x21);
+constexpr HBKey<2> KFunction(0x23);
+constexpr HBKey<2> KAvailable(0x24);
+constexpr int kNotOpen = -1;
+constexpr int kMissing = 10;
+constexpr int kNameInUse = 12;
+constexpr int kNameExpected = 1204;
+constexpr int kNoFunctionName = 1300;
+
+}  // namespace
+
+DBFunction::DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
+DBFunctionCatalog& DBFunction::GetFunctionCatalog() const noexcept { return static_cast<DBFunctionCatalog&>(GetParentCatalog()); }
+
+DBError DBFunction::ValidateName(unistring const& name) const {
+  if (DBError const error = NameHasLeadingTrailingSpaces(name); error != 0) return error;
+  if (DBError const error = BasicValidateName(name); error != 0) return error;
+  DBCalcScan const scanner(GetFunctionCatalog().GetLocale(), nullptr);
+  if (!scanner.ValidateName(name, true) || DBCalcScan::IsBuiltinFunctionName(name)) return kNoFunctionName;
+  return GetFunctionCatalog().IsNameUnique(name, GetKey()) ? 0 : kNameInUse;
+}
+
+DBError DBFunction::SetName(unistring const& name) {
+  DBError const error = ValidateName(name);
+  if (error == 0) SetMemberData(KName, name);
+  return error;
+}
+
+unistring DBFunction::GetParamList(bool display) const {
+  unistring const stored = GetMemberData(KParamList);
+  if (!display) return stored;
+  unistring shown;
+  for (char16_t const c : stored) shown += c == u';' ? unistring(u" ; ") : unistring(1, c);
+  return shown;
+}
+
+std::vector<unistring> DBFunction::GetParameterList() const {
+  std::vector<unistring> names;
+  unistring const stored = GetMemberData(KParamList);
+  std::size_t begin = 0;
+  for (std::size_t end; (end = stored.find(u';', begin)) != stored.npos; begin = end + 1) names.emplace_back(stored.substr(begin, end - begin));
+  if (begin < stored.size()) names.emplace_back(stored.substr(begin));
+  return names;
+}
+
+void DBFunction::SetParameterList(std::vector<unistring> const& parameters) {
+  unistring list;
+  for (unistring const& name : parameters) {
+    if (&name != &parameters.front()) list += u';';
+    list += name;
+  }
+  SetMemberData(KArity, HBInt16Key(static_cast<std::uint16_t>(parameters.size())));
+  SetMemberData(KParamList, list);
+}
+
+std::uint16_t DBFunction::GetArity() const {
+  HBInt16Key arity;
+  return GetMemberData(KArity, arity, 4) && arity.Length() == 3 ? arity.GetValue() : 0;
+}
+
+unistring DBFunction::GetPrototype() const {
+  return GetArity() == 0 ? GetName() : unistring(GetName() + u" ( " + GetParamList(true) + u" )");
+}
+
+bool DBFunction::GetIsAvailableToUser() const {
+  unsigned char value = 1;
+  std::uint32_t length = 0;
+  return !GetMemberData(KAvailable, &value, length, 1) || length != 1 || value != 0;
+}
+
+void DBFunction::SetIsAvailableToUser(bool available) {
+  unsigned char const value = available;
+  SetMemberData(KAvailable, &value, 1);
+}
+
+// --- Its body -------------------------------------------------------------------------------------------------
+
+DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters, DBCalcScan::Variables& variables) const {
+  char16_t const separator = GetFileUser().GetLocale().international().GetListSeparator();
+  std::size_t begin = 0;
+  while (begin < parameters.size()) {
+    std::size_t end = begin;
+    while (end < parameters.size() && parameters[end] != u';' && parameters[end] != separator) ++end;
+    unistring name(parameters.substr(begin, end - begin));
+    Unicode::StripLeadingSpaces(name);
+    Unicode::StripTrailingSpaces(name);
+    auto const place = [&](int code) { return DBScanError(code, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(end)); };
+    if (name.empty()) return end == parameters.size() ? DBError() : DBError(place(kNameExpected));
+    if (DBError const error = ValidateName(name); error != 0) return place(error.GetCode());
+    variables.push_back(name);
+    begin = end + 1;
+  }
+  return 0;
+}
+
+DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan::Variables& variables) {
+  DBCalc::Ptr tree;
+  BufferSwapOStream tokens;
+  BufferSwapOStream polish;
+  if (DBError const error = parser.DoParse(tree, body, KUnknown, &variables, &tokens); error != 0) return error;
+  if (DBError const error = tree->WriteAsPolish(polish); error != 0) return error;
+  HBPosition node;
+  if (!GetDataPos(node, KFunction, true)) return kMissing;
+  node.Put(KFormula, tokens.GetBytes().data(), static_cast<std::uint32_t>(tokens.GetBytes().size()));
+  node.Put(KPolish, polish.GetBytes().data(), static_cast<std::uint32_t>(polish.GetBytes().size()));
+  SetDirty(true);
+  return 0;
+}
+
+DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text const& body) {
+  if (!IsOpen()) return kNotOpen;
+  DBFileUser& fileUser = GetFileUser();
+  DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
+  DBCalcScan::Variables variables;
+  if (DBError const error = ParseParamList(parser, parameters, variables); error != 0) return error;
+  std::vector<unistring> const names = variables;
+  // It may call itself, by its new name.
+  parser.GetCustomFunctions().RemoveFunction(GetKey());
+  parser.GetCustomFunctions().AddFunction(name, HBSerialKey<5>(GetKey()), static_cast<std::uint16_t>(names.size()));
+  if (DBError const error = StoreBody(parser, body, variables); error != 0) return error;
+  SetParameterList(names);
+  return SetName(name);
+}
+
+DBError DBFunction::SetBodyCalculation(unistring const& body) {
+  if (!IsOpen()) return kMissing;
+  DBFileUser& fileUser = GetFileUser();
+  DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
+  DBCalcScan::Variables variables = GetParameterList();
+  return StoreBody(parser, Text(body), variables);
+}
+
+DBError DBFunction::GetBodyAsText(Text& body) const {
+  HBPosition node;
+  HBSerialKey<5> context;
+  DBFileUser& fileUser = GetFileUser();
+  return GetDataPos(node) ? DBCalcFormula::Get(node, KFunction, body, context, &fileUser.GetTableAliasCatalog(), fileUser.GetLocale())
+                          : DBError(kMissing);
+}
+
+bool DBFunction::GetBody(std::string& polish) const {
+  HBPosition node;
+  if (!GetDataPos(node, KFunction, false) || !node.NodeExists(KPolish)) return false;
+  HBCharIStream stream(node, KPolish);
+  polish.resize(static_cast<std::size_t>(stream.SizeOf()));
+  return static_cast<SwapIStream&>(stream).GetBytes(polish.data(), polish.size());
+}
+
+void DBFunction::StripAllCalculationText() {
+  HBPosition node;
+  if (IsOpen() && GetDataPos(node, KFunction, false) && node.Delete(KFormula)) SetDirty(true);
+}
+
+DBError DBFunction::DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
+
+// --- The catalog ----------------------------------------------------------------------------------------------
+
+DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
+    : DBCatalog(fileUser, KGlobalFunctions, KGlobalFunctions, kPreloadAllMembers | kNeedMemberNameUnique),
+      M_DBNameList(static_cast<DBCatalog&>(*this)),
+      M_DBCustomList(static_cast<DBCatalog&>(*this)),
+      mLocale(locale) {}
+
+DBFunctionCatalog::~DBFunctionCatalog() = default;
+
+void DBFunctionCatalog::StripAllCalculationText() {
+  DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
+  while (DBFunction* const function = functions.GetNext()) {
+    if (function->Open() != 0) continue;
+    function->StripAllCalculationText();
+    if (function->Commit() != 0) break;
+  }
+}
+
+void DBFunctionCatalog::ClearCachedData() {
+  {
+    std::lock_guard const lock(mMutex);
+    mNames.reset();
+    mIdleSolver.reset();
+    mStamp.fetch_add(1, std::memory_order_release);
+  }
+  DBCatalog::ClearCachedData();
+}
+
+void DBFunctionCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
+  {
+    std::lock_guard const lock(mMutex);
+    mNames.reset();
+    mStamp.fetch_add(1, std::memory_order_release);
+  }
+  DBCatalog::ClearCachedData(key, spare);
+}
+
+DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
+  std::shared_ptr<DBFunctionNames const> known;
+  std::uint32_t stamp = 0;
+  {
+    std::lock_guard const lock(mMutex);
+    known = mNames;
+    stamp = GetStamp();
+  }
+  if (known) return *known;
+  auto names = std::make_shared<DBFunctionNames>();
+  bool const seesAll = GetFileUser().HasGlobalAccess();
+  DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
+  while (DBFunction const* const function = functions.GetNext()) {
+    if (seesAll || function->GetIsAvailableToUser()) {
+      names->AddFunction(function->GetName(), HBSerialKey<5>(function->GetKey()), function->GetArity());
+    }
+  }
+  std::lock_guard const lock(mMutex);
+  if (stamp == GetStamp()) mNames = names;
+  return *names;
+}
+
+DBFunctionCatalog::SolverLoan::SolverLoan(DBFunctionCatalog& catalog) : mCatalog(catalog) {
+  std::lock_guard const lock(catalog.mMutex);
+  mSolver = std::move(catalog.mIdleSolver);
+  if (!mSolver) mSolver = std::make_unique<DBCalcSolver>(&catalog.GetFileUser());
+}
+
+DBFunctionCatalog::SolverLoan::~SolverLoan() {
+  std::lock_guard const lock(mCatalog.mMutex);
+  if (!mCatalog.mIdleSolver) mCatalog.mIdleSolver = std::move(mSolver);
+}
+
+}  // namespace Velmar

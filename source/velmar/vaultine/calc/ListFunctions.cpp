@@ -1,0 +1,172 @@
+#include <algorithm>
+#include <map>
+
+#include "DBFileUser.h"
+#include "DBMetaTree.h"
+#include "support/ApplicationInfo.h"
+#include "support/TextIterator.h"
+#include "vaultine/calc/DBBuiltins.h"
+
+namespace Velmar {
+
+// A list is a text of values with a return behind each. Results that are lists have one behind the last value too.
+
+namespace {
+
+constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
+
+DBError KeepValues(DBArguments const& a, std::uint32_t begin, std::uint32_t end) {
+  Text& text = a.EditText();
+  text.Delete(end, kPastEnd);
+  text.Delete(0, begin);
+  return text.Append(u'\r');
+}
+
+DBError ValueCount(DBArguments const& a) {
+  TextIterator values(a.GetText(0), a.GetLocale(0));
+  int count = 0;
+  while (values.GetNextValue()) ++count;
+  a.Result().SetNumber(FixPt(count));
+  return 0;
+}
+
+DBError GetValue(DBArguments const& a) {
+  std::int64_t number = a.GetInteger(1);
+  TextIterator values(a.GetText(0), a.GetLocale(0));
+  if (number < 1) return a.SetText(u"");
+  while (number > 0 && values.GetNextValue()) --number;
+  if (number > 0) return a.SetText(u"");
+  std::uint32_t const begin = values.GetValueBegin();
+  std::uint32_t const end = values.GetValueEnd();
+  Text& text = a.EditText();
+  text.Delete(end, kPastEnd);
+  return text.Delete(0, begin);
+}
+
+DBError MiddleValues(DBArguments const& a, std::int64_t start, std::int64_t count) {
+  TextIterator values(a.GetText(0), a.GetLocale(0));
+  std::int64_t number = 0;
+  std::uint32_t begin = 0;
+  std::uint32_t end = 0;
+  while (count > 0 && values.GetNextValue()) {
+    if (++number < start) continue;
+    if (number == start) begin = values.GetValueBegin();
+    end = values.GetValueEnd();
+    --count;
+  }
+  return number < start || count < 0 || (end == 0 && begin == 0 && number == 0) ? a.SetText(u"") : KeepValues(a, begin, end);
+}
+
+std::int64_t AsCount(std::int64_t count) { return count < 0 ? kPastEnd : count; }
+
+DBError LeftValues(DBArguments const& a) {
+  std::int64_t const count = AsCount(a.GetInteger(1));
+  return count == 0 ? a.SetText(u"") : MiddleValues(a, 1, count);
+}
+
+DBError MiddleValues(DBArguments const& a) {
+  std::int64_t const start = std::max<std::int64_t>(a.GetInteger(1), 1);
+  std::int64_t const count = AsCount(a.GetInteger(2));
+  return count == 0 ? a.SetText(u"") : MiddleValues(a, start, count);
+}
+
+DBError RightValues(DBArguments const& a) {
+  std::int64_t count = AsCount(a.GetInteger(1));
+  TextIterator values(a.GetText(0), a.GetLocale(0));
+  values.GetEnd();
+  if (count == 0 || !values.GetPrevValue()) return a.SetText(u"");
+  std::uint32_t const end = values.GetValueEnd();
+  std::uint32_t begin = values.GetValueBegin();
+  while (--count > 0 && values.GetPrevValue()) begin = values.GetValueBegin();
+  return KeepValues(a, begin, end);
+}
+
+DBError FilterValues(DBArguments const& a) {
+  Locale const locale = a.GetLocale(0);
+  std::vector<unistring> allowed;
+  for (TextIterator values(a.GetText(1), locale); values.GetNextValue();) allowed.push_back(values.GetValue());
+  Text const source(a.GetText(0));
+  Text& text = a.EditText();
+  text.Reset();
+  for (TextIterator values(source, locale); values.GetNextValue();) {
+    unistring const value = values.GetValue();
+    if (std::none_of(allowed.begin(), allowed.end(), [&](unistring const& other) { return value.CaseInsensitiveCompare(other) == 0; })) continue;
+    text.Append(source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
+    text.Append(u'\r');
+  }
+  return 0;
+}
+
+// The kind as a number, below 0 for descending; and the name of a language.
+DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
+  constexpr int kClientWithoutTexts = 2;
+  if (a.count > 3 || ApplicationInfo::GetApplicationType() == kClientWithoutTexts) {
+    a.Result().SetToNaN();
+    return 0;
+  }
+  std::int64_t const kind = a.count > 1 ? a.GetInteger(1) : 1;
+  bool const descending = kind < 0 && !unique;
+  std::int64_t const known = kind < 0 ? -kind : kind;
+  DBDataType const type = known >= 1 && known <= 5 ? static_cast<DBDataType>(known) : kDataText;
+  Locale locale = a.GetFileUser() ? a.GetFileUser()->GetLocale() : Locale();
+  if (a.count > 2 && !a.GetText(2).IsEmpty()) {
+    Locale::Type const language = Locale::GetTypeFromNonLocalizedName(a.GetText(2).View());
+    if (language == Locale::kNone) {
+      a.Result().SetToNaN();
+      return 0;
+    }
+    locale = Locale(Locale::FixedInternationals(language));
+  }
+  Text const source(a.GetText(0));
+  struct Value {
+    std::uint32_t begin;
+    std::uint32_t length;
+  };
+  std::multimap<HBKey<255>, Value> values;
+  std::vector<Value> firsts;
+  for (TextIterator iterator(source, a.GetLocale(0)); iterator.GetNextValue();) {
+    HBKey<255> key;
+    bool const isWhole = DBMetaTree::MakeSortIndexKey(key, iterator, type, &locale.international(),
+                                                      unique ? DBMetaTree::kIndexValue : DBMetaTree::kSortValue, descending, 0);
+    Value const value{iterator.GetValueBegin(), iterator.GetValueEnd() - iterator.GetValueBegin()};
+    if (unique) {
+      // Long values that begin alike may have one key.
+      auto const [begin, end] = values.equal_range(key);
+      std::u16string_view const text = iterator.GetValueView();
+      if (std::any_of(begin, end, [&](auto const& known) {
+            return isWhole || source.View().substr(known.second.begin, known.second.length) == text;
+          })) {
+        continue;
+      }
+      firsts.push_back(value);
+    }
+    values.emplace(key, value);
+  }
+  Text& text = a.EditText();
+  text.Reset();
+  auto const append = [&](Value const& value) {
+    text.Append(source.GetRange(value.begin, value.length));
+    text.Append(u'\r');
+  };
+  if (unique) {
+    std::for_each(firsts.begin(), firsts.end(), append);
+  } else {
+    for (auto const& [key, value] : values) append(value);
+  }
+  return 0;
+}
+
+DBError SortValues(DBArguments const& a) { return SortOrUniqueValues(a, false); }
+DBError UniqueValues(DBArguments const& a) { return SortOrUniqueValues(a, true); }
+
+constexpr DBBuiltinEntry kFunctions[] = {
+    {63, GetValue},      {93, LeftValues},    {94, [](DBArguments const& a) { return MiddleValues(a); }},
+    {95, RightValues},   {102, FilterValues}, {110, ValueCount},
+    {2305, SortValues},  {2306, UniqueValues},
+};
+
+}  // namespace
+
+std::span<DBBuiltinEntry const> const gListFunctions = kFunctions;
+
+}  // namespace Velmar

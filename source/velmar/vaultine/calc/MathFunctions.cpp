@@ -1,0 +1,276 @@
+#include <algorithm>
+#include <cmath>
+
+#include "DBCalc.h"
+#include "vaultine/calc/DBBuiltins.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kBadValue = 1218;
+constexpr int kBadDate = 500;
+constexpr int kBadTime = 501;
+
+// --- + and - --------------------------------------------------------------------------------------------------
+
+// What comes of two kinds of values: a date less a date is a number of days, a date and a time are a timestamp.
+DBDataType GetResultType(DBDataType a, DBDataType b) {
+  static constexpr std::uint8_t kTypes[7][7] = {
+      {0, 0, 0, 0, 0, 0, 0}, {0, 2, 2, 3, 4, 5, 2}, {0, 2, 2, 3, 4, 5, 2}, {0, 3, 3, 2, 5, 4, 2},
+      {0, 4, 4, 5, 4, 5, 2}, {0, 5, 5, 4, 5, 4, 2}, {0, 2, 2, 2, 2, 2, 2},
+  };
+  auto const row = [](DBDataType type) { return type > kDataContainer ? kDataNumber : type; };
+  return static_cast<DBDataType>(kTypes[row(a)][row(b)]);
+}
+
+DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
+  if (a.AreAllEmpty()) return 0;
+  DBFileUser const* const fileUser = a.GetFileUser();
+  DBDataType const left = a[0].GetType();
+  DBDataType const right = a[1].GetType();
+  DBDataType type = GetResultType(left == kDataNone ? kDataNumber : left, right == kDataNone ? kDataNumber : right);
+  // With a time, dates count in seconds.
+  bool const inSeconds = (left == kDataDate && (right == kDataTime || right == kDataTimeStamp)) ||
+                         (right == kDataDate && (left == kDataTime || left == kDataTimeStamp));
+  auto const number = [&](DBDataArg const& value) {
+    return inSeconds && value.GetType() == kDataDate ? value.GetData(fileUser).GetAsDate().GetSecondsSinceEpoch() : value.GetNumber();
+  };
+  FixPt result = number(a[0]);
+  FixPt const other = number(a[1]);
+  if (subtracts) {
+    result.Subtract(other, result);
+  } else {
+    result.Add(other, result);
+  }
+  bool const isBeforeDates = (type == kDataDate || type == kDataTimeStamp) && result.Sign() <= 0;
+  if (subtracts && isBeforeDates) type = kDataNumber;
+  a.Result().SetNumberAs(result, type, fileUser);
+  if (isBeforeDates || !IsDateTimeType(type)) return 0;
+  DBData const& value = a[0].GetData(fileUser);
+  if (type == kDataTime) return value.GetAsTime().IsValidTime() ? 0 : kBadTime;
+  return (type == kDataDate ? value.GetAsDate().IsValidDate() : value.GetAsTimeStamp().IsValidTimeStamp()) ? 0 : kBadDate;
+}
+
+DBError Add(DBArguments const& a) { return AddOrSubtract(a, false); }
+DBError Subtract(DBArguments const& a) { return AddOrSubtract(a, true); }
+
+// --- Other operators ------------------------------------------------------------------------------------------
+
+template <class Operation>
+DBError Combine(DBArguments const& a, Operation&& operation) {
+  if (a.AreAllEmpty()) return 0;
+  FixPt const number = a.GetNumber(0);
+  FixPt result;
+  result.SetPrecision(number);
+  int const error = operation(number, a.GetNumber(1), result);
+  a.Result().SetNumber(result);
+  return error;
+}
+
+DBError Multiply(DBArguments const& a) {
+  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) {
+    x.Multiply(y, result);
+    return 0;
+  });
+}
+DBError Divide(DBArguments const& a) {
+  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Divide(y, result); });
+}
+DBError Power(DBArguments const& a) {
+  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Power(y, result); });
+}
+DBError Mod(DBArguments const& a) {
+  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Mod(y, result); });
+}
+DBError Div(DBArguments const& a) {
+  if (DBError const error = Divide(a); error != 0 || a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return error;
+  FixPt result = a.GetNumber(0);
+  result.Floor(true);
+  a.Result().SetNumber(result);
+  return 0;
+}
+
+// --- One number -----------------------------------------------------------------------------------------------
+
+// Empty values and "?" stay as they are.
+template <class Operation>
+DBError Change(DBArguments const& a, Operation&& operation) {
+  if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
+  FixPt number = a.GetNumber(0);
+  operation(number);
+  a.Result().SetNumber(number);
+  return 0;
+}
+
+DBError Negate(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Negate(); }); }
+DBError Floor(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Floor(true); }); }
+DBError Ceiling(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Ceiling(true); }); }
+DBError Sign(DBArguments const& a) { return Change(a, [](FixPt& n) { n = FixPt(n.Sign()); }); }
+DBError Round(DBArguments const& a) { return Change(a, [&](FixPt& n) { n.Round(a.GetNumber(1).AsLong()); }); }
+
+void CutDecimals(FixPt& number, int decimals) {
+  int const extra = number.RemoveExtraPrecision();
+  number.Truncate(decimals);
+  number.SetExtraPrecision(extra);
+}
+DBError Int(DBArguments const& a) { return Change(a, [](FixPt& n) { CutDecimals(n, 0); }); }
+DBError Truncate(DBArguments const& a) { return Change(a, [&](FixPt& n) { CutDecimals(n, a.GetNumber(1).AsLong()); }); }
+
+DBError Abs(DBArguments const& a) {
+  DBDataType const type = a[0].GetType();
+  if (a[0].IsEmpty() || (type != kDataTime && type != kDataTimeStamp)) return Change(a, [](FixPt& n) { n.Abs(); });
+  FixPt seconds = a.GetNumber(0);
+  seconds.Abs();
+  a.Result().SetNumberAs(seconds, type, a.GetFileUser());
+  return 0;
+}
+
+template <class Operation>
+DBError Compute(DBArguments const& a, int extraPrecision, Operation&& operation) {
+  if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
+  FixPt const number = a.GetNumber(0);
+  FixPt result;
+  result.SetPrecision(number);
+  if (extraPrecision) result.SetExtraPrecision(extraPrecision);
+  int const error = operation(number, result);
+  a.Result().SetNumber(result);
+  return error;
+}
+
+DBError Sqrt(DBArguments const& a) { return Compute(a, 0, [](FixPt const& n, FixPt& r) { return n.Power(FixPt(0.5), r); }); }
+DBError Exp(DBArguments const& a) { return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Exp(r); }); }
+DBError Lg(DBArguments const& a) { return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Lg(r); }); }
+DBError Ln(DBArguments const& a) { return Compute(a, 3, [](FixPt const& n, FixPt& r) { return n.Ln(r); }); }
+DBError Log(DBArguments const& a) { return Compute(a, 5, [](FixPt const& n, FixPt& r) { return n.Log(r); }); }
+
+// --- Angles, in radians ---------------------------------------------------------------------------------------
+
+template <double (FixPt::*function)() const>
+DBError Trigonometry(DBArguments const& a) {
+  return Change(a, [](FixPt& n) {
+    int const precision = n.GetPrecision() - n.GetExtraPrecision();
+    n.SetPrecision(FixPt::kDefaultPrecision);
+    n = FixPt((n.*function)());
+    n.SetPrecision(precision);
+  });
+}
+
+template <double (FixPt::*function)() const>
+DBError InverseTrigonometry(DBArguments const& a) {
+  if (a[0].IsEmpty()) return 0;
+  FixPt const& number = a.GetNumber(0);
+  return number.IsNaN() || std::abs(number.AsFloat()) > 1 ? DBError(kBadValue) : Trigonometry<function>(a);
+}
+
+FixPt GetPi(FixPt const& likeThis) {
+  FixPt pi;
+  pi.SetPrecision(likeThis);
+  pi.Pi();
+  return pi;
+}
+
+DBError Radians(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n = n * GetPi(n) / FixPt(180); });
+}
+DBError Degrees(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n = n * FixPt(180) / GetPi(n); });
+}
+DBError Pi(DBArguments const& a) {
+  a.Result().SetNumber(GetPi(a.GetNumber(0)));
+  return 0;
+}
+DBError Random(DBArguments const& a) {
+  a.Result().SetNumber(FixPt(DBCalc::DrawRandom()));
+  return 0;
+}
+
+// --- Counting and finance -------------------------------------------------------------------------------------
+
+DBError Factorial(DBArguments const& a) {
+  if (a[0].IsEmpty() || (a.count > 1 && a[1].IsEmpty())) {
+    a.Result().SetNumber(FixPt(1));
+    return 0;
+  }
+  FixPt const count = a.GetNumber(a.count > 1 ? 1 : 0);
+  return Compute(a, 0, [&](FixPt const& n, FixPt& result) { return n.FallFact(count, result); });
+}
+
+DBError Combination(DBArguments const& a) {
+  if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
+  if (a[1].IsEmpty()) return a.SetText(u"");
+  FixPt const set = a.GetNumber(0);
+  FixPt const chosen = a.GetNumber(1);
+  if (set < chosen) return kErrorOutOfRange;
+  FixPt ways;
+  FixPt orders;
+  ways.SetPrecision(set);
+  orders.SetPrecision(set);
+  int error = set.FallFact(chosen, ways);
+  if (error == 0) error = chosen.FallFact(chosen, orders);
+  if (error != 0) return error;
+  FixPt result;
+  result.SetPrecision(set);
+  error = ways.Divide(orders, result);
+  a.Result().SetNumber(result);
+  return error;
+}
+
+template <int (FixPt::*function)(FixPt const&, FixPt const&, FixPt&) const>
+DBError Finance(DBArguments const& a) {
+  if (a.AreAllEmpty()) return 0;
+  FixPt const numbers[] = {a.GetNumber(0), a.GetNumber(1), a.GetNumber(2)};
+  if (std::any_of(std::begin(numbers), std::end(numbers), [](FixPt const& n) { return n.IsNaN(); })) {
+    a.Result().SetToNaN();
+    return 0;
+  }
+  FixPt result;
+  result.SetPrecision(numbers[0]);
+  int const error = (numbers[0].*function)(numbers[1], numbers[2], result);
+  a.Result().SetNumber(result);
+  return error;
+}
+
+constexpr DBBuiltinEntry kFunctions[] = {
+    {DBCalc::kDBAddOp, Add},
+    {DBCalc::kDBSubOp, Subtract},
+    {DBCalc::kDBMultOp, Multiply},
+    {DBCalc::kDBDivideOp, Divide},
+    {DBCalc::kDBPowerOp, Power},
+    {42, Div},
+    {43, Mod},
+    {DBCalc::kDBNegateOp, Negate},
+    {45, Abs},
+    {46, Exp},
+    {47, Int},
+    {49, Random},
+    {50, Round},
+    {51, Sign},
+    {52, Sqrt},
+    {53, Truncate},
+    {54, Floor},
+    {55, Ceiling},
+    {56, Lg},
+    {57, Ln},
+    {58, Log},
+    {59, Factorial},
+    {60, Combination},
+    {140, Finance<&FixPt::Fv>},
+    {142, Finance<&FixPt::Pmt>},
+    {143, Finance<&FixPt::Pv>},
+    {148, Trigonometry<&FixPt::ATan>},
+    {149, Trigonometry<&FixPt::Cos>},
+    {150, Degrees},
+    {151, Pi},
+    {152, Radians},
+    {153, Trigonometry<&FixPt::Sin>},
+    {154, Trigonometry<&FixPt::Tan>},
+    {157, InverseTrigonometry<&FixPt::ACos>},
+    {158, InverseTrigonometry<&FixPt::ASin>},
+};
+
+}  // namespace
+
+std::span<DBBuiltinEntry const> const gMathFunctions = kFunctions;
+
+}  // namespace Velmar
