@@ -1,0 +1,203 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "DBFileUser.h"
+#include "support/Clock.h"
+#include "support/Directory.h"
+#include "support/LockableList.h"
+#include "support/MutexedMap.h"
+#include "support/NotificationSubject.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+class Certificate;
+class DBNotifications;
+class QNCertVerifyCallBackInfo;
+
+// One client of the engine: a login or a window of work. The application makes it, opens files through it and lets it
+// process its notifications; it may derive its own to take part in logins. Sessions must be gone before the engine stops.
+class VELMAR_EXPORT DBSession {
+public:
+  // What the application learns about a login that it is asked for.
+  struct LoginFlags {
+    enum Bits : std::uint8_t {
+      kRepeated = 0x01,         // the last credentials failed
+      kNoGuest = 0x02,
+      kRelogin = 0x04,
+      kOverrideDefault = 0x08,
+      kNoKeychain = 0x10,
+      kSignInOnly = 0x20,
+      kMayUseToken = 0x80,
+    };
+    std::uint8_t bits = 0;
+  };
+  enum AutoOpenMode : std::uint8_t { kAutoOpenUsual = 3, kAutoOpenRestoring = 4 };
+
+  explicit DBSession(DBAuthenticationInfo const& info = DBAuthenticationInfo::EmptyInfo());
+  virtual ~DBSession();
+  DBSession(DBSession const&) = delete;
+  DBSession& operator=(DBSession const&) = delete;
+
+  std::uint32_t GetSessionID() const noexcept { return mSessionId; }
+  unistring const& GetSessionName() const noexcept { return mName; }
+  void SetSessionName(unistring const& name) { mName = name; }
+  unistring GetShortSessionName() const;  // without the address that hosts append
+  DBAuthenticationInfo const& GetUserAuthenticationInfo() const noexcept { return mCredentials; }
+  void SetUserAuthenticationInfo(DBAuthenticationInfo const& info) { mCredentials = info; }
+  bool GetSessionValid() const noexcept { return mIsValid; }
+  void SetSessionValid(bool valid) noexcept { mIsValid = valid; }
+  AutoOpenMode GetAutoOpenMode() const noexcept { return mAutoOpenMode; }
+  void SetAutoOpenMode(AutoOpenMode mode) noexcept { mAutoOpenMode = mode; }
+  Tick SessionStartTicks() const noexcept { return mStart; }
+  void IndicateNotIdle() noexcept { mLastActivity = Tick::CurrentTick(); }
+  std::uint32_t SecondsIdle() const noexcept;
+  std::uint64_t GetNextRCTransactionID() noexcept { return mNextRemoteId.fetch_add(1, std::memory_order_relaxed) + 1; }
+  void PostError(DBError const& error) { mPostedError = error; }
+  DBError const& GetPostError() const noexcept { return mPostedError; }
+
+  // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside the parent's
+  // file, whose login is tried too. 13: the session has the file open already, under another account; it is given all the
+  // same. Other errors name the file in a DBFileError. The flags are HBFile's opening flags.
+  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent = nullptr,
+                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(), std::uint32_t flags = 0,
+                       QNCertVerifyCallBackInfo* certificateCheck = nullptr);
+  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, DBFileUser const* parent = nullptr,
+                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(), std::uint32_t flags = 0,
+                       QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
+    return OpenFileUser(fileUser, std::vector{path}, parent, credentials, flags, certificateCheck);
+  }
+  // A new file, logged in as the administrator that every new file has.
+  DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, Locale::Type locale = Locale::kSystem);
+
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent = nullptr,
+                    bool* isOpen = nullptr) const;
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const {
+    return FindFileUser(fileUser, std::vector{path}, parent, isOpen);
+  }
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* parent) const;
+
+  // 13: others still have it, and it lives until they let it go. After any other error the caller keeps it.
+  DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
+  virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it
+  virtual DBError CloseAllFileUsers();
+  virtual void DisconnectAllFileUsers(bool includeLocal);
+
+  bool HasFileUsers() const { return !mFileUsers.GetCopy().empty(); }
+  std::vector<std::shared_ptr<DBFileUser>> GetFileUserListCopy() const { return mFileUsers.GetCopy(); }
+  bool HasRemoteFiles() const noexcept { return false; }  // NOT BUILT YET: files on other machines
+  std::shared_ptr<DBFileUser> GetFileUserRefFromID(std::int32_t fileSerial) const;
+  DBFileUser& GetNullFileUser();  // without a file
+
+  static bool IsFileOpen(DBFile const* file);
+  static DBSession* GetSessionFromID(std::uint32_t id);
+  static std::shared_ptr<DBFileUser> GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial);
+  static std::uint32_t CountAllNotifications();
+  static std::uint32_t CountValidSessions();
+  static LockableList<DBSession*>& GetSessionList() noexcept { return sSessionList; }
+  static void RemoveZombieDatabase(unistring const& baseName);  // a later opening reads the file anew
+  static void DumpDBFiles();
+
+  // The application calls it now and then, on the thread that works with the session.
+  virtual void ProcessNotifications();
+  void ProcessMessages();
+  void PostNotifingSubject(SubjectMsg* message) { mSubjects.PostMsg(message); }
+  DBNotifications& GetNotificationQueue() noexcept { return *mNotifications; }
+  // True when the session runs the function itself, now or on another thread.
+  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/) { return false; }
+
+  // A folder of its own, made when it is first asked for and deleted with the session.
+  Directory const& GetTempSessionDirectory() const;
+  void DeleteTempSessionDirectory() const;
+  void DeleteAllTempSessionDirectories() const;
+
+  // How summary fields behave.
+  virtual bool GetAllowSummaryDisable() const { return mSummaries.allowSummaryDisable; }
+  virtual void SetAllowSummaryDisable(bool allow) { mSummaries.allowSummaryDisable = allow; }
+  virtual bool GetSummariesEnabled() const { return mSummaries.summariesEnabled; }
+  virtual void SetSummariesEnabled(bool enabled) { mSummaries.summariesEnabled = enabled; }
+  virtual std::uint8_t GetSummaryOpDefault() const { return mSummaries.summaryOpDefault; }
+  virtual void SetSummaryOpDefault(std::uint8_t op) { mSummaries.summaryOpDefault = op; }
+  virtual bool GetCacheNaNSummaries() const { return mSummaries.cacheNaNSummaries; }
+  virtual void SetCacheNaNSummaries(bool cache) { mSummaries.cacheNaNSummaries = cache; }
+
+  // Bytes that must be free where files are written to.
+  static std::uint64_t GetMinDiskSpaceForWrites() noexcept;
+  static void SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept;
+
+  virtual bool ShouldDestroyFileUser() const { return true; }
+  virtual bool OverrideDefaultAuthentication() { return false; }  // true: only credentials that were given count
+
+protected:
+  // Makes the application's own kind of file user.
+  virtual DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile, std::shared_ptr<DBFileUser>& fileUser);
+  virtual DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew);
+  // Asks the user for credentials, and perhaps for a new password. Without an answer the error stays as it is.
+  virtual DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/, DBAuthenticationInfo& /*credentials*/,
+                               std::unique_ptr<unistringSecure>& /*newPassword*/) {
+    return previous;
+  }
+  // A protected file refuses the file from which it is opened: the application may authorise that.
+  virtual DBError AddAuthorization(DBError const& error, DBFileUser& /*parent*/, DBFileUser& /*fileUser*/) { return error; }
+  virtual void SetAuthenticateFileUser(DBFileUser* /*fileUser*/) {}
+  // A file that another one refers to could not be opened: the application may supply it.
+  virtual DBError OpenFileUserFailed(DBError const&, HBAbstractKey const& /*reference*/, DBFileUser const& /*parent*/, std::shared_ptr<DBFileUser>&) {
+    return 100;
+  }
+  bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
+  static void LoginDelay();  // what a wrong password costs
+
+private:
+  friend class DBFileUser;
+  enum CreateType { kNewFile, kOpenedFile, kFileOpenAlready };
+  struct Opening;  // the locks of an opening, see DBSessionOpen.cpp
+
+  static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
+  DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths, DBFileUser const* parent,
+                    DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
+  DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                      Opening& opening);
+  static DBError CheckFormat(DBFile& file, std::uint32_t flags);
+  DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
+                       DBAuthenticationInfo const& credentials, Opening& opening);
+  std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);
+  DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials, HBAbstractKey& account);
+  DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account, int attempts);
+  DBError EngineOnOpenFileUser(DBFileUser& fileUser);
+  void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
+
+  DBAuthenticationInfo mCredentials;
+  unistring mName;
+  std::uint32_t const mSessionId;
+  Tick const mStart;
+  std::atomic<Tick> mLastActivity;
+  std::atomic<std::uint64_t> mNextRemoteId{0};
+  mutable LongWaitMutex mOpeningMutex;  // one opening of a session at a time
+  MutexedMap<DBFileUser> mFileUsers;
+  std::shared_ptr<DBFileUser> mNullFileUser;
+  AutoOpenMode mAutoOpenMode = kAutoOpenUsual;
+  DBError mPostedError;
+  MsgQ mSubjects;
+  bool mIsExplicitOpen = false;
+  std::atomic<bool> mIsValid{true};
+  mutable Directory mTempFolder;
+  struct {
+    std::uint8_t summaryOpDefault = 1;
+    bool allowSummaryDisable = true;
+    bool summariesEnabled = true;
+    bool cacheNaNSummaries = true;
+  } mSummaries;
+  std::unique_ptr<DBNotifications> mNotifications;  // needs all the others
+
+  static LockableList<DBSession*> sSessionList;
+  static LockableList<DBFile*> sDBFileList;
+  static ReentrantMutex sDBFileListChangeMutex;  // taken after a session's opening mutex
+  static std::atomic<std::uint32_t> sLastUniqueDBSessionID;
+};
+
+}  // namespace Velmar
