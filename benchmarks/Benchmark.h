@@ -11,6 +11,13 @@ void Consume(T const& value) {
   asm volatile("" : : "r"(&value) : "memory");
 }
 
+// The last line is for programs to read: how many times as long the peer took.
+inline void PrintRow(char const* row, char const* peer, double ourNanoseconds, double theirNanoseconds, double ratio) {
+  std::printf("%-34s %10.1f ns  %-6s %10.1f ns\nratio: %s %s %.2f\n", row, ourNanoseconds, peer, theirNanoseconds, row,
+              peer, ratio);
+  std::fflush(stdout);
+}
+
 // Runs the same work by us and by a peer in turns, so that other load on the machine meets both, and prints
 // the median of how many times as long the peer took. Each of the two does one whole pass over its data.
 template <class Ours, class Theirs>
@@ -38,7 +45,5 @@ void CompareWithPeer(char const* row, char const* peer, int operations, Ours our
     std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
     return values[values.size() / 2];
   };
-  std::printf("%-28s %10.1f ns  %s %10.1f ns   ratio: %s %s %.2f\n", row, median(ourTimes), peer,
-              median(theirTimes), row, peer, median(ratios));
-  std::fflush(stdout);
+  PrintRow(row, peer, median(ourTimes), median(theirTimes), median(ratios));
 }

@@ -19,6 +19,7 @@
 #include <thread>
 #include <vector>
 
+#include "Benchmark.h"
 #include "HBBulkPosition.h"
 #include "HBFile.h"
 #include "HBPosition.h"
@@ -434,9 +435,8 @@ int main(int argc, char** argv) {
   }
   for (std::size_t row = 0; row < kRowCount; ++row) {
     for (int peer = 0; peer < 2; ++peer) {
-      std::printf("storage_%-20s %10.1f ns  %-6s %10.1f ns   ratio: storage_%s %s %.1f\n", kRows[row],
-                  Median(ours[row]), peers[peer], Median(theirs[peer][row]), kRows[row], peers[peer],
-                  Median(ratios[peer][row]));
+      PrintRow((std::string("storage_") + kRows[row]).c_str(), peers[peer], Median(ours[row]),
+               Median(theirs[peer][row]), Median(ratios[peer][row]));
     }
   }
   HBEngine::Shutdown();
