@@ -12,7 +12,9 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g")
 if(VELMAR_SANITIZER)
   # Less optimised it compiles in half the time. A report ends the program, so that no test passes with one.
   set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1")
-  add_compile_options(-fsanitize=${VELMAR_SANITIZER} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  # The check of virtual tables needs type information that classes declared ahead of their code don't have yet.
+  add_compile_options(-fsanitize=${VELMAR_SANITIZER} -fno-sanitize=vptr -fno-sanitize-recover=all
+    -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${VELMAR_SANITIZER})
 endif()
 

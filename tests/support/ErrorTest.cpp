@@ -45,7 +45,7 @@ TEST(ErrorTest, CopiesShareTheDetailUntilTheLastGoes) {
     }
     EXPECT_EQ(living, 1);
     EXPECT_EQ(ExtendedError::GetPtr(last)->GetCode(), 7);
-    last = last;
+    last = static_cast<Error const&>(last);
     last = 9;  // as when an error is translated
     EXPECT_NE(ExtendedError::GetPtr(last), nullptr);
     last = 0;

@@ -49,7 +49,7 @@ TEST(LocksThreadsTest, AMutexLetsOneInAtATime) {
 
 TEST(LocksThreadsTest, AReentrantMutexIsFreeAfterAsManyReleases) {
   MutexBase& lent = sLongWaitMutex;
-  auto const isFree = [&lent] {
+  auto const isFree = [&] {
     if (!lent.TryGrab()) return false;
     lent.Release();
     return true;

@@ -28,13 +28,13 @@ std::uint32_t TakeID() {
 
 }  // namespace
 
-Thread* Thread::sMainThread = nullptr;
+constinit std::atomic<Thread*> Thread::sMainThread = nullptr;
 constinit thread_local Thread* Thread::sCurrent = nullptr;
 constinit thread_local std::uintptr_t Thread::sStackLimit = 0;
 
 void Thread::InitializeSupport(void*) {
-  Thread* const current = CurrentThread();
-  if (!sMainThread) sMainThread = current;
+  Thread* none = nullptr;
+  sMainThread.compare_exchange_strong(none, CurrentThread());
   TimerThread::AddUser();
 }
 
@@ -46,7 +46,8 @@ Thread::~Thread() {
   Wait();
   // One by one, since they may ask for others while they go.
   for (std::size_t i = mStorage.size(); i-- > 0;) std::unique_ptr<Storage>(std::move(mStorage[i]));
-  if (sMainThread == this) sMainThread = nullptr;
+  Thread* self = this;
+  sMainThread.compare_exchange_strong(self, nullptr);
   std::lock_guard lock(sIDMutex);
   LivingIDs().erase(mID);
 }

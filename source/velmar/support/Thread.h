@@ -50,7 +50,7 @@ public:
   void Wait();                        // until the thread has ended; at once when it never started
 
   static Thread* CurrentThread() { return sCurrent ? sCurrent : Adopt(); }  // never null
-  static Thread* sMainThread;  // the one that first started the library
+  static std::atomic<Thread*> sMainThread;  // the one that first started the library
   std::uint32_t GetID() const noexcept { return mID; }
   std::shared_ptr<MsgQ> const& GetMyMsgQ() const noexcept { return mQueue; }
 
