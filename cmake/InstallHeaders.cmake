@@ -1,5 +1,5 @@
-# Installs the exported headers of the engine, those of the support library that applications use, and whatever
-# support headers these include.
+# Installs the exported headers of the engine, those of the support library that applications use, and whatever other
+# headers these include.
 cmake_policy(VERSION 3.24)
 set(source ${CMAKE_CURRENT_LIST_DIR}/../source/velmar)
 file(GLOB pending RELATIVE ${source} ${source}/include/*.h)
@@ -13,12 +13,10 @@ while(pending)
     continue()
   endif()
   list(APPEND installed ${header})
-  file(STRINGS ${source}/${header} includes REGEX "^#include \"support/")
+  file(STRINGS ${source}/${header} includes REGEX "^#include \"(support|vaultine)/")
   list(TRANSFORM includes REPLACE "^#include \"(.+)\".*" "\\1")
   list(APPEND pending ${includes})
-  if(header MATCHES "^include/")
-    file(INSTALL ${source}/${header} DESTINATION ${CMAKE_INSTALL_PREFIX}/${headers})
-  else()
-    file(INSTALL ${source}/${header} DESTINATION ${CMAKE_INSTALL_PREFIX}/${headers}/support)
-  endif()
+  cmake_path(GET header PARENT_PATH folder)
+  string(REGEX REPLACE "^include" "" folder "${folder}")
+  file(INSTALL ${source}/${header} DESTINATION ${CMAKE_INSTALL_PREFIX}/${headers}/${folder})
 endwhile()
