@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -13,6 +14,7 @@
 namespace Velmar {
 
 class DBFileUser;
+class DBRidList;
 class DBSession;
 class RCConnection;
 
@@ -30,6 +32,11 @@ public:
   Error Open(Permission permission) override;
   Error CreateOpen(std::uint32_t const* createAttributes = nullptr, HBEncryptionInfo const* info = nullptr) override;
 
+  Error Close() override;
+
+  // All records of a table, one list for all who use the file.
+  DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
+
   Locale const& GetLocale() const noexcept { return mLocale; }
   Locale& NonConstLocale() noexcept { return mLocale; }
   std::uint32_t GetFlags() const noexcept { return mFlags.load(std::memory_order_relaxed); }
@@ -39,6 +46,7 @@ public:
   void SetInternalCreation(std::uint32_t seconds) noexcept { mInternalCreation = seconds; }
   std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_relaxed); }
   void IncrementSchemaVersion() noexcept { mSchemaVersion.fetch_add(1, std::memory_order_relaxed); }
+  std::uint32_t GetSessionID() const noexcept { return mSessionId; }  // of the session that opened it; it may be gone
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
   void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
   bool IsLocal() const noexcept { return GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout; }
@@ -58,7 +66,9 @@ private:
   std::uint32_t mInternalCreation = 0;
   std::atomic<std::uint32_t> mSchemaVersion{1};
   std::uint64_t mIncarnationId = 0;
-  DBSession* mSession;
+  std::uint32_t const mSessionId;
+  Mutex mMasterListsMutex;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -15,12 +15,14 @@
 
 namespace Velmar {
 
+class CRCContext;
 class DBAccess;
 class DBCatalog;
 class DBCursor;
 class DBData;
 class DBField;
 class DBFunctionCatalog;
+class DBLock;
 class DBPrivileges;
 class DBPrivilegeExtensionsCatalog;
 class DBPrivilegesCatalog;
@@ -41,8 +43,11 @@ public:
   virtual ~DBFileUser();
   DBFileUser(DBFileUser const&) = delete;
   DBFileUser& operator=(DBFileUser const&) = delete;
+  // Every file user is handed out this way: with the last pointer it ends, after its session's last work on it.
+  static std::shared_ptr<DBFileUser> Initialize(std::unique_ptr<DBFileUser> fileUser);
 
-  DBSession& GetSession() const noexcept { return mSession; }
+  DBSession& GetSession() const noexcept { return mSession; }  // while the file user is open
+  std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
@@ -56,6 +61,11 @@ public:
   }
   bool IsExclusive() const;
   bool IsShared() const;
+  // Lets other sessions open the file too. 13: some still have it open, and it stays shared until they close it.
+  virtual DBError SetShareable(bool shareable);
+  bool InitiatedSharing() const noexcept { return mInitiatedSharing; }
+  virtual void Disconnect(unistring const& message, bool flag);
+  void FlushCachedMembers();
   std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
   UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
   Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
@@ -73,7 +83,7 @@ public:
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
-  std::vector<std::unique_ptr<DBTableProxy>>& GetTableProxyList() noexcept { return mTableProxies; }
+  std::vector<DBTableProxy*> GetTableProxyList() const;  // those that exist
 
   // Catalogs tell where they are, so that a change reaches all of them.
   virtual void AddCatalog(DBCatalog& catalog);
@@ -87,8 +97,13 @@ public:
   void SetAuthenticationInfo(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
-  DBError SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
+  void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
   virtual bool HasGlobalAccess() const;
+  bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
+  bool HasExtendedPrivilege(unistring const& keyword) const;
+  unistring GetPrivilegeSetNameNonLocalized() const;
+  // What tells this file's accounts from those of others, at the front of their checksums.
+  void InitSecureCRC(CRCContext& context) const;
   bool HasFullAccess() const noexcept { return mHasFullAccess; }
   // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
   class FullAccess {
@@ -109,6 +124,9 @@ public:
   // Whether a privilege set names the field of one of the occurrences, and which.
   virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field, unistring& name) const;
   DateTime& TimeLastAuthenticated() noexcept { return mTimeLastAuthenticated; }
+  std::int32_t AuthStatus() const noexcept { return mAuthStatus; }  // 1 while it logs in
+  virtual unistring const& GetUpdatedPassword() const { return mUpdatedPassword ? mUpdatedPassword->Get() : GetAuthenticationInfo().GetPassword(); }
+  virtual void SetUpdatedPassword(unistring const& password) const { mUpdatedPassword = std::make_unique<unistringSecure>(password); }
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   void SavePreferences() const;
@@ -125,18 +143,26 @@ public:
   DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
   std::uint32_t GetLocalSchemaVersion() const noexcept { return mLocalSchemaVersion.load(std::memory_order_relaxed); }
 
+  void ExpandVariables(std::vector<UniversalPath>& paths) const;  // "$folder/Sales"
+
   static std::atomic<std::uint32_t> sCreateCount;
   static std::atomic<std::int32_t> sCloseCount;  // of files that their last user closed
 
 private:
   friend class DBSession;
+  void Destroy();
+  unistring GetExtendedPrivSetString(HBAbstractKey const& privilegeSet) const;
+  unistring GetDocumentsListing(DBCursor const* cursor, std::int16_t repetition);
 
   DBSession& mSession;
+  std::uint32_t const mSessionId;
+  bool mHasSession = true;  // applications may hold it longer than its session
   DBFile* mFile;
   std::unique_ptr<HBFile> mTempFile;
   std::uint32_t const mCreateStamp;
-  bool mIsOpen = true;
-  bool mIsValid = true;
+  std::atomic<bool> mIsOpen{true};
+  std::atomic<bool> mIsValid{true};
+  bool mInitiatedSharing = false;
   bool mIsDestroyed = false;  // its session has done its last work on it
   bool mHasFullAccess = false;
 
@@ -146,6 +172,9 @@ private:
   HBKey<15> mAccountKey = KNull;
   std::unique_ptr<DBPrivileges> mPrivileges;
   DateTime mTimeLastAuthenticated;
+  std::int32_t mAuthStatus = 0;
+  mutable std::unique_ptr<unistringSecure> mUpdatedPassword;
+  std::unique_ptr<DBLock> mNotifyLock;
   std::atomic<std::uint32_t> mLocalSchemaVersion{0};
   mutable DocumentPrefs mPreferences;
   mutable DBVarMap mGlobalVars;
@@ -159,7 +188,8 @@ private:
   std::unique_ptr<DBUserAccountCatalog> mUserAccountCatalog;
   std::unique_ptr<DBPrivilegesCatalog> mPrivilegesCatalog;
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
-  std::vector<std::unique_ptr<DBTableProxy>> mTableProxies;
+  mutable SharingLock mTableProxiesLock;
+  mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
 };
 
 }  // namespace Velmar

@@ -60,14 +60,18 @@ public:
 protected:
   DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type);
   HBPosition& GetPosition() noexcept { return mPosition; }
-  void ResetCursorOffsets(std::int64_t behind);  // they no longer know how many rows are before theirs
+  void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs
+  void SetRowOrder(RowOrder order);
 
 private:
   friend class DBCursor;
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
 
+  void SetupPosition();
+
   DBError mStatus;
+  std::shared_ptr<DBFileUser> const mOwner;  // lives as long as its sets
   DBFileUser& mFileUser;
   HBSerialKey<5> const mTable;
   DBTableProxy& mProxy;

@@ -18,6 +18,7 @@ namespace Velmar {
 
 class Certificate;
 class DBNotifications;
+class DBTransaction;
 class QNCertVerifyCallBackInfo;
 
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and lets it
@@ -111,6 +112,8 @@ public:
   // True when the session runs the function itself, now or on another thread.
   virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/) { return false; }
 
+  LockableList<DBTransaction*>& GetTransactionList() noexcept { return mTransactions; }  // those that hold records
+
   // A folder of its own, made when it is first asked for and deleted with the session.
   Directory const& GetTempSessionDirectory() const;
   void DeleteTempSessionDirectory() const;
@@ -179,6 +182,7 @@ private:
   std::atomic<std::uint64_t> mNextRemoteId{0};
   mutable LongWaitMutex mOpeningMutex;  // one opening of a session at a time
   MutexedMap<DBFileUser> mFileUsers;
+  LockableList<DBTransaction*> mTransactions;
   std::shared_ptr<DBFileUser> mNullFileUser;
   AutoOpenMode mAutoOpenMode = kAutoOpenUsual;
   DBError mPostedError;

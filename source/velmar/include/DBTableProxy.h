@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -36,7 +37,6 @@ public:
   DBFieldCatalog& GetFieldCatalog();
   bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
   DBRidList& GetMasterRecList();  // all its records
-  bool HasMasterRecList() const noexcept { return mMasterList != nullptr; }
 
   // The values of its global fields. They begin with those of the file, and stay with the file user until it uploads them.
   DBError GetGlobalRowPos(HBPosition& position);
@@ -53,11 +53,14 @@ public:
   HBSerialKey<9> const& GetLastVisitedRow() const noexcept { return mLastVisitedRow; }
   void SetNextVisitedRow(HBSerialKey<9> const& row);
 
-  // The sets of records that follow the table.
+  // The sets of records that follow the table. Rows that this file user's transactions make or delete are in them, or gone,
+  // at once; others learn of them when they are settled.
   void AddRowSet(std::shared_ptr<DBRowSet> const& set);
   void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
+  void SettleRow(HBSerialKey<9> const& row);        // the file's list has it as this file user sees it
+  void NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code);  // by another file user
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
   void DeleteAllRows();
@@ -68,7 +71,12 @@ private:
   HBSerialKey<5> mTable;
   std::mutex mLoadMutex;
   std::unique_ptr<DBFieldCatalog> mFields;
-  std::unique_ptr<DBRidList> mMasterList;
+  DBRidList& GetOwnList();
+  void NoteRow(HBSerialKey<9> const& row, bool exists);
+  std::mutex mRowsMutex;
+  std::unique_ptr<DBRidList> mOwnList;            // the rows of a temporary table, or those of the file with what is pending
+  std::map<std::uint64_t, bool> mPendingRows;     // true: made, false: deleted
+  bool mOwnListIsCurrent = false;
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::atomic<std::uint32_t> mChangeCount{0};

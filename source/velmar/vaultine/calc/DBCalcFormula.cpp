@@ -218,7 +218,8 @@ DBCalc::Ptr DBCalcFormula::LoadCalc(HBPosition const& position, HBAbstractKey co
   context = KUnknown;
   if (!formula.GetAnchor(position, key)) return nullptr;
   context = ReadContext(formula);
-  HBCharIStream stream(formula, KPolish);
+  std::string const polish = ReadBytes(formula, KPolish);
+  BufferSwapIStream stream(polish.data(), polish.size());
   return DBCalc::ReadAsPolish(stream);
 }
 

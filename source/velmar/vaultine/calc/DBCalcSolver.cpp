@@ -382,7 +382,7 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
   for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1); options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
     DBTempDataPtr further;
     place.SetRepetition(next);
-    mHasMoreRepetitions = cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0 && !further->IsEmpty();
+    mHasMoreRepetitions = cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0;
   }
 }
 

@@ -74,7 +74,10 @@ bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, DBData& value, DBD
 
 bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, HBAbstractKey& value, std::uint16_t room) const {
   HBPosition position;
-  return GetDataPos(position) && position.Get(key, value, room) != HBPosition::kNoNode;
+  unsigned char const length = value[0];
+  if (GetDataPos(position) && position.Get(key, value, room) != HBPosition::kNoNode) return true;
+  value.GetKeyString()[0] = length;  // what the caller had there stays
+  return false;
 }
 
 bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, void* bytes, std::uint32_t& length, std::uint32_t room) const {

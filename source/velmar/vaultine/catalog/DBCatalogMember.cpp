@@ -193,8 +193,6 @@ DBError DBCatalogMember::Store(bool deleting) {
       } else {
         root.CopyFrom(root, path, stored, 0, nullptr);
       }
-      // The empty node tells the catalog that the member has changed.
-      root.PutNode(path);
     } else if (mode == kAccessNormal || mode == kAccessTemporary) {
       HBPosition target = mode == kAccessNormal ? GetMainRoot(GetFileUser()) : GetTempRoot(GetFileUser());
       if (deleting) {
@@ -206,6 +204,11 @@ DBError DBCatalogMember::Store(bool deleting) {
       root.Delete(stored);
     }
     error = mCatalog->EndUpdate(*this, deleting, wasOpen);
+    if (mInCatalogLock) {
+      // What the catalog has found out about the member belongs to it, too. The empty node tells that it has changed.
+      if (!deleting && error == 0) root.CopyFrom(root, path, stored, 0, nullptr);
+      root.PutNode(path);
+    }
   }
   if (file) file->WriterRelease();
   if (error != 0) return error;

@@ -423,7 +423,9 @@ DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> con
     position.Put(KStorageFormula, nullptr, 0);
     return 0;
   }
-  return DBFormulaContext::Get().Store(position, GetCalculationKey(selector), formula, context, GetTableAliasCatalog(),
+  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
+  HBSerialKey<5> const place = context == KUnknown ? aliases.GetFirstTableAliasKey(GetBaseTableKey()) : context;
+  return DBFormulaContext::Get().Store(position, GetCalculationKey(selector), formula, place, aliases,
                                        locale ? *locale : GetFileUser().GetLocale(), flags);
 }
 

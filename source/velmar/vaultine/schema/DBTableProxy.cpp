@@ -33,14 +33,61 @@ DBFieldCatalog& DBTableProxy::GetFieldCatalog() {
   return *mFields;
 }
 
+DBRidList& DBTableProxy::GetOwnList() {
+  if (!mOwnList) {
+    HBKey<15> path(mTable);
+    path.Append(KMasterList);
+    mOwnList = std::make_unique<DBRidList>(mFileUser.GetTempFile(), path);
+  }
+  return *mOwnList;
+}
+
 DBRidList& DBTableProxy::GetMasterRecList() {
-  std::lock_guard const lock(mLoadMutex);
-  if (mMasterList) return *mMasterList;
-  HBKey<15> path(mTable);
-  path.Append(KMasterList);
-  HBFile* const file = IsTempTableKey(mTable) || mTable == KUnknown ? mFileUser.GetTempFile() : mFileUser.GetMainFile();
-  mMasterList = std::make_unique<DBRidList>(file, path);
-  return *mMasterList;
+  std::lock_guard const lock(mRowsMutex);
+  if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
+  DBRidList& stored = mFileUser.GetMainFile()->GetMasterRecList(mTable);
+  if (mPendingRows.empty()) return stored;
+  DBRidList& own = GetOwnList();
+  if (!mOwnListIsCurrent) {
+    own.Copy(stored);
+    for (auto const& [row, exists] : mPendingRows) {
+      if (exists) {
+        own.Add(HBSerialKey<9>(row));
+      } else {
+        own.Remove(HBSerialKey<9>(row));
+      }
+    }
+    mOwnListIsCurrent = true;
+  }
+  return own;
+}
+
+void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
+  std::lock_guard const lock(mRowsMutex);
+  if (IsTempTableKey(mTable)) {
+    if (exists) {
+      GetOwnList().Add(row);
+    } else {
+      GetOwnList().Remove(row);
+    }
+    return;
+  }
+  // What was pending is taken back by its opposite.
+  auto const [place, isNew] = mPendingRows.try_emplace(row.GetValue(), exists);
+  if (!isNew && place->second != exists) mPendingRows.erase(place);
+  if (mPendingRows.empty()) mOwnListIsCurrent = false;
+  if (!mOwnListIsCurrent) return;
+  if (exists) {
+    mOwnList->Add(row);
+  } else {
+    mOwnList->Remove(row);
+  }
+}
+
+void DBTableProxy::SettleRow(HBSerialKey<9> const& row) {
+  std::lock_guard const lock(mRowsMutex);
+  mPendingRows.erase(row.GetValue());
+  if (mPendingRows.empty()) mOwnListIsCurrent = false;
 }
 
 // --- Global values --------------------------------------------------------------------------------------------
@@ -101,7 +148,7 @@ void DBTableProxy::GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets
 }
 
 void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except) {
-  GetMasterRecList().Add(row);
+  NoteRow(row, true);
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
   for (auto const& set : sets) {
@@ -113,11 +160,31 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   if (row == KAll) {
     GetMasterRecList().Clear();
   } else {
-    GetMasterRecList().Remove(row);
+    NoteRow(row, false);
   }
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
   for (auto const& set : sets) set->PruneRow(row);
+}
+
+// The list of all records is the same for everybody, and changed already.
+void DBTableProxy::NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code) {
+  TouchChangeCount();
+  TouchDirtyCount();
+  {
+    std::lock_guard const lock(mRowsMutex);
+    mOwnListIsCurrent = false;
+  }
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) {
+    if (code & 0x400) {
+      set->PruneRow(row);
+    } else if (code & 0x100) {
+      set->IncludeRow(row);
+    }
+  }
+  FlushSummaries(&row, nullptr);
 }
 
 void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field) {

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "DBRowSet.h"
+
+namespace Velmar {
+
+class DBRecordCursor;
+
+// All records of a table, as a file user sees them: those that its own transactions have made are there already.
+class VELMAR_EXPORT DBRecordSet : public DBRowSet {
+public:
+  static std::shared_ptr<DBRecordSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table, DBError* error = nullptr);
+
+  bool IsMasterSet() const override { return true; }
+  std::unique_ptr<DBCursor> MakeCursor() override;
+  void IncludeRow(HBSerialKey<9> const& row) override;
+  void PruneRow(HBSerialKey<9> const& row) override;
+
+protected:
+  DBRecordSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type)
+      : DBRowSet(fileUser, table, proxy, key, type) {}
+};
+
+// A found set: some records of a table. While it has all of them it follows the table; then it keeps a list of its own.
+class VELMAR_EXPORT DBResultSet : public DBRecordSet {
+public:
+  // With a name, the set can be found again in the file user's temporary file as long as that exists.
+  static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& name = KNull,
+                                             bool hasAll = true, DBError* error = nullptr);
+  ~DBResultSet() override;
+
+  HBSerialKey<5> GetSetKey() const;
+  void SetPersistence(bool persists) noexcept { mPersists = persists; }
+  bool IsMasterSet() const override { return mHasAll; }
+  DBAbstractRidList& GetRowIdList() const override;
+
+  // Rows from the cursor's on, in its order.
+  void Include(DBRecordCursor const& cursor, std::int64_t count);
+  void Exclude(DBRecordCursor const& cursor, std::int64_t count);
+  void IncludeAll(bool follow);
+  void ExcludeAll();
+
+  // With another set of the same table; sets of others change nothing.
+  void Union(DBRecordSet& other);
+  void Difference(DBRecordSet& other);
+  void Intersection(DBRecordSet& other);
+  void Inverse();
+  void Copy(DBRecordSet& other);
+
+  void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
+  void FlushToDisk() override;
+  void FilterRows() override;
+
+private:
+  DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type);
+  void UseOwnList(bool withAllRows);
+  bool IsCurrent() const;
+
+  std::unique_ptr<DBRidList> mRows;
+  bool mHasAll = false;
+  bool mPersists = false;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "DBError.h"
+#include "DBFieldSpec.h"
+#include "HBKey.h"
+
+namespace Velmar {
+
+class DBFileUser;
+class DBRecordCursor;
+class DBTableProxy;
+
+// Changes of records that come into their files together. It belongs to one session and one thread, and can be used again
+// after a commit. What it still holds when it goes is given up.
+class VELMAR_EXPORT DBTransaction {
+public:
+  enum RowState : std::uint8_t { kNotHeld = 0, kNew = 1, kModified = 2, kDeleted = 3 };
+
+  DBTransaction();
+  ~DBTransaction();
+  DBTransaction(DBTransaction const&) = delete;
+  DBTransaction& operator=(DBTransaction const&) = delete;
+
+  std::uint32_t GetId() const noexcept { return mId; }  // of its locks
+  std::int64_t GetRowCount() const noexcept { return mRowCount; }
+  bool IsEmpty() const noexcept { return mRowCount == 0; }
+
+  // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried again or given
+  // up. With `dropFailed` the records that fail are given up, and the others committed.
+  DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true, bool dropFailed = false);
+  void Abort();
+  std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
+
+  RowState GetRowState(DBRecordCursor const& cursor) const;
+  bool IsNew(DBRecordCursor const& cursor) const { return GetRowState(cursor) == kNew; }
+  bool IsHeld(DBRecordCursor const& cursor) const { return GetRowState(cursor) != kNotHeld; }
+  bool IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const;
+  std::vector<DBFieldSpec> GetModifiedFields(DBRecordCursor const& cursor) const;
+  DBError RemoveRow(DBRecordCursor const& cursor);  // gives up the changes of one record
+
+private:
+  friend class DBRecordCursor;
+  struct HeldRow {
+    RowState state = kNotHeld;
+    bool isCounted = false;            // its change of the record is
+    std::vector<HBKey<10>> changed;    // keys of its values
+  };
+  using Rows = std::map<std::uint64_t, HeldRow>;
+  struct Table {
+    DBTableProxy* proxy;
+    Rows rows;
+  };
+  struct File {
+    std::shared_ptr<DBFileUser> fileUser;
+    std::map<HBSerialKey<5>, Table> tables;
+  };
+
+  HeldRow* Find(DBRecordCursor const& cursor) const;
+  void AddRow(DBRecordCursor const& cursor, RowState state);
+  void NoteChange(DBRecordCursor const& cursor, HBAbstractKey const& value);
+  void Revert(File& file, Table& table, std::uint64_t row, HeldRow const& held);
+  DBError Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed);
+  void Finish(File& file);
+  DBError LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded);
+  DBError Store(File& file);
+  void Release(File& file);
+  void Reset();
+
+  std::uint32_t mId;
+  std::uint32_t mSessionId = 0;
+  std::vector<std::unique_ptr<File>> mFiles;
+  std::int64_t mRowCount = 0;
+  std::int64_t mAbortedRows = 0;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,165 @@
+#include "vaultine/cursors/DBDependencyList.h"
+
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/schema/RCSerialize.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kLocked = 303;
+
+// Which Get function gives what is entered; both halves of the list of variables are the same.
+constexpr std::uint16_t kSelectors[] = {1002, 1029, 1063, 1031, 1032};
+
+}  // namespace
+
+// Read once for as long as the schema stays.
+std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey const& list) {
+  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
+  if (version != mSchemaVersion) mLists.clear();
+  mSchemaVersion = version;
+  auto const [place, isNew] = mLists.try_emplace(list);
+  if (!isNew) return place->second;
+  HBPosition position;
+  HBKey<255> key;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
+    bool const isStored = !(trigger.flags & DBDepend::DBTriggerRec::kUnstored) && trigger.GetFieldType() != DBField::kSummary;
+    if (trigger.type < kDependRelational && isStored) place->second.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+  }
+  return place->second;
+}
+
+DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags, std::int16_t repetition) {
+  std::vector<Dependent>& dependents = Load(list);
+  if (dependents.empty()) return 0;
+  mTransaction = &transaction;
+  mFlags = flags;
+  std::uint16_t const former = mCursor.mFlags;
+  mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
+  DBError result;
+  for (Dependent& dependent : dependents) {
+    mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
+    if (dependent.trigger.type == kDependSameRep && !(flags & kAllRepetitions)) {
+      if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
+      mSpec.SetRepetition(repetition);
+      mHasMoreRepetitions = false;
+      result = EvalOneRep(dependent);
+    } else {
+      result = EvalAllReps(dependent);
+    }
+    if (result == kLocked) break;
+    result = 0;  // the others follow all the same
+  }
+  mCursor.mFlags = former;
+  mTransaction = nullptr;
+  return result;
+}
+
+DBError DBDependencyList::EvalAllReps(Dependent& dependent) {
+  std::int16_t const last = static_cast<std::int16_t>(dependent.field->GetMaxRepetitions());
+  for (std::int16_t repetition = 1;; ++repetition) {
+    mSpec.SetRepetition(repetition);
+    mHasMoreRepetitions = repetition < last;
+    DBError const error = EvalOneRep(dependent);
+    if (error != 0 || !mHasMoreRepetitions || repetition >= last) return error;
+  }
+}
+
+DBError DBDependencyList::EvalOneRep(Dependent& dependent) {
+  DBField const& field = *dependent.field;
+  if (field.GetFieldType() != DBField::kCalculation) return Enter(field);
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return 0;
+  Solve(*formula, field, false);
+  return Write(field);
+}
+
+void DBDependencyList::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
+  formula.SetRepNumber(mSpec.GetRepetition());
+  formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+  formula.SetAutoExtend(autoExtend);
+  formula.SetHasMoreReps(mHasMoreRepetitions);
+  static_cast<void>(formula.Solve(mValue, mCursor, mSpec, field));  // its value tells what went wrong
+  mHasMoreRepetitions = formula.GetHasMoreReps();
+  mValue.ConvertData(field.GetDataType());
+}
+
+DBError DBDependencyList::Write(DBField const& field) {
+  static_cast<void>(mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false));
+  return 0;
+}
+
+// --- Data that is entered by itself ---------------------------------------------------------------------------
+
+DBError DBDependencyList::Enter(DBField const& field) {
+  DBError error;
+  bool entered = false;
+  if (mFlags & kOnCreate) {
+    if (field.HasOptions(DBField::kEnterSerial)) {
+      error = EnterSerial(field, entered);
+    } else if (field.HasOptions(DBField::kEnterVariable)) {
+      error = EnterVariable(field, entered);
+    } else if (field.HasOptions(DBField::kEnterConstant)) {
+      error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetFileUser().GetLocale());
+      entered = true;
+    } else if (field.HasOptions(DBField::kEnterLastVisited)) {
+      DBTableProxy& table = mCursor.GetTableProxy();
+      table.SetNextVisitedRow(mCursor.GetRowKey());
+      DBRecordCursor visited(mCursor);
+      visited.Set(table.GetLastVisitedRow());
+      entered = visited.GetData(mValue, mSpec, field) == 0;
+    }
+  } else if (mFlags & kOnModify) {
+    if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
+      error = EnterSerial(field, entered);
+    } else if (field.HasOptions(DBField::kEnterVariable)) {
+      error = EnterVariable(field, entered);
+    }
+  }
+  if (entered) {
+    mHasMoreRepetitions = false;
+    return error != 0 ? error : Write(field);
+  }
+  if (error == kLocked) return error;
+  if (field.HasOptions(DBField::kLookup)) EnterLookup(field);
+  if (field.HasOptions(DBField::kEnterCalculation)) EnterCalculation(field);
+  return error;
+}
+
+// Once for each record, in the transaction that makes it.
+DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
+  if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  unistring next;
+  DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(), HBSerialKey<5>(field.GetKey()), next,
+                                                     field.GetSerialIncrement(), RCSerialize::kAdvance);
+  if (error != 0) return error;
+  entered = true;
+  return mValue.SetAsText(next, fileUser.GetLocale());
+}
+
+DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
+  unsigned const variable = field.GetEntryVariable();
+  entered = variable < 2 * std::size(kSelectors);
+  if (!entered) return 0;
+  return mCursor.GetFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor, mSpec.GetRepetition(), mValue);
+}
+
+void DBDependencyList::EnterCalculation(DBField const& field) {
+  constexpr int kEmpty = 8;
+  if (!field.HasOptions(DBField::kReplaceExisting) && mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kEmpty) return;
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kEntryFormula);
+  if (!formula) return;
+  Solve(*formula, field, true);
+  static_cast<void>(Write(field));
+}
+
+// NOT BUILT YET: data of related records. Nothing is entered, as when there is none.
+void DBDependencyList::EnterLookup(DBField const& /*field*/) { mHasMoreRepetitions = false; }
+
+}  // namespace Velmar

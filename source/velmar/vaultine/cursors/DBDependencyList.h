@@ -1,0 +1,49 @@
+#pragma once
+
+#include <map>
+
+#include "DBRecordCursor.h"
+#include "vaultine/schema/DBDepend.h"
+
+namespace Velmar {
+
+class DBTransaction;
+
+// Brings the fields of a record up to date with each other: what a change of one field, or of the whole record, calls for.
+// It works in the order that the schema has found.
+class DBDependencyList {
+public:
+  enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
+
+  explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
+
+  // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a serial number.
+  DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags, std::int16_t repetition);
+
+private:
+  struct Dependent {
+    DBDepend::DBTriggerRec trigger;
+    std::unique_ptr<DBField> field;
+  };
+  std::vector<Dependent>& Load(HBAbstractKey const& list);
+  DBError EvalAllReps(Dependent& dependent);
+  DBError EvalOneRep(Dependent& dependent);
+  DBError Enter(DBField const& field);
+  DBError EnterSerial(DBField const& field, bool& entered);
+  DBError EnterVariable(DBField const& field, bool& entered);
+  void EnterCalculation(DBField const& field);
+  void EnterLookup(DBField const& field);
+  void Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
+  DBError Write(DBField const& field);
+
+  DBRecordCursor& mCursor;
+  DBTransaction* mTransaction = nullptr;
+  unsigned mFlags = 0;
+  DBFieldSpec mSpec;  // what is being written
+  bool mHasMoreRepetitions = false;
+  DBData mValue;
+  std::uint32_t mSchemaVersion = 0;
+  std::map<HBKey<6>, std::vector<Dependent>> mLists;
+};
+
+}  // namespace Velmar

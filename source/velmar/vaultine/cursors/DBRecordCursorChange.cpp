@@ -1,0 +1,252 @@
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int {
+  kCannotReserve = 3,
+  kNotPossible = 5,
+  kFileClosed = 100,
+  kNoRecord = 101,
+  kNoTable = 106,
+  kNoRepetition = 111,
+  kNoAccess = 200,
+  kNoWriteAccess = 201,
+  kRecordInUse = 301,
+  kTableInUse = 302,
+  kLockedElsewhere = 8003,
+};
+constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
+
+HBPosition RootOf(HBFile* file) { return HBPosition(file, KNull); }
+
+}  // namespace
+
+DBDependencyList& DBRecordCursor::GetDependencies() {
+  if (!mDependencies) mDependencies = std::make_unique<DBDependencyList>(*this);
+  return *mDependencies;
+}
+
+// --- Records for change ---------------------------------------------------------------------------------------
+
+// From here on nobody else changes the record, and the changes go into a copy in the temporary file.
+DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
+  DBTransaction::RowState const state = transaction.GetRowState(*this);
+  if (!mFileUser->IsOpen()) return kFileClosed;
+  if (state == DBTransaction::kDeleted) return kNoRecord;
+  if (state != DBTransaction::kNotHeld) return SetupRowPos();
+  if (mFileUser->IsAboutToClose()) return kFileClosed;
+  if (!mRow.IsKnownKey()) return kNoRecord;
+  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
+  if (isTemporary) {
+    transaction.AddRow(*this, DBTransaction::kModified);
+    return SetupRowPos();
+  }
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+
+  HBKey<30> const path = GetKeyPath();
+  DBLockUser const user(*mFileUser, transaction.GetId());
+  DBLockPathPtr const place = DBLock::MakePath(*mFileUser, path);
+  DBError error = DBLockMgr::Get().Lock(kDBLockW, user, place, kNoTimeout, nullptr);
+  if (error == kLockedElsewhere) error = kRecordInUse;
+  if (error != 0) return error;
+  ResetState();  // it may have changed since it was read
+  if (!RowExists()) {
+    error = kNoRecord;
+  } else if (!IsWriteable()) {
+    error = kNoAccess;
+  } else if (!RootOf(mFileUser->GetTempFile()).CopyFrom(RootOf(mFileUser->GetMainFile()), path, 1, nullptr)) {
+    error = kErrorReadWrite;
+  }
+  if (error != 0) {
+    static_cast<void>(DBLockMgr::Get().Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
+    return error;
+  }
+  transaction.AddRow(*this, DBTransaction::kModified);
+  return SetupRowPos();
+}
+
+// New ids are taken from the table's counter in the file, and locked: they are used by this transaction or by nobody.
+DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
+  HBSerialKey<5> const& table = mProxy->GetTableKey();
+  if (IsTempTableKey(table)) {
+    HBPosition node;
+    if (!node.SetAnchor(mFileUser->GetTempFile(), table)) return kNoTable;
+    first.GenerateSerialKey(node, count);
+    return 0;
+  }
+  if (!mFileUser->IsOpen()) return kFileClosed;
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+  if (!HasAccessFlag(kIgnorePrivileges) && !mFileUser->HasGlobalAccess() &&
+      DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kAllRows) {
+    return kNoAccess;
+  }
+
+  DBLockUser const user(*mFileUser, transaction.GetId());
+  HBKey<30> records;
+  records.Concat(table, KItems);
+  DBLock turn(user, DBLock::MakePath(*mFileUser, records), kDBLockIX);
+  DBError error = turn.Lock(kNoTimeout);
+  if (error != 0) return error == kLockedElsewhere ? DBError(kTableInUse) : error;
+  HBPosition node;
+  node.SetAnchor(mFileUser->GetMainFile(), table);
+  first.GenerateSerialKey(node, count);
+  HBSerialKey<9> row = first;
+  std::uint32_t locked = 0;
+  for (; locked < count && error == 0; ++locked, row.IncrementSerialKey(1)) {
+    HBKey<30> path(records);
+    path.Append(row);
+    error = DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*mFileUser, path), kNoTimeout, nullptr);
+  }
+  if (error != 0) {
+    for (--locked; locked > 0; --locked) {
+      row.DecrementSerialKey(1);
+      HBKey<30> path(records);
+      path.Append(row);
+      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*mFileUser, path), kDBLockW, 0, DBMesgAddr::sNoAddress));
+    }
+  }
+  static_cast<void>(turn.Unlock(0));
+  return error == kLockedElsewhere ? DBError(kTableInUse) : error;
+}
+
+// --- New records ----------------------------------------------------------------------------------------------
+
+DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const* source) {
+  if (source) {
+    if (DBError const error = source->GetReadAccess(); error != 0) return error;
+  }
+  HBSerialKey<9> row;
+  DBError const error = ReserveRows(transaction, row, 1);
+  return error != 0 ? error : CreateWithKey(transaction, row, source);
+}
+
+DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
+  if (IsTempTableKey(mProxy->GetTableKey())) return kCannotReserve;
+  return ReserveRows(transaction, first, count);
+}
+
+DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row, DBRecordCursor const* source) {
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  DBRow const former = mRow;
+  Set(row);
+  HBKey<30> const path = GetKeyPath();
+  HBFile* const tempFile = mFileUser->GetTempFile();
+  mRowPosition.PutAnchor(tempFile, path);
+  transaction.AddRow(*this, DBTransaction::kNew);
+  mFlags |= kCheckedAccess;
+  mHasPosition = true;
+  mPositionStamp = mProxy->GetDirtyCount();
+  DBFieldCatalog& fields = mProxy->GetFieldCatalog();
+  if (source && source->mProxy == mProxy && source->SetupRowPos() == 0) {
+    mRowPosition.CopyFrom(source->mRowPosition, 1, nullptr);
+    mRowPosition.Delete(KModCount);
+    if (fields.HasUnmodifiableField()) {
+      DBMemberTypedIterator<DBField> field(fields, DBCatalog::kByKey);
+      while (field.Next()) {
+        if (field.Current().HasOptions(DBField::kUnmodifiable)) mRowPosition.Delete(field.CurrentKey());
+      }
+    }
+  }
+
+  DBError error;
+  if (fields.Test(DBFieldCatalog::kHasCreationList)) {
+    error = GetDependencies().Eval(transaction, KCreation, DBDependencyList::kOnCreate, 1);
+  } else if (fields.Test(DBFieldCatalog::kHasCreationPureList)) {
+    error = GetDependencies().Eval(transaction, KCreationPure, DBDependencyList::kOnCreate, 1);
+  }
+  if (error != 0) {
+    static_cast<void>(transaction.RemoveRow(*this));
+    mRow = former;
+    ResetState();
+    return error;
+  }
+  mProxy->ExtendRecordSets(row, mRowSet.get());
+  if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow);
+  return 0;
+}
+
+// --- Deleted records ------------------------------------------------------------------------------------------
+
+// NOT BUILT YET: what relationships delete with it.
+DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
+  if (!IsDeleteable()) return kNoAccess;
+  if (transaction.GetRowState(*this) == DBTransaction::kNew) return transaction.RemoveRow(*this);
+  if (DBError const error = OpenRow(transaction); error != 0) return error;
+  transaction.AddRow(*this, DBTransaction::kDeleted);
+  RootOf(mFileUser->GetTempFile()).Delete(GetKeyPath());
+  mProxy->PruneRecordSets(mRow.GetKey());
+  return 0;
+}
+
+DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count) {
+  if (!mRow.IsKnownKey()) return kNoRecord;
+  DBRecordCursor row(*this);
+  DBError error;
+  while (count-- > 0 && error == 0) {
+    DBRecordCursor const current(row);
+    bool const more = count > 0 && row.GetNext();
+    error = DBRecordCursor(current).DeleteRow(transaction);
+    if (!more) break;
+    row.ResetOffset(0);
+  }
+  ResetState();
+  return error;
+}
+
+DBError DBRecordCursor::DeleteAll(DBTransaction& transaction) {
+  DBRecordCursor row(*this);
+  row.GetBegin();
+  DBError error;
+  while (error == 0 && row.GetNext()) {
+    error = row.DeleteRow(transaction);
+    row.ResetOffset(0);
+  }
+  return error;
+}
+
+// --- Values ---------------------------------------------------------------------------------------------------
+
+DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
+                                InteractiveErrorHandler* handler, bool validate) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  bool const isGlobal = definition.options & DBField::kGlobal;
+  if (!IsSameTable(spec)) {
+    if (!isGlobal) return kNoRecord;  // NOT BUILT YET: values of related records
+    return DBRecordCursor(*mFileUser, spec.GetTableKey()).PutData(transaction, value, spec, field, handler, validate);
+  }
+  if (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite) {
+    if (DBError const error = GetAccessError(kNoWriteAccess, field); error != 0) return error;
+  }
+  if (DBError const error = mRowSet->GetStatus(); error != 0 && !isGlobal) return error;
+  if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kNoRepetition;
+  if (definition.options & DBField::kUnstored) return kNotPossible;
+
+  HBPosition globals;
+  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(globals) : OpenRow(transaction); error != 0) return error;
+  if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0) return error;
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  if (DBError const error = value.Save(*mFileUser, isGlobal ? globals : mRowPosition, key, type, mProxy->GetTableKey(), this); error != 0) return error;
+  if (isGlobal) {
+    mProxy->SetGlobalRecordDirty();
+  } else {
+    transaction.NoteChange(*this, key);
+  }
+  mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
+  if (!HasAccessFlag(kEvaluatingDependents)) static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
+  return 0;
+}
+
+}  // namespace Velmar

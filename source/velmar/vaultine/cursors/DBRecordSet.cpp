@@ -1,0 +1,224 @@
+#include "DBRecordSet.h"
+
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRecordCursor.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+namespace {
+
+HBKey<30> SetKey(DBTableProxy const& proxy, HBAbstractKey const& name) {
+  HBKey<30> path;
+  path.Concat(proxy.GetTableKey(), KList, name);
+  return path;
+}
+
+template <class Set>
+std::shared_ptr<Set> FindSet(DBTableProxy const& proxy, HBAbstractKey const& key) {
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  proxy.GetRowSetPtrList(sets);
+  for (std::shared_ptr<DBRowSet> const& set : sets) {
+    if (set->GetKeyPath() == key) return std::dynamic_pointer_cast<Set>(set);
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+// --- All records ----------------------------------------------------------------------------------------------
+
+std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table, DBError* error) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  if (error) *error = proxy.GetStatus();
+  HBKey<30> const key = SetKey(proxy, KAll);
+  std::shared_ptr<DBRecordSet> set = FindSet<DBRecordSet>(proxy, key);
+  if (set && set->GetTableKey() == table) return set;
+  set.reset(new DBRecordSet(fileUser, table, proxy, key, kGivenKey));
+  proxy.AddRowSet(set);
+  return set;
+}
+
+std::unique_ptr<DBCursor> DBRecordSet::MakeCursor() { return std::make_unique<DBRecordCursor>(std::static_pointer_cast<DBRecordSet>(shared_from_this())); }
+
+void DBRecordSet::IncludeRow(HBSerialKey<9> const& /*row*/) {
+  if (IsMasterSet()) ResetCursorOffsets();
+}
+
+void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
+  if (!IsMasterSet()) {
+    if (row == KAll) {
+      GetRowIdList().Clear();
+    } else if (!GetRowIdList().Remove(row)) {
+      return;
+    }
+  }
+  ResetCursorOffsets();
+}
+
+// --- Found sets -----------------------------------------------------------------------------------------------
+
+DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type)
+    : DBRecordSet(fileUser, table, proxy, key, type), mRows(std::make_unique<DBRidList>(GetPosition(), KItems)) {}
+
+std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& name, bool hasAll,
+                                                 DBError* error) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  if (error) *error = proxy.GetStatus();
+  HBKey<30> const key = SetKey(proxy, name);
+  bool const isNamed = !name.IsEmpty();
+  std::shared_ptr<DBResultSet> set;
+  if (isNamed) set = FindSet<DBResultSet>(proxy, key);
+  if (!set) {
+    set.reset(new DBResultSet(fileUser, table, proxy, key, isNamed ? kGivenKey : kNextKey));
+    if (set->GetStatus() == 0) {
+      if (isNamed ? set->GetPosition().NodeExists(KAll) : hasAll) set->IncludeAll(true);
+    }
+    proxy.AddRowSet(set);
+  }
+  if (hasAll && isNamed && set->GetStatus() == 0 && !set->IsCurrent()) set->FilterRows();
+  return set;
+}
+
+DBResultSet::~DBResultSet() {
+  if (GetStatus() != 0) return;
+  if (mPersists) FlushToDisk();
+  mRows.reset();
+  if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
+}
+
+HBSerialKey<5> DBResultSet::GetSetKey() const {
+  HBKey<30> key;
+  GetKeyPath().ExtractLast(key);
+  return HBSerialKey<5>(key);
+}
+
+DBAbstractRidList& DBResultSet::GetRowIdList() const { return mHasAll ? DBRecordSet::GetRowIdList() : *mRows; }
+
+void DBResultSet::UseOwnList(bool withAllRows) {
+  if (withAllRows) {
+    mRows->Copy(DBRecordSet::GetRowIdList());
+  } else {
+    mRows->Clear();
+  }
+  mHasAll = false;
+  GetPosition().Delete(KAll);
+}
+
+void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {
+  if (!mHasAll) {
+    DBRecordCursor row(cursor);
+    while (count-- > 0) {
+      mRows->Add(row.GetRowKey());
+      if (count > 0 && !row.GetNext()) break;
+    }
+  }
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Exclude(DBRecordCursor const& cursor, std::int64_t count) {
+  if (mHasAll) UseOwnList(true);
+  DBRecordCursor row(cursor);
+  while (count-- > 0) {
+    HBSerialKey<9> const excluded = row.GetRowKey();
+    bool const more = count > 0 && row.GetNext();  // while it still knows where it is
+    mRows->Remove(excluded);
+    row.ResetOffset(0);
+    if (!more) break;
+  }
+  ResetCursorOffsets();
+}
+
+void DBResultSet::IncludeAll(bool follow) {
+  if (!follow) {
+    UseOwnList(true);
+  } else if (!mHasAll) {
+    mRows->Clear();
+    mHasAll = true;
+    GetPosition().Put(KAll, nullptr, 0);
+  }
+  ResetCursorOffsets();
+}
+
+void DBResultSet::ExcludeAll() {
+  UseOwnList(false);
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Union(DBRecordSet& other) {
+  if (!IsSameBaseTable(other)) return;
+  if (mHasAll || other.IsMasterSet()) {
+    UseOwnList(true);
+  } else {
+    mRows->OrRids(other.GetRowIdList());
+  }
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Difference(DBRecordSet& other) {
+  if (!IsSameBaseTable(other)) return;
+  if (&other == this) return ExcludeAll();
+  if (mHasAll) UseOwnList(true);
+  mRows->PruneRids(other.GetRowIdList());
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Intersection(DBRecordSet& other) {
+  if (!IsSameBaseTable(other)) return;
+  if (mHasAll) UseOwnList(true);
+  if (&other != this) mRows->AndRids(other.GetRowIdList());
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Inverse() {
+  if (mHasAll) {
+    UseOwnList(false);
+  } else {
+    mRows->InvertRids(DBRecordSet::GetRowIdList());
+  }
+  ResetCursorOffsets();
+}
+
+void DBResultSet::Copy(DBRecordSet& other) {
+  if (!IsSameBaseTable(other) || &other == this) return;
+  if (other.IsMasterSet()) return IncludeAll(true);
+  other.FlushToDisk();
+  UseOwnList(false);
+  mRows->Copy(other.GetRowIdList());
+  ResetCursorOffsets();
+}
+
+// --- Stored found sets ----------------------------------------------------------------------------------------
+
+// A set that was stored is as good as the table's count of changes then.
+bool DBResultSet::IsCurrent() const {
+  HBKey<15> path;
+  path.Concat(KModified, GetTableProxy().GetTableKey());
+  std::uint32_t count = 0;
+  HBPosition position = const_cast<DBResultSet*>(this)->GetPosition();
+  return !position.GetSwapped(path, count) || count == GetTableProxy().GetChangeCount();
+}
+
+void DBResultSet::FlushToDisk() {
+  mRows->Flush(false);
+  HBKey<15> path;
+  path.Concat(KModified, GetTableProxy().GetTableKey());
+  GetPosition().PutSwapped(path, GetTableProxy().GetChangeCount());
+}
+
+void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
+  if (GetStatus() != 0) return;
+  mRows->Disassociate();
+  DBRecordSet::LoadSet(position, key, resetOrder);
+  mRows->Initialize(GetPosition(), KItems, true);
+  mHasAll = GetPosition().NodeExists(KAll);
+  if (!IsCurrent()) FilterRows();
+}
+
+void DBResultSet::FilterRows() {
+  if (GetStatus() == 0 && !mHasAll) mRows->AndRids(DBRecordSet::GetRowIdList());
+  DBRecordSet::FilterRows();
+}
+
+}  // namespace Velmar

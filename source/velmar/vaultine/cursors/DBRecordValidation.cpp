@@ -1,0 +1,126 @@
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "support/TextIterator.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int {
+  kOutOfRange = 503,
+  kCalculationFailed = 507,
+  kMustNotBeEmpty = 509,
+  kTooLong = 511,
+};
+
+bool IsDateType(DBDataType type) { return type == kDataDate || type == kDataTime || type == kDataTimeStamp; }
+
+}  // namespace
+
+DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field, DBFieldSpec const& spec,
+                                     InteractiveErrorHandler* handler, bool validate) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  std::uint32_t const options = definition.validation;
+  // What the engine enters by itself only gets the usual form.
+  if (!validate && !(options & DBField::kStrictType)) {
+    if (IsDateType(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
+    return 0;
+  }
+  DBError error;
+  if (!value.IsEmpty()) {
+    DBDataType checked = kDataNone;
+    bool isStrict = true;
+    if (options & DBField::kMustBeNumber) {
+      checked = kDataNumber;
+    } else if (options & DBField::kMustBeDate) {
+      checked = type == kDataTimeStamp ? kDataTimeStamp : kDataDate;
+    } else if (options & DBField::kMustBeTime) {
+      checked = kDataTime;
+    } else if (IsDateType(type)) {
+      checked = type;
+      isStrict = false;
+    }
+    if (checked != kDataNone) error = value.Validate(checked, isStrict, !validate);
+    ProcessFieldError(*mFileUser, spec, handler, error);
+    if (error == 0) error = ValidateFieldOptions(value, field, spec, handler, validate);
+  }
+  if (error != 0 || !(definition.options & DBField::kGlobal)) return error;
+
+  // A global value belongs to no record that a commit would check.
+  bool const hasRows = transaction.IsHeld(*mFileUser, mProxy->GetTableKey());
+  if ((options & DBField::kNotEmpty) && value.IsEmpty() && !hasRows) error = kMustNotBeEmpty;
+  if (error == 0 && (options & DBField::kValidCalculation)) error = ValidateByCalc(field, spec);
+  ProcessFieldError(*mFileUser, spec, handler, error);
+  return error;
+}
+
+DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec, InteractiveErrorHandler* handler,
+                                             bool validate) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  DBError error;
+  if (definition.validation & DBField::kInRange) {
+    DBTempDataPtr limit;
+    Locale const locale = mFileUser->GetLocale();
+    static_cast<void>(limit->SetAsText(field.GetValidRangeMinValue(), locale, type));
+    if (DBData::Compare(*limit, value, type) > 0) error = kOutOfRange;
+    static_cast<void>(limit->SetAsText(field.GetValidRangeMaxValue(), locale, type));
+    if (DBData::Compare(value, *limit, type) > 0) error = kOutOfRange;
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  // NOT BUILT YET: value lists
+  if (error == 0 && (definition.validation & DBField::kMaxLength)) {
+    bool const isTooLong = type != kDataContainer ? value.GetAsText().CountGraphemes() > definition.maxDataLength
+                                                  : !validate && value.GetBinaryData().GetMasterSize() > definition.maxDataLength * 1000ull;
+    if (isTooLong) error = kTooLong;
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  return error;
+}
+
+DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& spec) {
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kValidationFormula);
+  if (!formula) return 0;
+  formula->SetRepNumber(spec.GetRepetition());
+  DBTempDataPtr result;
+  DBError const error = formula->Solve(*result, *this, spec, field);
+  return error != 0 || !result->GetAsBoolean() ? DBError(kCalculationFailed) : DBError();
+}
+
+// Before its commit, by the fields that ask for it.
+DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew, std::vector<HBSerialKey<5>> const& fields,
+                                    InteractiveErrorHandler* handler) {
+  if (DBError const error = SetupRowPos(); error != 0) return error;
+  for (HBSerialKey<5> const& key : fields) {
+    DBField const field(mProxy->GetFieldCatalog(), key);
+    DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+    if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
+    DBFieldSpec spec(mProxy->GetTableKey(), key);
+    DBError error;
+    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !mRowPosition.NodeExists(key)) error = kMustNotBeEmpty;
+
+    // NOT BUILT YET: unique and existing values, which an index tells
+    if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
+      constexpr std::uint32_t kAlsoWithoutChange = 0x02;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0) continue;
+        error = ValidateByCalc(field, change);
+        spec = change;
+      }
+      bool const isChanged = std::any_of(changed.begin(), changed.end(), [&](DBFieldSpec const& change) { return change.GetFieldKey() == key; });
+      if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
+    }
+    ProcessFieldError(*mFileUser, spec, handler, error);
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,312 @@
+#include "DBTransaction.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int { kFileClosed = 100, kNoRecord = 101 };
+constexpr std::uint32_t kMostWait = 10;  // seconds for locks that a commit needs: two commits may wait for each other
+constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
+
+HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
+  HBKey<30> path;
+  path.Concat(table, KItems, HBSerialKey<9>(row));
+  return path;
+}
+
+
+}  // namespace
+
+DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()) {}
+DBTransaction::~DBTransaction() { Abort(); }
+
+// --- Held records ---------------------------------------------------------------------------------------------
+
+DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
+  if (mRowCount == 0) return nullptr;
+  DBTableProxy* const proxy = &cursor.GetTableProxy();
+  for (auto const& file : mFiles) {
+    auto const table = file->tables.find(proxy->GetTableKey());
+    if (table == file->tables.end() || table->second.proxy != proxy) continue;
+    auto const row = table->second.rows.find(cursor.GetRowKey().GetValue());
+    return row != table->second.rows.end() ? &row->second : nullptr;
+  }
+  return nullptr;
+}
+
+DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
+  HeldRow const* const row = Find(cursor);
+  return row ? row->state : kNotHeld;
+}
+
+bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
+  return std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
+    auto const found = file->tables.find(table);
+    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser && !found->second.rows.empty();
+  });
+}
+
+std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& cursor) const {
+  std::vector<DBFieldSpec> fields;
+  HeldRow const* const row = Find(cursor);
+  if (!row || row->state == kDeleted) return fields;
+  for (HBKey<10> const& key : row->changed) {
+    DBFieldSpec spec;
+    spec.Set(key);
+    spec.SetTableKey(cursor.GetTableAliasKey());
+    fields.push_back(spec);
+  }
+  return fields;
+}
+
+void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (mRowCount == 0) {
+    mSessionId = fileUser.GetSessionID();
+    fileUser.GetSession().GetTransactionList().AtomicAddItem(this);
+  }
+  auto file = std::find_if(mFiles.begin(), mFiles.end(), [&](auto const& known) { return known->fileUser.get() == &fileUser; });
+  if (file == mFiles.end()) {
+    mFiles.push_back(std::make_unique<File>());
+    file = mFiles.end() - 1;
+    (*file)->fileUser = fileUser.shared_from_this();
+  }
+  Table& table = (*file)->tables.try_emplace(proxy.GetTableKey(), Table{&proxy, {}}).first->second;
+  auto const [row, isNew] = table.rows.try_emplace(cursor.GetRowKey().GetValue());
+  mRowCount += isNew;
+  row->second.state = state;
+  proxy.TouchDirtyCount();
+}
+
+void DBTransaction::NoteChange(DBRecordCursor const& cursor, HBAbstractKey const& value) {
+  HeldRow* const row = Find(cursor);
+  if (!row) return;
+  bool const isKnown = std::any_of(row->changed.begin(), row->changed.end(), [&](HBKey<10> const& key) { return key == value; });
+  if (!isKnown) row->changed.emplace_back(value);
+}
+
+DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
+  std::uint64_t const key = cursor.GetRowKey().GetValue();
+  for (auto const& file : mFiles) {
+    auto const table = file->tables.find(cursor.GetTableProxy().GetTableKey());
+    if (table == file->tables.end() || table->second.proxy != &cursor.GetTableProxy()) continue;
+    auto const row = table->second.rows.find(key);
+    if (row == table->second.rows.end()) break;
+    Revert(*file, table->second, key, row->second);
+    table->second.rows.erase(row);
+    if (--mRowCount == 0) Reset();
+    return 0;
+  }
+  return kNoRecord;
+}
+
+// Its copy goes, the sets have it again or no longer, and others may change it.
+void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow const& held) {
+  DBTableProxy& proxy = *table.proxy;
+  DBFileUser& fileUser = *file.fileUser;
+  HBKey<30> const path = RowKey(proxy.GetTableKey(), row);
+  bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
+  if (!isTemporary || held.state == kNew) HBPosition(fileUser.GetTempFile(), KNull).Delete(path);
+  if (held.state == kNew) proxy.PruneRecordSets(HBSerialKey<9>(row));
+  if (held.state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
+  proxy.TouchDirtyCount();
+  if (isTemporary) return;
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path), kDBLockAny, 0, DBMesgAddr::sNoAddress));
+}
+
+void DBTransaction::Abort() {
+  if (mRowCount == 0) return;
+  mAbortedRows = mRowCount;
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      for (auto const& [row, held] : table.rows) Revert(*file, table, row, held);
+    }
+  }
+  Reset();
+}
+
+void DBTransaction::Reset() {
+  if (DBSession* const session = DBSession::GetSessionFromID(mSessionId)) session->GetTransactionList().AtomicRemoveItem(this);
+  mSessionId = 0;
+  mRowCount = 0;
+  mFiles.clear();
+  mId = DBLockMgr::NextTransactionId();
+}
+
+// --- Commit ---------------------------------------------------------------------------------------------------
+
+// Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its changes in one
+// piece, so that what reaches the disk has all of them or none.
+DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
+  mAbortedRows = 0;
+  if (mRowCount == 0) return 0;
+  DBError error;
+  for (std::size_t i = 0; i < mFiles.size() && error == 0; ++i) {
+    error = mFiles[i]->fileUser->IsOpen() ? Validate(*mFiles[i], handler, validateAll, dropFailed) : DBError(kFileClosed);
+  }
+  if (error != 0 || mRowCount == 0) {
+    if (error != 0 && dropFailed) Abort();
+    return error;
+  }
+  for (auto const& file : mFiles) Finish(*file);
+
+  std::vector<std::pair<Table*, HBSerialKey<9>>> upgraded;
+  std::size_t locked = 0;
+  while (locked < mFiles.size() && error == 0) error = LockForCommit(*mFiles[locked++], upgraded);
+  if (error == 0) {
+    for (auto const& file : mFiles) {
+      if (DBError const failure = Store(*file); error == 0) error = failure;
+    }
+  } else {
+    for (auto const& [table, row] : upgraded) {
+      DBFileUser& fileUser = table->proxy->GetFileUser();
+      static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, DBLockUser(fileUser, mId),
+                                                 DBLock::MakePath(fileUser, RowKey(table->proxy->GetTableKey(), row.GetValue())), 0));
+    }
+    if (dropFailed) Abort();
+    return error;
+  }
+  for (auto const& file : mFiles) Release(*file);
+  Reset();
+  return error;
+}
+
+DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
+  for (auto& [key, table] : file.tables) {
+    DBFieldCatalog& fields = table.proxy->GetFieldCatalog();
+    if (!fields.Test(validateAll ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList)) continue;
+    HBKey<10> list(KRequired);
+    if (!validateAll) list.Append(KBegin);
+    std::vector<HBSerialKey<5>> required;
+    HBPosition position;
+    HBKey<255> name;
+    for (bool more = fields.GetDependencyListPos(position, list); more && position.GetNext(name) != HBPosition::kNoNode;) {
+      if (!(name == KBegin)) required.emplace_back(name);
+    }
+    DBRecordCursor cursor(table.proxy->GetFileUser(), key);
+    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+    for (auto row = table.rows.begin(); row != table.rows.end();) {
+      auto const current = row++;
+      if (current->second.state == kDeleted) continue;
+      cursor.Set(HBSerialKey<9>(current->first));
+      DBError const error = cursor.ValidateRow(GetModifiedFields(cursor), current->second.state == kNew, required, handler);
+      if (error == 0) continue;
+      if (!dropFailed) return error;
+      Revert(file, table, current->first, current->second);
+      table.rows.erase(current);
+      --mRowCount;
+      ++mAbortedRows;
+    }
+  }
+  if (mRowCount == 0) Reset();
+  return 0;
+}
+
+// What is entered when a record is changed, and that it was.
+void DBTransaction::Finish(File& file) {
+  for (auto& [key, table] : file.tables) {
+    bool const hasList = table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList);
+    DBRecordCursor cursor(*file.fileUser, key);
+    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+    for (auto& [row, held] : table.rows) {
+      if (held.state == kDeleted || held.isCounted || (held.state == kModified && held.changed.empty())) continue;
+      held.isCounted = true;
+      if (held.state == kNew && !hasList) continue;
+      cursor.Set(HBSerialKey<9>(row));
+      if (hasList) static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
+      if (held.state != kModified || cursor.SetupRowPos() != 0) continue;
+      HBSerialKey<9> count = KBegin;
+      cursor.mRowPosition.Get(KModCount, count, 10);
+      count.IncrementSerialKey(1);
+      cursor.mRowPosition.Put(KModCount, count);
+    }
+  }
+}
+
+DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded) {
+  DBFileUser& fileUser = *file.fileUser;
+  if (!fileUser.IsOpen()) return kFileClosed;
+  DBLockUser const user(fileUser, mId);
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    for (auto const& [row, held] : table.rows) {
+      if (held.state == kNew) continue;  // nobody else knows it
+      DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user, DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
+      if (error != 0) return error;
+      upgraded.emplace_back(&table, HBSerialKey<9>(row));
+    }
+  }
+  return 0;
+}
+
+DBError DBTransaction::Store(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  DBFile& main = *fileUser.GetMainFile();
+  HBPosition target(&main, KNull);
+  HBPosition const source(fileUser.GetTempFile(), KNull);
+  DBError error;
+  main.WriterGrab();
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    DBRidList& list = main.GetMasterRecList(key);
+    std::uint64_t firstNew = 0;
+    std::int64_t newCount = 0;
+    auto const addNew = [&] {
+      if (newCount > 0) list.AddRange(HBSerialKey<9>(firstNew), newCount);
+      newCount = 0;
+    };
+    for (auto const& [row, held] : table.rows) {
+      HBKey<30> const path = RowKey(key, row);
+      if (held.state == kDeleted) {
+        target.Delete(path);
+        list.Remove(HBSerialKey<9>(row));
+        continue;
+      }
+      if (held.state == kModified && held.changed.empty()) continue;
+      if (!target.CopyFrom(source, path, 1, nullptr)) {
+        if (error == 0) error = kErrorReadWrite;
+        continue;
+      }
+      if (held.state != kNew) continue;
+      if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
+      if (newCount++ == 0) firstNew = row;
+    }
+    addNew();
+    list.Flush(false);
+  }
+  main.WriterRelease();
+  return error;
+}
+
+void DBTransaction::Release(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  DBLockUser const user(fileUser, mId);
+  DBMesgAddr const self(fileUser.GetSessionID(), nullptr);
+  HBPosition copies(fileUser.GetTempFile(), KNull);
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    for (auto const& [row, held] : table.rows) {
+      HBKey<30> const path = RowKey(key, row);
+      if (held.state != kDeleted) copies.Delete(path);
+      table.proxy->SettleRow(HBSerialKey<9>(row));
+      bool const isWritten = held.state != kModified || !held.changed.empty();
+      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(fileUser, path), held.state == kNew ? kDBLockW : kDBLockX,
+                                                isWritten ? kWritten[held.state] : 0, self));
+    }
+    table.proxy->TouchChangeCount();
+    table.proxy->TouchDirtyCount();
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,78 @@
+#include "DBFile.h"
+
+#include <algorithm>
+
+#include "DBKeys.h"
+#include "DBRidList.h"
+#include "DBSession.h"
+
+namespace Velmar {
+
+DBFile::DBFile(UniversalPath const& path, DBSession* session) : HBFile(path), mSessionId(session ? session->GetSessionID() : 0) {}
+DBFile::~DBFile() { mMasterLists.clear(); }
+
+Error DBFile::Open(Permission permission) {
+  if (GetPath().IsHosted()) return kErrorNotPossible;  // NOT BUILT YET
+  Error const error = HBFile::Open(permission);
+  mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+  return error;
+}
+
+Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
+  Error const error = HBFile::CreateOpen(createAttributes, info);
+  if (error == 0) mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+  return error;
+}
+
+Error DBFile::Close() {
+  {
+    LockMutex const lock(mMasterListsMutex);
+    mMasterLists.clear();  // they write what they still have in memory
+  }
+  return HBFile::Close();
+}
+
+DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
+  LockMutex const lock(mMasterListsMutex);
+  std::unique_ptr<DBRidList>& list = mMasterLists[table];
+  if (!list) {
+    HBKey<15> path(table);
+    path.Append(KMasterList);
+    list = std::make_unique<DBRidList>(this, path);
+  }
+  return *list;
+}
+
+void DBFile::AddFileUser(DBFileUser& fileUser) {
+  LockMutex const lock(mFileUsersMutex);
+  mFileUsers.emplace_back(&fileUser, fileUser.weak_from_this());
+}
+
+void DBFile::RemoveFileUser(DBFileUser& fileUser) {
+  LockMutex const lock(mFileUsersMutex);
+  std::erase_if(mFileUsers, [&](auto const& entry) { return entry.first == &fileUser; });
+}
+
+int DBFile::CountFileUsers() const {
+  LockMutex const lock(mFileUsersMutex);
+  return static_cast<int>(mFileUsers.size());
+}
+
+std::vector<std::shared_ptr<DBFileUser>> DBFile::GetFileUsers() const {
+  std::vector<std::shared_ptr<DBFileUser>> living;
+  LockMutex const lock(mFileUsersMutex);
+  for (auto const& [address, fileUser] : mFileUsers) {
+    if (auto shared = fileUser.lock()) living.push_back(std::move(shared));
+  }
+  return living;
+}
+
+std::shared_ptr<DBFileUser> DBFile::GetFileUserBySession(DBSession const* session) const {
+  if (!session) return nullptr;
+  for (std::shared_ptr<DBFileUser>& fileUser : session->GetFileUserListCopy()) {
+    if (fileUser->GetMainFile() == this) return std::move(fileUser);
+  }
+  return nullptr;
+}
+
+}  // namespace Velmar

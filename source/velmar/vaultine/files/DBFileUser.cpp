@@ -1,0 +1,295 @@
+#include "DBFileUser.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBFunction.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBRelation.h"
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBUserAccount.h"
+#include "support/Digest.h"
+#include "vaultine/files/DBSafeDeleteMgr.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+std::atomic<std::uint32_t> DBFileUser::sCreateCount{0};
+std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
+
+// --- Life -----------------------------------------------------------------------------------------------------
+
+DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile)
+    : mSession(session),
+      mSessionId(session.GetSessionID()),
+      mFile(file),
+      mTempFile(std::move(tempFile)),
+      mCreateStamp(sCreateCount.fetch_add(1, std::memory_order_relaxed) + 1),
+      mSafeDeleteMgr(std::make_unique<DBSafeDeleteMgr>()),
+      mTableCatalog(std::make_unique<DBTableCatalog>(*this)),
+      mTableAliasCatalog(std::make_unique<DBTableAliasCatalog>(*this)),
+      mRelationCatalog(std::make_unique<DBRelationCatalog>(*this)),
+      mFunctionCatalog(std::make_unique<DBFunctionCatalog>(*this, GetLocale())),
+      mUserAccountCatalog(std::make_unique<DBUserAccountCatalog>(*this)),
+      mPrivilegesCatalog(std::make_unique<DBPrivilegesCatalog>(*this)),
+      mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)) {}
+
+std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
+  std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
+  if (!fileUser->mFile) return fileUser;
+  fileUser->mFile->AddFileUser(*fileUser);
+  DBLock* lock = nullptr;
+  DBMesgAddr const address(fileUser->mSession.GetSessionID(), nullptr);
+  static_cast<void>(DBLockMgr::Get().RequestNotification(lock, DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), address, DBLockArgs::kAllCodes));
+  fileUser->mNotifyLock.reset(lock);
+  return fileUser;
+}
+
+void DBFileUser::Destroy() {
+  if (!mHasSession) {
+    delete this;
+    return;
+  }
+  auto const end = [this] {
+    if (!std::exchange(mIsDestroyed, true) && mSession.ShouldDestroyFileUser()) static_cast<void>(mSession.DestroyFileUser(*this));
+    mSession.RemoveFileUser(*this);
+    delete this;
+  };
+  if (!mSession.PerformFunctionOnRenderThreadIfNeeded(true, end)) end();
+}
+
+DBFileUser::~DBFileUser() {
+  if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));
+  mGlobalVars.ClearVariables();
+  mScopedVars.ClearVariables();
+  // Proxies and catalogs read the files, and give back what they have locked.
+  mPrivileges.reset();
+  mTableProxies.clear();
+  mPrivilegeExtensionsCatalog.reset();
+  mPrivilegesCatalog.reset();
+  mUserAccountCatalog.reset();
+  mFunctionCatalog.reset();
+  mRelationCatalog.reset();
+  mTableAliasCatalog.reset();
+  mTableCatalog.reset();
+  Disconnect({}, false);
+  if (!mFile) return;
+
+  if (mFile->IsLocal()) DBLockMgr::Get().KillAllLocks(*this);
+  std::optional<LockMutex<LongWaitMutex>> opening;
+  if (mHasSession) opening.emplace(mSession.mOpeningMutex);
+  LockMutex const list(DBSession::sDBFileListChangeMutex);
+  mFile->RemoveFileUser(*this);
+  if (mFile->CountFileUsers() > 0) return;
+  DBSession::sDBFileList.AtomicRemoveItem(mFile);
+  static_cast<void>(mFile->Close());
+  delete mFile;
+  sCloseCount.fetch_add(1, std::memory_order_relaxed);
+}
+
+void DBFileUser::Disconnect(unistring const& /*message*/, bool /*flag*/) {
+  mIsOpen = false;
+  if (mHasSession) mSession.RemoveFileUser(*this);
+}
+
+void DBFileUser::FlushCachedMembers() {
+  for (DBTableProxy* const proxy : GetTableProxyList()) proxy->ClearCachedData();
+}
+
+unistring DBFileUser::GetDisplayName() const { return GetUniversalPath().GetBasename(); }
+
+bool DBFileUser::IsExclusive() const { return IsLocal() && mFile->CountFileUsers() == 1; }
+bool DBFileUser::IsShared() const { return mFile && (mFile->GetSharingFlag() || mFile->CountFileUsers() != 1); }
+
+DBError DBFileUser::SetShareable(bool shareable) {
+  if (!IsLocal()) return shareable ? -1 : 0;
+  if (shareable && !IsOpen()) return -1;
+  std::uint32_t flags = mFile->GetFlags() & ~0x09u;
+  if (mPreferences.flags & DocumentPrefs::kShareOnNetwork) flags |= 0x01;
+  if (mPreferences.flags & DocumentPrefs::kSharePages) flags |= 0x08;
+  mFile->SetFlags(flags);
+  bool const wasShared = mFile->GetSharingFlag();
+  mFile->SetSharingFlag(shareable);
+  if (shareable) {
+    // NOT BUILT YET: guests on other machines. The file is shared with the sessions of this process.
+    if (!wasShared) mInitiatedSharing = true;
+    return 0;
+  }
+  return mFile->CountFileUsers() > 1 ? 13 : 0;
+}
+
+// --- Tables and catalogs --------------------------------------------------------------------------------------
+
+DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
+  HBSerialKey<5> base = IsAliasTableKey(table) ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
+  {
+    SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+    if (auto const found = mTableProxies.find(base); found != mTableProxies.end()) return *found->second;
+  }
+  if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
+  auto proxy = std::make_unique<DBTableProxy>(const_cast<DBFileUser&>(*this), base);
+  SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
+  return *mTableProxies.try_emplace(base, std::move(proxy)).first->second;
+}
+
+std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
+  std::vector<DBTableProxy*> list;
+  SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+  for (auto const& [key, proxy] : mTableProxies) list.push_back(proxy.get());
+  return list;
+}
+
+void DBFileUser::AddCatalog(DBCatalog& catalog) {
+  LockMutex const lock(mCatalogsMutex);
+  mCatalogs.push_back(&catalog);
+}
+
+void DBFileUser::RemoveCatalog(DBCatalog& catalog) {
+  LockMutex const lock(mCatalogsMutex);
+  std::erase(mCatalogs, &catalog);
+}
+
+// Catalogs may go while others are told, so each is asked for anew. Nothing that they forget takes long.
+bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
+  {
+    LockMutex const lock(mCatalogsMutex);
+    for (DBCatalog* const catalog : mCatalogs) {
+      HBKey<15> const& place = catalog->GetCatalogKeyPath();
+      if (place.Contains(path)) {
+        catalog->ClearCachedData();
+      } else if (path.Contains(place)) {
+        HBKey<255> member;
+        path.Extract(member, place.SubKeyCount() + 2);  // behind the node of all members
+        if (member.IsEmpty()) {
+          catalog->ClearCachedData();
+        } else {
+          catalog->ClearCachedData(member, nullptr);
+        }
+      }
+    }
+  }
+  if (path.IsEmpty()) mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);
+  OnCatalogChange(path, KNull);
+  return true;
+}
+
+// --- Access ---------------------------------------------------------------------------------------------------
+
+void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
+  if (&accountKey != &mAccountKey) mAccountKey = accountKey;
+  HBSerialKey<7> set = KIndex;
+  if (!fullAccess) set = DBUserAccount(*mUserAccountCatalog, accountKey).GetPrivilegesKey();
+  if (mPrivileges) {
+    mPrivileges->SetKey(set);
+  } else {
+    mPrivileges = std::make_unique<DBPrivileges>(*mPrivilegesCatalog, set);
+  }
+}
+
+bool DBFileUser::HasGlobalAccess() const {
+  DBPrivileges const* const privileges = GetPrivileges();
+  return !privileges || privileges->GetKey() == KIndex || mHasFullAccess || DBSessionInfo::Get().hasAccessOverride;
+}
+
+bool DBFileUser::HasAccess(std::uint16_t options) const { return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & options) != 0; }
+
+bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
+  if (!GetPrivileges()) return true;
+  HBSerialKey<7> key;
+  return mPrivilegeExtensionsCatalog->GetKeyByName(keyword, key) &&
+         DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key).IsPrivilegeSetInList(GetPrivileges()->GetKey());
+}
+
+unistring DBFileUser::GetPrivilegeSetNameNonLocalized() const {
+  return IsOpen() && GetPrivileges() ? GetPrivileges()->GetNameNonLocalized() : unistring();
+}
+
+void DBFileUser::InitSecureCRC(CRCContext& context) const {
+  if (!mFile) return;
+  HBPosition root(mFile, KNull);
+  HBKey<255> path;
+  path.Concat(KStatus, KVersion);
+  std::uint16_t version = 0;
+  if (!root.GetSwapped(path, version) || version < 11) return;
+
+  std::uint32_t size = 0;
+  unsigned char id[17];
+  path.Concat(KAuthFiles, KIndex, KName);
+  if (root.Get(path, id, size, sizeof id) != HBPosition::kNoNode && size == 16) context.Update(id, 16);
+  std::uint32_t const created = mFile->InternalCreation();
+  unsigned char const stamp[] = {static_cast<unsigned char>(created >> 24), static_cast<unsigned char>(created >> 16),
+                                 static_cast<unsigned char>(created >> 8), static_cast<unsigned char>(created)};
+  context.Update(stamp, sizeof stamp);
+}
+
+std::uint8_t DBFileUser::GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
+  if (HasGlobalAccess()) return DBField::kReadWrite;
+  return static_cast<std::uint8_t>(mPrivileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
+}
+
+bool DBFileUser::MayUseTable(HBSerialKey<5> const& table) const {
+  return HasGlobalAccess() || DBAccess(*this, mTableAliasCatalog->GetBaseTableKey(table)).HasAnyAccess();
+}
+
+bool DBFileUser::MayEditRecords(HBSerialKey<5> const& table) const {
+  return HasGlobalAccess() || DBAccess(*this, mTableAliasCatalog->GetBaseTableKey(table)).GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows;
+}
+
+bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field, unistring& name) const {
+  HBSerialKey<7> const set = mPrivilegesCatalog->FindFieldReference(tables, field);
+  if (set == KUnknown) return false;
+  name = DBPrivileges(*mPrivilegesCatalog, set).GetName();
+  return true;
+}
+
+// --- Preferences and variables --------------------------------------------------------------------------------
+
+void DBFileUser::SavePreferences() const {
+  if (!mFile || mFile->IsReadOnly()) return;
+  HBPosition root(mFile, KNull);
+  HBKey<5> path;
+  path.Concat(KStatus, KDefaults);
+  mPreferences.Write(root, path);
+}
+
+void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
+  mPreferences.flags = allow ? mPreferences.flags & ~DocumentPrefs::kNoCatalogMods : mPreferences.flags | DocumentPrefs::kNoCatalogMods;
+}
+
+void DBFileUser::ExpandVariables(std::vector<UniversalPath>& paths) const {
+  static constexpr std::u16string_view kEnds = u"/:\r";
+  unistring text = UniversalPathListToUnistring(paths);
+  bool changed = false;
+  for (std::size_t at = 0; (at = text.find(u'$', at)) != unistring::npos;) {
+    std::size_t const end = std::min(text.find_first_of(kEnds, at), text.size());
+    bool const isReference = (at == 0 || kEnds.find(text[at - 1]) != kEnds.npos) && end - at >= 2;
+    if (!isReference) {
+      ++at;
+      continue;
+    }
+    unistring const name = text.substr(at, end - at);
+    DBVarMap const& variables = name.size() > 2 && name[1] == u'$' ? GetGlobalVars() : GetScopedVars();
+    DBTempDataPtr value;
+    if (!variables.GetVariableValue(name, *value)) {
+      at = end;
+      continue;
+    }
+    unistring const found = value->GetAsText().AsUnistring();
+    text.replace(at, end - at, found);
+    at += found.size();  // a value is never expanded again
+    changed = true;
+  }
+  if (changed) {
+    paths.clear();
+    static_cast<void>(UnistringToUniversalPathList(text, paths));
+  }
+}
+
+}  // namespace Velmar

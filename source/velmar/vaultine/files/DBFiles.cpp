@@ -1,0 +1,66 @@
+#include "vaultine/files/DBFiles.h"
+
+#include "DBField.h"
+#include "DBNotifications.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBUserAccount.h"
+#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/locks/DBLockUser.h"
+#include "vaultine/records/DBValueContext.h"
+
+namespace Velmar {
+
+namespace {
+
+class LockSessions : public DBLockSessions {
+public:
+  DBLockFileUser Describe(DBFileUser const& fileUser) override {
+    DBLockFileUser described;
+    described.sessionId = fileUser.GetSessionID();
+    described.hostFileId = described.clientFileId = fileUser.GetSerialNumber();
+    described.isHosted = fileUser.IsRemote();
+    described.isOpen = fileUser.IsOpen();
+    described.tempFile = fileUser.GetTempFile();
+    described.displayName = fileUser.GetDisplayName();
+    return described;
+  }
+  bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name, unistring& account) override {
+    std::shared_ptr<DBFileUser> const fileUser = DBSession::GetFileUserRefFromIDs(user.GetSessionId(), fileId);
+    if (!fileUser) return false;
+    name = fileUser->GetSession().GetShortSessionName();
+    account = fileUser->GetAuthenticationInfo().GetUserNameW();
+    return true;
+  }
+  bool GetAccountName(DBLockUser const& user, std::int32_t fileId, unistring& account) override {
+    unistring name;
+    return GetHolderNames(user, fileId, name, account);
+  }
+  void SendMesg(DBMesg const& message) override {
+    DBMesg copy(message);
+    DBNotifications::SendMesg(copy, true);
+  }
+  void ProcessNotifications(std::uint32_t sessionId) override {
+    if (DBSession* const session = DBSession::GetSessionFromID(sessionId)) session->ProcessNotifications();
+  }
+};
+
+class ValueContext : public DBValueContext {
+public:
+  Locale GetLocale(DBFileUser const& fileUser) override { return fileUser.GetLocale(); }
+  HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
+  DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
+  Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }
+  Locale GetLocale(DBField const& field) override { return field.GetFileUser().GetLocale(); }
+};
+
+}  // namespace
+
+void InstallFiles() {
+  static LockSessions sessions;
+  static ValueContext values;
+  DBLockSessions::Install(&sessions);
+  DBValueContext::Install(&values);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,237 @@
+#include "DBSession.h"
+
+#include <algorithm>
+
+#include "DBNotifications.h"
+#include "DBSessionInfo.h"
+#include "DBTableProxy.h"
+#include "support/ApplicationInfo.h"
+#include "support/Debug.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+LockableList<DBSession*> DBSession::sSessionList;
+LockableList<DBFile*> DBSession::sDBFileList;
+ReentrantMutex DBSession::sDBFileListChangeMutex;
+std::atomic<std::uint32_t> DBSession::sLastUniqueDBSessionID{0};
+
+namespace {
+
+constexpr char16_t kSecondPart = 0xE000;
+constexpr int kOutstandingReferences = 13;
+
+std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
+  std::uint32_t id = 0;
+  while (id == 0) id = last.fetch_add(1, std::memory_order_relaxed) + 1;
+  return id;
+}
+
+}  // namespace
+
+// --- Life -----------------------------------------------------------------------------------------------------
+
+DBSession::DBSession(DBAuthenticationInfo const& info)
+    : mCredentials(info),
+      mName(info.GetUserNameW()),
+      mSessionId(NextId(sLastUniqueDBSessionID)),
+      mStart(Tick::CurrentTick()),
+      mLastActivity(mStart),
+      mNotifications(std::make_unique<DBNotifications>(*this)) {
+  DBSessionInfo::Get().sessionId = mSessionId;
+  sSessionList.AtomicAddItem(this);
+}
+
+DBSession::~DBSession() {
+  sSessionList.AtomicRemoveItem(this);  // from now on nobody sends it anything
+  mNullFileUser.reset();
+  static_cast<void>(DBSession::CloseAllFileUsers());
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    fileUser->Disconnect({}, false);
+    fileUser->mHasSession = false;
+  }
+  DeleteTempSessionDirectory();
+}
+
+unistring DBSession::GetShortSessionName() const { return mName.substr(0, mName.find(kSecondPart)); }
+std::uint32_t DBSession::SecondsIdle() const noexcept { return mLastActivity.load().DiffCurrentSecs(); }
+std::uint64_t DBSession::GetMinDiskSpaceForWrites() noexcept { return DBLockMgr::sMinDiskSpaceForWrites; }
+void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept { DBLockMgr::sMinDiskSpaceForWrites = bytes; }
+
+// --- Lookups --------------------------------------------------------------------------------------------------
+
+bool DBSession::IsFileOpen(DBFile const* file) {
+  bool found = false;
+  sDBFileList.ForEach([&](DBFile* open) { return !(found = open == file); });
+  return found;
+}
+
+DBSession* DBSession::GetSessionFromID(std::uint32_t id) {
+  DBSession* found = nullptr;
+  sSessionList.ForEach([&](DBSession* session) {
+    if (session->mSessionId == id) found = session;
+    return !found;
+  });
+  return found;
+}
+
+std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSerial) const {
+  for (std::shared_ptr<DBFileUser>& fileUser : mFileUsers.GetCopy()) {
+    if (fileUser->GetSerialNumber() == fileSerial) return std::move(fileUser);
+  }
+  return nullptr;
+}
+
+std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial) {
+  std::shared_ptr<DBFileUser> found;
+  sSessionList.ForEach([&](DBSession* session) {
+    if (session->mSessionId != sessionId) return true;
+    found = session->GetFileUserRefFromID(fileSerial);
+    return false;
+  });
+  return found;
+}
+
+std::uint32_t DBSession::CountAllNotifications() {
+  std::uint32_t count = 0;
+  sSessionList.ForEach([&](DBSession* session) {
+    if (session->mIsValid) count += session->mNotifications->CountMessages();
+    return true;
+  });
+  return count;
+}
+
+std::uint32_t DBSession::CountValidSessions() {
+  std::uint32_t count = 0;
+  sSessionList.ForEach([&](DBSession* session) {
+    count += session->mIsValid;
+    return true;
+  });
+  return count;
+}
+
+// --- Closing --------------------------------------------------------------------------------------------------
+
+DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
+  if (!fileUser) return 0;
+  if (!fileUser->mIsDestroyed) {
+    fileUser->mIsDestroyed = true;
+    DBError const error = DestroyFileUser(*fileUser);
+    // While others have it, the work is done again when the last one lets it go.
+    if (error != 0 || fileUser.use_count() > 1) fileUser->mIsDestroyed = false;
+    if (error != 0) return error;
+  }
+  bool const isLast = fileUser.use_count() == 1;
+  fileUser.reset();
+  return isLast ? 0 : kOutstandingReferences;
+}
+
+DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
+  {
+    LockMutex const lock(mOpeningMutex);  // an opening finds the file user before this, or not at all
+    fileUser.SetIsValid(false);
+  }
+  if (fileUser.InitiatedSharing()) {
+    // Those of other sessions keep the file; it is shared as long as they have it.
+    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kOutstandingReferences) return error;
+  }
+  if (fileUser.IsExclusive()) {
+    // Who has the file alone leaves its global values for the next one.
+    for (DBTableProxy* const table : fileUser.GetTableProxyList()) static_cast<void>(table->UploadGlobalRecord());
+  }
+  fileUser.FlushCachedMembers();
+  return 0;
+}
+
+// Those that others still hold are tried again after the rest: one file can keep another open.
+DBError DBSession::CloseAllFileUsers() {
+  for (std::size_t held = 0, before = 0;; before = std::exchange(held, 0)) {
+    std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
+    std::sort(open.begin(), open.end(), [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
+    for (std::shared_ptr<DBFileUser>& fileUser : open) {
+      DBError const error = CloseFileUser(fileUser);
+      if (error == kOutstandingReferences) {
+        ++held;
+      } else if (error != 0) {
+        return error;
+      }
+    }
+    if (held == before) break;
+  }
+  return HasFileUsers() ? kOutstandingReferences : 0;
+}
+
+void DBSession::DisconnectAllFileUsers(bool includeLocal) {
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    if (includeLocal || fileUser->IsRemote()) fileUser->Disconnect({}, false);
+  }
+}
+
+void DBSession::RemoveZombieDatabase(unistring const& baseName) {
+  std::vector<DBFile*> files;
+  sDBFileList.ForEach([&](DBFile* file) {
+    if (file->GetPath().GetBasename() == baseName) files.push_back(file);
+    return true;
+  });
+  for (DBFile* const file : files) sDBFileList.AtomicRemoveItem(file);
+}
+
+void DBSession::DumpDBFiles() {
+  if (!gDebugger.IsPrintable(45)) return;
+  sDBFileList.ForEach([](DBFile* file) {
+    DebugStreamMsg() << "DumpDBFileInfo path:" << file->GetPath().GetUserEntryFormat() << " name:" << file->GetPath().GetName();
+    for (auto const& fileUser : file->GetFileUsers()) DebugStreamMsg() << "   session ID:" << fileUser->GetSession().GetSessionID();
+    DebugStreamMsg() << "************* DumpDBFileInfo ***************";
+    return true;
+  });
+}
+
+// --- Notifications --------------------------------------------------------------------------------------------
+
+void DBSession::ProcessNotifications() { mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false); }
+
+void DBSession::ProcessMessages() {
+  mNotifications->ProcessNotifications(DBNotifications::kMessages, false);
+  while (std::unique_ptr<Msg> const message{mSubjects.TryGetMsg()}) static_cast<SubjectMsg&>(*message).GetSubject().Notify();
+}
+
+// --- The session's folder -------------------------------------------------------------------------------------
+
+namespace {
+
+unistring FolderName(std::uint32_t sessionId) {
+  std::uint64_t const number = std::uint64_t{sessionId} * 10 + static_cast<std::uint64_t>(ApplicationInfo::GetApplicationType());
+  return u"S" + unistring::FromASCII(std::to_string(number));
+}
+
+}  // namespace
+
+Directory const& DBSession::GetTempSessionDirectory() const {
+  if (mTempFolder.IsSet() && (mTempFolder.Exists() || mTempFolder.Create() == 0)) return mTempFolder;
+  unistring const name = FolderName(mSessionId);
+  for (int suffix = 0; suffix <= 999; ++suffix) {
+    mTempFolder = Directory::GetTemporaryDirectory();
+    mTempFolder.SetToChild(suffix == 0 ? name : unistring(name + u"." + unistring::FromASCII(std::to_string(suffix))));
+    if (mTempFolder.Create() == 0) break;
+  }
+  return mTempFolder;
+}
+
+void DBSession::DeleteTempSessionDirectory() const {
+  if (!mTempFolder.IsSet()) return;
+  static_cast<void>(mTempFolder.DeleteAll());
+  mTempFolder = Directory();
+}
+
+void DBSession::DeleteAllTempSessionDirectories() const {
+  unistring const name = FolderName(mSessionId);
+  Directory const parent = Directory::GetTemporaryDirectory();
+  for (Directory::Entry const& entry : parent.EnumerateContents([](Directory::Entry const& entry) { return entry.isFolder; })) {
+    if (entry.name != name && !entry.name.starts_with(name + u".")) continue;
+    Directory folder = parent;
+    folder.SetToChild(entry.name);
+    static_cast<void>(folder.DeleteAll());
+  }
+}
+
+}  // namespace Velmar

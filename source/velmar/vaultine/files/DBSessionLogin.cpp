@@ -1,0 +1,146 @@
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBUserAccount.h"
+#include "support/Thread.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kDelay = 667;  // milliseconds
+constexpr int kMostAttempts = 5;
+constexpr std::size_t kMostPasswordUnits = 100;
+enum : int {
+  kAccessDenied = 9,
+  kPasswordTooShort = 208,
+  kAccountDisabled = 210,
+  kPasswordExpired = 211,
+  kInvalidAccount = 212,
+  kInvalidPassword = 213,
+  kAccountLocked = 214,
+  kNotAllowed = 812,
+};
+
+bool IsWrongGuess(DBError const& error) { return error == kInvalidAccount || error == kInvalidPassword || error == kAccessDenied || error == kAccountDisabled; }
+
+DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& password) {
+  HBKey<15> const former(fileUser.GetUserAccountKey());
+  bool const hadAll = fileUser.HasGlobalAccess();
+  fileUser.SetPrivileges(accountKey, false);
+  DBUserAccount account(fileUser.GetUserAccountCatalog(), accountKey);
+  DBError error = account.Open();
+  if (error == 0) {
+    error = account.SetPassword(password, true);
+    if (error == 0) {
+      error = account.Commit(true, nullptr);
+    } else {
+      account.Abort();
+    }
+  }
+  fileUser.SetPrivileges(former, hadAll);
+  return error;
+}
+
+// Every login ends here: 0 and the account, or why not.
+DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account, unistring const* newPassword) {
+  DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
+  if (type == DBAuthenticationInfo::kNone) return kInvalidAccount;
+  if (type == DBAuthenticationInfo::kOAuth) return kInvalidAccount;  // NOT BUILT YET: identity services
+  if (credentials.GetPassword().size() > kMostPasswordUnits) return kInvalidAccount;
+  DBError error;
+  if (type == DBAuthenticationInfo::kDefaultAdministrator) {
+    account = KIndex;
+    return 0;
+  }
+  DBUserAccountCatalog::ExternalAuthenticator const external = DBUserAccountCatalog::GetExternalAuthenticator();
+  if (!external || type == DBAuthenticationInfo::kGuest || newPassword) {
+    error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
+    if (newPassword) {
+      if (error != 0 && error != kPasswordExpired) return error;
+      error = ChangePassword(fileUser, account, *newPassword);
+    }
+  }
+  if (external && type != DBAuthenticationInfo::kGuest) error = external(&fileUser, credentials, account, 0, nullptr);
+  if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
+
+  HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
+  HBSerialKey<7> extension;
+  DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
+  bool const has = extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension) && DBPrivilegeExtensions(extensions, extension).IsPrivilegeSetInList(set);
+  return has ? 0 : kAccessDenied;
+}
+
+}  // namespace
+
+void DBSession::LoginDelay() {
+  Task task(0, Task::kNotCancellable, 0, 0);
+  task.Begin();
+  Tick const start = Tick::CurrentTick();
+  while (start.DiffCurrentmSecs() < kDelay) {
+    Thread::Sleep(20);
+    task.Continue();
+  }
+}
+
+// Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and with those
+// that the file itself names.
+DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
+  auto const attempt = [&](DBAuthenticationInfo with) {
+    DBError const error = LoginFileUser(fileUser, with, account, nullptr);
+    if (error == 0) fileUser.mCredentials = with;
+    return error;
+  };
+  bool const isSilent = !credentials.HasFlag(DBAuthenticationInfo::kPromptForAuth) && !credentials.HasFlag(DBAuthenticationInfo::kForceAuthenticate);
+  bool const overrides = credentials.HasFlag(DBAuthenticationInfo::kOverrideDefault);
+  DBError error = kInvalidAccount;
+  if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
+    error = attempt(credentials);
+  } else if (isSilent && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
+    error = attempt(mCredentials);
+  } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
+    if (parent) error = attempt(parent->GetAuthenticationInfo());
+    if (error != 0) {
+      DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
+      DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword());
+      usual.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
+      if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual);
+    }
+  }
+  if (error == 0 || error == kNotAllowed) return error;
+  LoginFlags flags;
+  if (overrides) flags.bits |= LoginFlags::kOverrideDefault;
+  return UILogin(fileUser, flags, error, account, kMostAttempts);
+}
+
+// Asks the application, which may ask its user.
+DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account, int attempts) {
+  DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
+  if (!DBUserAccount(accounts, KIndex).IsEnabled()) flags.bits |= LoginFlags::kNoGuest;
+  auto const document = static_cast<std::uint32_t>(accounts.GetDocumentFlags());
+  if (!(document & 1)) flags.bits |= LoginFlags::kNoKeychain;
+  if (document & 2) flags.bits |= LoginFlags::kSignInOnly;
+  UniversalPath const path = fileUser.GetUniversalPath();
+  DBAuthenticationInfo credentials;
+  SetAuthenticateFileUser(&fileUser);
+  for (;;) {
+    std::unique_ptr<unistringSecure> newPassword;
+    error = Authenticate(error, flags, path, credentials, newPassword);
+    if (error != 0) break;
+    error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
+    if (error == 0) {
+      if (newPassword) fileUser.SetUpdatedPassword(*newPassword);
+      fileUser.mCredentials = credentials;
+      break;
+    }
+    if (error != kPasswordTooShort) error = DBError(DBFileError(error.GetCode(), path, unistring()));
+    if (IsWrongGuess(error) && --attempts == 0) break;
+    if (IsWrongGuess(error) || error == kAccountLocked) LoginDelay();
+    if (error == kAccountLocked || error == 100) break;
+    flags.bits |= LoginFlags::kRepeated;
+  }
+  SetAuthenticateFileUser(nullptr);
+  return error;
+}
+
+}  // namespace Velmar

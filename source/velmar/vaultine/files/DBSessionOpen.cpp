@@ -1,0 +1,364 @@
+#include <algorithm>
+
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "DBUserAccount.h"
+#include "HBStreams.h"
+#include "support/Debug.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+// What a file says about itself, below [02]:
+//   05  the version of its format, 2 bytes     03  the same as a text
+//   FE  when it was created, 4 bytes           0D  its locale
+
+namespace {
+
+enum : int {
+  kAborted = 1,
+  kOtherCredentials = 13,
+  kRetry = 16,
+  kFileMissing = 100,
+  kInvalidAccount = 212,
+  kCannotCreate = 800,
+  kNoTempFile = 801,
+  kCannotOpen = 802,
+  kSingleUser = 803,
+  kCannotOpenReadOnly = 804,
+  kDamaged = 805,
+  kNewerVersion = 806,
+  kTampered = 808,
+  kNotAllowed = 812,
+  kCannotConvert = 816,
+  kNoPermission = 20402,
+  kNoPath = 20405,
+};
+constexpr char16_t const* kVersionText = u"\"18.0\"";
+
+DBError FileError(int code, int inner, UniversalPath const& path, unistring const& text = {}) { return DBFileError(code, Error(inner), path, text); }
+
+DBError DamagedFile(UniversalPath const& path) {
+  if (gDebugger.IsPrintable(2)) DebugStreamMsg() << "CannotOpenDamagedFile file: " << path.GetName();
+  return FileError(kDamaged, 0, path);
+}
+
+HBKey<5> StatusKey(HBAbstractKey const& key) {
+  HBKey<5> path;
+  path.Concat(KStatus, key);
+  return path;
+}
+
+bool ReadLocale(HBFile& file, Locale& locale) {
+  HBCharIStream stream(HBPosition(&file, KNull), StatusKey(KFormat));
+  return stream.good() && locale.Read(stream) == 0;
+}
+
+void WriteLocale(HBFile& file, Locale const& locale) {
+  HBCharOStream stream(HBPosition(&file, KNull), StatusKey(KFormat));
+  locale.Write(stream);
+}
+
+}  // namespace
+
+// An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go of both as
+// soon as the others may go on, and takes them again in the same order.
+struct DBSession::Opening {
+  explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
+  MutexHolder<LongWaitMutex> session;
+  MutexHolder<ReentrantMutex> list;
+};
+
+// --- Finding open files ---------------------------------------------------------------------------------------
+
+// Also brings the paths into the form in which they are tried: absolute, and each one without an extension behind the same
+// with the usual one.
+DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent) {
+  unistring extension = parent ? parent->GetUniversalPath().GetExtension() : unistring();
+  if (extension.empty()) extension = HBEngine::sEngine->GetDefaultExtension().substr(1);
+  std::vector<UniversalPath> candidates;
+  for (UniversalPath& path : paths) {
+    if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
+    if (!path.IsAbsolute() && !path.IsHosted() && (!parent || !path.SetAbsoluteFrom(parent->GetUniversalPath()))) continue;
+    if (path.GetExtension().empty()) {
+      candidates.push_back(path);
+      candidates.back().SetName(path.GetName() + u"." + extension);
+    }
+    candidates.push_back(path);
+  }
+  paths = std::move(candidates);
+
+  DBFile* found = nullptr;
+  sDBFileList.ForEach([&](DBFile* file) {
+    if (file->IsAboutToClose()) return true;
+    UniversalPath const open = file->GetResolvedPath();
+    for (UniversalPath const& path : paths) {
+      if (path.IsHosted() == open.IsHosted() && File(path).GetResolvedPath().SameFile(open, extension)) found = file;
+    }
+    return !found;
+  });
+  return found;
+}
+
+bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent, bool* isOpen) const {
+  fileUser.reset();
+  if (isOpen) *isOpen = false;
+  if (paths.empty()) return false;
+  Opening opening(*this);
+  std::vector<UniversalPath> candidates = paths;
+  DBFile* const file = InternalFindFile(candidates, parent);
+  if (isOpen) *isOpen = file != nullptr;
+  if (file) fileUser = file->GetFileUserBySession(this);
+  if (fileUser && !fileUser->IsValid()) fileUser.reset();
+  return fileUser != nullptr;
+}
+
+bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* /*parent*/) const {
+  UniversalPath path;
+  path.SetName(name);
+  unistring const wanted = path.GetBasename();
+  fileUser.reset();
+  for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
+    if (!fileUser && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted)) fileUser = candidate;
+  }
+  return fileUser != nullptr;
+}
+
+// --- Opening --------------------------------------------------------------------------------------------------
+
+DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent,
+                                DBAuthenticationInfo const& credentials, std::uint32_t flags, QNCertVerifyCallBackInfo* /*certificateCheck*/) {
+  DBSessionInfo::Get().sessionId = mSessionId;
+  fileUser.reset();
+  if (!mIsValid) return kNotAllowed;
+  Opening opening(*this);
+  std::vector<UniversalPath> candidates = paths;
+  if (DBFile* const open = InternalFindFile(candidates, parent)) return UseOpenFile(fileUser, *open, parent, credentials, opening);
+  if (candidates.empty()) return paths.empty() ? DBError(kFileMissing) : FileError(kCannotOpen, kNoPath, paths.front());
+
+  std::unique_ptr<DBFile> file;
+  DBError error = OpenFirst(file, candidates, parent, credentials, flags, opening);
+  if (error == 0) error = CheckFormat(*file, flags);
+  if (error != 0) return error;
+  DBFile* const opened = file.get();
+  return MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials, opening);
+}
+
+// The first candidate that exists decides.
+DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths, DBFileUser const* /*parent*/,
+                             DBAuthenticationInfo const& /*credentials*/, std::uint32_t flags, Opening& opening) {
+  DBError error = kFileMissing;
+  for (UniversalPath const& path : paths) {
+    file = std::make_unique<DBFile>(path, this);
+    file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
+    file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
+    bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
+    Error result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    if (result == kRetry && (flags & HBFile::kOpenRetryOnVerify)) {
+      // Checking every page takes long: others go on meanwhile.
+      file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
+      opening.list.Release();
+      opening.session.Release();
+      result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+      opening.session.Grab();
+      opening.list.Grab();
+    }
+    if (result == kNoPermission && !readOnly) result = file->Open(File::kPermissionRead);
+    file->SetOpeningFlags(flags);
+    if (result == 0) return 0;
+
+    switch (int const code = result.GetCode(); code) {
+      case kAborted:
+      case 212:
+      case 214: error = result; break;
+      case 213: error = kInvalidAccount; break;
+      case kDamaged: error = DamagedFile(path); break;
+      case 807: error = FileError(code, 0, path); break;
+      case kNoPermission: {
+        File probe(path);
+        bool const isInUse = file->Exists() && probe.Open(File::kPermissionProbe) == 0;
+        error = FileError(isInUse ? kSingleUser : kCannotOpen, code, path);
+        break;
+      }
+      case kNoPath: error = FileError(kCannotOpen, code, paths.front()); break;
+      default: error = DBError(DBFileError(kCannotOpen, result, path, unistring())); break;
+    }
+    if (file->Exists() || error == kAborted || error == 214) break;
+  }
+  file.reset();
+  return error;
+}
+
+DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
+  HBPosition root(&file, KNull);
+  UniversalPath const& path = file.GetPath();
+  if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kCannotConvert, 0, path);
+  std::uint16_t version = 0;
+  if (!root.GetSwapped(StatusKey(KVersion), version)) return DamagedFile(path);
+  std::uint16_t const least = flags & HBFile::kOpenIgnoreConvAndTampering ? DBFile::kMinUpgradableVersion : DBFile::kCurrentVersion;
+  if (version < least || version > DBFile::kMaxSupportedVersion) {
+    unistring text;
+    root.Get(StatusKey(KDescription), text);
+    if (text.empty()) text = unistring::FromASCII(std::to_string(version) + ".0");
+    return FileError(version < least ? kCannotConvert : kNewerVersion, 0, path, text);
+  }
+  if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly()) return 0;
+  return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kCannotOpenReadOnly, 0, path);
+}
+
+DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                               Opening& opening) {
+  if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
+    if (!mine->GetPrivileges()) return kAborted;  // it is just logging in
+    fileUser = mine;
+    bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone && !(credentials == mine->GetAuthenticationInfo());
+    return isOther ? kOtherCredentials : 0;
+  }
+  if (!file.GetSharingFlag()) return FileError(kSingleUser, kNoPermission, file.GetPath());
+  return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, opening);
+}
+
+// --- Creating -------------------------------------------------------------------------------------------------
+
+DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, Locale::Type localeType) {
+  DBSessionInfo::Get().sessionId = mSessionId;
+  fileUser.reset();
+  Opening opening(*this);
+  std::vector<UniversalPath> candidates{path};
+  if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
+
+  auto file = std::make_unique<DBFile>(path, this);
+  if (Error const error = file->CreateOpen(); error != 0) return DBFileError(kCannotCreate, error, path, unistring());
+  HBPosition root(file.get(), KNull);
+  auto const created = static_cast<std::uint32_t>(CurrentTime());
+  root.PutSwapped(StatusKey(KVersion), DBFile::kCurrentVersion);
+  root.Put(StatusKey(KDescription), unistring(kVersionText));
+  root.PutSwapped(StatusKey(KModified), created);
+  file->SetInternalCreation(created);
+  file->NonConstLocale() = Locale(localeType);
+  WriteLocale(*file, file->GetLocale());
+  DBFile* const opened = file.get();
+  return MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile, DBAuthenticationInfo::EmptyInfo(), opening);
+}
+
+// --- The file user of an open file ----------------------------------------------------------------------------
+
+// Its temporary file begins with what the file says about itself.
+std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {
+  auto tempFile = std::make_unique<HBFile>();
+  if (Error const failure = tempFile->CreateOpen(); failure != 0) {
+    error = DBError(DBFileError(kNoTempFile, failure, tempFile->GetPath(), unistring()));
+    return nullptr;
+  }
+  HBPosition root(&file, KNull);
+  HBPosition(tempFile.get(), KNull).CopyFrom(root, KStatus, 0, nullptr);
+  if (type != kOpenedFile) return tempFile;
+  std::uint32_t created = 0;
+  root.GetSwapped(StatusKey(KModified), created);
+  file.SetInternalCreation(created);
+  if (!ReadLocale(file, file.NonConstLocale())) {
+    file.NonConstLocale() = Locale();
+    WriteLocale(*tempFile, file.GetLocale());
+    if (!file.IsReadOnly()) WriteLocale(file, file.GetLocale());
+  }
+  return tempFile;
+}
+
+DBError DBSession::CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile, std::shared_ptr<DBFileUser>& fileUser) {
+  fileUser = DBFileUser::Initialize(std::make_unique<DBFileUser>(*this, file, std::move(tempFile)));
+  return 0;
+}
+
+DBFileUser& DBSession::GetNullFileUser() {
+  LockMutex const lock(mOpeningMutex);
+  if (!mNullFileUser) static_cast<void>(CreateFileUserObject(nullptr, nullptr, mNullFileUser));
+  return *mNullFileUser;
+}
+
+DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile* file, std::unique_ptr<DBFile> owned, DBFileUser const* parent,
+                                CreateType type, DBAuthenticationInfo const& credentials, Opening& opening) {
+  if (!file->IsOpen()) return DamagedFile(file->GetPath());
+  DBError error;
+  std::unique_ptr<HBFile> tempFile = MakeTempFile(*file, type, error);
+  if (error != 0) return error;
+  mIsExplicitOpen = !parent;
+  // From here on the last reference closes everything. One that failed to open has no last work.
+  std::shared_ptr<DBFileUser> fileUser;
+  struct Failed {
+    ~Failed() {
+      if (!fileUser) return;
+      fileUser->FlushCachedMembers();
+      fileUser->mCredentials.Clear();
+      fileUser->mAuthStatus = 0;
+      fileUser->mTimeLastAuthenticated.mark = 1;
+      fileUser->mIsDestroyed = true;
+    }
+    std::shared_ptr<DBFileUser>& fileUser;
+  } failed{fileUser};
+  error = CreateFileUserObject(file, std::move(tempFile), fileUser);
+  if (fileUser) static_cast<void>(owned.release());
+  if (error != 0 || !fileUser) return error != 0 ? error : DBError(kAborted);
+  if (type != kFileOpenAlready) sDBFileList.AtomicAddItem(file);
+  mFileUsers.Add(fileUser);
+  opening.list.Release();
+
+  fileUser->mAuthStatus = 1;
+  fileUser->mTimeLastAuthenticated = DateTime::Now();
+  std::uint32_t const flags = file->GetOpeningFlag();
+  if (type == kNewFile) {
+    DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
+    error = accounts.Create();
+    if (error == 0) error = accounts.Commit(true, nullptr);
+    if (error != 0) return error;
+  } else if (type == kOpenedFile && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
+    if (fileUser->GetUserAccountCatalog().HasBeenTampered() || fileUser->GetPrivilegesCatalog().HasBeenTampered() ||
+        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered()) {
+      return FileError(kTampered, 0, file->GetPath());
+    }
+  }
+  if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
+    HBKey<255> account(KNull);
+    DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
+    error = type != kNewFile ? Login(*fileUser, parent, credentials, account)
+                             : Login(*fileUser, nullptr, {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()}, account);
+    if (error != 0) {
+      if (error == 212 || error == 213) LoginDelay();
+      return error;
+    }
+    fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator);
+    if (type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
+    opening.session.Release();
+    if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
+    if (error != 0) return error;
+  }
+  fileUser->mTimeLastAuthenticated = DateTime::Now();
+  fileUser->mAuthStatus = 0;
+  outFileUser = std::move(fileUser);
+  return 0;
+}
+
+// Changes of fields that waited for nobody to work in their tables.
+DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
+  if (!fileUser.IsExclusive() || fileUser.IsReadOnly()) return 0;
+  DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable* const table = tables.GetNext()) {
+    DBError const error = DBRecordContext::Get().ApplySchemaChanges(fileUser, HBSerialKey<5>(table->GetKey()), true);
+    if (error != 0 && error != 8003) return error;
+  }
+  return 0;
+}
+
+DBError DBSession::FinishFileUserObject(DBFileUser& fileUser, bool isNew) {
+  ProcessNotifications();
+  HBPosition root(fileUser.GetMainFile(), KNull);
+  if (!isNew) fileUser.GetPreferences().Read(root, StatusKey(KDefaults));
+  return 0;
+}
+
+}  // namespace Velmar
