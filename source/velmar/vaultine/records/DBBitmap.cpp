@@ -98,7 +98,8 @@ bool DBBitmap::TakeEntry(std::uint64_t row, unsigned char const* value, std::uin
 
 bool DBBitmap::LoadNext(HBPosition& position, std::uint64_t first) {
   HBKey<255> key;
-  if (position.Get(HBSerialKey<9>(first)) != HBPosition::kNoNode) return Load(position, first);
+  // What follows the very last row takes a byte more than the key of any row.
+  if (position.Get(HBSerialKey<10>(first)) != HBPosition::kNoNode) return Load(position, first);
   return position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) && Load(position, key.GetSerialKeyValue());
 }
 
@@ -107,7 +108,7 @@ bool DBBitmap::LoadPrev(HBPosition& position, std::uint64_t behind) {
   if (behind == kEndRow) {
     position.GetEnd();
   } else {
-    position.Get(HBSerialKey<9>(behind));
+    position.Get(HBSerialKey<10>(behind));
   }
   return position.GetPrev(key) != HBPosition::kNoNode && IsRowKey(key) && Load(position, key.GetSerialKeyValue());
 }
