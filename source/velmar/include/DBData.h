@@ -110,6 +110,9 @@ public:
   // Stored values; see DBDataStore.cpp. An empty one deletes its key.
   DBError Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key, DBDataType type, HBSerialKey<5> const& table,
                DBCursor const* cursor);
+  // The same for a value that fits into one node: its bytes, none for an empty one. False, and nothing done, for others.
+  bool SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes);
+  DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
   // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there is a value.
   static constexpr unsigned kAllParts = 0xFFFF;
   static constexpr unsigned kPresenceOnly = 0xFF00;

@@ -35,7 +35,11 @@ public:
   Error Close() override;
 
   // All records of a table, one list for all who use the file.
-  DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
+  virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
+
+  // Grows with every commit of records: what was read before may have changed.
+  std::uint32_t GetRecordStamp() const noexcept { return mRecordStamp.load(std::memory_order_acquire); }
+  void TouchRecordStamp() noexcept { mRecordStamp.fetch_add(1, std::memory_order_release); }
 
   Locale const& GetLocale() const noexcept { return mLocale; }
   Locale& NonConstLocale() noexcept { return mLocale; }
@@ -65,6 +69,7 @@ private:
   std::atomic<std::uint32_t> mFlags{0};
   std::uint32_t mInternalCreation = 0;
   std::atomic<std::uint32_t> mSchemaVersion{1};
+  std::atomic<std::uint32_t> mRecordStamp{0};
   std::uint64_t mIncarnationId = 0;
   std::uint32_t const mSessionId;
   Mutex mMasterListsMutex;

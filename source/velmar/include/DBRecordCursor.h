@@ -9,6 +9,7 @@
 namespace Velmar {
 
 class DBDependencyList;
+class DBRowValues;
 class DBTransaction;
 
 // A place on a record. Changes go into a transaction: others see them when it commits, and until then the record is theirs
@@ -53,7 +54,11 @@ private:
   friend class DBTransaction;
 
   void ResetState() const noexcept override;
-  DBError SetupRowPos() const;
+  DBError SetupRow() const;
+  DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
+  void LoadStored() const;
+  bool HasValue(HBAbstractKey const& key) const;
+  void CopyValues(DBRecordCursor const& source);
   HBKey<30> GetKeyPath() const;
   DBError GetAccessError(int code, DBField const& field) const;
   bool IsSameTable(DBFieldSpec const& spec) const;
@@ -71,9 +76,14 @@ private:
                       InteractiveErrorHandler* handler);
 
   DBTableProxy* mProxy;
-  mutable HBPosition mRowPosition;  // on the record: the file's, or the copy that a transaction changes
-  mutable bool mHasPosition = false;
-  mutable std::uint32_t mPositionStamp = 0;
+  // The record as it was when it was last looked at.
+  mutable bool mIsSetUp = false;
+  mutable std::uint32_t mTableStamp = 0;
+  mutable std::uint32_t mFileStamp = 0;
+  mutable DBRowValues* mWorking = nullptr;   // what a transaction gives it
+  mutable HBPosition mStoredPosition;        // where it lies in the file
+  mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
+  mutable std::uint32_t mReads = 0;
   std::unique_ptr<DBDependencyList> mDependencies;
 };
 

@@ -17,6 +17,7 @@ class DBFieldCatalog;
 class DBFileUser;
 class DBRecordSet;
 class DBRowSet;
+class DBRowValues;
 
 // A table as one file user has it in use: its fields, the list of its records, and the sets of records that are open on it.
 // Everything is made when it is first asked for. File users own their tables' proxies and hand them out.
@@ -60,6 +61,9 @@ public:
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
   void SettleRow(HBSerialKey<9> const& row);        // the file's list has it as this file user sees it
+  // The values that a transaction gives a record; null when none of this file user changes it.
+  void SetWorkingValues(HBSerialKey<9> const& row, DBRowValues* values);
+  DBRowValues* FindWorkingValues(HBSerialKey<9> const& row);
   void NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code);  // by another file user
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
@@ -75,7 +79,13 @@ private:
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   std::mutex mRowsMutex;
   std::unique_ptr<DBRidList> mOwnList;            // the rows of a temporary table, or those of the file with what is pending
-  std::map<std::uint64_t, bool> mPendingRows;     // true: made, false: deleted
+  struct PendingRow {
+    enum Change : std::int8_t { kNone, kMade, kDeleted } change = kNone;
+    DBRowValues* values = nullptr;
+  };
+  void SettleChange(std::map<std::uint64_t, PendingRow>::iterator row);
+  std::map<std::uint64_t, PendingRow> mPendingRows;
+  std::uint64_t mPendingChanges = 0;  // rows that were made or deleted
   bool mOwnListIsCurrent = false;
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};

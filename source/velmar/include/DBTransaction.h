@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -45,25 +44,13 @@ public:
 
 private:
   friend class DBRecordCursor;
-  struct HeldRow {
-    RowState state = kNotHeld;
-    bool isCounted = false;            // its change of the record is
-    std::vector<HBKey<10>> changed;    // keys of its values
-  };
-  using Rows = std::map<std::uint64_t, HeldRow>;
-  struct Table {
-    DBTableProxy* proxy;
-    Rows rows;
-  };
-  struct File {
-    std::shared_ptr<DBFileUser> fileUser;
-    std::map<HBSerialKey<5>, Table> tables;
-  };
+  struct HeldRow;
+  struct Table;
+  struct File;
 
   HeldRow* Find(DBRecordCursor const& cursor) const;
   void AddRow(DBRecordCursor const& cursor, RowState state);
-  void NoteChange(DBRecordCursor const& cursor, HBAbstractKey const& value);
-  void Revert(File& file, Table& table, std::uint64_t row, HeldRow const& held);
+  void Revert(File& file, Table& table, std::uint64_t row, HeldRow& held);
   DBError Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed);
   void Finish(File& file);
   DBError LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded);

@@ -5,7 +5,9 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "HBBulkPosition.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBRowValues.h"
 
 namespace Velmar {
 
@@ -47,7 +49,7 @@ DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
 
 void DBRecordCursor::ResetState() const noexcept {
   DBCursor::ResetState();
-  mHasPosition = false;
+  mIsSetUp = false;
 }
 
 HBKey<30> DBRecordCursor::GetKeyPath() const {
@@ -56,31 +58,84 @@ HBKey<30> DBRecordCursor::GetKeyPath() const {
   return path;
 }
 
-// While a transaction changes a record, its session reads the transaction's copy. The place holds until something in the
-// table changes; what is read through it is found anew each time.
-DBError DBRecordCursor::SetupRowPos() const {
-  std::uint32_t const stamp = mProxy->GetDirtyCount();
-  if (mHasPosition && mPositionStamp == stamp) return 0;
-  mHasPosition = false;
+// What was found holds until a record of the table is changed or, elsewhere, one of the file.
+DBError DBRecordCursor::SetupRow() const {
+  DBFile* const file = mFileUser->GetMainFile();
+  std::uint32_t const tableStamp = mProxy->GetDirtyCount();
+  std::uint32_t const fileStamp = file ? file->GetRecordStamp() : 0;
+  if (mIsSetUp && mTableStamp == tableStamp && mFileStamp == fileStamp) return 0;
+  mIsSetUp = false;
+  mReads = 0;
+  mWorking = nullptr;
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (!mFileUser->IsOpen()) return kFileClosed;
-  HBKey<30> const path = GetKeyPath();
-  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
   bool const mayBeHeld = !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
-  if ((isTemporary || mayBeHeld) && mRowPosition.GetAnchor(mFileUser->GetTempFile(), path)) {
-    mHasPosition = true;
-  } else if (!isTemporary) {
-    mHasPosition = (!mayBeHeld || RowExists()) && mRowPosition.GetAnchor(mFileUser->GetMainFile(), path);
+  if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
+  if (!mWorking || !mWorking->isWhole) {
+    if (mayBeHeld && !RowExists()) return kNoRecord;
+    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : file;
+    if (!mStoredPosition.GetAnchor(where, GetKeyPath())) return kNoRecord;
   }
-  mPositionStamp = stamp;
-  return mHasPosition ? 0 : kNoRecord;
+  mTableStamp = tableStamp;
+  mFileStamp = fileStamp;
+  mIsSetUp = true;
+  return 0;
+}
+
+// One value is read where it lies. Who wants a second one will want more.
+DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
+  if (DBError const error = GetReadAccess(); error != 0) return error;
+  auto const take = [&](DBRowValues::Value const* found, HBPosition const& record) -> DBError {
+    if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
+    if (parts == DBData::kPresenceOnly) return 0;
+    if (found->kind == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, found->bytes, type);
+    return value.Load(*mFileUser, record, key, type, parts, mProxy->GetTableKey());
+  };
+  if (mWorking) {
+    DBRowValues::Value const* const found = mWorking->Find(key);
+    if (found && found->kind == DBRowValues::kInFile) {
+      HBPosition copy;
+      return copy.GetAnchor(mFileUser->GetTempFile(), GetKeyPath()) ? take(found, copy) : DBError(kMissing);
+    }
+    if (found || mWorking->isWhole) return take(found, mStoredPosition);
+  }
+  if (mReads++ == 0) return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
+  if (mReads == 2) LoadStored();
+  return take(mStored->Find(key), mStoredPosition);
+}
+
+void DBRecordCursor::LoadStored() const {
+  if (!mStored) mStored = std::make_unique<DBRowValues>();
+  mStored->Clear();
+  HBBulkPosition values;
+  HBPosition record(mStoredPosition);
+  record.GetBegin();
+  if (!values.Grab(record)) return;
+  char bytes[1001];
+  HBKey<255> key;
+  for (std::uint32_t length = 0;;) {
+    HBPosition::NodeState const state = values.GetNext(key, bytes, length, sizeof bytes);
+    if (state == HBPosition::kNoNode) break;
+    if (key.Length() > 10) continue;
+    bool const isPlain = state == HBPosition::kLeafNode;
+    mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile, isPlain ? std::string_view(bytes, length) : std::string_view());
+  }
+}
+
+bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
+  if (SetupRow() != 0) return false;
+  if (mWorking) {
+    if (DBRowValues::Value const* const found = mWorking->Find(key)) return found->kind != DBRowValues::kDeleted;
+    if (mWorking->isWhole) return false;
+  }
+  return mStoredPosition.NodeExists(key);
 }
 
 bool DBRecordCursor::RowExists() const { return mRow.IsKnownKey() && mProxy->GetMasterRecList().IsSet(mRow.GetKey()); }
 
 std::uint64_t DBRecordCursor::GetModCount() const {
-  HBSerialKey<9> count = KBegin;
-  if (GetReadAccess() != 0 || mRowPosition.Get(KModCount, count, 10) == HBPosition::kNoNode) return 0;
+  HBSerialKey<9> count;
+  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole) || mStoredPosition.Get(KModCount, count, 10) == HBPosition::kNoNode) return 0;
   return count.GetValue();
 }
 
@@ -112,7 +167,7 @@ bool DBRecordCursor::IsDeleteable() const { return HasAccessFlag(kIgnorePrivileg
 
 DBError DBRecordCursor::GetReadAccess() const {
   if (!IsReadable()) return RowExists() ? kNoAccess : kNoRecord;
-  return SetupRowPos();
+  return SetupRow();
 }
 
 DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
@@ -149,12 +204,17 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (definition.fieldType == DBField::kSummary) return kNotPossible;  // NOT BUILT YET
   if (definition.options & DBField::kUnstored) return GetCalculatedData(value, spec, field);
 
-  HBPosition globals;
-  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(globals) : GetReadAccess(); error != 0) return error;
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   auto const type = static_cast<DBDataType>(definition.dataType);
-  DBError const error = value.Load(*mFileUser, isGlobal ? globals : mRowPosition, key, type, parts, mProxy->GetTableKey());
+  DBError error;
+  if (isGlobal) {
+    HBPosition globals;
+    error = mProxy->GetGlobalRowPos(globals);
+    if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
+  } else {
+    error = LoadValue(value, key, type, parts);
+  }
   if (error != kMissing) return error;
   return parts == DBData::kPresenceOnly ? kEmpty : 0;  // a field without a value is as good as any
 }

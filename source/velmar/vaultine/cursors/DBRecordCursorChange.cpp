@@ -6,6 +6,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -27,8 +28,6 @@ enum : int {
 };
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
-HBPosition RootOf(HBFile* file) { return HBPosition(file, KNull); }
-
 }  // namespace
 
 DBDependencyList& DBRecordCursor::GetDependencies() {
@@ -38,18 +37,18 @@ DBDependencyList& DBRecordCursor::GetDependencies() {
 
 // --- Records for change ---------------------------------------------------------------------------------------
 
-// From here on nobody else changes the record, and the changes go into a copy in the temporary file.
+// From here on nobody else changes the record. Its new values stay with the transaction.
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   DBTransaction::RowState const state = transaction.GetRowState(*this);
   if (!mFileUser->IsOpen()) return kFileClosed;
   if (state == DBTransaction::kDeleted) return kNoRecord;
-  if (state != DBTransaction::kNotHeld) return SetupRowPos();
+  if (state != DBTransaction::kNotHeld) return SetupRow();
   if (mFileUser->IsAboutToClose()) return kFileClosed;
   if (!mRow.IsKnownKey()) return kNoRecord;
   bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
   if (isTemporary) {
     transaction.AddRow(*this, DBTransaction::kModified);
-    return SetupRowPos();
+    return SetupRow();
   }
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
 
@@ -64,15 +63,13 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
     error = kNoRecord;
   } else if (!IsWriteable()) {
     error = kNoAccess;
-  } else if (!RootOf(mFileUser->GetTempFile()).CopyFrom(RootOf(mFileUser->GetMainFile()), path, 1, nullptr)) {
-    error = kErrorReadWrite;
   }
   if (error != 0) {
     static_cast<void>(DBLockMgr::Get().Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
     return error;
   }
   transaction.AddRow(*this, DBTransaction::kModified);
-  return SetupRowPos();
+  return SetupRow();
 }
 
 // New ids are taken from the table's counter in the file, and locked: they are used by this transaction or by nobody.
@@ -136,28 +133,37 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
   return ReserveRows(transaction, first, count);
 }
 
+void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
+  if (source.SetupRow() != 0 || SetupRow() != 0) return;
+  HBKey<30> const path = GetKeyPath();
+  auto const copy = [&](DBRowValues::Value const& value, HBPosition const& record) {
+    if (value.key == KModCount) return;
+    if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(value.key).GetFieldKey()); field.HasOptions(DBField::kUnmodifiable)) return;
+    if (value.kind == DBRowValues::kInFile) {
+      HBPosition target;
+      target.SetAnchor(mFileUser->GetTempFile(), path);
+      target.CopyFrom(record, value.key, value.key, 0, nullptr);
+    }
+    mWorking->Set(value.key, value.kind, value.bytes);
+  };
+  if (!source.mWorking || !source.mWorking->isWhole) {
+    source.LoadStored();
+    for (DBRowValues::Value const& value : source.mStored->GetAll()) copy(value, source.mStoredPosition);
+  }
+  if (!source.mWorking) return;
+  HBPosition changed;
+  changed.GetAnchor(mFileUser->GetTempFile(), source.GetKeyPath());
+  for (DBRowValues::Value const& value : source.mWorking->GetAll()) copy(value, changed);
+}
+
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row, DBRecordCursor const* source) {
   if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
   DBRow const former = mRow;
   Set(row);
-  HBKey<30> const path = GetKeyPath();
-  HBFile* const tempFile = mFileUser->GetTempFile();
-  mRowPosition.PutAnchor(tempFile, path);
   transaction.AddRow(*this, DBTransaction::kNew);
   mFlags |= kCheckedAccess;
-  mHasPosition = true;
-  mPositionStamp = mProxy->GetDirtyCount();
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
-  if (source && source->mProxy == mProxy && source->SetupRowPos() == 0) {
-    mRowPosition.CopyFrom(source->mRowPosition, 1, nullptr);
-    mRowPosition.Delete(KModCount);
-    if (fields.HasUnmodifiableField()) {
-      DBMemberTypedIterator<DBField> field(fields, DBCatalog::kByKey);
-      while (field.Next()) {
-        if (field.Current().HasOptions(DBField::kUnmodifiable)) mRowPosition.Delete(field.CurrentKey());
-      }
-    }
-  }
+  if (source && source->mProxy == mProxy) CopyValues(*source);
 
   DBError error;
   if (fields.Test(DBFieldCatalog::kHasCreationList)) {
@@ -184,7 +190,6 @@ DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
   if (transaction.GetRowState(*this) == DBTransaction::kNew) return transaction.RemoveRow(*this);
   if (DBError const error = OpenRow(transaction); error != 0) return error;
   transaction.AddRow(*this, DBTransaction::kDeleted);
-  RootOf(mFileUser->GetTempFile()).Delete(GetKeyPath());
   mProxy->PruneRecordSets(mRow.GetKey());
   return 0;
 }
@@ -232,17 +237,23 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kNoRepetition;
   if (definition.options & DBField::kUnstored) return kNotPossible;
 
-  HBPosition globals;
-  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(globals) : OpenRow(transaction); error != 0) return error;
+  HBPosition place;
+  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(place) : OpenRow(transaction); error != 0) return error;
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0) return error;
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   auto const type = static_cast<DBDataType>(definition.dataType);
-  if (DBError const error = value.Save(*mFileUser, isGlobal ? globals : mRowPosition, key, type, mProxy->GetTableKey(), this); error != 0) return error;
-  if (isGlobal) {
-    mProxy->SetGlobalRecordDirty();
+  std::string bytes;
+  if (!isGlobal && value.SaveBytes(*mFileUser, type, bytes)) {
+    mWorking->Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
   } else {
-    transaction.NoteChange(*this, key);
+    if (!isGlobal) place.SetAnchor(mFileUser->GetTempFile(), GetKeyPath());
+    if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0) return error;
+    if (isGlobal) {
+      mProxy->SetGlobalRecordDirty();
+    } else {
+      mWorking->Set(key, value.IsEmpty() ? DBRowValues::kDeleted : DBRowValues::kInFile);
+    }
   }
   mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   if (!HasAccessFlag(kEvaluatingDependents)) static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));

@@ -96,7 +96,7 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
 // Before its commit, by the fields that ask for it.
 DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew, std::vector<HBSerialKey<5>> const& fields,
                                     InteractiveErrorHandler* handler) {
-  if (DBError const error = SetupRowPos(); error != 0) return error;
+  if (DBError const error = SetupRow(); error != 0) return error;
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(mProxy->GetFieldCatalog(), key);
     DBField::FieldDefinition const& definition = field.GetFieldDefinition();
@@ -104,7 +104,7 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
     bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
-    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !mRowPosition.NodeExists(key)) error = kMustNotBeEmpty;
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !HasValue(key)) error = kMustNotBeEmpty;
 
     // NOT BUILT YET: unique and existing values, which an index tells
     if (error == 0 && (definition.validation & DBField::kValidCalculation)) {

@@ -1,6 +1,7 @@
 #include "DBTransaction.h"
 
 #include <algorithm>
+#include <map>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -8,6 +9,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -25,7 +27,31 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
 }
 
 
+// Of values that need more than one node.
+void DeleteCopies(DBFileUser& fileUser, HBKey<30> const& path, DBRowValues const& values) {
+  auto const& all = values.GetAll();
+  if (std::any_of(all.begin(), all.end(), [](auto const& value) { return value.kind == DBRowValues::kInFile; })) {
+    HBPosition(fileUser.GetTempFile(), KNull).Delete(path);
+  }
+}
+
 }  // namespace
+
+struct DBTransaction::HeldRow {
+  RowState state = kNotHeld;
+  bool isFinished = false;  // it has what is entered at the commit
+  DBRowValues values;
+};
+
+struct DBTransaction::Table {
+  DBTableProxy* proxy;
+  std::map<std::uint64_t, HeldRow> rows;
+};
+
+struct DBTransaction::File {
+  std::shared_ptr<DBFileUser> fileUser;
+  std::map<HBSerialKey<5>, Table> tables;
+};
 
 DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()) {}
 DBTransaction::~DBTransaction() { Abort(); }
@@ -60,9 +86,9 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   std::vector<DBFieldSpec> fields;
   HeldRow const* const row = Find(cursor);
   if (!row || row->state == kDeleted) return fields;
-  for (HBKey<10> const& key : row->changed) {
+  for (DBRowValues::Value const& value : row->values.GetAll()) {
     DBFieldSpec spec;
-    spec.Set(key);
+    spec.Set(value.key);
     spec.SetTableKey(cursor.GetTableAliasKey());
     fields.push_back(spec);
   }
@@ -85,15 +111,12 @@ void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   Table& table = (*file)->tables.try_emplace(proxy.GetTableKey(), Table{&proxy, {}}).first->second;
   auto const [row, isNew] = table.rows.try_emplace(cursor.GetRowKey().GetValue());
   mRowCount += isNew;
-  row->second.state = state;
+  HeldRow& held = row->second;
+  held.state = state;
+  held.values.isWhole = state == kNew;
+  if (state == kDeleted) held.values.Clear();
+  if (isNew) proxy.SetWorkingValues(cursor.GetRowKey(), &held.values);
   proxy.TouchDirtyCount();
-}
-
-void DBTransaction::NoteChange(DBRecordCursor const& cursor, HBAbstractKey const& value) {
-  HeldRow* const row = Find(cursor);
-  if (!row) return;
-  bool const isKnown = std::any_of(row->changed.begin(), row->changed.end(), [&](HBKey<10> const& key) { return key == value; });
-  if (!isKnown) row->changed.emplace_back(value);
 }
 
 DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
@@ -112,12 +135,13 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
 }
 
 // Its copy goes, the sets have it again or no longer, and others may change it.
-void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow const& held) {
+void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow& held) {
   DBTableProxy& proxy = *table.proxy;
   DBFileUser& fileUser = *file.fileUser;
   HBKey<30> const path = RowKey(proxy.GetTableKey(), row);
   bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
-  if (!isTemporary || held.state == kNew) HBPosition(fileUser.GetTempFile(), KNull).Delete(path);
+  if (!isTemporary) DeleteCopies(fileUser, path, held.values);
+  proxy.SetWorkingValues(HBSerialKey<9>(row), nullptr);
   if (held.state == kNew) proxy.PruneRecordSets(HBSerialKey<9>(row));
   if (held.state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
   proxy.TouchDirtyCount();
@@ -130,7 +154,7 @@ void DBTransaction::Abort() {
   mAbortedRows = mRowCount;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      for (auto const& [row, held] : table.rows) Revert(*file, table, row, held);
+      for (auto& [row, held] : table.rows) Revert(*file, table, row, held);
     }
   }
   Reset();
@@ -213,23 +237,17 @@ DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bo
   return 0;
 }
 
-// What is entered when a record is changed, and that it was.
+// What is entered when a record is changed.
 void DBTransaction::Finish(File& file) {
   for (auto& [key, table] : file.tables) {
-    bool const hasList = table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList);
+    if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
     DBRecordCursor cursor(*file.fileUser, key);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
     for (auto& [row, held] : table.rows) {
-      if (held.state == kDeleted || held.isCounted || (held.state == kModified && held.changed.empty())) continue;
-      held.isCounted = true;
-      if (held.state == kNew && !hasList) continue;
+      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.values.IsEmpty())) continue;
+      held.isFinished = true;
       cursor.Set(HBSerialKey<9>(row));
-      if (hasList) static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
-      if (held.state != kModified || cursor.SetupRowPos() != 0) continue;
-      HBSerialKey<9> count = KBegin;
-      cursor.mRowPosition.Get(KModCount, count, 10);
-      count.IncrementSerialKey(1);
-      cursor.mRowPosition.Put(KModCount, count);
+      static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
     }
   }
 }
@@ -250,41 +268,74 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
   return 0;
 }
 
+namespace {
+
+// Puts the values of a record in place. A record without values has a node all the same.
+bool StoreRow(HBPosition& record, DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
+  bool stored = true;
+  for (DBRowValues::Value const& value : values.GetAll()) {
+    switch (value.kind) {
+      case DBRowValues::kBytes: record.Put(value.key, value.bytes.data(), static_cast<std::uint32_t>(value.bytes.size())); break;
+      case DBRowValues::kDeleted: record.Delete(value.key); break;
+      case DBRowValues::kInFile: {
+        HBKey<255> source;
+        source.Concat(path, value.key);
+        stored = record.CopyFrom(copies, source, value.key, 0, nullptr) && stored;
+        break;
+      }
+    }
+  }
+  return stored;
+}
+
+}  // namespace
+
 DBError DBTransaction::Store(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   DBFile& main = *fileUser.GetMainFile();
-  HBPosition target(&main, KNull);
-  HBPosition const source(fileUser.GetTempFile(), KNull);
+  HBPosition const copies(fileUser.GetTempFile(), KNull);
   DBError error;
   main.WriterGrab();
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
-    DBRidList& list = main.GetMasterRecList(key);
+    bool const isTemporary = IsTempTableKey(key);
+    HBFile* const where = isTemporary ? fileUser.GetTempFile() : &main;
+    DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
+    HBKey<15> records;
+    records.Concat(key, KItems);
+    HBPosition rows(where, records);
+    HBPosition record;
     std::uint64_t firstNew = 0;
     std::int64_t newCount = 0;
     auto const addNew = [&] {
-      if (newCount > 0) list.AddRange(HBSerialKey<9>(firstNew), newCount);
+      if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
       newCount = 0;
     };
     for (auto const& [row, held] : table.rows) {
-      HBKey<30> const path = RowKey(key, row);
+      HBSerialKey<9> const rowKey(row);
       if (held.state == kDeleted) {
-        target.Delete(path);
-        list.Remove(HBSerialKey<9>(row));
+        rows.Delete(rowKey);
+        if (list) list->Remove(rowKey);
         continue;
       }
-      if (held.state == kModified && held.changed.empty()) continue;
-      if (!target.CopyFrom(source, path, 1, nullptr)) {
-        if (error == 0) error = kErrorReadWrite;
-        continue;
+      if (held.state == kModified && held.values.IsEmpty()) continue;
+      if (held.state == kNew) {
+        record.PutAnchor(rows, rowKey);
+      } else {
+        record.SetAnchor(rows, rowKey);
+        HBSerialKey<9> count;
+        record.Get(KModCount, count, 10);
+        count.IncrementSerialKey(1);
+        record.Put(KModCount, count);
       }
+      if (!StoreRow(record, held.values, copies, RowKey(key, row)) && error == 0) error = kErrorReadWrite;
       if (held.state != kNew) continue;
       if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = row;
     }
     addNew();
-    list.Flush(false);
+    if (list) list->Flush(false);
   }
+  main.TouchRecordStamp();
   main.WriterRelease();
   return error;
 }
@@ -293,14 +344,15 @@ void DBTransaction::Release(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   DBLockUser const user(fileUser, mId);
   DBMesgAddr const self(fileUser.GetSessionID(), nullptr);
-  HBPosition copies(fileUser.GetTempFile(), KNull);
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
     for (auto const& [row, held] : table.rows) {
       HBKey<30> const path = RowKey(key, row);
-      if (held.state != kDeleted) copies.Delete(path);
-      table.proxy->SettleRow(HBSerialKey<9>(row));
-      bool const isWritten = held.state != kModified || !held.changed.empty();
+      HBSerialKey<9> const rowKey(row);
+      DeleteCopies(fileUser, path, held.values);
+      table.proxy->SettleRow(rowKey);
+      table.proxy->SetWorkingValues(rowKey, nullptr);
+      if (IsTempTableKey(key)) continue;
+      bool const isWritten = held.state != kModified || !held.values.IsEmpty();
       static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(fileUser, path), held.state == kNew ? kDBLockW : kDBLockX,
                                                 isWritten ? kWritten[held.state] : 0, self));
     }

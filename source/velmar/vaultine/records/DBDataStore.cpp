@@ -77,6 +77,44 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
   return 0;
 }
 
+bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes) {
+  if (type == kDataContainer) return false;
+  Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
+  GetAsText();
+  Text& text = GetTextObj();
+  if (text.GetLength() > kMostInNode || text.HasNonDefaultStyle() != 0) return false;
+  bytes.clear();
+  if (IsEmpty()) return true;
+  std::u16string_view const units = text.View();
+  // Most values are ASCII, which the compression leaves as it is.
+  bytes.resize(units.size());
+  bool isPlain = true;
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    isPlain &= (units[i] >= 0x20 && units[i] < 0x7F) || units[i] == u'\r';
+    bytes[i] = static_cast<char>(units[i]);
+  }
+  if (isPlain) return true;
+  bool longUnits = false;
+  bytes = SCSUCompressFromUnistring(units, &longUnits);
+  return !longUnits && bytes.size() <= kMostInNode;
+}
+
+DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type) {
+  SetFileUser(&fileUser);
+  mIsFindRequest = false;
+  mTextIsCurrent = true;
+  mCurrent = kDataText;
+  mNative = type;
+  mNativeIsCurrent = type == kDataText;
+  Text& text = GetTextObj();
+  text.Reset();
+  if (bytes.empty()) return kNothingStored;
+  text.SetSingleByte(true);
+  if (SCSUExpandToText(bytes, text)) return 0;
+  text.Reset();
+  return kErrorOutOfMemory;
+}
+
 void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {
   Text& text = GetTextObj();
   std::u16string_view const units = text.View();

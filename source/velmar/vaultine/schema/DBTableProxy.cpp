@@ -46,16 +46,13 @@ DBRidList& DBTableProxy::GetMasterRecList() {
   std::lock_guard const lock(mRowsMutex);
   if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
   DBRidList& stored = mFileUser.GetMainFile()->GetMasterRecList(mTable);
-  if (mPendingRows.empty()) return stored;
+  if (mPendingChanges == 0) return stored;
   DBRidList& own = GetOwnList();
   if (!mOwnListIsCurrent) {
     own.Copy(stored);
-    for (auto const& [row, exists] : mPendingRows) {
-      if (exists) {
-        own.Add(HBSerialKey<9>(row));
-      } else {
-        own.Remove(HBSerialKey<9>(row));
-      }
+    for (auto const& [row, pending] : mPendingRows) {
+      if (pending.change == PendingRow::kMade) own.Add(HBSerialKey<9>(row));
+      if (pending.change == PendingRow::kDeleted) own.Remove(HBSerialKey<9>(row));
     }
     mOwnListIsCurrent = true;
   }
@@ -73,9 +70,14 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
     return;
   }
   // What was pending is taken back by its opposite.
-  auto const [place, isNew] = mPendingRows.try_emplace(row.GetValue(), exists);
-  if (!isNew && place->second != exists) mPendingRows.erase(place);
-  if (mPendingRows.empty()) mOwnListIsCurrent = false;
+  PendingRow::Change const change = exists ? PendingRow::kMade : PendingRow::kDeleted;
+  auto const pending = mPendingRows.try_emplace(row.GetValue()).first;
+  if (pending->second.change == PendingRow::kNone) {
+    pending->second.change = change;
+    ++mPendingChanges;
+  } else if (pending->second.change != change) {
+    SettleChange(pending);
+  }
   if (!mOwnListIsCurrent) return;
   if (exists) {
     mOwnList->Add(row);
@@ -84,10 +86,28 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
   }
 }
 
+void DBTableProxy::SettleChange(std::map<std::uint64_t, PendingRow>::iterator row) {
+  if (row->second.change != PendingRow::kNone && --mPendingChanges == 0) mOwnListIsCurrent = false;
+  row->second.change = PendingRow::kNone;
+  if (!row->second.values) mPendingRows.erase(row);
+}
+
 void DBTableProxy::SettleRow(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mRowsMutex);
-  mPendingRows.erase(row.GetValue());
-  if (mPendingRows.empty()) mOwnListIsCurrent = false;
+  if (auto const pending = mPendingRows.find(row.GetValue()); pending != mPendingRows.end()) SettleChange(pending);
+}
+
+void DBTableProxy::SetWorkingValues(HBSerialKey<9> const& row, DBRowValues* values) {
+  std::lock_guard const lock(mRowsMutex);
+  auto const pending = mPendingRows.try_emplace(row.GetValue()).first;
+  pending->second.values = values;
+  if (!values && pending->second.change == PendingRow::kNone) mPendingRows.erase(pending);
+}
+
+DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
+  std::lock_guard const lock(mRowsMutex);
+  auto const pending = mPendingRows.find(row.GetValue());
+  return pending != mPendingRows.end() ? pending->second.values : nullptr;
 }
 
 // --- Global values --------------------------------------------------------------------------------------------
