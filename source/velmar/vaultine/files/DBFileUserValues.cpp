@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "DBCursor.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBRowSet.h"

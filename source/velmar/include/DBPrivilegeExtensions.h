@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "DBMemberOrdering.h"
+
+namespace Velmar {
+
+class DBPrivilegeExtensionsCatalog;
+
+// A right with a keyword, such as to come as a client of a certain kind, and the privilege sets that have it.
+// Changes need it open, and do nothing otherwise.
+class VELMAR_EXPORT DBPrivilegeExtensions : public DBCatalogMember {
+public:
+  enum SharingState : std::uint8_t { kAllSets = 0, kListedSets = 1, kNoSet = 2 };
+  enum BuiltInExtensions : std::uint8_t {
+    kPagelane = 0,
+    kXDBC = 1,
+    kApp = 2,
+    kReauthenticate10 = 3,
+    kXML = 4,
+    kPHP = 5,
+    kExtScriptAccess = 6,
+    kURLScript = 7,
+    kREST = 8,
+  };
+  static constexpr char16_t const* kBuiltInExtensions[] = {u"qnpagelane",         u"qnxdbc",      u"qnapp",
+                                                           u"qnreauthenticate10", u"qnxml",       u"qnphp",
+                                                           u"qnextscriptaccess",  u"qnurlscript", u"qnrest"};
+
+  DBPrivilegeExtensions(DBPrivilegeExtensionsCatalog& catalog, HBAbstractKey const& key);
+  DBPrivilegeExtensions(DBFileUser const& fileUser, HBAbstractKey const& key);
+  DBPrivilegeExtensions(DBFileUser const& fileUser, BuiltInExtensions which);
+
+  SharingState GetSharingState() const;
+  unistring GetDescription() const;
+  void SetDescription(unistring const& text) { SetMemberData(KDescription, text); }
+
+  std::vector<HBSerialKey<7>> GetPrivilegeSetList() const;
+  bool IsPrivilegeSetInList(HBAbstractKey const& privilegeSet) const;
+  bool AnyPrivilegeSetInList() const;
+  void AddPrivilegeSet(HBAbstractKey const& privilegeSet);
+  void AddAllPrivilegeSets();  // those of now, not those to come
+  void RemovePrivilegeSet(HBAbstractKey const& privilegeSet);
+  void RemoveAllPrivilegeSets();
+
+  DBError ValidateName(unistring const& name) const override;  // 19: letters and digits only
+  CRC ComputeCRC() const;
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  void SetSharingState(SharingState state);
+};
+
+// Its questions about keywords may be asked on any thread.
+class VELMAR_EXPORT DBPrivilegeExtensionsCatalog : public DBCatalog, public M_DBNameList {
+public:
+  explicit DBPrivilegeExtensionsCatalog(DBFileUser& fileUser);
+
+  DBError Create() override;                  // with those that the engine knows
+  DBError Open(bool force = false) override;  // 207: not this user
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBPrivilegeExtensions>(*this, key);
+  }
+  bool IsEnabled(unistring const& keyword) const;  // for any privilege set
+  bool HasBeenTampered() const;
+  void ClearCachedData() override;
+  void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
+
+private:
+  mutable std::mutex mMutex;
+  mutable std::set<unistring> mEnabled;
+  mutable bool mEnabledIsKnown = false;
+};
+
+}  // namespace Velmar

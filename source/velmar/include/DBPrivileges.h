@@ -1,0 +1,169 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "DBCalcFormula.h"
+#include "DBMemberOrdering.h"
+
+namespace Velmar {
+
+class DBPrivilegesCatalog;
+class DBRidList;
+class DBTableProxy;
+
+enum class DBAccessLevel : std::uint8_t { kNone = 1, kReadOnly = 2, kReadWrite = 3 };
+
+// What a privilege set allows in one table: with its records, and with those of its fields that have no level
+// of their own. One thread at a time; copies are cheap.
+class VELMAR_EXPORT DBAccess {
+public:
+  enum Selector : std::uint8_t { kCreate = 0, kView = 1, kEdit = 2, kDelete = 3 };
+  enum RowLevel : std::uint8_t {
+    kNoRows = 0,
+    kAllRows = 1,
+    kLimitedRows = 2
+  };  // limited: where the formula is true
+
+  DBAccess() = default;                                               // nothing is allowed
+  DBAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table);  // for the login of the file user
+  friend bool operator==(DBAccess const& a, DBAccess const& b) noexcept;
+
+  RowLevel GetRowAccessLevel(Selector selector) const;
+  void SetRowAccessLevel(Selector selector, RowLevel level) noexcept { mRows[selector] = level; }
+  DBAccessLevel GetDefaultFieldAccess() const noexcept { return mFields; }
+  void SetDefaultFieldAccess(DBAccessLevel level) noexcept { mFields = level; }
+  DBCalcFormula const* GetAccessFilter(Selector selector) const noexcept { return mFormulas[selector].get(); }
+
+  bool HasAnyAccess() const;
+  bool HasRowAccess(Selector selector, DBCursor const* cursor) const;  // for the record of the cursor
+
+  // As it is stored; see DBAccess.cpp.
+  void Load(HBPosition& node, DBFileUser const& fileUser);
+  void Save(HBPosition& node) const;
+  void UpdateCRC(CRCContext& context) const;
+
+private:
+  bool HasGlobalAccess() const;
+
+  std::array<RowLevel, 4> mRows{};
+  std::array<RefCountedObjPtr<DBCalcFormula>, 4> mFormulas;
+  DBAccessLevel mFields = DBAccessLevel::kNone;
+  DBFileUser const* mFileUser = nullptr;  // none while it is only looked at
+};
+
+// What the accounts that use it may do. Changes need it open, and do nothing otherwise.
+class VELMAR_EXPORT DBPrivileges : public DBCatalogMember {
+public:
+  // The engine heeds these options; applications have the others.
+  enum FileOptions : std::uint16_t {
+    kCreateValueLists = 0x0001,
+    kChangeOwnPassword = 0x0004,
+    kManageExtendedPrivileges = 0x0008,
+    kManageAccounts = 0x0010,
+    kCopyFile = 0x0200,
+    kCreateScripts = 0x0800,
+    kCreateLayouts = 0x1000,
+    kNormalMenus = 0x6000,
+  };
+  // For a kind of objects, or one of them. The first is the access to the object; the others are the
+  // application's.
+  using AccessQuad = std::array<DBAccessLevel, 4>;
+
+  static HBSerialKey<7> const& KFullAccess() noexcept;
+  static HBSerialKey<7> const& KDataEntry() noexcept;
+  static HBSerialKey<7> const& KReadOnly() noexcept;
+
+  DBPrivileges(DBPrivilegesCatalog& catalog, HBAbstractKey const& key);
+  DBPrivileges(DBFileUser const& fileUser, HBAbstractKey const& key);
+
+  unistring GetName() const override;  // in the language of the resources
+  unistring GetNameNonLocalized() const;
+  unistring GetDescription() const;
+  void SetDescription(unistring const& text) { SetMemberData(KDescription, text); }
+
+  std::uint16_t GetFileOptions() const;
+  void SetFileOptions(std::uint16_t options);
+  bool HasFileOptions(std::uint16_t options) const { return (GetFileOptions() & options) == options; }
+  bool HasGlobalAccess() const noexcept { return GetKey() == KIndex; }
+  std::uint16_t GetPasswordExpiration() const;  // in days; 0: never
+  void SetPasswordExpiration(std::uint16_t days);
+  std::uint16_t GetMinPasswordLength() const;
+  void SetMinPasswordLength(std::uint16_t length);
+
+  // Tables without a rule of their own have the usual one.
+  DBAccess GetDefaultTableAccess() const;
+  void SetDefaultTableAccess(DBAccess const& access);
+  DBAccess GetTableAccess(HBSerialKey<5> const& table) const;
+  void SetTableAccess(HBSerialKey<5> const& table, DBAccess const& access);
+  void ResetTableAccess(HBSerialKey<5> const& table);
+  void ResetAllTableAccess();
+  std::vector<HBSerialKey<5>> GetTables() const;  // with a rule of their own
+
+  DBAccessLevel GetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field) const;
+  void SetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field, DBAccessLevel level);
+  void ResetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field);
+  void ResetAllFieldAccess(HBSerialKey<5> const& table);
+  std::vector<HBSerialKey<5>> GetFields(HBSerialKey<5> const& table) const;  // with a level of their own
+
+  // The formula of limited rows. A missing one is an empty text. 8000: the set is not open.
+  DBError GetCalculationText(HBSerialKey<5> const& table, DBAccess::Selector selector,
+                             HBSerialKey<5>& context, Text& text, Locale const& locale) const;
+  DBError SetCalculation(HBSerialKey<5> const& table, DBAccess::Selector selector,
+                         HBSerialKey<5> const& context, Text const& text, Locale const& locale);
+  bool CalculationUsesField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) const;
+  void StripAllCalculationText();
+
+  // Layouts, scripts, value lists and other objects of an application: KLayoutDefs, KScriptDefs, KValueLists
+  // ...
+  AccessQuad GetDefaultApplicationAccess(HBAbstractKey const& kind) const;
+  void SetDefaultApplicationAccess(HBAbstractKey const& kind, AccessQuad const& access);
+  AccessQuad GetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object) const;
+  void SetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object, AccessQuad const& access);
+  void ResetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object);
+  void ResetAllApplicationAccess(HBAbstractKey const& kind);
+  bool AllApplicationAccessDefaulted(HBAbstractKey const& kind) const;
+  DBAccessLevel GetMaxApplicationAccess(HBAbstractKey const& kind, unsigned element) const;  // of all objects
+
+  void AllowModificationsOfBuiltIns(bool allow) noexcept { mAllowsBuiltIns = allow; }
+  DBError Open(bool ignoreCheckOut = false) override;  // 217: the three sets of every file don't change
+  DBError Delete(InteractiveErrorHandler* handler = nullptr) override;  // 8401, 8406: an account uses it
+  DBError Duplicate(DBCatalogMember const& source) override;  // 8402: full access is given by one set alone
+  DBError ValidateName(unistring const& name) const override;
+  DBError Validate(InteractiveErrorHandler* handler) override;  // 8403: new objects could not be changed
+  void ClearCachedData() override;
+  CRC ComputeCRC() const;
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  bool GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const;
+  bool SetTablePos(HBPosition& position, HBSerialKey<5> const& table);
+
+  mutable std::atomic<std::int32_t> mFileOptions{-1};  // -1: not read yet
+  bool mAllowsBuiltIns = false;
+};
+
+class VELMAR_EXPORT DBPrivilegesCatalog : public DBCatalog,
+                                          public M_DBNameList,
+                                          public M_DBCustomList,
+                                          public M_DBCrcIndex {
+public:
+  explicit DBPrivilegesCatalog(DBFileUser& fileUser);
+
+  DBError Create() override;  // with "[Full Access]", "[Data Entry Only]" and "[Read-Only Access]"
+  DBError Open(bool force = false) override;  // 207: only with full access
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBPrivileges>(*this, key);
+  }
+  bool HasBeenTampered() const;
+  DBError StripAllCalculationText();
+  // The first set with a formula that uses the field of one of the occurrences; KUnknown when none does.
+  HBSerialKey<7> FindFieldReference(std::vector<HBSerialKey<5>> const& tables,
+                                    HBSerialKey<5> const& field) const;
+};
+
+}  // namespace Velmar
