@@ -229,6 +229,7 @@ private:
   Error CheckHardLinks();
   Error StoreLastPageNumber();
   Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count, std::uint64_t const* scns);
+  bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
   std::vector<ChangedPage> TakeChangedPages();
   bool BeginFlush();
@@ -250,6 +251,7 @@ private:
   mutable Mutex mFreeListMutex;
   BitList mFreeList;
   std::int32_t mLastPageNumber = -1;
+  std::uint32_t mPagesUntilSpaceCheck = 0;
 
   std::atomic<bool> mOpenedClean{false};
   bool mOpeningForWriting = false;

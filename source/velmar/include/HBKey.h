@@ -25,7 +25,7 @@ public:
   HBAbstractKey(HBAbstractKey const&) = delete;
   HBAbstractKey& operator=(HBAbstractKey const& other) noexcept { return *this = other.GetKeyString(); }
   HBAbstractKey& operator=(unsigned char const* raw) noexcept {
-    std::memmove(GetKeyString(), raw, raw[0] + 1u);
+    Copy(GetKeyString(), raw, raw[0] + 1u);
     return *this;
   }
 
@@ -35,7 +35,12 @@ public:
   bool IsEmpty() const noexcept { return Length() == 0; }
   unsigned char operator[](int i) const noexcept { return GetKeyString()[i]; }
   void Clear() noexcept { GetKeyString()[0] = 0; }
-  void Set(unsigned char const* bytes, std::int32_t count) noexcept;  // one sub-key
+  void Set(unsigned char const* bytes, std::int32_t count) noexcept {  // one sub-key
+    unsigned char* const raw = GetKeyString();
+    Copy(raw + 2, bytes, static_cast<std::uint32_t>(count));
+    raw[0] = static_cast<unsigned char>(count + 1);
+    raw[1] = static_cast<unsigned char>(count);
+  }
 
   // The order of the nodes in the tree: sub-key by sub-key, the shorter one first among equals. Not the order of
   // the encoded bytes.
@@ -111,6 +116,30 @@ public:
 protected:
   constexpr HBAbstractKey() noexcept = default;
   ~HBAbstractKey() = default;
+
+private:
+  // Keys are copied everywhere and mostly short: from both ends at once they take less time than a call.
+  template <class Word>
+  static void CopyEnds(unsigned char* to, unsigned char const* from, std::uint32_t size) noexcept {
+    Word first, last;
+    std::memcpy(&first, from, sizeof first);
+    std::memcpy(&last, from + size - sizeof last, sizeof last);
+    std::memcpy(to, &first, sizeof first);
+    std::memcpy(to + size - sizeof last, &last, sizeof last);
+  }
+  static void Copy(unsigned char* to, unsigned char const* from, std::uint32_t size) noexcept {
+    if (size < 4) {
+      if (size == 0) return;
+      unsigned char const first = from[0], middle = from[size / 2], last = from[size - 1];
+      to[0] = first;
+      to[size / 2] = middle;
+      to[size - 1] = last;
+      return;
+    }
+    if (size - 4 <= 4) return CopyEnds<std::uint32_t>(to, from, size);
+    if (size - 8 <= 8) return CopyEnds<std::uint64_t>(to, from, size);
+    std::memmove(to, from, size);
+  }
 };
 
 // A key with room for N bytes behind its length. Without an argument it holds no defined value.

@@ -1,5 +1,8 @@
 #include "HBBulkPosition.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HPosInfo.h"
 
@@ -46,11 +49,14 @@ HBPosition::NodeState HBBulkPosition::Get(HBAbstractKey const& key, void* buffer
   return state;
 }
 
-HBPosition::NodeState HBBulkPosition::GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& length, std::uint32_t capacity) {
-  BlobProxy value(buffer, capacity);
-  HBPosition::NodeState const state = GetNext(key, value);
-  if (state != HBPosition::kNoNode) length = value.GetPosition();
-  return state;
+HBPosition::NodeState HBBulkPosition::GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& length,
+                                              std::uint32_t capacity) {
+  if (!mGrip || !mGrip->walker.NextSlot()) return HBPosition::kNoNode;
+  key = mGrip->walker.GetCurrentKey();
+  HNode const node = mGrip->walker.GetNode();
+  length = std::min(node.DataLength(), capacity);
+  if (length != 0) std::memcpy(buffer, node.Data(), length);
+  return HBPosition::kLeafNode;
 }
 
 HBPosition::NodeState HBBulkPosition::GetNext(HBAbstractKey& key) {

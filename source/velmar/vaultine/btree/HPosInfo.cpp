@@ -141,7 +141,7 @@ void HPosInfo::StandAt(Search const& search) {
 }
 
 bool HPosInfo::FindKey(HBAbstractKey const& key) {
-  Search search(HSubKeys(mSlot.anchorKey, key));
+  Search search(mSlot.anchorKey, key);
   if (!IsValid() || !search.keys.possible) return false;
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
@@ -187,9 +187,9 @@ bool HPosInfo::Step(bool forward) {
     }
   }
   mSlot.state = HBAMSlot::kOnNode;
+  if (forward) GetPage().PrefetchNode(mSlot.current.level, mSlot.current.index + 4u);
   HNode const node = GetNode();
-  mSlot.currentKey.Clear();
-  node.AppendKeyTo(mSlot.currentKey);
+  node.GetKey(mSlot.currentKey);
   return !node.IsMarker();
 }
 
@@ -205,6 +205,7 @@ bool HPosInfo::LeavePage(bool forward) {
     HFrame* const frame = next ? Pin(next) : nullptr;
     if (!frame) return false;
     Hold(frame);
+    mCache.PrefetchPage(mSlot.file, forward ? GetPage().GetNextPage() : GetPage().GetPreviousPage());
     std::uint32_t const count = GetPage().CountOf(level);
     if (count == 0) {
       mSlot.current = {};
@@ -219,7 +220,7 @@ bool HPosInfo::LeavePage(bool forward) {
     if (pages == 0) {
       HBKey<255> edge;
       GetPage().GetKeyOfSlot(mSlot.current, edge);
-      Search search(HSubKeys(edge, forward ? kEndOfList : kBeginOfList));
+      Search search(edge, forward ? kEndOfList : kBeginOfList);
       if (HFrame* const last = search.keys.possible ? DescendTo(0, search.keys) : nullptr) {
         // Seen from there the step is the same as from the page before it.
         Hold(last);

@@ -60,7 +60,8 @@ private:
   // A key on its way down: how many of its sub-keys a page holds, below which node the next one is missing, and
   // where it would stand there.
   struct Search {
-    explicit Search(HSubKeys const& subKeys) noexcept : keys(subKeys) {}
+    template <class... Keys>
+    explicit Search(Keys const&... path) noexcept : keys(path...) {}
     HSubKeys keys;
     int depth = 0;
     HSlotPos parent;
@@ -89,6 +90,7 @@ private:
   static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList);
   template <class Change>
   bool ChangePage(std::int32_t room, Change const& change);
+  void PutInNextPage(Search& search, void const* data, std::uint32_t length);
   void DeleteChildren();
   void RemoveNode();
 

@@ -60,7 +60,7 @@ bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
 }
 
 bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
-  Search search(HSubKeys(mSlot.anchorKey, key));
+  Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
   if (!search.keys.CanBeMade()) {
     // The begin of a list stands for the list, and makes it an empty one.
@@ -94,6 +94,11 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   for (int i = search.depth; i < search.keys.count; ++i) {
     room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) + 2;
   }
+  if (!GetPage().HasRoom(room) && GetPage().OnlyEndsFollow(search.parent, search.index)) {
+    if (LeaveToWholeFile()) return false;
+    PutInNextPage(search, data, length);
+    return true;
+  }
   return ChangePage(room, [&](HPage& page) {
     HSlotPos const top = InsertChain(page, search, data, length, false);
     mSlot.current = page.FirstLeafBelow(top);
@@ -102,8 +107,28 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   });
 }
 
+// Keys that arrive in order leave full pages behind: this is the quick way to the next one.
+void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t length) {
+  std::uint32_t number = 0;
+  HFrame* const next = mCache.GetNewPage(mSlot.file, number);
+  if (!next) return;  // the file can't grow, and has been closed by force
+  HPage& page = next->GetPage();
+  GetPage().MoveEndsTo(page, search.parent);
+  search.parent.index = 0;
+  search.index = 0;
+  HSlotPos const top = InsertChain(page, search, data, length, false);
+  LinkAfter(mFrame, next);
+  mFrame->SetDirty();
+  next->SetDirty();
+  HBKey<255> firstKey;
+  page.GetFirstKey(firstKey);
+  Hold(next);
+  mSlot.current = search.depth + 1 == search.keys.count ? top : HSlotPos();
+  InsertEntry(1, firstKey, number);
+}
+
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {
-  Search search(HSubKeys(mSlot.anchorKey, key));
+  Search search(mSlot.anchorKey, key);
   // The deepest level has no room for a list below it.
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost) return false;
   if (!search.keys.CanBeMade()) return false;

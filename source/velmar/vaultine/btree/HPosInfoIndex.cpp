@@ -122,7 +122,7 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
 // --- Entries --------------------------------------------------------------------------------------------------
 
 void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
-  Search search{HSubKeys(key)};
+  Search search(key);
   HFrame* const frame = DescendTo(level, search.keys);
   if (!frame) return;
   unsigned char number[4];

@@ -161,6 +161,19 @@ void HBFile::SetLastPageNum(std::uint32_t page, bool lock) {
   mLastPageNumber = page;
 }
 
+// Whether the disk is nearly full, asked for each new page. While there is room, only every 64th asks the
+// system: the others could not fill what is left.
+bool HBFile::IsSpaceShort() {
+  constexpr std::uint64_t kLittleSpace = 25 << 20;
+  if (mPagesUntilSpaceCheck != 0) {
+    --mPagesUntilSpaceCheck;
+    return false;
+  }
+  if (GetFreeSpaceOnVol() < kLittleSpace) return true;
+  mPagesUntilSpaceCheck = 63;
+  return false;
+}
+
 void HBFile::ScanForFreeList() {
   if (mType != kCurrentFormat) return;
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();

@@ -49,13 +49,6 @@ constexpr std::array<std::uint64_t, 10> kOffsets = {
 
 }  // namespace
 
-void HBAbstractKey::Set(unsigned char const* bytes, std::int32_t count) noexcept {
-  unsigned char* const raw = GetKeyString();
-  std::memmove(raw + 2, bytes, count);
-  raw[0] = static_cast<unsigned char>(count + 1);
-  raw[1] = static_cast<unsigned char>(count);
-}
-
 int HBAbstractKey::Compare(HBAbstractKey const& other) const noexcept {
   SubKeys a(GetKeyString());
   SubKeys b(other.GetKeyString());

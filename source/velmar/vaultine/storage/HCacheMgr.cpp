@@ -104,8 +104,28 @@ void HCacheMgr::FrameMemory::GiveBackPages(std::uint32_t first, std::uint32_t en
   }
 }
 
-// The next frame that was never in use, claimed.
-HFrame* HCacheMgr::TakeNewFrame() {
+void HCacheMgr::NoteSpareFrame(HFrame& frame) {
+  std::lock_guard lock(mSpareMutex);
+  mSpareFrames.push_back(&frame);
+  mHasSpareFrames.store(true, std::memory_order_relaxed);
+}
+
+// A frame without a page, claimed: first those whose memory is there already.
+HFrame* HCacheMgr::TakeSpareFrame() {
+  if (mHasSpareFrames.load(std::memory_order_relaxed)) {
+    std::lock_guard lock(mSpareMutex);
+    while (!mSpareFrames.empty()) {
+      HFrame* const frame = mSpareFrames.back();
+      mSpareFrames.pop_back();
+      // The sweep may have found it meanwhile.
+      if (!frame->TryClaim()) continue;
+      if (!frame->mHashed) return frame;
+      GiveBack(*frame);
+    }
+    mHasSpareFrames.store(false, std::memory_order_relaxed);
+  }
+  if (mFramesInUse.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed))
+    return nullptr;
   std::lock_guard lock(mSizeMutex);
   std::uint32_t const index = mFramesInUse.load(std::memory_order_relaxed);
   if (index >= mFrameCount.load(std::memory_order_relaxed)) return nullptr;
@@ -121,15 +141,6 @@ HFrame* HCacheMgr::TakeNewFrame() {
 }
 
 // --- Buckets --------------------------------------------------------------------------------------------------
-
-std::uint32_t HCacheMgr::Hash(HBFile const* file, std::uint32_t page) noexcept {
-  // Neighbouring pages of a file lie in neighbouring buckets; files begin far apart.
-  return static_cast<std::uint32_t>((reinterpret_cast<std::uintptr_t>(file) >> 6) * 0x9E3779B97F4A7C15u >> 32) + page;
-}
-
-std::atomic<HFrame*>& HCacheMgr::Bucket(std::uint32_t hash) const noexcept {
-  return mBuckets.load(std::memory_order_acquire)->At(hash);
-}
 
 void HCacheMgr::GrowBuckets(std::uint32_t frames) {
   std::uint32_t const wanted = std::bit_ceil(std::max<std::uint32_t>(frames * 2, 8192));
@@ -324,9 +335,7 @@ void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
 HFrame* HCacheMgr::FindFrame() {
-  if (mFramesInUse.load(std::memory_order_relaxed) < mFrameCount.load(std::memory_order_relaxed)) {
-    if (HFrame* const frame = TakeNewFrame()) return frame;
-  }
+  if (HFrame* const spare = TakeSpareFrame()) return spare;
   std::uint32_t tried = 0;
   for (;;) {
     std::uint32_t const count = mFramesInUse.load(std::memory_order_acquire);
@@ -424,7 +433,7 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
     root->GetPage().SetNextPage(page);
     UnpinPage(3, root, true);
   }
-  if (file->GetFreeSpaceOnVol() < kLittleSpace) {
+  if (file->IsSpaceShort()) {
     // On a nearly full disk the block is taken at once, so that no later write of it can fail for space.
     Error const error = WritePage(frame);
     if (error != 0) {

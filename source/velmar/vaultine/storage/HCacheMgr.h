@@ -54,6 +54,13 @@ public:
   // caller last saw the page.
   HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr);
   void UnpinPage(int tag, HFrame* frame, bool setDirty = false);
+  // Begins to bring a page that is in the cache to the processor, for someone who will soon want it.
+  void PrefetchPage(HBFile const* file, std::uint32_t page) const noexcept {
+    if (HFrame const* const head = Bucket(Hash(file, page)).load(std::memory_order_acquire)) {
+      __builtin_prefetch(head);
+      head->GetPage().Prefetch();
+    }
+  }
 
   // An index page, for reading by someone who holds or shares the file's storage lock. Mostly it comes
   // without a pin: it leaves the cache only while nobody has that lock, so that searches by many threads
@@ -93,7 +100,6 @@ private:
   static constexpr std::uint32_t kKBPerFrame = 6;
   static constexpr std::uint32_t kFewestFrames = 673;
   static constexpr std::uint32_t kStripes = 32;
-  static constexpr std::uint64_t kLittleSpace = 25 << 20;
 
   struct BucketTable {
     explicit BucketTable(std::uint32_t size) : mask(size - 1), heads(new std::atomic<HFrame*>[size]{}) {}
@@ -141,8 +147,15 @@ private:
     std::uint32_t waiters = 0;
   };
 
-  static std::uint32_t Hash(HBFile const* file, std::uint32_t page) noexcept;
-  std::atomic<HFrame*>& Bucket(std::uint32_t hash) const noexcept;
+  static std::uint32_t Hash(HBFile const* file, std::uint32_t page) noexcept {
+    // Neighbouring pages of a file lie in neighbouring buckets; files begin far apart.
+    return static_cast<std::uint32_t>((reinterpret_cast<std::uintptr_t>(file) >> 6) * 0x9E3779B97F4A7C15u >>
+                                      32) +
+           page;
+  }
+  std::atomic<HFrame*>& Bucket(std::uint32_t hash) const noexcept {
+    return mBuckets.load(std::memory_order_acquire)->At(hash);
+  }
   Stripe& StripeOf(std::uint32_t hash) const noexcept { return mStripes[hash % kStripes]; }
   void GrowBuckets(std::uint32_t frames);
   void HashLocked(HFrame& frame, std::uint32_t hash) noexcept;
@@ -150,7 +163,8 @@ private:
   void Unhash(HFrame& frame);
 
   HFrame& Frame(std::uint32_t index) const noexcept { return *mFrames.At(index); }
-  HFrame* TakeNewFrame();
+  HFrame* TakeSpareFrame();
+  void NoteSpareFrame(HFrame& frame);
   HFrame* FindFrame();
   // The page as which a frame is resident, in one number that no other page ever has.
   static std::uint64_t ResidentName(HBFile const& file, std::uint32_t page) noexcept;
@@ -188,6 +202,11 @@ private:
   FrameMemory mFrames;
   std::vector<std::unique_ptr<BucketTable>> mBucketTables;  // outgrown ones stay: readers take no lock
   std::mutex mSizeMutex;
+
+  // Frames that lost their page to no other: with these, or with new ones, nobody else's page has to go.
+  std::mutex mSpareMutex;
+  std::vector<HFrame*> mSpareFrames;
+  std::atomic<bool> mHasSpareFrames{false};
 
   // The process has one cache at a time, and frames count themselves here.
   static inline std::atomic<std::uint32_t> sDirtyCount{0};

@@ -149,6 +149,7 @@ void HCacheMgr::Forget(HBFile* file, std::uint32_t page) {
   frame->ClearDirty();
   Unhash(*frame);
   frame->Unpin();
+  NoteSpareFrame(*frame);
 }
 
 Error HCacheMgr::FlushFile(HBFile* file, int mode) {
@@ -196,6 +197,7 @@ void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
   if (!frame->TryClaim()) return;
   if (frame->GetFile() == file && frame->GetPageNumber() == page && TakeOverFrame(*frame)) {
     frame->ReleaseClaim();
+    NoteSpareFrame(*frame);
   } else {
     GiveBack(*frame);
   }

@@ -15,8 +15,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint8_t kDataLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
-
 constexpr std::uint32_t DataCode(std::uint32_t length) noexcept {
   switch (length) {
     case 0: return 0;
@@ -30,20 +28,6 @@ constexpr std::uint32_t DataCode(std::uint32_t length) noexcept {
 }
 
 }  // namespace
-
-std::uint32_t HNode::DataLength() const noexcept {
-  if (IsMarker()) return 0;
-  std::uint32_t const code = mAt[0] & 7;
-  if (code < 6) return kDataLengths[code];
-  unsigned char const* const length = mAt + 1 + KeyPartLength();
-  return code == 6 ? length[0] : GetBig16(length);
-}
-
-unsigned char const* HNode::Data() const noexcept {
-  if (IsMarker()) return mAt + 1;
-  std::uint32_t const code = mAt[0] & 7;
-  return mAt + 1 + KeyPartLength() + (code < 6 ? 0 : code - 5);
-}
 
 std::uint32_t HNode::CheckedSize(std::uint32_t room) const noexcept {
   if (room == 0) return 0;

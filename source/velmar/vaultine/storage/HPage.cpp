@@ -219,11 +219,6 @@ int HPage::MaxLevel() const noexcept {
   return level;
 }
 
-HPage::Range HPage::GetChildRange(HSlotPos pos) const noexcept {
-  if (pos.level == 0) return {0, CountOf(1)};
-  return {FirstChildOf(pos.level, pos.index), FirstChildOf(pos.level, pos.index + 1u)};
-}
-
 HSlotPos HPage::GetParent(HSlotPos pos) const noexcept {
   if (pos.level <= 1) return {0, 0};
   std::uint16_t const level = static_cast<std::uint16_t>(pos.level - 1);

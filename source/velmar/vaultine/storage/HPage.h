@@ -93,6 +93,15 @@ public:
   unsigned char const* KeyBytes() const noexcept { return mAt + ((mAt[0] & 0x18) == 0x18 ? 2 : 1); }
   unsigned char EmptyKeyMarker() const noexcept { return IsMarker() ? (IsBegin() ? 0x01 : 0xFF) : mAt[2]; }
   void AppendKeyTo(HBAbstractKey& key) const noexcept;
+  void GetKey(HBKey<255>& key) const noexcept {
+    std::uint32_t const length = KeyLength();
+    if (length != 0 && length < 255) {
+      key.Set(KeyBytes(), static_cast<std::int32_t>(length));
+    } else {
+      key.Clear();
+      AppendKeyTo(key);
+    }
+  }
   int Compare(HSubKey const& key) const noexcept;  // this node's sub-key with another
   std::uint32_t KeyStart() const noexcept;         // see HSubKey::Start
 
@@ -113,6 +122,21 @@ private:
   }
   unsigned char const* mAt;
 };
+
+inline std::uint32_t HNode::DataLength() const noexcept {
+  constexpr std::uint8_t kLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
+  if (IsMarker()) return 0;
+  std::uint32_t const code = mAt[0] & 7;
+  if (code < 6) return kLengths[code];
+  unsigned char const* const length = mAt + 1 + KeyPartLength();
+  return code == 6 ? length[0] : GetBig16(length);
+}
+
+inline unsigned char const* HNode::Data() const noexcept {
+  if (IsMarker()) return mAt + 1;
+  std::uint32_t const code = mAt[0] & 7;
+  return mAt + 1 + KeyPartLength() + (code < 6 ? 0 : code - 5);
+}
 
 inline int HNode::Compare(HSubKey const& key) const noexcept {
   std::uint32_t const length = KeyLength();
@@ -161,6 +185,13 @@ public:
     for (int i = 0; i < 8; ++i) __builtin_prefetch(begin + 64 * i);
   }
 
+  void PrefetchNode(int level, std::uint32_t index) const noexcept {
+    if (index >= CountOf(level)) return;
+    unsigned char const* const node = Area() + mSlots[mStart[level] + index].offset;
+    __builtin_prefetch(node);
+    __builtin_prefetch(node + 64);
+  }
+
   unsigned char* GetImage() noexcept { return mImage; }
 
   std::uint64_t GetModificationCount() const noexcept { return mModCount; }
@@ -192,6 +223,10 @@ public:
   // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind copies
   // of their ancestors. Only the nodes of a damaged page can fail to fit; both pages then stay as they were.
   [[nodiscard]] bool TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
+  // Whether nothing follows a gap but the ends of the lists around it; `index` is that of the first of these.
+  bool OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept;
+  // Moves these ends to an empty page, behind copies of the gap's ancestors, so that the gap is there.
+  void MoveEndsTo(HPage& next, HSlotPos parent);
   // Appends the nodes of the next page; ancestors that both hold become one node again.
   void AppendPage(HPage const& next);
 
@@ -206,7 +241,10 @@ public:
     std::uint32_t end;
     bool IsEmpty() const noexcept { return first == end; }
   };
-  Range GetChildRange(HSlotPos pos) const noexcept;
+  Range GetChildRange(HSlotPos pos) const noexcept {
+    if (pos.level == 0) return {0, CountOf(1)};
+    return {FirstChildOf(pos.level, pos.index), FirstChildOf(pos.level, pos.index + 1u)};
+  }
   HSlotPos GetParent(HSlotPos pos) const noexcept;
   HSlotPos FirstLeafBelow(HSlotPos pos) const noexcept;
   HSlotPos LastLeafBelow(HSlotPos pos) const noexcept;

@@ -138,6 +138,47 @@ void HPage::MakePathNode(HSlotPos entry) {
   InsertNode(entry, GetChildRange(entry).first, HSubKey(KBeginH.GetKeyString()), page, 4);
 }
 
+bool HPage::OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept {
+  // The list keeps a node here, so that its parent still has children.
+  if (index == GetChildRange(parent).first) return false;
+  for (int level = parent.level + 1;; --level) {
+    std::uint32_t const count = CountOf(level);
+    if (index + 1 < count ||
+        (index < count &&
+         !GetNode({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)}).IsEnd())) {
+      return false;
+    }
+    if (level == parent.level + 1 && index == count) return false;  // the list goes on in the next page
+    if (level == 1) return true;
+    index = parent.index + 1u;
+    parent = GetParent(parent);
+  }
+}
+
+void HPage::MoveEndsTo(HPage& next, HSlotPos parent) {
+  next.mLevel = mLevel;
+  HSlotPos path[kMostLevels + 1];
+  for (HSlotPos at = parent; at.level > 0; at = GetParent(at)) path[at.level] = at;
+  HSlotPos copy{0, 0};
+  for (int level = 1; level <= parent.level; ++level) {
+    HNode const node = GetNode(path[level]);
+    std::uint32_t const offset = next.TakeRoom(node.Size());
+    std::memcpy(next.Area() + offset, Area() + GetOffset(path[level]), node.Size());
+    next.Area()[offset] &= static_cast<unsigned char>(~HNode::kChildren);
+    next.EnterNode(copy, 0, HSlot(0, offset, node));
+    copy = {static_cast<std::uint16_t>(level), 0};
+  }
+  for (int level = parent.level + 1; level >= 1; --level) {
+    std::uint32_t const last = CountOf(level) - 1;
+    if (!GetNode({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(last)}).IsEnd()) continue;
+    RemoveNodes(level, {last, last + 1});
+    std::uint32_t const offset = next.TakeRoom(1);
+    next.Area()[offset] = HNode::kEnd;
+    HSlotPos const above{static_cast<std::uint16_t>(level - 1), 0};
+    next.EnterNode(above, next.GetChildRange(above).end, HSlot(0, offset, HNode(next.Area() + offset)));
+  }
+}
+
 void HPage::AppendPage(HPage const& next) { AppendBelow(next, {0, 0}, {0, 0}, true); }
 
 void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join) {
