@@ -64,7 +64,9 @@ private:
   bool IsSameTable(DBFieldSpec const& spec) const;
   DBError GetReadAccess() const;
   DBError GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const;
+  DBError GetCreateAccess() const;
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
+  DBError LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count);
   DBError DeleteRow(DBTransaction& transaction);
   DBDependencyList& GetDependencies();
 

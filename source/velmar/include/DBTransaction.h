@@ -48,6 +48,20 @@ private:
   struct Table;
   struct File;
 
+  // Ids for new records that it has taken from a table and not used yet. What is left goes back.
+  struct RowIds {
+    std::weak_ptr<DBFileUser> fileUser;
+    DBTableProxy* proxy;
+    std::uint64_t next;
+    std::uint64_t end;
+    std::uint32_t blockSize;
+  };
+  RowIds& FindRowIds(DBTableProxy& proxy);
+  bool TakeRowId(DBTableProxy& proxy, HBSerialKey<9>& row);
+  std::uint32_t GetBlockSize(DBTableProxy& proxy);
+  void KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::uint32_t count);
+  void ReturnRowIds();
+
   HeldRow* Find(DBRecordCursor const& cursor) const;
   void AddRow(DBRecordCursor const& cursor, RowState state);
   void Revert(File& file, Table& table, std::uint64_t row, HeldRow& held);
@@ -61,6 +75,11 @@ private:
   std::uint32_t mId;
   std::uint32_t mSessionId = 0;
   std::vector<std::unique_ptr<File>> mFiles;
+  std::vector<RowIds> mRowIds;
+  // The record that was asked for last.
+  mutable DBTableProxy const* mLastProxy = nullptr;
+  mutable std::uint64_t mLastRow = 0;
+  mutable HeldRow* mLastHeld = nullptr;
   std::int64_t mRowCount = 0;
   std::int64_t mAbortedRows = 0;
 };

@@ -72,48 +72,48 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   return SetupRow();
 }
 
-// New ids are taken from the table's counter in the file, and locked: they are used by this transaction or by nobody.
+DBError DBRecordCursor::GetCreateAccess() const {
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  HBSerialKey<5> const& table = mProxy->GetTableKey();
+  if (IsTempTableKey(table)) return 0;
+  if (!mFileUser->IsOpen()) return kFileClosed;
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+  if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
+  return DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows ? 0 : kNoAccess;
+}
+
+// New ids come from the table's counter in the file.
 DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   HBSerialKey<5> const& table = mProxy->GetTableKey();
+  HBPosition node;
   if (IsTempTableKey(table)) {
-    HBPosition node;
     if (!node.SetAnchor(mFileUser->GetTempFile(), table)) return kNoTable;
     first.GenerateSerialKey(node, count);
     return 0;
   }
-  if (!mFileUser->IsOpen()) return kFileClosed;
-  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
-  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
-  if (!HasAccessFlag(kIgnorePrivileges) && !mFileUser->HasGlobalAccess() &&
-      DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kAllRows) {
-    return kNoAccess;
-  }
-
-  DBLockUser const user(*mFileUser, transaction.GetId());
   HBKey<30> records;
   records.Concat(table, KItems);
-  DBLock turn(user, DBLock::MakePath(*mFileUser, records), kDBLockIX);
-  DBError error = turn.Lock(kNoTimeout);
-  if (error != 0) return error == kLockedElsewhere ? DBError(kTableInUse) : error;
-  HBPosition node;
+  DBLock turn(DBLockUser(*mFileUser, transaction.GetId()), DBLock::MakePath(*mFileUser, records), kDBLockIX);
+  if (DBError const error = turn.Lock(kNoTimeout); error != 0) return error == kLockedElsewhere ? DBError(kTableInUse) : error;
   node.SetAnchor(mFileUser->GetMainFile(), table);
   first.GenerateSerialKey(node, count);
-  HBSerialKey<9> row = first;
+  return turn.Unlock(0);
+}
+
+// All of them or none.
+DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count) {
+  if (IsTempTableKey(mProxy->GetTableKey())) return 0;
+  DBLockUser const user(*mFileUser, transaction.GetId());
+  auto const pathOf = [&](std::uint32_t i) {
+    HBKey<30> path;
+    path.Concat(mProxy->GetTableKey(), KItems, HBSerialKey<9>(first.GetValue() + i));
+    return DBLock::MakePath(*mFileUser, path);
+  };
+  DBError error;
   std::uint32_t locked = 0;
-  for (; locked < count && error == 0; ++locked, row.IncrementSerialKey(1)) {
-    HBKey<30> path(records);
-    path.Append(row);
-    error = DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*mFileUser, path), kNoTimeout, nullptr);
-  }
-  if (error != 0) {
-    for (--locked; locked > 0; --locked) {
-      row.DecrementSerialKey(1);
-      HBKey<30> path(records);
-      path.Append(row);
-      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*mFileUser, path), kDBLockW, 0, DBMesgAddr::sNoAddress));
-    }
-  }
-  static_cast<void>(turn.Unlock(0));
+  while (locked < count && (error = DBLockMgr::Get().Lock(kDBLockW, user, pathOf(locked), kNoTimeout, nullptr)) == 0) ++locked;
+  if (error == 0) return 0;
+  while (locked > 0) static_cast<void>(DBLockMgr::Get().Unlock(user, pathOf(--locked), kDBLockW, 0, DBMesgAddr::sNoAddress));
   return error == kLockedElsewhere ? DBError(kTableInUse) : error;
 }
 
@@ -123,14 +123,23 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const*
   if (source) {
     if (DBError const error = source->GetReadAccess(); error != 0) return error;
   }
+  if (DBError const error = GetCreateAccess(); error != 0) return error;
+  // A transaction that makes many records takes their ids in blocks.
   HBSerialKey<9> row;
-  DBError const error = ReserveRows(transaction, row, 1);
+  if (!transaction.TakeRowId(*mProxy, row)) {
+    std::uint32_t const count = transaction.GetBlockSize(*mProxy);
+    if (DBError const error = ReserveRows(transaction, row, count); error != 0) return error;
+    transaction.KeepRowIds(*mProxy, row.GetValue() + 1, count - 1);
+  }
+  DBError const error = LockRows(transaction, row, 1);
   return error != 0 ? error : CreateWithKey(transaction, row, source);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   if (IsTempTableKey(mProxy->GetTableKey())) return kCannotReserve;
-  return ReserveRows(transaction, first, count);
+  DBError error = GetCreateAccess();
+  if (error == 0) error = ReserveRows(transaction, first, count);
+  return error != 0 ? error : LockRows(transaction, first, count);
 }
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {

@@ -54,18 +54,26 @@ struct DBTransaction::File {
 };
 
 DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()) {}
-DBTransaction::~DBTransaction() { Abort(); }
+DBTransaction::~DBTransaction() {
+  Abort();
+  ReturnRowIds();
+}
 
 // --- Held records ---------------------------------------------------------------------------------------------
 
 DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   if (mRowCount == 0) return nullptr;
   DBTableProxy* const proxy = &cursor.GetTableProxy();
+  std::uint64_t const key = cursor.GetRowKey().GetValue();
+  if (proxy == mLastProxy && key == mLastRow) return mLastHeld;
+  mLastProxy = proxy;
+  mLastRow = key;
+  mLastHeld = nullptr;
   for (auto const& file : mFiles) {
     auto const table = file->tables.find(proxy->GetTableKey());
     if (table == file->tables.end() || table->second.proxy != proxy) continue;
-    auto const row = table->second.rows.find(cursor.GetRowKey().GetValue());
-    return row != table->second.rows.end() ? &row->second : nullptr;
+    auto const row = table->second.rows.find(key);
+    return mLastHeld = row != table->second.rows.end() ? &row->second : nullptr;
   }
   return nullptr;
 }
@@ -112,6 +120,9 @@ void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   auto const [row, isNew] = table.rows.try_emplace(cursor.GetRowKey().GetValue());
   mRowCount += isNew;
   HeldRow& held = row->second;
+  mLastProxy = &proxy;
+  mLastRow = row->first;
+  mLastHeld = &held;
   held.state = state;
   held.values.isWhole = state == kNew;
   if (state == kDeleted) held.values.Clear();
@@ -136,6 +147,7 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
 
 // Its copy goes, the sets have it again or no longer, and others may change it.
 void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow& held) {
+  mLastProxy = nullptr;
   DBTableProxy& proxy = *table.proxy;
   DBFileUser& fileUser = *file.fileUser;
   HBKey<30> const path = RowKey(proxy.GetTableKey(), row);
@@ -161,11 +173,61 @@ void DBTransaction::Abort() {
 }
 
 void DBTransaction::Reset() {
+  mLastProxy = nullptr;
+  ReturnRowIds();
   if (DBSession* const session = DBSession::GetSessionFromID(mSessionId)) session->GetTransactionList().AtomicRemoveItem(this);
   mSessionId = 0;
   mRowCount = 0;
   mFiles.clear();
   mId = DBLockMgr::NextTransactionId();
+}
+
+// --- Ids of new records ---------------------------------------------------------------------------------------
+
+DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
+  for (RowIds& ids : mRowIds) {
+    if (ids.proxy == &proxy && !ids.fileUser.expired()) return ids;
+  }
+  mRowIds.push_back({proxy.GetFileUser().weak_from_this(), &proxy, 0, 0, 0});
+  return mRowIds.back();
+}
+
+bool DBTransaction::TakeRowId(DBTableProxy& proxy, HBSerialKey<9>& row) {
+  RowIds& ids = FindRowIds(proxy);
+  if (ids.next == ids.end) return false;
+  row = HBSerialKey<9>(ids.next++);
+  return true;
+}
+
+std::uint32_t DBTransaction::GetBlockSize(DBTableProxy& proxy) {
+  constexpr std::uint32_t kMost = 64;
+  RowIds& ids = FindRowIds(proxy);
+  return ids.blockSize = std::clamp<std::uint32_t>(ids.blockSize * 2, 1, kMost);
+}
+
+void DBTransaction::KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::uint32_t count) {
+  RowIds& ids = FindRowIds(proxy);
+  ids.next = first;
+  ids.end = first + count;
+}
+
+// Unless somebody has taken others since.
+void DBTransaction::ReturnRowIds() {
+  for (RowIds& ids : mRowIds) {
+    std::shared_ptr<DBFileUser> const fileUser = ids.fileUser.lock();
+    if (!fileUser || ids.next == ids.end || !fileUser->IsOpen() || IsTempTableKey(ids.proxy->GetTableKey())) continue;
+    HBKey<15> records;
+    records.Concat(ids.proxy->GetTableKey(), KItems);
+    DBLock turn(DBLockUser(*fileUser, mId), DBLock::MakePath(*fileUser, records), kDBLockIX);
+    if (turn.Lock(kMostWait) != 0) continue;
+    HBPosition node(fileUser->GetMainFile(), ids.proxy->GetTableKey());
+    HBSerialKey<9> last;
+    node.Get(KSerNum, last, 9);
+    if (last.GetValue() == ids.end - 1) node.Put(KSerNum, HBSerialKey<9>(ids.next - 1));
+    static_cast<void>(turn.Unlock(0));
+    ids.next = ids.end;
+  }
+  std::erase_if(mRowIds, [](RowIds const& ids) { return ids.fileUser.expired(); });
 }
 
 // --- Commit ---------------------------------------------------------------------------------------------------

@@ -22,9 +22,9 @@ public:
     described.isHosted = fileUser.IsRemote();
     described.isOpen = fileUser.IsOpen();
     described.tempFile = fileUser.GetTempFile();
-    described.displayName = fileUser.GetDisplayName();
     return described;
   }
+  unistring GetDisplayName(DBFileUser const& fileUser) override { return fileUser.GetDisplayName(); }
   bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name, unistring& account) override {
     std::shared_ptr<DBFileUser> const fileUser = DBSession::GetFileUserRefFromIDs(user.GetSessionId(), fileId);
     if (!fileUser) return false;

@@ -33,7 +33,6 @@ struct DBLockFileUser {
   bool isHosted = false;
   bool isOpen = false;
   HBFile* tempFile = nullptr;
-  unistring displayName;
 };
 
 // What the lock manager asks of the sessions and files that stand on it. They install their one instance
@@ -45,6 +44,7 @@ public:
   virtual ~DBLockSessions() = default;
 
   virtual DBLockFileUser Describe(DBFileUser const& /*fileUser*/) { return {}; }
+  virtual unistring GetDisplayName(DBFileUser const& /*fileUser*/) { return {}; }
   // Who holds a lock, as other users are told: the names of the user and of its account, with the kind of the
   // client behind the latter unless it is the usual one. False leaves both as they are.
   virtual bool GetHolderNames(DBLockUser const& /*user*/, std::int32_t /*fileId*/, unistring& /*name*/,

@@ -1,0 +1,120 @@
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+using DBRecordCursorTest = Shop;
+
+TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
+  AddOrder(u"Ann", u"3", u"7");
+  AddOrder(u"Ben", u"2", u"1.5");
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_TRUE(cursor.GetNext());
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
+    EXPECT_EQ(Get(cursor, u"Total"), "28");
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(cursor.GetModCount(), 1u);
+  }
+  Orders const all{"1 Ann 4 x 7 = 28", "2 Ben 2 x 1.5 = 3"};
+  EXPECT_EQ(GetOrders(*file), all);
+  Reopen();
+  EXPECT_EQ(GetOrders(*file), all);
+  AddOrder(u"Cleo", u"", u"9");  // the numbers run on
+  EXPECT_EQ(GetOrders(*file).back(), "3 Cleo  x 9 = 0");
+}
+
+TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
+  AddFields({{u"Made", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
+             {u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
+             {u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Quantity"},
+             {u"Always", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"3 * Quantity"}});
+  AddOrder(u"Ann", u"5", u"1");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Made"), "Admin");
+  EXPECT_EQ(Get(cursor, u"Changed"), "Admin");
+  EXPECT_EQ(Get(cursor, u"Twice"), "10");
+  EXPECT_EQ(Get(cursor, u"Always"), "15");
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"6"), 0);
+  EXPECT_EQ(Get(cursor, u"Twice"), "10");  // it has a value already
+  EXPECT_EQ(Get(cursor, u"Always"), "18");
+}
+
+TEST_F(DBRecordCursorTest, RefusesWrongValues) {
+  AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber}, {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  struct {
+    char16_t const* field;
+    char16_t const* value;
+    std::int16_t repetition;
+    int error;
+  } const cases[] = {
+      {u"Day", u"13/45/2020", 1, 500}, {u"Day", u"soon", 1, 500}, {u"Size", u"large", 1, 502}, {u"Customer", u"Ann", 2, 111},
+      {u"Customer", u"Ann", 0, 111},   {u"Total", u"4", 1, 201},  {u"Sum", u"4", 1, 201},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.field).ToUTF8() + " = " + unistring(c.value).ToUTF8());
+    EXPECT_EQ(Put(cursor, transaction, c.field, c.value, c.repetition), c.error);
+  }
+  EXPECT_EQ(Get(cursor, u"Sum"), "22");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));
+}
+
+TEST_F(DBRecordCursorTest, KeepsLongAndStyledTextsWhole) {
+  AddOrder(u"Ann", u"1", u"1");
+  unistring const novel(70'000, u'x');
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", novel), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), novel.ToUTF8());
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), novel.ToUTF8());
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Ben"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), "Ben");
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u""), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), "");
+}
+
+TEST_F(DBRecordCursorTest, WalksItsSet) {
+  for (int i = 0; i < 5; ++i) AddOrder(u"Ann", u"1", u"1");
+  DBRecordCursor cursor(*file, orders);
+  EXPECT_FALSE(cursor.GetPrev());
+  std::string numbers;
+  while (cursor.GetNext()) numbers += Get(cursor, u"Number");
+  EXPECT_EQ(numbers, "12345");
+  EXPECT_EQ(cursor.GetRowKey(), KEnd);
+  EXPECT_FALSE(cursor.GetNext());
+  EXPECT_TRUE(cursor.GetPrev());
+  EXPECT_EQ(Get(cursor, u"Number"), "5");
+  EXPECT_TRUE(cursor.Get(2));
+  EXPECT_EQ(Get(cursor, u"Number"), "2");
+  EXPECT_EQ(cursor.GetRowOffset(), 2);
+  EXPECT_TRUE(cursor.Offset(2));
+  EXPECT_EQ(Get(cursor, u"Number"), "4");
+  cursor.Set(HBSerialKey<9>(99));
+  EXPECT_EQ(Get(cursor, u"Number"), "#101");
+}
+
+TEST_F(DBRecordCursorTest, CopiesARecord) {
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor source(*file, orders);
+  ASSERT_TRUE(source.GetNext());
+  DBRecordCursor copy(*file, orders);
+  ASSERT_EQ(copy.Create(transaction, &source), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ann 3 x 7 = 21"}));
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,168 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+class DBTransactionTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddOrder(u"Ann", u"3", u"7");
+    AddOrder(u"Ben", u"2", u"5");
+  }
+  Orders const before{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10"};
+};
+
+TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_TRUE(cursor.GetNext());
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
+    ASSERT_TRUE(cursor.GetNext());
+    EXPECT_EQ(cursor.Delete(transaction), 0);
+    DBRecordCursor made(*file, orders);
+    EXPECT_EQ(made.Create(transaction), 0);
+    EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "3   x  = "}));
+    EXPECT_EQ(transaction.GetRowCount(), 3);
+  }
+  EXPECT_EQ(GetOrders(*file), before);
+  Reopen();
+  EXPECT_EQ(GetOrders(*file), before);
+}
+
+TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Place", u"Oslo"), 0);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
+  EXPECT_EQ(transaction.Commit(), 509);
+  EXPECT_EQ(transaction.GetRowCount(), 2);
+  {
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    EXPECT_EQ(GetOrders(*theirs), before);
+  }
+  // What fails can be left out, and the rest goes in.
+  EXPECT_EQ(transaction.Commit(nullptr, true, true), 0);
+  EXPECT_EQ(transaction.GetAbortedRowCount(), 1);
+  EXPECT_EQ(GetOrders(*file), before);
+  cursor.Get(1);
+  EXPECT_EQ(Get(cursor, u"Place"), "Oslo");
+}
+
+TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction mine;
+  DBTransaction their;
+  DBRecordCursor a(*file, orders);
+  DBRecordCursor b(*theirs, orders);
+  ASSERT_TRUE(a.GetNext());
+  ASSERT_TRUE(b.GetNext());
+  ASSERT_EQ(Put(a, mine, u"Quantity", u"4"), 0);
+  EXPECT_EQ(Put(b, their, u"Quantity", u"5"), 301);
+  EXPECT_EQ(Get(b, u"Total"), "21");
+  DBRecordCursor made(*file, orders);
+  ASSERT_EQ(made.Create(mine), 0);
+  EXPECT_EQ(GetOrders(*theirs), before);
+
+  ASSERT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(Get(b, u"Total"), "28");
+  EXPECT_EQ(GetOrders(*theirs).size(), 3u);
+  EXPECT_EQ(Put(b, their, u"Quantity", u"5"), 0);
+  EXPECT_EQ(their.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
+}
+
+TEST_F(DBTransactionTest, DeletesRecords) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(cursor.Delete(transaction), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), "#101");
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"1"), 101);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"2 Ben 2 x 5 = 10"}));
+  AddOrder(u"Cleo", u"1", u"1");
+  EXPECT_EQ(GetOrders(*file).back(), "3 Cleo 1 x 1 = 1");
+  ASSERT_EQ(DBRecordCursor(*file, orders).DeleteAll(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), Orders());
+}
+
+// Works in the file of a folder, in a process of its own or in this one.
+class Worker : public Shop {
+public:
+  explicit Worker(std::string const& folder) : Shop(folder) {}
+  void TestBody() override {}
+
+  void CommitWithoutEnd() {
+    SetUp();
+    for (;;) {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*file, orders);
+      for (int i = 1; i <= 20; ++i) {
+        static_cast<void>(cursor.Create(transaction));
+        static_cast<void>(Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(i))));
+        static_cast<void>(Put(cursor, transaction, u"Price", u"7"));
+      }
+      static_cast<void>(transaction.Commit());
+    }
+  }
+  // The list of records and the records agree, and each is whole.
+  void Check() {
+    InstallCursors();
+    DBError const error = session.OpenFileUser(file, engine.GetPath());
+    // A page that was just being written makes the file a damaged one, and that is what it must say.
+    if (error == 805) return;
+    ASSERT_EQ(error, 0);
+    if (file->GetTableCatalog().GetMemberCount() == 0) return;
+    orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+    std::uint64_t count = 0;
+    DBRecordCursor cursor(*file, orders);
+    for (; cursor.GetNext(); ++count) {
+      ASSERT_EQ(Get(cursor, u"Price"), "7");
+      ASSERT_EQ(Get(cursor, u"Total"), std::to_string(7 * std::stoi(Get(cursor, u"Quantity"))));
+    }
+    EXPECT_EQ(count % 20, 0u);
+    HBKey<15> records;
+    records.Concat(orders, KItems);
+    HBPosition rows(file->GetMainFile(), records);
+    HBKey<255> row;
+    std::uint64_t stored = 0;
+    while (rows.GetNext(row) != HBPosition::kNoNode) ++stored;
+    EXPECT_EQ(stored, count);
+  }
+};
+
+TEST(DBTransactionCrashTest, FileHoldsWholeCommitsAfterAKill) {
+  for (int round = 0; round < 3; ++round) {
+    SCOPED_TRACE(round);
+    TestFolder const folder;
+    pid_t const child = fork();
+    if (child == 0) {
+      Worker(folder.GetPath()).CommitWithoutEnd();
+      _exit(1);
+    }
+    usleep(static_cast<useconds_t>(700'000 + 470'000 * round));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    Worker(folder.GetPath()).Check();
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
