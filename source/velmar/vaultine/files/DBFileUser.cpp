@@ -15,6 +15,7 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "support/Digest.h"
+#include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/locks/DBLockMgr.h"
 
@@ -65,6 +66,7 @@ void DBFileUser::Destroy() {
 }
 
 DBFileUser::~DBFileUser() {
+  if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges) DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
   if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));
   mGlobalVars.ClearVariables();
   mScopedVars.ClearVariables();

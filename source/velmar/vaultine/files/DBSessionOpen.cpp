@@ -9,6 +9,7 @@
 #include "DBUserAccount.h"
 #include "HBStreams.h"
 #include "support/Debug.h"
+#include "vaultine/files/DBEventSender.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -326,11 +327,15 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
     error = type != kNewFile ? Login(*fileUser, parent, credentials, account)
                              : Login(*fileUser, nullptr, {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()}, account);
+    // Who shares a file with others is announced to the application.
+    bool const isGuest = fileUser->IsShared() && !fileUser->InitiatedSharing();
     if (error != 0) {
+      if (isGuest) DBEventSender::Send(DBEventSender::kLoginFailed, credentials, *fileUser);
       if (error == 212 || error == 213) LoginDelay();
       return error;
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator);
+    if (isGuest) DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
     if (type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
     if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);

@@ -1,0 +1,85 @@
+#include "DBLogger.h"
+
+#include "DBFileUser.h"
+#include "DBResource.h"
+#include "support/Directory.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kTexts = 129;
+constexpr std::uint32_t kHeaderText = 98;  // "@" stands between its columns
+constexpr std::int64_t kPracticallyEmpty = 5;
+
+UniversalPath GetWritablePath(DBFileUser const& fileUser, int category, int id) {
+  unistring const name = DBResource::GetResourceString(static_cast<std::uint32_t>(category), static_cast<std::uint64_t>(id), 1);
+  if (!fileUser.IsRemote()) {
+    UniversalPath path = fileUser.GetUniversalPath();
+    path.SetName(name);
+    if (FindWritableFile(path)) return path;
+  }
+  UniversalPath path = Directory::GetDirectory(6).MakeUniversalPath(name);
+  FindWritableFile(path);
+  return path;
+}
+
+unistring Number(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
+
+}  // namespace
+
+DBLogger::DBLogger(UniversalPath const& path, bool append) : Logger(path, append) {
+  SetOptions(GetOptions() | kFlushEachLine | kWithTime | kWithFileName | kWithSeparators | kWithCode);
+  SetPrintHeader(kTexts, kHeaderText);
+  mHeader.ReplaceAll(u"@", u"\t");
+}
+
+DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append) : DBLogger(GetWritablePath(fileUser, category, id), append) {}
+
+void DBLogger::SetPrintHeader(std::uint32_t category, std::uint32_t id) { mHeader = DBResource::GetResourceString(category, id, 1); }
+
+void DBLogger::WritePart(unistring const& part) {
+  Write(part);
+  if (HasOption(kWithSeparators)) Write(mSeparator);
+}
+
+void DBLogger::LogString(unistring const& text, int code) {
+  if (!mHasHeader) {
+    mHasHeader = true;
+    std::int64_t size = kPracticallyEmpty;
+    File log(GetPath());
+    if (!mHeader.empty() && log.Open(File::kPermissionProbe) == 0 && log.GetEOF(size) == 0 && size < kPracticallyEmpty) {
+      Write(mHeader);
+      WriteLineEnding();
+    }
+  }
+  if (HasOption(kWithTime)) WritePart(DateTime::NowAsUnistringLog());
+  if (HasOption(kWithFileName)) WritePart(mFileName);
+  if (HasOption(kWithCode)) WritePart(Number(code));
+  Write(text);
+  WriteLineEnding();
+}
+
+void DBLogger::Log(unsigned category, std::size_t id, int code, std::vector<unistring> const& parameters) {
+  LogString(DBResource::SetParamText(category, id, 1, parameters), code);
+}
+
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t number) { Log(category, id, code, Number(number)); }
+
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second) {
+  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second)});
+}
+
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, std::int64_t third) {
+  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), Number(third)});
+}
+
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, unistring const& text) {
+  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), text});
+}
+
+RecoverInfo::RecoverInfo(UniversalPath const& log) : mOwnLogger(std::make_unique<DBLogger>(log, false)), mLogger(mOwnLogger.get()) {
+  mLogger->SetPrintFileName(log.GetName());
+}
+
+}  // namespace Velmar
