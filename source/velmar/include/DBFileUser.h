@@ -103,7 +103,7 @@ public:
   bool HasExtendedPrivilege(unistring const& keyword) const;
   unistring GetPrivilegeSetNameNonLocalized() const;
   // What tells this file's accounts from those of others, at the front of their checksums.
-  void InitSecureCRC(CRCContext& context) const;
+  virtual void InitSecureCRC(CRCContext& context) const;
   bool HasFullAccess() const noexcept { return mHasFullAccess; }
   // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
   class FullAccess {

@@ -67,15 +67,15 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBPrivilegeExtensions>(*this, key);
   }
-  bool IsEnabled(unistring const& keyword) const;  // for any privilege set
-  bool HasBeenTampered() const;
+  bool IsEnabled(unistring const& keyword);  // for any privilege set
+  bool HasBeenTampered();
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 
 private:
-  mutable std::mutex mMutex;
-  mutable std::set<unistring> mEnabled;
-  mutable bool mEnabledIsKnown = false;
+  std::mutex mMutex;
+  std::set<unistring> mEnabled;
+  bool mEnabledIsKnown = false;
 };
 
 }  // namespace Velmar

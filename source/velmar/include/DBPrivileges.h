@@ -41,12 +41,14 @@ public:
   bool HasRowAccess(Selector selector, DBCursor const* cursor) const;  // for the record of the cursor
 
   // As it is stored; see DBAccess.cpp.
+  static HBKey<2> GetFormulaKey(Selector selector) noexcept;
   void Load(HBPosition& node, DBFileUser const& fileUser);
   void Save(HBPosition& node) const;
   void UpdateCRC(CRCContext& context) const;
 
 private:
   bool HasGlobalAccess() const;
+  static bool WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor);
 
   std::array<RowLevel, 4> mRows{};
   std::array<RefCountedObjPtr<DBCalcFormula>, 4> mFormulas;
@@ -159,11 +161,10 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBPrivileges>(*this, key);
   }
-  bool HasBeenTampered() const;
+  bool HasBeenTampered();
   DBError StripAllCalculationText();
   // The first set with a formula that uses the field of one of the occurrences; KUnknown when none does.
-  HBSerialKey<7> FindFieldReference(std::vector<HBSerialKey<5>> const& tables,
-                                    HBSerialKey<5> const& field) const;
+  HBSerialKey<7> FindFieldReference(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field);
 };
 
 }  // namespace Velmar

@@ -136,8 +136,8 @@ public:
   void SetDocumentFlags(DocumentFlags flags);
 
   bool HasEnabledAccountType(DBUserAccount::UserType type);
-  bool HasBeenTampered() const;
-  bool IsInsecure() const;  // somebody gets full access without a real password
+  bool HasBeenTampered();
+  bool IsInsecure();  // somebody gets full access without a real password
   void UpdatePasswordMethod();
   DBError UpdateCRCMethod();
 

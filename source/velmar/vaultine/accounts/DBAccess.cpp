@@ -1,0 +1,122 @@
+#include "DBCursor.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRowSet.h"
+#include "DBSessionInfo.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+// What a privilege set says of one table, or of all others, lies at a node:
+//   02  two bytes: the row levels of create, view, edit and delete, two bits each from the top, and the field
+//   level in the low
+//       two bits of the second. 10 03 is the read-only set: only viewing has level 1, and fields have
+//       level 3.
+//   06  the formula of create, when its level is 2; 07 that of view, 08 of edit, 09 of delete. See
+//   DBCalcFormula.cpp.
+
+namespace {
+
+constexpr HBKey<2> KLevels(0x02);
+constexpr int kSelectors = 4;
+
+}  // namespace
+
+HBKey<2> DBAccess::GetFormulaKey(Selector selector) noexcept { return HBKey<2>(6 + selector); }
+
+// Temporary tables belong to whoever uses them.
+DBAccess::DBAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  if (IsTempTableKey(table) || table == KUnknown) {
+    mRows.fill(kAllRows);
+    mFields = DBAccessLevel::kReadWrite;
+  } else if (DBPrivileges const* const privileges = fileUser.GetPrivileges();
+             privileges && fileUser.IsOpen()) {
+    *this = privileges->GetTableAccess(table);
+  }
+  mFileUser = &fileUser;
+}
+
+void DBAccess::Load(HBPosition& node, DBFileUser const& fileUser) {
+  unsigned char levels[3] = {};
+  std::uint32_t length = 0;
+  if (node.Get(KLevels, levels, length, sizeof levels) == HBPosition::kNoNode || length != 2) {
+    levels[0] = 0;
+    levels[1] = 1;
+  }
+  for (int i = 0; i < kSelectors; ++i) {
+    RowLevel level = static_cast<RowLevel>(levels[0] >> (6 - 2 * i) & 3);
+    mFormulas[i] = level == kLimitedRows
+                       ? DBCalcFormula::Get(fileUser, node, GetFormulaKey(static_cast<Selector>(i)))
+                       : nullptr;
+    if (level > kLimitedRows || (level == kLimitedRows && !(mFormulas[i] && mFormulas[i]->HasCalculation())))
+      level = kNoRows;
+    mRows[i] = level;
+  }
+  mFields = static_cast<DBAccessLevel>(levels[1] & 3);
+  mFileUser = nullptr;
+}
+
+void DBAccess::Save(HBPosition& node) const {
+  unsigned char levels[3] = {};
+  std::uint32_t length = 0;
+  node.Get(KLevels, levels, length, sizeof levels);
+  levels[0] = static_cast<unsigned char>(mRows[kCreate] << 6 | mRows[kView] << 4 | mRows[kEdit] << 2 |
+                                         mRows[kDelete]);
+  levels[1] = static_cast<unsigned char>((levels[1] & 0xFC) | (static_cast<int>(mFields) & 3));
+  node.Put(KLevels, levels, 2);
+}
+
+void DBAccess::UpdateCRC(CRCContext& context) const {
+  unsigned char const levels[] = {mRows[kCreate], mRows[kView], mRows[kEdit], mRows[kDelete],
+                                  static_cast<unsigned char>(mFields)};
+  context.Update(levels, sizeof levels);
+  for (int i = 0; i < kSelectors; ++i) {
+    if (mRows[i] == kLimitedRows && mFormulas[i]) mFormulas[i]->UpdateCRC(context);
+  }
+}
+
+bool operator==(DBAccess const& a, DBAccess const& b) noexcept {
+  if (a.mFields != b.mFields || a.mRows != b.mRows) return false;
+  for (int i = 0; i < kSelectors; ++i) {
+    if (a.mRows[i] != DBAccess::kLimitedRows || a.mFormulas[i] == b.mFormulas[i]) continue;
+    if (!a.mFormulas[i] || !b.mFormulas[i] || !(*a.mFormulas[i] == *b.mFormulas[i])) return false;
+  }
+  return true;
+}
+
+// --- What it allows
+// -------------------------------------------------------------------------------------------
+
+bool DBAccess::HasGlobalAccess() const { return mFileUser && mFileUser->HasGlobalAccess(); }
+DBAccess::RowLevel DBAccess::GetRowAccessLevel(Selector selector) const {
+  return HasGlobalAccess() ? kAllRows : mRows[selector];
+}
+
+bool DBAccess::HasAnyAccess() const { return HasGlobalAccess() || mRows != std::array<RowLevel, 4>{}; }
+
+bool DBAccess::HasRowAccess(Selector selector, DBCursor const* cursor) const {
+  DBFileUser const* const fileUser = mFileUser ? mFileUser : cursor ? &cursor->GetFileUser() : nullptr;
+  if ((fileUser && fileUser->HasGlobalAccess()) || mRows[selector] == kAllRows) return true;
+  if (!fileUser || !cursor) return false;
+  if (mRows[selector] == kLimitedRows && mFormulas[selector]) {
+    // What the formula reads is not for the user, so nobody asks again.
+    DBSessionInfo::AccessOverride const mayReadAll;
+    DBTempDataPtr result;
+    if (mFormulas[selector]->Solve(*result, cursor, nullptr, nullptr, nullptr, nullptr) == 0 &&
+        result->GetAsBoolean())
+      return true;
+  }
+  // Who may create records can finish their own, whatever the formulas say of them meanwhile.
+  return (selector == kView || selector == kEdit) && mRows[kCreate] == kAllRows &&
+         WasCreatedHere(*fileUser, *cursor);
+}
+
+// Records that a file user has created are noted in its temporary file, below their table and 17.
+bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor) {
+  if (!fileUser.GetTempFile() || !cursor.GetRowSet()) return false;
+  HBKey<30> path;
+  path.Concat(cursor.GetRowSet()->GetTableProxy().GetTableKey(), KAccess, cursor.GetRowKey());
+  return HBPosition(fileUser.GetTempFile(), KNull).NodeExists(path);
+}
+
+}  // namespace Velmar

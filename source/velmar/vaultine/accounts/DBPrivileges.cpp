@@ -1,0 +1,483 @@
+#include "DBPrivileges.h"
+
+#include "DBFileUser.h"
+#include "DBTableAlias.h"
+#include "DBUserAccount.h"
+#include "support/Digest.h"
+#include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/storage/BigEndian.h"
+
+namespace Velmar {
+
+// Below the node of a privilege set; DBAccess.cpp describes what is marked with a star:
+//   02              levels * of all tables without a rule of their own
+//   05 / T          rule * of table T
+//   05 / T / 05 / F access to its field F, 1 byte
+//   03              description             04  digest, 16 bytes         10  name
+//   09 / K, 09 / KO access to objects of kind K, and to object O of this kind: two bits for each element, the
+//   first lowest 0A              file options, 2 bytes, with bits 13 and 14 inverted 0C              days
+//   until passwords expire, 2 bytes                 0D  least length of a password, 2 bytes
+// In the read-only set 0A holds 03 04 for the options 0x6304, and 09 / 04 holds DE for layouts: 2, 3, 1, 3.
+
+namespace {
+
+constexpr HBKey<2> KApplicationAccess(0x09);
+constexpr HBKey<2> KFileOptions(0x0A);
+constexpr HBKey<2> KPasswordExpiration(0x0C);
+constexpr HBKey<2> KMinPasswordLength(0x0D);
+constexpr DBAccess::Selector kSelectors[] = {DBAccess::kCreate, DBAccess::kView, DBAccess::kEdit,
+                                             DBAccess::kDelete};
+constexpr DBPrivileges::AccessQuad kNoObjects = {DBAccessLevel::kNone, DBAccessLevel::kNone,
+                                                 DBAccessLevel::kNone, DBAccessLevel::kReadWrite};
+constexpr unsigned char kNoObjectsByte = 0xD5;
+enum : int {
+  kMissing = 10,
+  kNameInUse = 12,
+  kBuiltIn = 217,
+  kNotOpen = 8000,
+  kSpacesAround = 8200,
+  kInUse = 8401,
+  kOnlyOneFullAccess = 8402,
+  kNewObjectsFixed = 8403,
+  kInUseInFile = 8406,
+};
+
+struct BuiltInTexts {
+  std::uint32_t name;
+  std::uint32_t description;
+  char16_t const* english;
+};
+BuiltInTexts const* FindBuiltIn(HBAbstractKey const& key) noexcept {
+  static constexpr BuiltInTexts texts[] = {
+      {121, 122, u"[Full Access]"}, {123, 124, u"[Data Entry Only]"}, {125, 126, u"[Read-Only Access]"}};
+  return key.Length() == 2 && key[2] >= 1 && key[2] <= 3 ? &texts[key[2] - 1] : nullptr;
+}
+
+HBKey<30> TablePath(HBSerialKey<5> const& table) noexcept {
+  HBKey<30> path;
+  path.Concat(KItems, table);
+  return path;
+}
+
+DBPrivileges::AccessQuad Unpack(unsigned char byte) noexcept {
+  DBPrivileges::AccessQuad access;
+  for (unsigned i = 0; i < access.size(); ++i) access[i] = static_cast<DBAccessLevel>(byte >> 2 * i & 3);
+  return access;
+}
+
+unsigned char Pack(DBPrivileges::AccessQuad const& access) noexcept {
+  unsigned byte = 0;
+  for (unsigned i = 0; i < access.size(); ++i) byte |= (static_cast<unsigned>(access[i]) & 3) << 2 * i;
+  return static_cast<unsigned char>(byte);
+}
+
+bool ReadByte(HBPosition& position, HBAbstractKey const& key, unsigned char& byte) {
+  unsigned char bytes[2];
+  std::uint32_t length = 0;
+  if (position.Get(key, bytes, length, sizeof bytes) == HBPosition::kNoNode || length != 1) return false;
+  byte = bytes[0];
+  return true;
+}
+
+HBKey<30> ObjectKey(HBAbstractKey const& kind, HBAbstractKey const& object) noexcept {
+  HBKey<30> key(kind);
+  key.Conjoin(object);
+  return key;
+}
+
+// The objects of a kind that have an entry.
+std::vector<HBKey<30>> GetObjectEntries(HBPosition& entries, HBAbstractKey const& kind) {
+  std::vector<HBKey<30>> keys;
+  HBKey<255> entry(kind);
+  entries.Get(kind);
+  while (entries.GetNext(entry) != HBPosition::kNoNode && entry.Length() < 30 &&
+         std::memcmp(entry.GetKeyString() + 2, kind.GetKeyString() + 2, kind[1]) == 0) {
+    keys.emplace_back(entry);
+  }
+  return keys;
+}
+
+// The children of a node.
+template <class Key>
+std::vector<Key> GetKeys(HBPosition const& parent, HBAbstractKey const& list) {
+  std::vector<Key> keys;
+  HBPosition position;
+  if (!position.GetAnchor(parent, list)) return keys;
+  for (HBKey<255> key; position.GetNext(key) != HBPosition::kNoNode;) {
+    if (key.Length() <= 5) keys.emplace_back(key);
+  }
+  return keys;
+}
+
+}  // namespace
+
+HBSerialKey<7> const& DBPrivileges::KFullAccess() noexcept {
+  static HBSerialKey<7> const key(1);
+  return key;
+}
+HBSerialKey<7> const& DBPrivileges::KDataEntry() noexcept {
+  static HBSerialKey<7> const key(2);
+  return key;
+}
+HBSerialKey<7> const& DBPrivileges::KReadOnly() noexcept {
+  static HBSerialKey<7> const key(3);
+  return key;
+}
+
+DBPrivileges::DBPrivileges(DBPrivilegesCatalog& catalog, HBAbstractKey const& key)
+    : DBCatalogMember(catalog, key) {}
+DBPrivileges::DBPrivileges(DBFileUser const& fileUser, HBAbstractKey const& key)
+    : DBPrivileges(fileUser.GetPrivilegesCatalog(), key) {}
+
+void DBPrivileges::ClearCachedData() {
+  DBCatalogMember::ClearCachedData();
+  mFileOptions.store(-1, std::memory_order_relaxed);
+}
+
+// --- Names
+// ----------------------------------------------------------------------------------------------------
+
+unistring DBPrivileges::GetName() const {
+  BuiltInTexts const* const texts = FindBuiltIn(GetKey());
+  return texts ? GetAccountText(texts->name, texts->english) : GetMemberData(KName);
+}
+
+unistring DBPrivileges::GetNameNonLocalized() const {
+  BuiltInTexts const* const texts = FindBuiltIn(GetKey());
+  return texts ? unistring(texts->english) : GetMemberData(KName);
+}
+
+unistring DBPrivileges::GetDescription() const {
+  BuiltInTexts const* const texts = FindBuiltIn(GetKey());
+  return texts ? GetAccountText(texts->description, u"") : GetMemberData(KDescription);
+}
+
+DBError DBPrivileges::ValidateName(unistring const& name) const {
+  DBError error = NameHasLeadingTrailingSpaces(name);
+  if (DBError const basic = BasicValidateName(name); basic != 0) error = basic;
+  if (error != 0 && error != kSpacesAround) return error;
+  return static_cast<DBPrivilegesCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
+             ? error
+             : DBError(kNameInUse);
+}
+
+// --- Options of the file
+// --------------------------------------------------------------------------------------
+
+std::uint16_t DBPrivileges::GetFileOptions() const {
+  std::int32_t options = mFileOptions.load(std::memory_order_relaxed);
+  if (options < 0) {
+    std::uint16_t stored = 0;
+    GetMemberDataSwapped(KFileOptions, stored);
+    options = stored ^ kNormalMenus;
+    mFileOptions.store(options, std::memory_order_relaxed);
+  }
+  return static_cast<std::uint16_t>(options);
+}
+
+void DBPrivileges::SetFileOptions(std::uint16_t options) {
+  if (!IsOpen()) return;
+  SetMemberDataSwapped(KFileOptions, static_cast<std::uint16_t>(options ^ kNormalMenus));
+  mFileOptions.store(options, std::memory_order_relaxed);
+}
+
+std::uint16_t DBPrivileges::GetPasswordExpiration() const {
+  std::uint16_t days = 0;
+  GetMemberDataSwapped(KPasswordExpiration, days);
+  return days;
+}
+
+std::uint16_t DBPrivileges::GetMinPasswordLength() const {
+  std::uint16_t length = 0;
+  GetMemberDataSwapped(KMinPasswordLength, length);
+  return length;
+}
+
+void DBPrivileges::SetPasswordExpiration(std::uint16_t days) {
+  SetMemberDataSwapped(KPasswordExpiration, days);
+}
+void DBPrivileges::SetMinPasswordLength(std::uint16_t length) {
+  SetMemberDataSwapped(KMinPasswordLength, length);
+}
+
+// --- Tables
+// ---------------------------------------------------------------------------------------------------
+
+bool DBPrivileges::GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const {
+  return GetDataPos(position, TablePath(table), false);
+}
+
+// A table that gets its own rule begins with the usual one.
+bool DBPrivileges::SetTablePos(HBPosition& position, HBSerialKey<5> const& table) {
+  if (!BeginWrite(position)) return false;
+  if (GetTablePos(position, table)) return true;
+  DBAccess const usual = GetDefaultTableAccess();
+  if (!GetDataPos(position, TablePath(table), true)) return false;
+  usual.Save(position);
+  return true;
+}
+
+DBAccess DBPrivileges::GetDefaultTableAccess() const {
+  DBAccess access;
+  if (HBPosition position; GetDataPos(position)) access.Load(position, GetFileUser());
+  return access;
+}
+
+void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
+  if (HBPosition position; BeginWrite(position)) access.Save(position);
+}
+
+DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
+  if (IsAliasTableKey(table)) return {};
+  HBPosition position;
+  if (!GetTablePos(position, table)) return GetDefaultTableAccess();
+  DBAccess access;
+  access.Load(position, GetFileUser());
+  return access;
+}
+
+void DBPrivileges::SetTableAccess(HBSerialKey<5> const& table, DBAccess const& access) {
+  if (HBPosition position; SetTablePos(position, table)) access.Save(position);
+}
+
+void DBPrivileges::ResetTableAccess(HBSerialKey<5> const& table) {
+  if (HBPosition position; BeginWrite(position)) position.Delete(TablePath(table));
+}
+
+void DBPrivileges::ResetAllTableAccess() {
+  if (HBPosition position; BeginWrite(position)) position.Delete(KItems);
+}
+
+std::vector<HBSerialKey<5>> DBPrivileges::GetTables() const {
+  HBPosition position;
+  return GetDataPos(position) ? GetKeys<HBSerialKey<5>>(position, KItems) : std::vector<HBSerialKey<5>>();
+}
+
+// --- Fields
+// ---------------------------------------------------------------------------------------------------
+
+DBAccessLevel DBPrivileges::GetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field) const {
+  HBPosition position;
+  HBKey<30> path;
+  path.Concat(KItems, field);
+  unsigned char level = 0;
+  if (GetTablePos(position, table) && ReadByte(position, path, level))
+    return static_cast<DBAccessLevel>(level);
+  return GetTableAccess(table).GetDefaultFieldAccess();
+}
+
+void DBPrivileges::SetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field,
+                                  DBAccessLevel level) {
+  HBPosition position;
+  if (!SetTablePos(position, table)) return;
+  HBKey<30> path;
+  path.Concat(KItems, field);
+  position.Put(path, &level, 1);
+}
+
+void DBPrivileges::ResetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field) {
+  HBPosition position;
+  HBKey<30> path;
+  path.Concat(KItems, field);
+  if (BeginWrite(position) && GetTablePos(position, table)) position.Delete(path);
+}
+
+void DBPrivileges::ResetAllFieldAccess(HBSerialKey<5> const& table) {
+  HBPosition position;
+  if (BeginWrite(position) && GetTablePos(position, table)) position.Delete(KItems);
+}
+
+std::vector<HBSerialKey<5>> DBPrivileges::GetFields(HBSerialKey<5> const& table) const {
+  HBPosition position;
+  return GetTablePos(position, table) ? GetKeys<HBSerialKey<5>>(position, KItems)
+                                      : std::vector<HBSerialKey<5>>();
+}
+
+// --- Formulas
+// -------------------------------------------------------------------------------------------------
+
+DBError DBPrivileges::GetCalculationText(HBSerialKey<5> const& table, DBAccess::Selector selector,
+                                         HBSerialKey<5>& context, Text& text, Locale const& locale) const {
+  HBPosition position;
+  DBTableAliasCatalog& aliases = GetFileUser().GetTableAliasCatalog();
+  text.Reset();
+  context = KUnknown;
+  DBError error;
+  if (GetTablePos(position, table))
+    error = DBCalcFormula::Get(position, DBAccess::GetFormulaKey(selector), text, context, &aliases, locale);
+  if (context == KUnknown) context = aliases.GetFirstTableAliasKey(table);
+  return error == kMissing ? DBError() : error;
+}
+
+DBError DBPrivileges::SetCalculation(HBSerialKey<5> const& table, DBAccess::Selector selector,
+                                     HBSerialKey<5> const& context, Text const& text, Locale const& locale) {
+  HBPosition position;
+  if (!SetTablePos(position, table)) return kNotOpen;
+  return DBCalcFormula::Set(position, DBAccess::GetFormulaKey(selector), text, context,
+                            &GetFileUser().GetTableAliasCatalog(), locale, 0);
+}
+
+bool DBPrivileges::CalculationUsesField(std::vector<HBSerialKey<5>> const& tables,
+                                        HBSerialKey<5> const& field) const {
+  HBPosition position;
+  for (HBSerialKey<5> const& table : GetTables()) {
+    if (!GetTablePos(position, table)) continue;
+    for (DBAccess::Selector const selector : kSelectors) {
+      if (DBCalcFormula::UsesField(position, DBAccess::GetFormulaKey(selector), tables, field)) return true;
+    }
+  }
+  return false;
+}
+
+void DBPrivileges::StripAllCalculationText() {
+  HBPosition position;
+  if (!BeginWrite(position)) return;
+  for (HBSerialKey<5> const& table : GetTables()) {
+    if (!GetTablePos(position, table)) continue;
+    for (DBAccess::Selector const selector : kSelectors)
+      DBCalcFormula::DeleteTextualPortion(position, DBAccess::GetFormulaKey(selector));
+  }
+}
+
+// --- Objects of the application
+// -------------------------------------------------------------------------------
+
+DBPrivileges::AccessQuad DBPrivileges::GetDefaultApplicationAccess(HBAbstractKey const& kind) const {
+  return GetApplicationAccess(kind, KNull);
+}
+
+DBPrivileges::AccessQuad DBPrivileges::GetApplicationAccess(HBAbstractKey const& kind,
+                                                            HBAbstractKey const& object) const {
+  HBPosition entries;
+  unsigned char byte = kNoObjectsByte;
+  if (GetDataPos(entries, KApplicationAccess, false) && !ReadByte(entries, ObjectKey(kind, object), byte))
+    ReadByte(entries, kind, byte);
+  return Unpack(byte);
+}
+
+void DBPrivileges::SetDefaultApplicationAccess(HBAbstractKey const& kind, AccessQuad const& access) {
+  SetApplicationAccess(kind, KNull, access);
+}
+
+void DBPrivileges::SetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object,
+                                        AccessQuad const& access) {
+  HBPosition entries;
+  unsigned char const byte = Pack(access);
+  if (BeginWrite(entries) && GetDataPos(entries, KApplicationAccess, true))
+    entries.Put(ObjectKey(kind, object), &byte, 1);
+}
+
+void DBPrivileges::ResetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object) {
+  HBPosition entries;
+  if (BeginWrite(entries) && GetDataPos(entries, KApplicationAccess, false))
+    entries.Delete(ObjectKey(kind, object));
+}
+
+void DBPrivileges::ResetAllApplicationAccess(HBAbstractKey const& kind) {
+  HBPosition entries;
+  if (!BeginWrite(entries) || !GetDataPos(entries, KApplicationAccess, false)) return;
+  for (HBKey<30> const& entry : GetObjectEntries(entries, kind)) entries.Delete(entry);
+}
+
+bool DBPrivileges::AllApplicationAccessDefaulted(HBAbstractKey const& kind) const {
+  HBPosition entries;
+  return !GetDataPos(entries, KApplicationAccess, false) || GetObjectEntries(entries, kind).empty();
+}
+
+DBAccessLevel DBPrivileges::GetMaxApplicationAccess(HBAbstractKey const& kind, unsigned element) const {
+  if (element >= kNoObjects.size()) return DBAccessLevel{};
+  DBAccessLevel most = GetDefaultApplicationAccess(kind)[element];
+  HBPosition entries;
+  if (!GetDataPos(entries, KApplicationAccess, false)) return most;
+  for (HBKey<30> const& entry : GetObjectEntries(entries, kind)) {
+    if (most == DBAccessLevel::kReadWrite) break;
+    unsigned char byte = kNoObjectsByte;
+    ReadByte(entries, entry, byte);
+    most = std::max(most, Unpack(byte)[element]);
+  }
+  return most;
+}
+
+// --- Changes
+// --------------------------------------------------------------------------------------------------
+
+DBError DBPrivileges::Open(bool ignoreCheckOut) {
+  return !mAllowsBuiltIns && FindBuiltIn(GetKey()) ? kBuiltIn : DBCatalogMember::Open(ignoreCheckOut);
+}
+
+DBError DBPrivileges::Delete(InteractiveErrorHandler* handler) {
+  auto const isUsedBy = [&](DBUserAccountCatalog& catalog) {
+    DBMemberTypedIterator<DBUserAccount> accounts(catalog, DBCatalog::kByKey);
+    while (DBUserAccount const* const account = accounts.GetNext()) {
+      if (account->GetPrivilegesKey() == GetKey()) return true;
+    }
+    return false;
+  };
+  DBUserAccountCatalog& accounts = GetFileUser().GetUserAccountCatalog();
+  if (isUsedBy(accounts)) return kInUse;
+  if (accounts.IsOpen()) {
+    // The changes there may never be committed.
+    DBUserAccountCatalog stored(GetFileUser());
+    if (isUsedBy(stored)) return kInUseInFile;
+  }
+  return DBCatalogMember::Delete(handler);
+}
+
+DBError DBPrivileges::Duplicate(DBCatalogMember const& source) {
+  return source.GetKey() == KFullAccess() ? DBError(kOnlyOneFullAccess) : CreateCopy(source);
+}
+
+DBError DBPrivileges::Validate(InteractiveErrorHandler*) {
+  struct {
+    FileOptions option;
+    HBKey<2> kind;
+  } const creations[] = {
+      {kCreateValueLists, KValueLists}, {kCreateScripts, KScriptDefs}, {kCreateLayouts, KLayoutDefs}};
+  for (auto const& creation : creations) {
+    if (HasFileOptions(creation.option) &&
+        GetDefaultApplicationAccess(creation.kind)[0] != DBAccessLevel::kReadWrite)
+      return kNewObjectsFixed;
+  }
+  return 0;
+}
+
+DBError DBPrivileges::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  DBError const error = Validate(handler);
+  if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
+  return error;
+}
+
+CRC DBPrivileges::ComputeCRC() const {
+  CRCContext context;
+  GetDefaultTableAccess().UpdateCRC(context);
+  DBFile const* const file = GetFileUser().GetMainFile();
+  unsigned char numbers[8];
+  PutBig32(numbers, GetFileOptions() + (file ? file->InternalCreation() : 0));
+  context.Update(numbers, 4);
+  context.Update(GetMemberData(KDescription));
+  PutBig16(numbers, GetPasswordExpiration());
+  PutBig16(numbers + 2, GetMinPasswordLength());
+  context.Update(numbers, 4);
+  for (HBSerialKey<5> const& table : GetTables()) {
+    table.UpdateCRC(context);
+    GetTableAccess(table).UpdateCRC(context);
+    for (HBSerialKey<5> const& field : GetFields(table)) {
+      field.UpdateCRC(context);
+      DBAccessLevel const level = GetFieldAccess(table, field);
+      context.Update(&level, 1);
+    }
+  }
+  HBPosition entries;
+  if (GetDataPos(entries, KApplicationAccess, false)) {
+    unsigned char byte[2] = {};
+    std::uint32_t length = 0;
+    for (HBKey<255> entry; entries.GetNext(entry, byte, length, sizeof byte) != HBPosition::kNoNode;) {
+      if (length != 1) byte[0] = kNoObjectsByte;
+      entry.UpdateCRC(context);
+      context.Update(byte, 1);
+    }
+  }
+  return context.Get();
+}
+
+}  // namespace Velmar

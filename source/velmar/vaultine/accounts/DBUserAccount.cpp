@@ -1,0 +1,362 @@
+#include "DBUserAccount.h"
+
+#include "DBFileUser.h"
+#include "DBMetaTree.h"
+#include "DBPrivileges.h"
+#include "support/Digest.h"
+#include "support/FixPt.h"
+#include "support/Unicode.h"
+#include "vaultine/accounts/AccountTexts.h"
+
+namespace Velmar {
+
+// Below the node of an account:
+//   02  type, 1 byte; missing for 0       03  description
+//   04  digest, 16 bytes                  06  password; see DBPassword.cpp
+//   0A  status: the key of the date and time when the password was set. Its microseconds are flags: 0x40000
+//   it must be
+//       changed, 0x80000 the account is disabled.
+//   0B  key of the privilege set, without its total length
+//   10  name                              5D  data of the application
+// A fresh "Admin" has no 02 and no 03, and 0B holds 01 01.
+// The names of accounts of type 42 and 43 are the keys of the team and of the person or group and their
+// names, with U+FFFF between them.
+
+namespace {
+
+constexpr HBKey<2> const& KPassword = KRequests;
+constexpr HBKey<2> KAccountStatus(0x0A);
+constexpr HBKey<2> KPrivilegeSet(0x0B);
+constexpr std::int32_t kForceExpire = 0x40000;
+constexpr std::int32_t kDisabled = 0x80000;
+constexpr std::int64_t kMicrosADay = 86'400'000'000;
+constexpr char16_t kPartSeparator = 0xFFFF;
+enum : int {
+  kNotWritten = -1,
+  kInvalidName = 11,
+  kNameInUse = 12,
+  kPrivilegesMissing = 109,
+  kMayNotChangePassword = 206,
+  kInsufficientAccess = 207,
+  kTooShort = 208,
+  kNotDifferent = 209,
+  kAccountDisabled = 210,
+  kPasswordExpired = 211,
+  kInvalidAccount = 212,
+  kOnlyOneGuest = 216,
+  kNotOpen = 8000,
+  kSpacesAround = 8200,
+};
+
+DateTime LongAgo() noexcept { return DateTime(1024, 1, 1, 0, 0, 0, 0); }
+bool IsZORO(DBUserAccount::UserType type) noexcept {
+  return type == DBUserAccount::kZOROUser || type == DBUserAccount::kZOROGroup;
+}
+
+}  // namespace
+
+HBSerialKey<7> const& DBUserAccount::KGuestAccount() noexcept {
+  static HBSerialKey<7> const key(KIndex);
+  return key;
+}
+
+DBUserAccount::DBUserAccount(DBUserAccountCatalog& catalog, HBAbstractKey const& key)
+    : DBCatalogMember(catalog, key) {}
+DBUserAccount::DBUserAccount(DBUserAccountCatalog& catalog, unistring const& name)
+    : DBUserAccount(catalog, catalog.GetKeyByName(name)) {}
+DBUserAccount::DBUserAccount(DBFileUser const& fileUser, HBAbstractKey const& key)
+    : DBUserAccount(fileUser.GetUserAccountCatalog(), key) {}
+DBUserAccount::DBUserAccount(DBFileUser const& fileUser, unistring const& name)
+    : DBUserAccount(fileUser.GetUserAccountCatalog(), name) {}
+
+void DBUserAccount::ClearCachedData() {
+  DBCatalogMember::ClearCachedData();
+  mFormerType = -1;
+}
+
+// --- Who may change it
+// ----------------------------------------------------------------------------------------
+
+bool DBUserAccount::HasSufficientAccess() const {
+  DBFileUser const& fileUser = GetFileUser();
+  if (fileUser.HasGlobalAccess()) return true;
+  return !(GetPrivilegesKey() == DBPrivileges::KFullAccess()) &&
+         fileUser.GetPrivileges()->HasFileOptions(DBPrivileges::kManageAccounts);
+}
+
+bool DBUserAccount::HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& key) const {
+  return key == DBPrivileges::KFullAccess() ? GetFileUser().HasGlobalAccess() : HasSufficientAccess();
+}
+
+// Everybody may open their own account, to change its password.
+DBError DBUserAccount::Open(bool ignoreCheckOut) {
+  if (!HasSufficientAccess() && !(GetFileUser().GetUserAccountKey() == GetKey())) return kInsufficientAccess;
+  return DBCatalogMember::Open(ignoreCheckOut);
+}
+
+DBError DBUserAccount::Create(HBAbstractKey const* key) {
+  return HasSufficientAccess() ? DBCatalogMember::Create(key) : kInsufficientAccess;
+}
+
+// The copy has the password and the privileges of the source, so whoever makes it must be allowed to change
+// that.
+DBError DBUserAccount::Duplicate(DBCatalogMember const& source) {
+  if (source.GetKey() == KGuestAccount()) return kOnlyOneGuest;
+  if (!static_cast<DBUserAccount const&>(source).HasSufficientAccess()) return kInsufficientAccess;
+  return CreateCopy(source);
+}
+
+// --- Type and names
+// -------------------------------------------------------------------------------------------
+
+DBUserAccount::UserType DBUserAccount::GetUserType() const {
+  std::uint8_t type = 0;
+  GetMemberDataSwapped(KType, type);
+  return static_cast<UserType>(type);
+}
+
+void DBUserAccount::SetUserType(UserType type) {
+  if (!HasSufficientAccess()) return;
+  if (IsOpen() && mFormerType < 0) mFormerType = GetUserType();
+  SetMemberDataSwapped(KType, static_cast<std::uint8_t>(type));
+}
+
+void DBUserAccount::SetDescription(unistring const& text) {
+  if (HasSufficientAccess()) SetMemberData(KDescription, text);
+}
+
+std::vector<unistring> DBUserAccount::ParseZOROName(unistring const& name, int lastPart) {
+  char16_t const separator = name.find(kPartSeparator) != unistring::npos ? kPartSeparator : u':';
+  std::vector<unistring> parts(static_cast<std::size_t>(lastPart) + 1);
+  std::size_t begin = 0;
+  for (unistring& part : parts) {
+    std::size_t const end = std::min(name.find(separator, begin), name.size());
+    part = name.substr(begin, end - begin);
+    if (end == name.size()) break;
+    begin = end + 1;
+  }
+  if (lastPart >= 3 && parts[3].empty() && parts[1].find(u'@') != unistring::npos) parts[3] = parts[1];
+  return parts;
+}
+
+unistring DBUserAccount::CombineZOROName(unistring const& teamID, unistring const& teamName,
+                                         unistring const& entityID, unistring const& entityName) {
+  unistring name = teamID;
+  for (unistring const* const part : {&entityID, &teamName, &entityName}) {
+    name += kPartSeparator;
+    name += *part;
+  }
+  return name;
+}
+
+unistring DBUserAccount::GetZOROPart(int part) const {
+  return IsZORO(GetUserType()) ? ParseZOROName(GetName(), part)[part] : unistring();
+}
+
+unistring DBUserAccount::GetUserAccountName() const {
+  if (GetKey() == KGuestAccount()) return GetAccountText(119, u"Guest");
+  if (!IsZORO(GetUserType())) return GetName();
+  // NOT BUILT YET: names that only the identity service knows
+  std::vector<unistring> const parts = ParseZOROName(GetName(), 3);
+  return unistring(parts[2] + u":" + parts[3]);
+}
+
+DBError DBUserAccount::ValidateName(unistring const& name) const {
+  if (!HasSufficientAccess()) return kInsufficientAccess;
+  DBError error;
+  if (IsZORO(GetUserType())) {
+    if (name.find(kPartSeparator) == unistring::npos) error = kInvalidName;
+  } else {
+    error = BasicValidateName(name);
+    if (error == 0) error = NameHasLeadingTrailingSpaces(name);
+  }
+  if (error != 0 && error != kSpacesAround) return error;
+  return static_cast<DBUserAccountCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
+             ? error
+             : DBError(kNameInUse);
+}
+
+// --- Status and privileges
+// ------------------------------------------------------------------------------------
+
+DateTime DBUserAccount::GetStatusInfo() const {
+  DBDateTimeKey key;
+  DateTime status;
+  bool const isKnown = GetMemberData(KAccountStatus, key, DBDateTimeKey::GetByteCount() + 1) &&
+                       key.Get(status) == DateTime::kAsTyped;
+  return isKnown ? status : LongAgo();
+}
+
+void DBUserAccount::SetStatusInfo(DateTime const& status) {
+  SetMemberData(KAccountStatus, DBDateTimeKey(status, false));
+}
+
+void DBUserAccount::SetStatusFlag(std::int32_t flag, bool on) {
+  if (!HasSufficientAccess()) return;
+  DateTime status = GetStatusInfo();
+  status.microsecond = on ? status.microsecond | flag : status.microsecond & ~flag;
+  SetStatusInfo(status);
+}
+
+bool DBUserAccount::IsEnabled() const { return !(GetStatusInfo().microsecond & kDisabled); }
+void DBUserAccount::SetEnabled(bool enabled) { SetStatusFlag(kDisabled, !enabled); }
+bool DBUserAccount::IsForceExpire() const { return GetStatusInfo().microsecond & kForceExpire; }
+void DBUserAccount::SetForceExpire(bool expire) { SetStatusFlag(kForceExpire, expire); }
+
+bool DBUserAccount::GetExpiresDate(unistring& text, Locale const& locale) const {
+  DateTime expires = GetStatusInfo();
+  std::uint16_t const days = DBPrivileges(GetFileUser(), GetPrivilegesKey()).GetPasswordExpiration();
+  if (days != 0) {
+    expires.microsecond = 0;  // flags
+    expires.SetMicroSecsSinceYearOne(expires.GetMicroSecsSinceYearOne() + days * kMicrosADay);
+  } else if (IsForceExpire()) {
+    expires = DateTime::Now();
+  } else {
+    return false;
+  }
+  text = expires.AsUnistring(locale);
+  return true;
+}
+
+HBSerialKey<7> DBUserAccount::GetPrivilegesKey() const {
+  HBSerialKey<7> key(KUnknown);
+  GetMemberData(KPrivilegeSet, key, 8);
+  return key;
+}
+
+void DBUserAccount::SetPrivilegesKey(HBSerialKey<7> const& key) {
+  if (HasSufficientAccessToSetPrivilegesKey(key)) SetMemberData(KPrivilegeSet, key);
+}
+
+// --- Passwords
+// ------------------------------------------------------------------------------------------------
+
+bool DBUserAccount::GetDBPassword(DBPassword& password) const {
+  HBPosition position;
+  return HasSufficientAccess() && GetDataPos(position) && password.Read(position, KPassword);
+}
+
+void DBUserAccount::SetDBPassword(DBPassword const& password) {
+  HBPosition position;
+  if (HasSufficientAccess() && BeginWrite(position)) password.Write(position, KPassword);
+}
+
+// An account that was of another type until this edit has no password yet: nothing is its password.
+bool DBUserAccount::MatchPasswordData(unistring const& password) const {
+  HBPosition position;
+  DBPassword stored;
+  if (!GetDataPos(position)) return false;
+  return (stored.Read(position, KPassword) && stored.Verify(password)) ||
+         (WasOtherType() && password.empty());
+}
+
+DBError DBUserAccount::SetPasswordData(unistring const& password) {
+  HBPosition position;
+  DBPassword stored;
+  if (DBError const error = stored.Set(password); error != 0) return error;
+  if (!BeginWrite(position)) return kNotWritten;
+  stored.Write(position, KPassword);
+  return 0;
+}
+
+DBError DBUserAccount::TestQNPassword(unistring const& password, bool ignoreDisabled) const {
+  if (!Exists() || GetUserType() != kInternal) return kInvalidAccount;
+  DateTime const status = GetStatusInfo();
+  if (!ignoreDisabled && (status.microsecond & kDisabled)) return kAccountDisabled;
+  if (!MatchPasswordData(password)) return kInvalidAccount;
+  if (password == sGuestAccountName) return 0;
+  if (status.microsecond & kForceExpire) return kPasswordExpired;
+  std::uint16_t const days = DBPrivileges(GetFileUser(), GetPrivilegesKey()).GetPasswordExpiration();
+  return days != 0 && DateTime::Now().GetDaysSinceEpoch() - status.GetDaysSinceEpoch() >= days
+             ? kPasswordExpired
+             : 0;
+}
+
+DBError DBUserAccount::SetPassword(unistring const& password, bool ownChange) {
+  if (!Exists()) return kInvalidAccount;
+  if (GetUserType() != kInternal) return kMayNotChangePassword;
+  DBPrivileges const privileges(GetFileUser(), GetPrivilegesKey());
+  bool const isFree =
+      ownChange ? privileges.HasFileOptions(DBPrivileges::kManageAccounts) : HasSufficientAccess();
+  if (!isFree && !privileges.HasFileOptions(DBPrivileges::kChangeOwnPassword)) return kMayNotChangePassword;
+  if (!IsOpen()) return kNotOpen;
+  std::size_t const length = Unicode::CountGraphemes(password);
+  if (length > kMaxNameLength) return kInvalidName;
+  if (!isFree) {
+    int const least = privileges.GetMinPasswordLength();
+    if (length < static_cast<std::size_t>(least)) return DBMinPassLengthError(least);
+    if (MatchPasswordData(password)) return kNotDifferent;
+  }
+  if (DBError const error = SetPasswordData(password); error != 0) return error;
+  DateTime status = DateTime::Now();
+  status.microsecond = GetStatusInfo().microsecond;
+  if (GetFileUser().GetUserAccountKey() == GetKey()) status.microsecond &= ~kForceExpire;
+  SetStatusInfo(status);
+  if (WasOtherType()) mFormerType = -1;
+  return 0;
+}
+
+DBError DBUserAccount::UpdatePasswordMethod() {
+  DBPassword password;
+  if (!GetDBPassword(password)) return kNotWritten;
+  if (password.IsVariableSizeFormat()) return 0;
+  if (DBError const error = Open(); error != 0) return error;
+  SetDBPassword(password);
+  return Commit(true);
+}
+
+// --- Committing
+// -----------------------------------------------------------------------------------------------
+
+DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
+  unistring const name = GetName();
+  if (name.empty()) return kInvalidName;
+  HBPosition position;
+  bool const hasPassword = GetDataPos(position) && position.NodeExists(KPassword);
+  if (GetUserType() == kInternal && name != sGuestAccountName && !hasPassword) return DBMinPassLengthError(0);
+  return GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()) ? 0 : kPrivilegesMissing;
+}
+
+DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  DBError error = Validate(handler);
+  if (error != 0) return error;
+  unistring const name = GetName();
+  if (GetUserType() != kInternal || name == sGuestAccountName) {
+    error = SetPasswordData(name);
+  } else if (WasOtherType()) {
+    error = SetPasswordData({});
+  }
+  if (error == 0) UpdateCRC();
+  return error;
+}
+
+CRC DBUserAccount::ComputeCRC() const {
+  CRCContext context;
+  GetFileUser().InitSecureCRC(context);
+  GetKey().UpdateCRC(context);
+  auto const type = static_cast<std::uint8_t>(GetUserType());
+  context.Update(&type, 1);
+  context.Update(GetName());
+  HBPosition position;
+  if (GetDataPos(position)) {
+    DBPassword password;
+    password.Read(position, KPassword);
+    password.UpdateCRC(context);
+  }
+  context.Update(GetDescription());
+  DBDateTimeKey status(LongAgo(), false);
+  GetMemberData(KAccountStatus, status, DBDateTimeKey::GetByteCount() + 1);
+  status.UpdateCRC(context);
+  GetPrivilegesKey().UpdateCRC(context);
+  return context.Get();
+}
+
+void DBUserAccount::UpdateCRC() { SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize); }
+
+DBError DBUserAccount::UpdateCRCMethod() {
+  if (DBError const error = Open(); error != 0) return error;
+  UpdateCRC();
+  return Commit(true);
+}
+
+}  // namespace Velmar
