@@ -141,7 +141,7 @@ public:
   void UpdatePasswordMethod();
   DBError UpdateCRCMethod();
 
-  // Checks credentials as a login does.
+  // Checks credentials as a login does. Defined with the logins, above the accounts.
   DBError LoginValid(DBAuthenticationInfo& credentials, HBAbstractKey& account);
   // Against the accounts of the file alone. `account` is set when the name is right.
   static DBError InternalAuthenticator(DBFileUser const* fileUser, DBAuthenticationInfo const& credentials,

@@ -73,6 +73,10 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
 
 }  // namespace
 
+DBError DBUserAccountCatalog::LoginValid(DBAuthenticationInfo& credentials, HBAbstractKey& account) {
+  return LoginFileUser(GetFileUser(), credentials, account, nullptr);
+}
+
 void DBSession::LoginDelay() {
   Task task(0, Task::kNotCancellable, 0, 0);
   task.Begin();
