@@ -235,11 +235,13 @@ void HPosInfo::DeleteChildren() {
 void HPosInfo::RemoveNode() {
   HSlotPos const pos = mSlot.current;
   HSlotPos const parent = GetPage().GetParent(pos);
+  HPage::Range siblings = GetPage().GetChildRange(parent);
+  bool const isLast = siblings.end - siblings.first == 1;
   HBKey<255> firstKey;
-  GetPage().GetFirstKey(firstKey);
+  if (isLast) GetPage().GetFirstKey(firstKey);
   GetPage().RemoveNodes(pos.level, {pos.index, pos.index + 1u});
-  HPage::Range const siblings = GetPage().GetChildRange(parent);
-  if (siblings.IsEmpty()) {
+  --siblings.end;
+  if (isLast) {
     HFrame* const frame = std::exchange(mFrame, nullptr);
     mSlot.currentPage = kNoPage;
     mSlot.current = {};

@@ -124,8 +124,38 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
   return true;
 }
 
+// Siblings without children, which mostly lie one after the other as they came.
+unsigned char* HPage::WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
+                                  unsigned char** marked) const noexcept {
+  HSlot const* const slots = &mSlots[mStart[level]];
+  unsigned char const* run = Area();
+  unsigned char const* runEnd = run;
+  std::uint32_t size = 0;
+  for (std::uint32_t i = range.first; i < range.end; ++i) {
+    unsigned char const* const node = Area() + slots[i].offset;
+    if (node != runEnd) {
+      to = std::copy(run, runEnd, to);
+      run = node;
+    }
+    size = HNode(node).Size();
+    runEnd = node + size;
+    if (HNode(node).HasChildren()) {
+      // A damaged page may have lost the children that its last node announced.
+      to = std::copy(run, runEnd, to);
+      *(to - size) &= static_cast<unsigned char>(~HNode::kChildren);
+      run = runEnd;
+    }
+    if (mark.level == level && mark.index == i) *marked = to + (runEnd - run);
+  }
+  to = std::copy(run, runEnd, to);
+  if (IsIndex() && !range.IsEmpty() && *(to - size) < HNode::kEnd) *(to - size) |= 0xC0;
+  return to;
+}
+
 unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
                                  unsigned char** marked) const noexcept {
+  if (FirstChildOf(level, range.first) == FirstChildOf(level, range.end))
+    return WriteLeaves(to, level, range, mark, marked);
   for (std::uint32_t i = range.first; i < range.end; ++i) {
     HSlotPos const pos{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(i)};
     unsigned char const* const node = Area() + Slot(pos).offset;
@@ -133,7 +163,6 @@ unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlo
     std::memcpy(to, node, size);
     Range const children = GetChildRange(pos);
     if (!HNode(node).IsMarker()) {
-      // A damaged page may have lost the children that its last node announced.
       if (children.IsEmpty()) *to &= static_cast<unsigned char>(~HNode::kChildren);
       if (IsIndex() && i + 1 == range.end) *to |= 0xC0;
     }

@@ -311,6 +311,8 @@ private:
   }
   bool ParseNodes(std::uint32_t used, bool repair);
   void LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second, std::size_t secondSize);
+  unsigned char* WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
+                             unsigned char** marked) const noexcept;
   unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
   void ClearNodes() noexcept;
   void ReserveSlots(std::uint32_t count);
