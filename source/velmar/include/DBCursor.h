@@ -53,7 +53,7 @@ public:
   bool GetPrev() { return Offset(-1); }
   bool Offset(std::int64_t count);
   bool GetNearest();  // when its row has gone; whether it moved
-  std::int64_t GetRowOffset() const;
+  virtual std::int64_t GetRowOffset() const;
   void ResetOffset(std::int64_t behind) noexcept {
     if (mRow.GetOffset() > behind) mRow.ResetOffset();
   }

@@ -1,0 +1,315 @@
+#include "DBUserAccount.h"
+
+#include <fstream>
+#include <iterator>
+
+#include "DBMetaTree.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "Engine.h"
+
+namespace Velmar {
+namespace {
+
+class DBUserAccountTest : public ::testing::Test {
+protected:
+  void SetUp() override {
+    ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
+
+  // Somebody else at work with the file.
+  struct Login {
+    Login(DBUserAccountTest& test, unistring const& name, unistring const& password)
+        : error(session.OpenFileUser(file, test.engine.GetPath(), nullptr, {name, password}).GetCode()) {}
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    int error;
+  };
+
+  void AddAccount(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
+    DBUserAccount account(*file, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(privileges);
+    ASSERT_EQ(account.SetPassword(password, false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+  template <class Change>
+  void ChangeAccount(unistring const& name, Change change) {
+    DBUserAccount account(*file, name);
+    ASSERT_EQ(account.Open(), 0);
+    change(account);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+  HBSerialKey<7> AddSet(unistring const& name, std::uint16_t options, std::uint16_t days = 0,
+                        std::uint16_t minLength = 0) {
+    DBPrivileges set(*file, KUnknown);
+    EXPECT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+    EXPECT_EQ(set.SetName(name), 0);
+    set.SetFileOptions(options);
+    set.SetPasswordExpiration(days);
+    set.SetMinPasswordLength(minLength);
+    EXPECT_EQ(set.Commit(), 0);
+    return set.GetKey();
+  }
+  std::string Stored(HBAbstractKey const& catalog, HBAbstractKey const& member,
+                     HBKey<15> const& value) const {
+    HBKey<255> path;
+    path.Concat(catalog, KItems, member, value);
+    unsigned char bytes[64];
+    std::uint32_t size = 0;
+    HBPosition(file->GetMainFile(), KNull).Get(path, bytes, size, sizeof bytes);
+    return CRC::ConvertDataToBase16String(bytes, size).ToUTF8();
+  }
+
+  Engine engine;
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+};
+
+TEST_F(DBUserAccountTest, NewFileHasItsAccountsAndSets) {
+  DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();
+  EXPECT_EQ(accounts.GetMemberCount(), 2u);
+  DBUserAccount const guest(*file, DBUserAccount::KGuestAccount());
+  EXPECT_FALSE(guest.IsEnabled());
+  EXPECT_EQ(guest.GetPrivilegesKey(), DBPrivileges::KReadOnly());
+  EXPECT_EQ(guest.TestQNPassword(DBUserAccount::sGuestAccountName, false), 210);
+  EXPECT_EQ(guest.TestQNPassword(DBUserAccount::sGuestAccountName, true), 0);
+  DBUserAccount const admin(*file, u"admin");
+  EXPECT_EQ(admin.GetName(), u"Admin");
+  EXPECT_TRUE(admin.IsEnabled());
+  EXPECT_EQ(admin.GetPrivilegesKey(), DBPrivileges::KFullAccess());
+  EXPECT_TRUE(accounts.IsInsecure());
+  EXPECT_EQ(file->GetAuthenticationInfo(), DBAuthenticationInfo(u"Admin", u""));
+
+  // As files have them everywhere: levels of tables, options, and access to layouts, scripts and value lists.
+  struct {
+    int key;
+    char const* values[5];
+  } const sets[] = {{1, {"5503", "9FFF", "DF", "D7", "D7"}},
+                    {2, {"5503", "0304", "DE", "D6", "D6"}},
+                    {3, {"1003", "0304", "DE", "D6", "D6"}}};
+  unsigned char const objects[][6] = {{4, 1, 9, 1, 4}, {4, 1, 9, 1, 0x11}, {4, 1, 9, 1, 0x21}};
+  HBKey<15> const places[] = {HBKey<2>(2), HBKey<2>(10), HBKey<15>(objects[0]), HBKey<15>(objects[1]),
+                              HBKey<15>(objects[2])};
+  for (auto const& set : sets) {
+    for (int i = 0; i < 5; ++i)
+      EXPECT_EQ(Stored(KPrivileges, HBKey<2>(set.key), places[i]), set.values[i]) << set.key << " " << i;
+  }
+  DBPrivilegeExtensionsCatalog& extensions = file->GetPrivilegeExtensionsCatalog();
+  EXPECT_TRUE(extensions.IsEnabled(u"qnreauthenticate10"));
+  EXPECT_FALSE(extensions.IsEnabled(u"qnapp"));
+  EXPECT_EQ(
+      DBPrivilegeExtensions(*file, DBPrivilegeExtensions::kReauthenticate10).GetPrivilegeSetList().size(),
+      3u);
+}
+
+TEST_F(DBUserAccountTest, PasswordGuardsTheFileAndIsNotInIt) {
+  unistring const password = u"Correct Horse";
+  ChangeAccount(u"Admin",
+                [&](DBUserAccount& account) { EXPECT_EQ(account.SetPassword(password, false), 0); });
+  EXPECT_FALSE(file->GetUserAccountCatalog().IsInsecure());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 212);
+  EXPECT_EQ(Login(*this, u"Admin", u"correct horse").error, 212);
+  EXPECT_EQ(Login(*this, u"ADMIN", password).error, 0);
+
+  std::ifstream stream(engine.GetPath().StdioPath(), std::ios::binary);
+  std::string const bytes{std::istreambuf_iterator<char>(stream), {}};
+  ASSERT_GT(bytes.size(), 4096u);
+  EXPECT_EQ(bytes.find("Correct Horse"), std::string::npos);
+  EXPECT_EQ(bytes.find(std::string(reinterpret_cast<char const*>(password.data()), password.size() * 2)),
+            std::string::npos);
+}
+
+TEST_F(DBUserAccountTest, ChecksLogins) {
+  HBSerialKey<7> const monthly = AddSet(u"Monthly", 0x6304, 30);
+  AddAccount(u"Ann", u"one", DBPrivileges::KReadOnly());
+  AddAccount(u"Off", u"one", DBPrivileges::KReadOnly());
+  AddAccount(u"New", u"one", DBPrivileges::KReadOnly());
+  AddAccount(u"Late", u"one", monthly);
+  AddAccount(u"Timely", u"one", monthly);
+  AddAccount(u"Elsewhere", u"one", DBPrivileges::KReadOnly());
+  ChangeAccount(u"Off", [](DBUserAccount& account) { account.SetEnabled(false); });
+  ChangeAccount(u"New", [](DBUserAccount& account) { account.SetForceExpire(true); });
+  ChangeAccount(u"Elsewhere",
+                [](DBUserAccount& account) { account.SetUserType(DBUserAccount::UserType(4)); });
+  auto const setAge = [&](unistring const& name, int days) {
+    ChangeAccount(name, [&](DBUserAccount& account) {
+      DateTime then = DateTime::Now();
+      then.SetDaysSinceEpoch(then.GetDaysSinceEpoch() - days);
+      account.SetMemberData(HBKey<2>(10), DBDateTimeKey(then, false));
+    });
+  };
+  setAge(u"Late", 30);
+  setAge(u"Timely", 29);
+
+  struct {
+    char16_t const* name;
+    char16_t const* password;
+    int error;
+  } const cases[] = {{u"Ann", u"one", 0},
+                     {u"aNN", u"one", 0},
+                     {u"Ann", u"One", 212},
+                     {u"Ann", u"", 212},
+                     {u"Nobody", u"one", 212},
+                     {u"Off", u"one", 210},
+                     {u"Off", u"two", 210},
+                     {u"New", u"one", 211},
+                     {u"New", u"two", 212},
+                     {u"Late", u"one", 211},
+                     {u"Timely", u"one", 0},
+                     {u"Elsewhere", u"Elsewhere", 212},
+                     {u"[\uE002]", u"[\uE002]", 210}};
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.name).ToUTF8() + "/" + unistring(c.password).ToUTF8());
+    HBKey<15> account(KUnknown);
+    EXPECT_EQ(DBUserAccountCatalog::InternalAuthenticator(file.get(), {c.name, c.password}, account),
+              c.error);
+    EXPECT_EQ(account, file->GetUserAccountCatalog().GetKeyByName(
+                           c.error == 212 && unistring(c.name) == u"Elsewhere" ? u"Nobody" : c.name));
+  }
+}
+
+TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
+  AddAccount(u"Ann", u"Sunflower", AddSet(u"Eight", 0x6304, 0, 8));
+  AddAccount(u"Ben", u"Sunflower", AddSet(u"Fixed", 0x6300));
+  ChangeAccount(u"Ann", [](DBUserAccount& account) { account.SetForceExpire(true); });
+  ChangeAccount(u"Ann",
+                [](DBUserAccount& account) { EXPECT_EQ(account.SetPassword(u"Sunflower", false), 0); });
+  EXPECT_TRUE(DBUserAccount(*file, u"Ann").IsForceExpire());  // not Ann has changed it
+  ChangeAccount(u"Ann", [](DBUserAccount& account) { account.SetForceExpire(false); });
+
+  Login ann(*this, u"Ann", u"Sunflower");
+  ASSERT_EQ(ann.error, 0);
+  DBUserAccount account(*ann.file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  EXPECT_EQ(account.SetPassword(unistring(101, u'x'), true), 11);
+  DBError const tooShort = account.SetPassword(u"Tulip", true);
+  EXPECT_EQ(tooShort, 208);
+  ASSERT_TRUE(DBMinPassLengthError::Retrieve(tooShort));
+  EXPECT_EQ(DBMinPassLengthError::Retrieve(tooShort)->GetMinLength(), 8);
+  EXPECT_EQ(account.SetPassword(u"Sunflower", true), 209);
+  EXPECT_EQ(account.SetPassword(u"Chrysanthemum", true), 0);
+  // What else there is to an account is not theirs.
+  account.SetPrivilegesKey(DBPrivileges::KDataEntry());
+  account.SetEnabled(false);
+  EXPECT_EQ(account.SetName(u"Anna"), 207);
+  EXPECT_EQ(account.Commit(), 0);
+  EXPECT_EQ(Login(*this, u"Ann", u"Chrysanthemum").error, 0);
+  EXPECT_FALSE(file->GetUserAccountCatalog().HasBeenTampered());
+
+  Login ben(*this, u"Ben", u"Sunflower");
+  DBUserAccount fixed(*ben.file, u"Ben");
+  ASSERT_EQ(fixed.Open(), 0);
+  EXPECT_EQ(fixed.SetPassword(u"Rose", true), 206);
+}
+
+TEST_F(DBUserAccountTest, OnlyFullAccessGivesFullAccess) {
+  AddAccount(u"Office", u"x", AddSet(u"Managers", 0x6314));
+  AddAccount(u"Ann", u"x", DBPrivileges::KReadOnly());
+  Login office(*this, u"Office", u"x");
+  ASSERT_EQ(office.error, 0);
+  DBUserAccount account(*office.file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  account.SetPrivilegesKey(DBPrivileges::KFullAccess());
+  EXPECT_EQ(account.GetPrivilegesKey(), DBPrivileges::KReadOnly());
+  account.SetPrivilegesKey(DBPrivileges::KDataEntry());
+  EXPECT_EQ(account.GetPrivilegesKey(), DBPrivileges::KDataEntry());
+  EXPECT_EQ(account.Commit(), 0);
+
+  DBUserAccount admin(*office.file, u"Admin");
+  EXPECT_EQ(admin.Open(), 207);
+  EXPECT_EQ(DBUserAccount(*office.file, KUnknown).Duplicate(admin), 207);
+  EXPECT_EQ(DBUserAccount(*file, KUnknown).Duplicate(DBUserAccount(*file, KIndex)), 216);
+  EXPECT_EQ(office.file->GetPrivilegesCatalog().Open(), 207);
+  EXPECT_EQ(office.file->GetPrivilegeExtensionsCatalog().Open(), 207);
+  Login ann(*this, u"Ann", u"x");
+  EXPECT_EQ(DBUserAccount(*ann.file, u"Office").Open(), 207);
+  EXPECT_EQ(DBUserAccount(*ann.file, KUnknown).Create(), 207);
+  EXPECT_EQ(ann.file->GetUserAccountCatalog().Open(), 207);
+}
+
+TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  EXPECT_EQ(account.SetName(u"ADMIN"), 12);
+  EXPECT_EQ(account.SetName(u" Ann"), 8200);
+  EXPECT_EQ(account.Commit(false), 208);  // no password
+  EXPECT_EQ(account.SetPassword(u"", false), 0);
+  EXPECT_EQ(account.Commit(false), 109);  // no privileges
+  account.SetUserType(DBUserAccount::kZOROUser);
+  EXPECT_EQ(account.SetName(u"Ann"), 11);
+  EXPECT_EQ(account.SetZOROName(u"T1", u"Team", u"ann@example.com", u""), 0);
+  EXPECT_EQ(account.GetUserAccountName(), u"Team:ann@example.com");
+  account.Abort();
+
+  DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  ChangeAccount(u"Admin", [](DBUserAccount& admin) { admin.SetEnabled(false); });
+  EXPECT_EQ(accounts.Commit(), 9);  // nobody could log in any more
+  EXPECT_TRUE(DBUserAccount(*file, u"Admin").IsEnabled());
+
+  HBSerialKey<7> const used = AddSet(u"Used", 0x6304);
+  AddAccount(u"Ben", u"", used);
+  EXPECT_EQ(DBPrivileges(*file, used).Delete(), 8401);
+  EXPECT_EQ(DBPrivileges(*file, DBPrivileges::KReadOnly()).Open(), 217);
+  EXPECT_EQ(DBPrivileges(*file, KUnknown).Duplicate(DBPrivileges(*file, KIndex)), 8402);
+  DBPrivileges set(*file, used);
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFileOptions(0x6305);
+  EXPECT_EQ(set.Commit(false), 8403);
+  auto const all = DBAccessLevel::kReadWrite;
+  set.SetDefaultApplicationAccess(KValueLists, {all, all, all, all});
+  EXPECT_EQ(set.Commit(), 0);
+}
+
+// One byte each, changed behind the engine's back.
+TEST_F(DBUserAccountTest, RefusesFilesWithForeignChanges) {
+  HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
+  HBSerialKey<7> const reauthenticate =
+      file->GetPrivilegeExtensionsCatalog().GetKeyByName(u"qnreauthenticate10");
+  struct {
+    HBKey<4> catalog;
+    HBKey<7> member;
+    int value;
+    std::uint32_t at;
+  } const cases[] = {
+      {KUserAccounts, admin, 6, 15},
+      {KUserAccounts, admin, 10, 4},  // password and status
+      {KUserAccounts, HBKey<2>(1), 11, 1},
+      {KUserAccounts, admin, 4, 0},  // the guest's privilege set, and a digest
+      {KPrivileges, HBKey<2>(3), 2, 0},
+      {KPrivileges, HBKey<2>(2), 10, 1},
+      {KPrivilegeExtensions, reauthenticate, 2, 1},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.value);
+    HBKey<255> path;
+    path.Concat(c.catalog, KItems, c.member, HBKey<2>(c.value));
+    auto const flip = [&] {
+      std::shared_ptr<DBFileUser> open;
+      ASSERT_EQ(session.OpenFileUser(open, engine.GetPath(), nullptr,
+                                     DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator),
+                                     HBFile::kOpenIgnoreConvAndTampering),
+                0);
+      HBPosition root(open->GetMainFile(), KNull);
+      unsigned char bytes[64];
+      std::uint32_t size = 0;
+      root.Get(path, bytes, size, sizeof bytes);
+      ASSERT_GT(size, c.at);
+      bytes[c.at] ^= 1;
+      root.Put(path, bytes, size);
+      EXPECT_EQ(session.CloseFileUser(open), 0);
+    };
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    flip();
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+    flip();
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
