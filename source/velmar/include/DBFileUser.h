@@ -190,6 +190,7 @@ private:
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
+  mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes
 };
 
 }  // namespace Velmar

@@ -78,6 +78,7 @@ private:
                       InteractiveErrorHandler* handler);
 
   DBTableProxy* mProxy;
+  mutable HBSerialKey<5> mOwnAlias = KUnknown;  // an occurrence that proved to be of its table
   // The record as it was when it was last looked at.
   mutable bool mIsSetUp = false;
   mutable std::uint32_t mTableStamp = 0;

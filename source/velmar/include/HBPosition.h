@@ -3,7 +3,9 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "HBKey.h"
 #include "HSlotPos.h"
@@ -113,6 +115,12 @@ public:
   void Put(HBAbstractKey const& key, void const* data, std::uint32_t length);
   void Put(HBAbstractKey const& key, unistring const& text);
   void Put(HBAbstractKey const& key, ByteBuffer const& bytes);
+  // Several values as one change of the file, each short enough for one node.
+  struct KeyValue {
+    HBAbstractKey const* key;
+    std::string_view value;
+  };
+  void Put(std::vector<KeyValue> const& values);
   void PutNode(HBAbstractKey const& key);  // an empty node without a value
   void PutNodeIfMissing(HBAbstractKey const& key);
   bool Delete(HBAbstractKey const& key);  // with everything below

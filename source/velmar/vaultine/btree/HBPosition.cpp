@@ -284,6 +284,15 @@ void HBPosition::Put(HBAbstractKey const& key, void const* data, std::uint32_t l
   Put(key, value);
 }
 
+void HBPosition::Put(std::vector<KeyValue> const& values) {
+  if (!IsLive()) return;
+  FileLock const lock(mSlot.file);
+  for (KeyValue const& value : values) {
+    HPosInfo(mSlot).PutValue(*value.key, value.value.data(), static_cast<std::uint32_t>(value.value.size()));
+    if (HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kPut, *this, *value.key);
+  }
+}
+
 void HBPosition::PutNode(HBAbstractKey const& key) {
   if (!IsLive()) return;
   {

@@ -180,8 +180,10 @@ DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
 
 bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
   HBSerialKey<5> const& table = spec.GetTableKey();
-  if (table == mTable || table == KUnknown || table == mProxy->GetTableKey()) return true;
-  return !IsAliasTableKey(mTable) && &mFileUser->GetTableProxy(table) == mProxy;
+  if (table == mTable || table == KUnknown || table == mProxy->GetTableKey() || table == mOwnAlias) return true;
+  if (IsAliasTableKey(mTable) || &mFileUser->GetTableProxy(table) != mProxy) return false;
+  mOwnAlias = table;
+  return true;
 }
 
 // --- Reading --------------------------------------------------------------------------------------------------

@@ -239,7 +239,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     if (!isGlobal) return kNoRecord;  // NOT BUILT YET: values of related records
     return DBRecordCursor(*mFileUser, spec.GetTableKey()).PutData(transaction, value, spec, field, handler, validate);
   }
-  if (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite) {
+  if (!HasAccessFlag(kEvaluatingDependents) && (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
     if (DBError const error = GetAccessError(kNoWriteAccess, field); error != 0) return error;
   }
   if (DBError const error = mRowSet->GetStatus(); error != 0 && !isGlobal) return error;

@@ -335,9 +335,11 @@ namespace {
 // Puts the values of a record in place. A record without values has a node all the same.
 bool StoreRow(HBPosition& record, DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
   bool stored = true;
+  std::vector<HBPosition::KeyValue> plain;
+  plain.reserve(values.GetAll().size());
   for (DBRowValues::Value const& value : values.GetAll()) {
     switch (value.kind) {
-      case DBRowValues::kBytes: record.Put(value.key, value.bytes.data(), static_cast<std::uint32_t>(value.bytes.size())); break;
+      case DBRowValues::kBytes: plain.push_back({&value.key, value.bytes}); break;
       case DBRowValues::kDeleted: record.Delete(value.key); break;
       case DBRowValues::kInFile: {
         HBKey<255> source;
@@ -347,6 +349,7 @@ bool StoreRow(HBPosition& record, DBRowValues const& values, HBPosition const& c
       }
     }
   }
+  record.Put(plain);
   return stored;
 }
 

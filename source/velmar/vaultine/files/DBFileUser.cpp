@@ -129,15 +129,22 @@ DBError DBFileUser::SetShareable(bool shareable) {
 // --- Tables and catalogs --------------------------------------------------------------------------------------
 
 DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
-  HBSerialKey<5> base = IsAliasTableKey(table) ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
+  bool const isAlias = IsAliasTableKey(table);
   {
     SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
-    if (auto const found = mTableProxies.find(base); found != mTableProxies.end()) return *found->second;
+    if (isAlias) {
+      if (auto const found = mAliasProxies.find(table); found != mAliasProxies.end()) return *found->second;
+    } else if (auto const found = mTableProxies.find(table); found != mTableProxies.end()) {
+      return *found->second;
+    }
   }
+  HBSerialKey<5> base = isAlias ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
   if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
-  auto proxy = std::make_unique<DBTableProxy>(const_cast<DBFileUser&>(*this), base);
+  auto made = std::make_unique<DBTableProxy>(const_cast<DBFileUser&>(*this), base);
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
-  return *mTableProxies.try_emplace(base, std::move(proxy)).first->second;
+  DBTableProxy& proxy = *mTableProxies.try_emplace(base, std::move(made)).first->second;
+  if (isAlias && !(base == KUnknown)) mAliasProxies.emplace(table, &proxy);
+  return proxy;
 }
 
 std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
@@ -175,6 +182,10 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
         }
       }
     }
+  }
+  {
+    SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
+    mAliasProxies.clear();
   }
   if (path.IsEmpty()) mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
   if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);

@@ -110,6 +110,17 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
   text.Reset();
   if (bytes.empty()) return kNothingStored;
   text.SetSingleByte(true);
+  char16_t units[kMostInNode];
+  bool isPlain = bytes.size() <= kMostInNode;
+  for (std::size_t i = 0; i < bytes.size() && isPlain; ++i) {
+    unsigned char const byte = static_cast<unsigned char>(bytes[i]);
+    isPlain = byte >= 0x20 && byte < 0x7F;
+    units[i] = byte;
+  }
+  if (isPlain) {
+    text.Set(std::u16string_view(units, bytes.size()));
+    return 0;
+  }
   if (SCSUExpandToText(bytes, text)) return 0;
   text.Reset();
   return kErrorOutOfMemory;
