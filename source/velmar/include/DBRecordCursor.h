@@ -54,6 +54,7 @@ private:
   friend class DBTransaction;
 
   void ResetState() const noexcept override;
+  bool MayDoAll() const;
   DBError SetupRow() const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   void LoadStored() const;
