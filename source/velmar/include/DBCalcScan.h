@@ -22,7 +22,9 @@ public:
     HBSerialKey<5> key;
     std::uint16_t arity = 0;
   };
-  void AddFunction(unistring const& name, HBSerialKey<5> const& key, std::uint16_t arity) { mFunctions[Fold(name)] = {name, {key, arity}}; }
+  void AddFunction(unistring const& name, HBSerialKey<5> const& key, std::uint16_t arity) {
+    mFunctions[Fold(name)] = {name, {key, arity}};
+  }
   void RemoveFunction(HBAbstractKey const& key);
   Function const* Find(unistring const& name) const;
   unistring FindName(HBAbstractKey const& key) const;  // empty when there is none
@@ -33,7 +35,8 @@ private:
   std::map<unistring, std::pair<unistring, Function>> mFunctions;
 };
 
-// Names of another file in a formula that is scanned for this one. Each rewrites a copy of the name before it is looked up.
+// Names of another file in a formula that is scanned for this one. Each rewrites a copy of the name before it
+// is looked up.
 class VELMAR_EXPORT DBTableFieldNameRemap {
 public:
   virtual ~DBTableFieldNameRemap() = default;
@@ -44,7 +47,8 @@ public:
 // Reads the text of a formula token by token, and finds out what its names stand for.
 class VELMAR_EXPORT DBCalcScan {
 public:
-  // The variables of Let, While and functions around the text, the innermost last. Their places are their numbers.
+  // The variables of Let, While and functions around the text, the innermost last. Their places are their
+  // numbers.
   using Variables = std::vector<unistring>;
   struct Token {
     std::uint16_t opcode = DBCalc::kDBErrorOp;
@@ -69,7 +73,8 @@ public:
   // The stored form of a text: its tokens, with fields and functions by their keys; see DBCalcTokens.cpp.
   DBError Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<5> const& context);
   DBError UnTokenize(Text& text, SwapIStream& tokens) const;
-  static bool UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field);
+  static bool UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> const& tables,
+                        HBSerialKey<5> const& field);
   unistring GetQualifiedFieldName(DBFieldSpec const& field, std::uint8_t format) const;
   // Names a field whatever it is called.
   static unistring MakeFieldReferenceKeys(HBSerialKey<5> const& table, HBSerialKey<5> const& field);
@@ -78,7 +83,9 @@ public:
   static bool IsIdentifierChar(char16_t c) noexcept;
   static bool IsWhitespace(char16_t c) noexcept;
   static bool IsValidName(unistring const& name, bool allowColon);
-  bool ValidateName(unistring const& name, bool allowColon) const { return IsValidName(name, allowColon) && !HasZeroArgFunctionName(name); }
+  bool ValidateName(unistring const& name, bool allowColon) const {
+    return IsValidName(name, allowColon) && !HasZeroArgFunctionName(name);
+  }
   static bool ValidFieldName(DBTableAliasCatalog& names, unistring const& name);
   static bool ValidTableName(DBTableAliasCatalog& names, unistring const& name);
   bool HasZeroArgFunctionName(unistring const& name) const;
@@ -90,8 +97,10 @@ public:
   static bool ContainsVariables(Text const& text);
   static bool ExpandVariables(Text& text, DBVarMap const& globals, DBVarMap const& locals);
 
-  // --- Functions that applications add. 1210: it is there already; 14: impossible bounds; 1208: there is none ---
-  using Callback = short (*)(short functionId, DBExpressionEnv const& env, DBDataVect const& arguments, DBData& result);
+  // --- Functions that applications add. 1210: it is there already; 14: impossible bounds; 1208: there is
+  // none ---
+  using Callback = short (*)(short functionId, DBExpressionEnv const& env, DBDataVect const& arguments,
+                             DBData& result);
   struct ExternalFunction {
     DBPluginOpcode id;
     unistring name;
@@ -102,8 +111,10 @@ public:
     std::uint32_t flags = 0;
     Callback callback = nullptr;
   };
-  static DBError RegisterExternalFunction(QuadChar const& pluginId, short functionId, unistring const& name, unistring const& prototype,
-                                          unistring const& description, short minArgs, short maxArgs, std::uint32_t flags, Callback callback);
+  static DBError RegisterExternalFunction(QuadChar const& pluginId, short functionId, unistring const& name,
+                                          unistring const& prototype, unistring const& description,
+                                          short minArgs, short maxArgs, std::uint32_t flags,
+                                          Callback callback);
   static DBError UnRegisterExternalFunction(QuadChar const& pluginId, short functionId);
   static bool FindExternalFunction(DBPluginOpcode const& id, ExternalFunction& function);
   static std::vector<ExternalFunction> GetExternalFunctionsForPlugin_Extended(QuadChar const& pluginId);
@@ -135,7 +146,7 @@ private:
   bool GetBracketedName(unistring& name, Token& token);
   bool GetBracketedReference(Token& token);
   void GetWord(Token& token);
-  void GetCall(unistring const& name, std::uint32_t nameEnd, Token& token);
+  void GetCall(unistring const& name, Token& token);
   bool GetBareName(unistring const& name, Token& token);
   void GetFieldReference(unistring const& word, bool isBracketed, Token& token);
   unistring GetIdentifierName(Token& token);
@@ -155,6 +166,7 @@ private:
   bool mIgnorePrivileges = false;
   std::u16string_view mText;
   std::uint32_t mPosition = 0;
+  std::uint32_t mWordsEnd = 0;  // of the last row of words, perhaps with operators in it
   HBSerialKey<5> mContext = KUnknown;
   SwapOStream* mTokens = nullptr;
 };

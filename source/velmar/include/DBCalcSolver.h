@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -13,11 +14,11 @@ class DBProgram;
 struct DBArguments;
 struct DBPluginOpcode;
 
-// Evaluates formulas. What is pending is kept on stacks of its own: neither deep formulas nor functions that call themselves
-// use the thread's stack. Made once and used for many formulas, by one thread at a time.
+// Evaluates formulas. What is pending is kept on stacks of its own: neither deep formulas nor functions that
+// call themselves use the thread's stack. Made once and used for many formulas, by one thread at a time.
 //
-// The first error stays, and a value still comes out. 7 (too many calls or passes, or the stack), 2 and 1224 end the
-// evaluation; 101, a missing record, gives way to any other and is none at the end.
+// The first error stays, and a value still comes out. 7 (too many calls or passes, or the stack), 2 and 1224
+// end the evaluation; 101, a missing record, gives way to any other and is none at the end.
 class VELMAR_EXPORT DBCalcSolver {
 public:
   explicit DBCalcSolver(DBFileUser const* fileUser);
@@ -27,8 +28,8 @@ public:
 
   struct Options {
     std::uint16_t readOptions = 0xFFFF;  // for the cursor
-    bool alwaysEvaluate = true;  // otherwise the result is empty when all fields that were read are
-    bool hasMoreRepetitions = false;  // in: look for them; out: a field that was read has a further one
+    bool alwaysEvaluate = true;          // otherwise the result is empty when all fields that were read are
+    bool hasMoreRepetitions = false;     // in: look for them; out: a field that was read has a further one
   };
   DBError Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result, Options& options);
 
@@ -58,7 +59,8 @@ private:
   void CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env);
   void EvaluateText(DBExpressionEnv const& env, Options& options, bool isFieldName);
   bool IsValidExpression(DBExpressionEnv const& env);
-  void CallBuiltin(DBError (*function)(DBArguments const&), std::uint32_t count, DBExpressionEnv const& env, bool isReversed);
+  void CallBuiltin(DBError (*function)(DBArguments const&), std::uint32_t count, DBExpressionEnv const& env,
+                   bool isReversed);
 
   DBFileUser const* const mFileUser;
   std::vector<DBDataArg> mValues;
@@ -69,7 +71,7 @@ private:
   std::vector<std::uint32_t> mPasses;
   std::vector<DBError> mSavedErrors;
   std::vector<Function> mFunctions;
-  std::vector<std::shared_ptr<DBProgram>> mTemporary;  // texts that were evaluated; their values may refer to them
+  std::deque<DBFieldSpec> mReferences;  // to fields that texts named
   std::uint32_t mFunctionStamp = 0;
   std::uint32_t mCalls = 0;
   DBError mError;

@@ -8,19 +8,29 @@
 
 namespace Velmar {
 
-// A value while a formula is evaluated. Numbers are kept in place; all else is a DBData that copies share until one of them
-// changes. For one thread.
+// A value while a formula is evaluated. Numbers are kept in place; all else is a DBData that copies share
+// until one of them changes. For one thread.
 class VELMAR_EXPORT DBDataArg {
 public:
+  static constexpr int kGuardDigits = 2;  // of numbers on their way, see FixPt
+
   DBDataArg() noexcept = default;  // empty, of no kind
-  DBDataArg(FixPt const& number, DBDataType type = kDataNumber) noexcept : mNumber(number), mType(type), mHasNumber(true) {}
+  DBDataArg(FixPt const& number, DBDataType type = kDataNumber) noexcept
+      : mNumber(number), mType(type), mHasNumber(true) {}
   explicit DBDataArg(DBData const& value) { EditData(nullptr) = value; }
   DBDataArg(DBDataArg const& other) noexcept
-      : mNumber(other.mNumber), mShared(other.mShared), mSpec(other.mSpec), mType(other.mType), mHasNumber(other.mHasNumber) {
+      : mNumber(other.mNumber),
+        mShared(other.mShared),
+        mSpec(other.mSpec),
+        mType(other.mType),
+        mHasNumber(other.mHasNumber) {
     if (mShared) ++mShared->references;
   }
   DBDataArg(DBDataArg&& other) noexcept
-      : mNumber(std::move(other.mNumber)), mShared(std::exchange(other.mShared, nullptr)), mSpec(other.mSpec), mType(other.mType),
+      : mNumber(std::move(other.mNumber)),
+        mShared(std::exchange(other.mShared, nullptr)),
+        mSpec(other.mSpec),
+        mType(other.mType),
         mHasNumber(other.mHasNumber) {}
   ~DBDataArg() {
     if (mShared) Drop();
@@ -37,7 +47,9 @@ public:
   DBDataType GetType() const noexcept { return mType; }
   bool IsNumber() const noexcept { return mHasNumber; }  // by its kind; no text that looks like one
   bool IsEmpty() const { return mShared ? mShared->data.IsEmpty() : !mHasNumber || mNumber.IsEmpty(); }
-  bool AsBool() const { return mHasNumber ? !mNumber.IsZero() && !mNumber.IsEmpty() : mShared && mShared->data.GetAsBoolean(); }
+  bool AsBool() const {
+    return mHasNumber ? !mNumber.IsZero() && !mNumber.IsEmpty() : mShared && mShared->data.GetAsBoolean();
+  }
   FixPt const& GetNumber() const { return mHasNumber || !mShared ? mNumber : mShared->data.GetAsNumber(); }
 
   // Texts of numbers and dates follow the locale of the file.
@@ -61,12 +73,13 @@ public:
     mType = kDataBoolean;
   }
   void SetToNaN() { TakeNumber().SetToNaN(); }
-  void SetNumberAs(FixPt const& number, DBDataType type, DBFileUser const* fileUser);  // the number behind a date or time
+  void SetNumberAs(FixPt const& number, DBDataType type,
+                   DBFileUser const* fileUser);  // the number behind a date or time
   void SetDateTime(DateTime const& value, DBDataType type, DBFileUser const* fileUser);
   void SetText(std::u16string_view text, DBFileUser const* fileUser);
   void SetEmpty(DBDataType type = kDataNone) noexcept;
 
-  // The field that it was read from, or null. Belongs to the formula.
+  // The field that it was read from, or null. Belongs to the program that read it.
   DBFieldSpec const* GetSpec() const noexcept { return mSpec; }
   void SetSpec(DBFieldSpec const* field) noexcept { mSpec = field; }
 

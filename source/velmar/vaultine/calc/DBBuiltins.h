@@ -8,12 +8,13 @@
 
 namespace Velmar {
 
-// What a function of the engine is called with. The first value becomes its result; an error shows as "?". The others may be
-// converted, but nobody reads them any more.
+// What a function of the engine is called with. The first value becomes its result; an error shows as "?".
+// The others may be converted, but nobody reads them any more.
 struct DBArguments {
   DBDataArg* values;
   std::uint32_t count;
   DBExpressionEnv const& env;
+  int precision;  // that numbers are computed to, at least
 
   DBDataArg& Result() const noexcept { return values[0]; }
   DBDataArg& operator[](std::uint32_t index) const noexcept { return values[index]; }
@@ -26,6 +27,14 @@ struct DBArguments {
     return number.IsNaN() ? 0 : number.AsLongLong();
   }
   Locale GetLocale(std::uint32_t index) const { return values[index].GetData(GetFileUser()).GetLocale(); }
+  // For arithmetic that may round. Guard digits are for what follows: 1/3*3 is 1.
+  FixPt MakeNumber() const {
+    FixPt number;
+    number.SetPrecision(GetNumber(0));
+    number.MinPrecision(precision);
+    if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+    return number;
+  }
   bool AreAllEmpty() const {
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!values[i].IsEmpty()) return false;
@@ -53,6 +62,7 @@ extern std::span<DBBuiltinEntry const> const gListFunctions;
 extern std::span<DBBuiltinEntry const> const gConversionFunctions;
 extern std::span<DBBuiltinEntry const> const gDateFunctions;
 
-DBBuiltin FindBuiltin(std::uint16_t opcode) noexcept;  // one that answers 5 for a function that is not built yet
+DBBuiltin FindBuiltin(
+    std::uint16_t opcode) noexcept;  // one that answers 5 for a function that is not built yet
 
 }  // namespace Velmar

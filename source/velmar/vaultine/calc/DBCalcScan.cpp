@@ -34,15 +34,24 @@ constexpr struct {
   char16_t character;
   std::uint16_t opcode;
 } kPunctuation[] = {
-    {u'(', DBCalc::kDBLParenOp},  {u')', DBCalc::kDBRParenOp},
-    {u'[', DBCalc::kDBLBraceOp},  {u']', DBCalc::kDBRBraceOp},
-    {u'+', DBCalc::kDBAddOp},     {u'-', DBCalc::kDBSubOp},
-    {u'*', DBCalc::kDBMultOp},    {u'/', DBCalc::kDBDivideOp},
-    {u'^', DBCalc::kDBPowerOp},   {u'=', DBCalc::kDBIsEqualOp},
-    {u'\u2260', DBCalc::kDBIsSingleCharNotEqualOp}, {u'\u2264', DBCalc::kDBIsSingleCharLessThanOrEqlOp},
-    {u'\u2265', DBCalc::kDBIsSingleCharGrtrThanOrEqlOp}, {u'<', DBCalc::kDBIsLessThanOp},
-    {u'>', DBCalc::kDBIsGrtrThanOp}, {u'&', DBCalc::kDBConcatOp},
-    {u';', DBCalc::kDBSeparatorOp}, {kParagraph, DBCalc::kDBParagraphOp},
+    {u'(', DBCalc::kDBLParenOp},
+    {u')', DBCalc::kDBRParenOp},
+    {u'[', DBCalc::kDBLBraceOp},
+    {u']', DBCalc::kDBRBraceOp},
+    {u'+', DBCalc::kDBAddOp},
+    {u'-', DBCalc::kDBSubOp},
+    {u'*', DBCalc::kDBMultOp},
+    {u'/', DBCalc::kDBDivideOp},
+    {u'^', DBCalc::kDBPowerOp},
+    {u'=', DBCalc::kDBIsEqualOp},
+    {u'\u2260', DBCalc::kDBIsSingleCharNotEqualOp},
+    {u'\u2264', DBCalc::kDBIsSingleCharLessThanOrEqlOp},
+    {u'\u2265', DBCalc::kDBIsSingleCharGrtrThanOrEqlOp},
+    {u'<', DBCalc::kDBIsLessThanOp},
+    {u'>', DBCalc::kDBIsGrtrThanOp},
+    {u'&', DBCalc::kDBConcatOp},
+    {u';', DBCalc::kDBSeparatorOp},
+    {kParagraph, DBCalc::kDBParagraphOp},
 };
 
 }  // namespace
@@ -62,9 +71,11 @@ DBCalcScan::DBCalcScan(Locale const& locale, DBTableAliasCatalog* names) : mLoca
   if (names) mFunctions = names->GetFileUser().GetFunctionCatalog().GetCalcParsingInfo();
 }
 
-void DBCalcScan::Begin(Text const& text, HBSerialKey<5> const& context, Variables& variables, SwapOStream* tokens) {
+void DBCalcScan::Begin(Text const& text, HBSerialKey<5> const& context, Variables& variables,
+                       SwapOStream* tokens) {
   mText = text.View();
   mPosition = 0;
+  mWordsEnd = 0;
   mContext = context;
   mVariables = &variables;
   mTokens = tokens;
@@ -83,7 +94,8 @@ bool DBCalcScan::SkipTill(char16_t c) noexcept {
   return mPosition < mText.size();
 }
 
-// --- One token ------------------------------------------------------------------------------------------------
+// --- One token
+// ------------------------------------------------------------------------------------------------
 
 DBCalcScan::Token DBCalcScan::ScanToken() {
   Token token;
@@ -99,7 +111,8 @@ DBCalcScan::Token DBCalcScan::ScanToken() {
     if (Folded(mPosition) == mLocale.international().GetListSeparator()) {
       ++mPosition;
       token.opcode = DBCalc::kDBSeparatorOp;
-    } else if (!GetPunct(token) && !GetLiteralString(token) && !GetNumber(token) && !GetFieldFromKeys(token) && !GetBracketedReference(token)) {
+    } else if (!GetPunct(token) && !GetLiteralString(token) && !GetNumber(token) &&
+               !GetFieldFromKeys(token) && !GetBracketedReference(token)) {
       GetWord(token);
     }
     if (token.end == token.begin) token.end = mPosition;
@@ -116,7 +129,8 @@ DBCalcScan::Token DBCalcScan::ScanToken() {
 void DBCalcScan::SkipWhite() {
   std::uint32_t const begin = mPosition;
   while (mPosition < mText.size() && IsWhitespace(mText[mPosition])) ++mPosition;
-  if (mTokens && mPosition > begin && mPosition < mText.size()) SaveText(DBCalc::kDBWhiteSpaceOp, mText.substr(begin, mPosition - begin));
+  if (mTokens && mPosition > begin && mPosition < mText.size())
+    SaveText(DBCalc::kDBWhiteSpaceOp, mText.substr(begin, mPosition - begin));
 }
 
 // "/*" to "*/", which can hold others, or "//" to the end of the line. True when there was one.
@@ -191,9 +205,15 @@ bool DBCalcScan::GetLiteralString(Token& token) {
       case u'\\':
         text += next == u'"' || next == kParagraph || next == u'\\' ? At(mPosition++) : c;
         break;
-      case kParagraph: text += u'\r'; break;
-      case u'\r': text += kTypedBreak; break;
-      default: text += c; break;
+      case kParagraph:
+        text += u'\r';
+        break;
+      case u'\r':
+        text += kTypedBreak;
+        break;
+      default:
+        text += c;
+        break;
     }
   }
 }
@@ -225,7 +245,8 @@ bool DBCalcScan::GetNumber(Token& token) {
   return true;
 }
 
-// --- Names ----------------------------------------------------------------------------------------------------
+// --- Names
+// ----------------------------------------------------------------------------------------------------
 
 // U+E003 "(" table "|" field ")", both as numbers: what other parts of the engine write into formulas.
 bool DBCalcScan::GetFieldFromKeys(Token& token) {
@@ -239,7 +260,8 @@ bool DBCalcScan::GetFieldFromKeys(Token& token) {
       token.error = kErrors[i];
       return true;
     }
-    for (++mPosition; Folded(mPosition) >= u'0' && Folded(mPosition) <= u'9'; ++mPosition) numbers[i] = numbers[i] * 10 + (Folded(mPosition) - u'0');
+    for (++mPosition; Folded(mPosition) >= u'0' && Folded(mPosition) <= u'9'; ++mPosition)
+      numbers[i] = numbers[i] * 10 + (Folded(mPosition) - u'0');
   }
   constexpr std::uint64_t kMaxKey = 0x1020407F;  // of four bytes
   if (Folded(mPosition) != u')') token.error = kTooManyArguments;
@@ -309,36 +331,46 @@ bool DBCalcScan::FindVariable(unistring const& name, Token& token) const {
 // Names may hold blanks, so "a and b" looks like one. Where to cut it, or npos.
 std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
   if (text.find_first_of(u" \t\r\n\u3000") == text.npos) return text.npos;
-  TextIterator words(text, mLocale);
-  std::size_t offset = 0;
-  while (words.GetNextValue()) {
-    while (words.GetNextWord()) {
-      std::uint16_t const opcode = DBFunctionTable::Get().FindBare(words.GetWordView());
-      if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return offset ? offset : words.GetWordEnd();
-      offset = words.GetWordEnd();
+  // Most operators come soon, and a formula may be one long row of them.
+  for (std::size_t length = 256;; length *= 2) {
+    TextIterator words(text.substr(0, length), mLocale);
+    std::size_t offset = 0;
+    while (words.GetNextValue()) {
+      while (words.GetNextWord()) {
+        std::size_t const end = words.GetWordEnd();
+        if (end == length && length < text.size()) break;  // perhaps only the begin of a word
+        std::uint16_t const opcode = DBFunctionTable::Get().FindBare(words.GetWordView());
+        if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return offset ? offset : end;
+        offset = end;
+      }
     }
+    if (length >= text.size()) return text.npos;
   }
-  return text.npos;
 }
 
 void DBCalcScan::GetWord(Token& token) {
   std::uint32_t const begin = mPosition;
   token.begin = begin;
+  mPosition = std::max(mPosition, mWordsEnd);
   while (mPosition < mText.size() && (IsIdentifierChar(mText[mPosition]) || Folded(mPosition) == u'$') &&
          !(Folded(mPosition) == u':' && Folded(mPosition + 1) == u':')) {
     ++mPosition;
   }
+  mWordsEnd = mPosition;
   if (mPosition == begin) {
     token.error = kValueExpected;
     token.end = begin;
     return;
   }
   bool isCall = Folded(mPosition) == u'(';
-  if (std::size_t const cut = FindWordOperator(mText.substr(begin, mPosition - begin)); cut != mText.npos) {
-    mPosition = begin + static_cast<std::uint32_t>(cut);
-    isCall = Folded(mPosition) == u'(';
-  }
+  bool isTable = Folded(mPosition) == u':';
   token.end = SkipBack(mPosition);
+  if (std::size_t const cut = FindWordOperator(mText.substr(begin, token.end - begin)); cut != mText.npos) {
+    token.end = SkipBack(begin + static_cast<std::uint32_t>(cut));
+    isCall = isTable = false;
+  }
+  // White space behind a word is a token of its own.
+  if (!isTable) mPosition = token.end;
   unistring const word(mText.substr(begin, token.end - begin));
   if (!mResolvesSymbols) {
     if (Unicode::CountGraphemes(word) > DBCatalogMember::kMaxNameLength) {
@@ -355,15 +387,23 @@ void DBCalcScan::GetWord(Token& token) {
     token.opcode = DBCalc::kDBScopedVarOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBScopedVarOp, std::move(name));
   } else if (isCall) {
-    GetCall(word, token.end, token);
+    GetCall(word, token);
   } else if (!GetBareName(word, token)) {
     GetFieldReference(word, false, token);
+    // A function without its arguments, unless the text may be no formula.
+    constexpr unsigned kMayBeText =
+        DBCalcFormula::kQuoteUnknownNames | DBCalcFormula::kQuoteNonFormulas | DBCalcFormula::kQuoteAll;
+    if ((token.error == kNoField || token.error == kNoNames) && !isTable && !(mOptions & kMayBeText)) {
+      if (std::uint16_t const opcode = DBFunctionTable::Get().FindCall(word)) {
+        token.opcode = opcode;
+        token.error = 0;
+      }
+    }
   }
 }
 
-void DBCalcScan::GetCall(unistring const& name, std::uint32_t nameEnd, Token& token) {
+void DBCalcScan::GetCall(unistring const& name, Token& token) {
   DBFunctionTable const& table = DBFunctionTable::Get();
-  mPosition = nameEnd;
   if (std::uint16_t const opcode = table.FindCall(name)) {
     token.opcode = opcode;
   } else if (DBFunctionNames::Function const* const function = mFunctions.Find(name)) {
@@ -379,7 +419,8 @@ void DBCalcScan::GetCall(unistring const& name, std::uint32_t nameEnd, Token& to
 
 bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
   DBFunctionTable const& table = DBFunctionTable::Get();
-  if (DBFunctionNames::Function const* const function = mFunctions.Find(name); function && function->arity == 0) {
+  if (DBFunctionNames::Function const* const function = mFunctions.Find(name);
+      function && function->arity == 0) {
     token.opcode = DBCalc::kDBFncCallOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
   } else if (std::uint16_t const opcode = table.FindBare(name)) {
@@ -395,16 +436,18 @@ bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
   return true;
 }
 
-// --- Fields ---------------------------------------------------------------------------------------------------
+// --- Fields
+// ---------------------------------------------------------------------------------------------------
 
 unistring DBCalcScan::GetIdentifierName(Token& token) {
   std::uint32_t const begin = mPosition;
   while (mPosition < mText.size() && IsIdentifierChar(mText[mPosition])) ++mPosition;
+  mPosition = std::max(begin, SkipBack(mPosition));
   if (std::size_t const cut = FindWordOperator(mText.substr(begin, mPosition - begin)); cut != mText.npos) {
-    mPosition = begin + static_cast<std::uint32_t>(cut);
+    mPosition = std::max(begin, SkipBack(begin + static_cast<std::uint32_t>(cut)));
   }
-  token.end = SkipBack(mPosition);
-  return unistring(mText.substr(begin, token.end > begin ? token.end - begin : 0));
+  token.end = mPosition;
+  return unistring(mText.substr(begin, mPosition - begin));
 }
 
 // field, or table "::" field.
@@ -430,7 +473,9 @@ void DBCalcScan::GetFieldReference(unistring const& word, bool isBracketed, Toke
     name = GetIdentifierName(token);
   }
   token.error = name.empty() ? kNoField : FindField(table, name, format, token);
-  if (token.error == 0 && relation == kNotRelated && !MayUseUnrelated(token.node->Get<DBCalc::FieldReference>().field)) token.error = kNotRelated;
+  if (token.error == 0 && relation == kNotRelated &&
+      !MayUseUnrelated(token.node->Get<DBCalc::FieldReference>().field))
+    token.error = kNotRelated;
 }
 
 int DBCalcScan::FindTable(unistring name, HBSerialKey<5>& table) const {
@@ -440,11 +485,13 @@ int DBCalcScan::FindTable(unistring name, HBSerialKey<5>& table) const {
   if (!mNames->GetKeyByName(name, key, mIgnorePrivileges)) return kNoTable;
   table = key;
   HBKey<7> relation;
-  bool const isRelated = mContext.IsEmpty() || mContext == KUnknown || table == mContext || mNames->GetNextRelation(mContext, table, relation);
+  bool const isRelated = mContext.IsEmpty() || mContext == KUnknown || table == mContext ||
+                         mNames->GetNextRelation(mContext, table, relation);
   return isRelated ? 0 : kNotRelated;
 }
 
-int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint8_t format, Token& token) const {
+int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint8_t format,
+                          Token& token) const {
   if (!mNames) return kNoNames;
   if (table == KUnknown) return kNoField;
   DBFieldCatalog& fields = mNames->DBSchemaCatalog::GetFieldCatalog(table);
@@ -453,18 +500,21 @@ int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint
   HBKey<7> key;
   if (!fields.GetKeyByName(name, key, mIgnorePrivileges)) return kNoField;
   token.opcode = DBCalc::kDBFieldOp;
-  token.node = std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(table, key), format});
+  token.node =
+      std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(table, key), format});
   return 0;
 }
 
 // Fields that have one value for their whole table need no relationship.
 bool DBCalcScan::MayUseUnrelated(DBFieldSpec const& field) const {
   return mRemap || (mOptions & DBCalcFormula::kAnySummary) || mFunction == DBCalc::kGetFieldNameOp ||
-         DBField(mNames->DBSchemaCatalog::GetFieldCatalog(field.GetTableKey()), field.GetFieldKey()).HasOptions(DBField::kGlobal);
+         DBField(mNames->DBSchemaCatalog::GetFieldCatalog(field.GetTableKey()), field.GetFieldKey())
+             .HasOptions(DBField::kGlobal);
 }
 
 unistring DBCalcScan::MakeFieldReferenceKeys(HBSerialKey<5> const& table, HBSerialKey<5> const& field) {
-  return unistring(kFieldByKeys + unistring::FromASCII("(" + std::to_string(table.GetValue()) + "|" + std::to_string(field.GetValue()) + ")"));
+  return unistring(kFieldByKeys + unistring::FromASCII("(" + std::to_string(table.GetValue()) + "|" +
+                                                       std::to_string(field.GetValue()) + ")"));
 }
 
 }  // namespace Velmar

@@ -18,6 +18,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kOutOfStack = 7;
+constexpr int kNoFile = 100;
 constexpr int kMissing = 101;
 constexpr int kNoFieldReference = 102;
 constexpr int kNotAvailable = 113;
@@ -26,20 +27,26 @@ constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
 
 bool AreNumbers(DBDataArg const& a, DBDataArg const& b) {
-  return a.IsNumber() && b.IsNumber() && !a.GetNumber().IsEmpty() && !b.GetNumber().IsEmpty() && !a.GetNumber().IsNaN() &&
-         !b.GetNumber().IsNaN();
+  return a.IsNumber() && b.IsNumber() && !a.GetNumber().IsEmpty() && !b.GetNumber().IsEmpty() &&
+         !a.GetNumber().IsNaN() && !b.GetNumber().IsNaN();
 }
 
 bool CompareNumbers(std::uint16_t opcode, FixPt const& a, FixPt const& b) {
   switch (opcode) {
-    case DBCalc::kDBIsLessThanOp: return a < b;
+    case DBCalc::kDBIsLessThanOp:
+      return a < b;
     case DBCalc::kDBIsLessThanOrEqlOp:
-    case DBCalc::kDBIsSingleCharLessThanOrEqlOp: return a <= b;
-    case DBCalc::kDBIsEqualOp: return a == b;
+    case DBCalc::kDBIsSingleCharLessThanOrEqlOp:
+      return a <= b;
+    case DBCalc::kDBIsEqualOp:
+      return a == b;
     case DBCalc::kDBIsNotEqualOp:
-    case DBCalc::kDBIsSingleCharNotEqualOp: return !(a == b);
-    case DBCalc::kDBIsGrtrThanOp: return a > b;
-    default: return a >= b;
+    case DBCalc::kDBIsSingleCharNotEqualOp:
+      return !(a == b);
+    case DBCalc::kDBIsGrtrThanOp:
+      return a > b;
+    default:
+      return a >= b;
   }
 }
 
@@ -50,7 +57,8 @@ DBCalcSolver::~DBCalcSolver() = default;
 
 void DBCalcSolver::Merge(DBError const& error) {
   if (error == 0) return;
-  if (mError == 0 || mError == kMissing || error == kOutOfStack || error == 2 || error == kNoRecord) mError = error;
+  if (mError == 0 || mError == kMissing || error == kOutOfStack || error == 2 || error == kNoRecord)
+    mError = error;
 }
 
 DBDataArg DBCalcSolver::Pop() {
@@ -70,15 +78,17 @@ DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
   return mFunctions.back().program.get();
 }
 
-DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result, Options& options) {
+DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result,
+                            Options& options) {
   mValues.clear();
   mVariables.clear();
   mFrames.clear();
-  mPrecisions.assign(1, std::max(kDefaultPrecision, result.GetNumber().GetPrecision() - result.GetNumber().GetExtraPrecision()));
+  mPrecisions.assign(1, std::max(kDefaultPrecision,
+                                 result.GetNumber().GetPrecision() - result.GetNumber().GetExtraPrecision()));
   mLimits.assign(1, kMaxCalls);
   mPasses.clear();
   mSavedErrors.clear();
-  mTemporary.clear();
+  mReferences.clear();
   mCalls = 1;
   mError = 0;
   mFieldWasRead = mInputWasSeen = false;
@@ -96,17 +106,17 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
   if (IsFatal() || mValues.empty()) {
     result.SetToNaN();
   } else if (mFieldWasRead && !mInputWasSeen && !options.alwaysEvaluate) {
-    result.SetEmpty();
+    result.SetEmpty(kDataText);
   } else {
     result = std::move(mValues.back());
-    result.SetSpec(nullptr);
   }
   mValues.clear();
   mVariables.clear();
   return mError == kMissing ? DBError() : mError;
 }
 
-// --- The steps ------------------------------------------------------------------------------------------------
+// --- The steps
+// ------------------------------------------------------------------------------------------------
 
 void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   DBProgram const* program = mFrames.back().program;
@@ -136,8 +146,12 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         base = mFrames.back().variables;
         break;
       }
-      case DBProgram::kConstant: mValues.push_back(program->GetConstant(step.value)); break;
-      case DBProgram::kField: ReadField(program->GetField(step.value), env, options, step.count != 0); break;
+      case DBProgram::kConstant:
+        mValues.push_back(program->GetConstant(step.value));
+        break;
+      case DBProgram::kField:
+        ReadField(program->GetField(step.value), env, options, step.count != 0);
+        break;
       case DBProgram::kLocal:
         if (base + step.value < mVariables.size()) {
           mValues.push_back(mVariables[base + step.value]);
@@ -145,14 +159,17 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
           mValues.emplace_back(FixPt(FixPt::kNaN));
         }
         break;
-      case DBProgram::kScoped: ReadScoped(program->GetName(step.value)); break;
+      case DBProgram::kScoped:
+        ReadScoped(program->GetName(step.value));
+        break;
       case DBProgram::kGet: {
         DBDataArg& value = mValues.emplace_back();
         if (!mFileUser) {
           value.SetToNaN();
-          Merge(100);
+          Merge(kNoFile);
         } else {
-          Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.value), env.GetCursor(), env.GetRepetition(),
+          Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.value),
+                                                             env.GetCursor(), env.GetRepetition(),
                                                              value.EditData(mFileUser)));
           value.Update();
         }
@@ -181,24 +198,35 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         base = variables;
         break;
       }
-      case DBProgram::kExternal: CallExternal(program->GetExternal(step.value), step.count, env); break;
+      case DBProgram::kExternal:
+        CallExternal(program->GetExternal(step.value), step.count, env);
+        break;
       case DBProgram::kFunction:
         if (step.count == 0) mValues.emplace_back();
         CallBuiltin(step.function, std::max<std::uint32_t>(step.count, 1), env, step.value != 0);
         break;
 
-      case DBProgram::kJump: jump(step.value); break;
+      case DBProgram::kJump:
+        jump(step.value);
+        break;
       case DBProgram::kJumpIfFalse:
         if (!Pop().AsBool()) jump(step.value);
         break;
       case DBProgram::kChoose: {
         DBDataArg const selector = Pop();
         FixPt const& number = selector.GetNumber();
-        std::int64_t const choice = number.IsNaN() ? -1 : number.AsLongLong();
+        if (number.IsNaN()) {
+          // In place of the empty value that stands for none of them.
+          jump(next[step.count].value + 1);
+          mValues.emplace_back(FixPt(FixPt::kNaN));
+          break;
+        }
+        std::int64_t const choice = number.AsLongLong();
         next += choice >= 0 && choice < step.count ? choice : step.count;
         break;
       }
-      // While all fields that were read are empty, a second operand may still show that there is something to evaluate.
+      // While all fields that were read are empty, a second operand may still show that there is something to
+      // evaluate.
       case DBProgram::kAnd:
       case DBProgram::kOr: {
         bool const decides = Top().AsBool() == (step.step == DBProgram::kOr);
@@ -218,7 +246,9 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         Top().SetBool(Top().AsBool() != second);
         break;
       }
-      case DBProgram::kNot: Top().SetBool(!Top().AsBool()); break;
+      case DBProgram::kNot:
+        Top().SetBool(!Top().AsBool());
+        break;
 
       case DBProgram::kAdd:
       case DBProgram::kSubtract:
@@ -242,8 +272,12 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         mValues.pop_back();
         break;
       }
-      case DBProgram::kDivide: binary(DBCalc::kDBDivideOp); break;
-      case DBProgram::kConcat: binary(DBCalc::kDBConcatOp); break;
+      case DBProgram::kDivide:
+        binary(DBCalc::kDBDivideOp);
+        break;
+      case DBProgram::kConcat:
+        binary(DBCalc::kDBConcatOp);
+        break;
       case DBProgram::kCompare: {
         DBDataArg& a = mValues[mValues.size() - 2];
         DBDataArg const& b = mValues.back();
@@ -256,8 +290,12 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       }
 
-      case DBProgram::kBind: mVariables.push_back(Pop()); break;
-      case DBProgram::kDrop: mVariables.resize(base + step.value); break;
+      case DBProgram::kBind:
+        mVariables.push_back(Pop());
+        break;
+      case DBProgram::kDrop:
+        mVariables.resize(base + step.value);
+        break;
       case DBProgram::kAssignLocal:
         mValues.pop_back();  // the repetition: such a variable has one
         if (base + step.value < mVariables.size()) mVariables[base + step.value] = Top();
@@ -280,7 +318,9 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       }
 
-      case DBProgram::kBeginLoop: mPasses.push_back(0); break;
+      case DBProgram::kBeginLoop:
+        mPasses.push_back(0);
+        break;
       case DBProgram::kLoopBack:
         if (++mPasses.back() > mLimits.back()) {
           mError = kOutOfStack;
@@ -290,10 +330,13 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       case DBProgram::kEndLoop:
         mPasses.pop_back();
-        if (mVariables.size() < base + step.value) mVariables.resize(base + step.value);
+        while (mVariables.size() < base + step.value) mVariables.emplace_back().SetEmpty(kDataText);
         break;
 
-      case DBProgram::kBeginPrecision: mPrecisions.push_back(static_cast<int>(std::clamp<std::int64_t>(Pop().GetNumber().AsLong(), 1, kHighestPrecision))); break;
+      case DBProgram::kBeginPrecision:
+        mPrecisions.push_back(
+            static_cast<int>(std::clamp<std::int64_t>(Pop().GetNumber().AsLong(), 1, kHighestPrecision)));
+        break;
       case DBProgram::kEndPrecision: {
         int const precision = mPrecisions.back();
         mPrecisions.pop_back();
@@ -309,7 +352,9 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         mLimits.push_back(static_cast<std::uint32_t>(std::clamp<std::int64_t>(limit, 0, 0xFFFFFFFF)));
         break;
       }
-      case DBProgram::kEndRecursion: mLimits.pop_back(); break;
+      case DBProgram::kEndRecursion:
+        mLimits.pop_back();
+        break;
       case DBProgram::kBeginError:
         mSavedErrors.push_back(mError);
         mError = 0;
@@ -321,7 +366,8 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         if (step.step == DBProgram::kEndError) {
           Top().SetNumber(FixPt(code));
         } else {
-          Top().SetBool(code == 0 && (Top().IsNumber() ? !Top().GetNumber().IsNaN() : Top().GetData(mFileUser).IsValid()));
+          Top().SetBool(code == 0 &&
+                        (Top().IsNumber() ? !Top().GetNumber().IsNaN() : Top().GetData(mFileUser).IsValid()));
           mInputWasSeen = true;
         }
         mError = mSavedErrors.back();
@@ -330,22 +376,26 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
       }
 
       case DBProgram::kEvaluate:
-      case DBProgram::kGetField: EvaluateText(env, options, step.step == DBProgram::kGetField); break;
-      case DBProgram::kIsValidExpression: Top().SetBool(IsValidExpression(env)); break;
+      case DBProgram::kGetField:
+        EvaluateText(env, options, step.step == DBProgram::kGetField);
+        break;
+      case DBProgram::kIsValidExpression:
+        if (mFileUser) {
+          Top().SetBool(IsValidExpression(env));
+        } else {
+          Merge(kNoFile);
+        }
+        break;
     }
     if (mError != 0 && IsFatal()) return;
   }
 }
 
-void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpressionEnv const& env, bool isReversed) {
+void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpressionEnv const& env,
+                               bool isReversed) {
   DBDataArg* const arguments = mValues.data() + mValues.size() - count;
   if (isReversed) std::reverse(arguments, arguments + count);
-  if (arguments->IsNumber() && mPrecisions.back() != kDefaultPrecision) {
-    FixPt number = arguments->GetNumber();
-    number.MinPrecision(mPrecisions.back());
-    arguments->SetNumber(number);
-  }
-  DBError const error = function({arguments, count, env});
+  DBError const error = function({arguments, count, env, mPrecisions.back()});
   if (error != 0) {
     arguments->SetToNaN();
     Merge(error);
@@ -353,9 +403,11 @@ void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpres
   mValues.resize(mValues.size() - count + 1);
 }
 
-// --- Fields and variables -------------------------------------------------------------------------------------
+// --- Fields and variables
+// -------------------------------------------------------------------------------------
 
-void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env, Options& options, bool isReference) {
+void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env, Options& options,
+                             bool isReference) {
   DBDataArg& value = mValues.emplace_back();
   value.SetSpec(&spec);
   if (isReference) return;
@@ -369,9 +421,12 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
   DBField const field(mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
   DBFieldSpec place = spec;
   std::int16_t const repetition = env.GetRepetition();
-  std::uint16_t const repetitions = repetition > 1 || options.hasMoreRepetitions ? field.GetMaxRepetitions() : 1;
-  if (repetition > 1 && (repetitions > 1 || (!env.GetAutoExtend() && !field.HasOptions(DBField::kPure)))) place.SetRepetition(repetition);
-  DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
+  std::uint16_t const repetitions =
+      repetition > 1 || options.hasMoreRepetitions ? field.GetMaxRepetitions() : 1;
+  if (repetition > 1 && (repetitions > 1 || (!env.GetAutoExtend() && !field.HasOptions(DBField::kPure))))
+    place.SetRepetition(repetition);
+  DBError const error =
+      cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
   value.Update();
   value.SetSpec(&spec);
   if (error != 0) {
@@ -379,17 +434,20 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
     return;
   }
   mInputWasSeen = mInputWasSeen || !value.IsEmpty();
-  for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1); options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
+  for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1);
+       options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
     DBTempDataPtr further;
     place.SetRepetition(next);
-    mHasMoreRepetitions = cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0;
+    mHasMoreRepetitions =
+        cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0;
   }
 }
 
 void DBCalcSolver::ReadScoped(unistring const& name) {
   DBDataArg& value = mValues.emplace_back();
   bool const isGlobal = name.size() > 1 && name[1] == u'$';
-  if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars()).GetVariableValue(name, value.EditData(mFileUser))) {
+  if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars())
+                       .GetVariableValue(name, value.EditData(mFileUser))) {
     value.Update();
   } else {
     value.SetText(u"", mFileUser);
@@ -405,7 +463,8 @@ unistring DBCalcSolver::MakeVariableKey(unistring const& name, DBDataArg const& 
 void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& repetition) {
   if (!mFileUser || name.empty()) return;
   unistring const key = MakeVariableKey(name, repetition);
-  DBVarMap& variables = name.size() > 1 && name[1] == u'$' ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars();
+  DBVarMap& variables =
+      name.size() > 1 && name[1] == u'$' ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars();
   if (Top().IsEmpty()) {
     variables.DeleteVariable(key);
   } else {
@@ -413,7 +472,8 @@ void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& repetiti
   }
 }
 
-// --- What is not part of the engine, and texts that are formulas ----------------------------------------------
+// --- What is not part of the engine, and texts that are formulas
+// ----------------------------------------------
 
 void DBCalcSolver::CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env) {
   DBDataVect arguments;
@@ -453,10 +513,12 @@ void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bo
   if (isFieldName) mInputWasSeen = mInputWasSeen || !isEmpty;
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
   DBCalcParse parser(Top().GetData(mFileUser).GetLocale(), names);
-  if (isFieldName && env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors)) parser.SetIgnorePrivileges(true);
+  if (isFieldName && env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors))
+    parser.SetIgnorePrivileges(true);
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, Top().GetText(mFileUser), env.GetTableContext());
-  if (isFieldName && (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
+  if (isFieldName &&
+      (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
     if (isEmpty) return;
     error = kNoFieldReference;
     tree.reset();
@@ -466,12 +528,16 @@ void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bo
     Merge(error);
     return;
   }
-  mTemporary.push_back(std::make_shared<DBProgram>(*tree));
+  DBProgram program(*tree);
   DBCalcSolver solver(mFileUser);
   Options inner;
   inner.readOptions = options.readOptions;
   DBDataArg result;
-  Merge(solver.Solve(*mTemporary.back(), env, result, inner));
+  FixPt precision;
+  precision.SetPrecision(mPrecisions.back());
+  result.SetNumber(precision);
+  Merge(solver.Solve(program, env, result, inner));
+  if (result.GetSpec()) result.SetSpec(&mReferences.emplace_back(*result.GetSpec()));
   Top() = std::move(result);
 }
 

@@ -66,7 +66,9 @@ void DBDataArg::Update() {
   if (!mShared) return;
   mType = mShared->data.GetNativeType();
   mHasNumber = IsNumberType(mType);
-  if (mHasNumber) mNumber = mShared->data.GetAsNumber();
+  if (!mHasNumber) return;
+  mNumber = mShared->data.GetAsNumber();
+  mNumber.SetExtraPrecision(kGuardDigits);
 }
 
 void DBDataArg::SetNumberAs(FixPt const& number, DBDataType type, DBFileUser const* fileUser) {

@@ -10,34 +10,47 @@ constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
 // Their field need not be read before they are called.
 bool TakesReference(std::uint16_t opcode) {
-  return opcode == DBCalc::kGetRepetitionOp || opcode == DBCalc::kExtendOp || opcode == DBCalc::kLastOp || opcode == DBCalc::kGetFieldNameOp ||
-         opcode == DBCalc::kGetNthRecordOp || opcode == DBCalc::kLookupOp || opcode == DBCalc::kLookupNextOp;
+  return opcode == DBCalc::kGetRepetitionOp || opcode == DBCalc::kExtendOp || opcode == DBCalc::kLastOp ||
+         opcode == DBCalc::kGetFieldNameOp || opcode == DBCalc::kGetNthRecordOp ||
+         opcode == DBCalc::kLookupOp || opcode == DBCalc::kLookupNextOp;
 }
 
 DBProgram::Step StepOf(std::uint16_t opcode) {
   switch (opcode) {
-    case DBCalc::kDBAddOp: return DBProgram::kAdd;
-    case DBCalc::kDBSubOp: return DBProgram::kSubtract;
-    case DBCalc::kDBMultOp: return DBProgram::kMultiply;
-    case DBCalc::kDBDivideOp: return DBProgram::kDivide;
-    case DBCalc::kDBConcatOp: return DBProgram::kConcat;
-    case DBCalc::kNotOp: return DBProgram::kNot;
-    case DBCalc::kXorOp: return DBProgram::kXor;
-    case DBCalc::kIsValidExpressionOp: return DBProgram::kIsValidExpression;
-    case DBCalc::kGetFieldOp: return DBProgram::kGetField;
-    default: return opcode >= DBCalc::kDBIsLessThanOp && opcode <= DBCalc::kDBIsGrtrThanOp ? DBProgram::kCompare : DBProgram::kFunction;
+    case DBCalc::kDBAddOp:
+      return DBProgram::kAdd;
+    case DBCalc::kDBSubOp:
+      return DBProgram::kSubtract;
+    case DBCalc::kDBMultOp:
+      return DBProgram::kMultiply;
+    case DBCalc::kDBDivideOp:
+      return DBProgram::kDivide;
+    case DBCalc::kDBConcatOp:
+      return DBProgram::kConcat;
+    case DBCalc::kNotOp:
+      return DBProgram::kNot;
+    case DBCalc::kXorOp:
+      return DBProgram::kXor;
+    case DBCalc::kIsValidExpressionOp:
+      return DBProgram::kIsValidExpression;
+    case DBCalc::kGetFieldOp:
+      return DBProgram::kGetField;
+    default:
+      return opcode >= DBCalc::kDBIsLessThanOp && opcode <= DBCalc::kDBIsGrtrThanOp ? DBProgram::kCompare
+                                                                                    : DBProgram::kFunction;
   }
 }
 
 }  // namespace
 
-// A node that is being compiled: how many of its operands are done, and places in the code that it must come back to. Nothing
-// recurses, since formulas may be deep.
+// A node that is being compiled: how many of its operands are done, and places in the code that it must come
+// back to. Nothing recurses, since formulas may be deep.
 struct DBProgram::Task {
   DBCalc const* node;
   std::uint32_t done = 0;
   std::uint32_t place = kNone;
-  std::uint32_t chain = kNone;  // of jumps to its end, linked through their values; of a loop, the place of its condition
+  std::uint32_t chain =
+      kNone;  // of jumps to its end, linked through their values; of a loop, the place of its condition
   std::uint32_t exit = kNone;
   bool isReference = false;
 };
@@ -73,14 +86,30 @@ void DBProgram::Compile(DBCalc const& tree) {
 bool DBProgram::CompileConstant(DBCalc const& node) {
   DBDataArg value;
   switch (node.GetOpcode()) {
-    case DBCalc::kDBEmptyOp: break;
-    case DBCalc::kDBNumData: value = DBDataArg(node.Get<DBCalc::Number>().value); break;
-    case DBCalc::kDBBoolData: value = DBDataArg(node.Get<DBCalc::Number>().value, kDataBoolean); break;
-    case DBCalc::kDBStringData: value.SetText(node.Get<unistring>(), nullptr); break;
-    case DBCalc::kDBParagraphOp: value.SetText(u"\r", nullptr); break;
-    case DBCalc::kTrueOp: value.SetBool(true); break;
-    case DBCalc::kFalseOp: value.SetBool(false); break;
-    default: return false;
+    case DBCalc::kDBEmptyOp:
+      value.SetEmpty(kDataText);
+      break;
+    case DBCalc::kDBNumData:
+    case DBCalc::kDBBoolData: {
+      FixPt number = node.Get<DBCalc::Number>().value;
+      number.SetExtraPrecision(DBDataArg::kGuardDigits);
+      value = DBDataArg(number, node.GetOpcode() == DBCalc::kDBBoolData ? kDataBoolean : kDataNumber);
+      break;
+    }
+    case DBCalc::kDBStringData:
+      value.SetText(node.Get<unistring>(), nullptr);
+      break;
+    case DBCalc::kDBParagraphOp:
+      value.SetText(u"\r", nullptr);
+      break;
+    case DBCalc::kTrueOp:
+      value.SetBool(true);
+      break;
+    case DBCalc::kFalseOp:
+      value.SetBool(false);
+      break;
+    default:
+      return false;
   }
   mConstants.push_back(std::move(value));
   Emit(kConstant, static_cast<std::uint32_t>(mConstants.size() - 1));
@@ -97,7 +126,8 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   // Compiles an operand and comes back.
   auto const go = [&](std::uint32_t operand, bool isReference = false) {
     ++task.done;
-    tasks.push_back({operand < size && operands[operand] ? operands[operand].get() : &kEmpty, 0, kNone, kNone, kNone, isReference});
+    tasks.push_back({operand < size && operands[operand] ? operands[operand].get() : &kEmpty, 0, kNone, kNone,
+                     kNone, isReference});
     return false;
   };
   auto const jumpToEnd = [&] { task.chain = Emit(kJump, task.chain); };
@@ -110,11 +140,18 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   switch (opcode) {
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
-      Emit(kField, add(mFields, node.Get<DBCalc::FieldReference>().field), task.isReference || opcode == DBCalc::kDBFieldRefOp);
+      Emit(kField, add(mFields, node.Get<DBCalc::FieldReference>().field),
+           task.isReference || opcode == DBCalc::kDBFieldRefOp);
       return true;
-    case DBCalc::kDBVarOp: Emit(kLocal, node.Get<std::uint16_t>()); return true;
-    case DBCalc::kDBScopedVarOp: Emit(kScoped, add(mNames, node.Get<unistring>())); return true;
-    case DBCalc::kGetOp: Emit(kGet, node.Get<std::uint16_t>()); return true;
+    case DBCalc::kDBVarOp:
+      Emit(kLocal, node.Get<std::uint16_t>());
+      return true;
+    case DBCalc::kDBScopedVarOp:
+      Emit(kScoped, add(mNames, node.Get<unistring>()));
+      return true;
+    case DBCalc::kGetOp:
+      Emit(kGet, node.Get<std::uint16_t>());
+      return true;
 
     case DBCalc::kIfOp:
       if (task.done == 0) return go(0);
@@ -213,7 +250,8 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
         Emit(assigns ? kAssignLocal : kLocalRepetition, target->Get<std::uint16_t>());
       } else {
         bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
-        Emit(assigns ? kAssignScoped : kScopedRepetition, add(mNames, isScoped ? target->Get<unistring>() : unistring()));
+        Emit(assigns ? kAssignScoped : kScopedRepetition,
+             add(mNames, isScoped ? target->Get<unistring>() : unistring()));
       }
       return true;
     }
@@ -262,10 +300,12 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       }
       std::uint32_t count = size;
       for (auto const& operand : operands) {
-        if (operand && operand->GetOpcode() == DBCalc::kDBListOp) count += static_cast<std::uint32_t>(operand->GetOperands().size()) - 1;
+        if (operand && operand->GetOpcode() == DBCalc::kDBListOp)
+          count += static_cast<std::uint32_t>(operand->GetOperands().size()) - 1;
       }
       Step const step = StepOf(opcode);
-      Emit(step, isVariadic, step == kCompare ? opcode : count, step == kFunction ? FindBuiltin(opcode) : nullptr);
+      Emit(step, isVariadic, step == kCompare ? opcode : count,
+           step == kFunction ? FindBuiltin(opcode) : nullptr);
       return true;
     }
   }

@@ -12,9 +12,11 @@ constexpr int kBadValue = 1218;
 constexpr int kBadDate = 500;
 constexpr int kBadTime = 501;
 
-// --- + and - --------------------------------------------------------------------------------------------------
+// --- + and -
+// --------------------------------------------------------------------------------------------------
 
-// What comes of two kinds of values: a date less a date is a number of days, a date and a time are a timestamp.
+// What comes of two kinds of values: a date less a date is a number of days, a date and a time are a
+// timestamp.
 DBDataType GetResultType(DBDataType a, DBDataType b) {
   static constexpr std::uint8_t kTypes[7][7] = {
       {0, 0, 0, 0, 0, 0, 0}, {0, 2, 2, 3, 4, 5, 2}, {0, 2, 2, 3, 4, 5, 2}, {0, 3, 3, 2, 5, 4, 2},
@@ -29,14 +31,18 @@ DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
   DBFileUser const* const fileUser = a.GetFileUser();
   DBDataType const left = a[0].GetType();
   DBDataType const right = a[1].GetType();
-  DBDataType type = GetResultType(left == kDataNone ? kDataNumber : left, right == kDataNone ? kDataNumber : right);
+  DBDataType type =
+      GetResultType(left == kDataNone ? kDataNumber : left, right == kDataNone ? kDataNumber : right);
   // With a time, dates count in seconds.
   bool const inSeconds = (left == kDataDate && (right == kDataTime || right == kDataTimeStamp)) ||
                          (right == kDataDate && (left == kDataTime || left == kDataTimeStamp));
   auto const number = [&](DBDataArg const& value) {
-    return inSeconds && value.GetType() == kDataDate ? value.GetData(fileUser).GetAsDate().GetSecondsSinceEpoch() : value.GetNumber();
+    return inSeconds && value.GetType() == kDataDate
+               ? value.GetData(fileUser).GetAsDate().GetSecondsSinceEpoch()
+               : value.GetNumber();
   };
   FixPt result = number(a[0]);
+  result.MinPrecision(a.precision);
   FixPt const other = number(a[1]);
   if (subtracts) {
     result.Subtract(other, result);
@@ -49,20 +55,22 @@ DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
   if (isBeforeDates || !IsDateTimeType(type)) return 0;
   DBData const& value = a[0].GetData(fileUser);
   if (type == kDataTime) return value.GetAsTime().IsValidTime() ? 0 : kBadTime;
-  return (type == kDataDate ? value.GetAsDate().IsValidDate() : value.GetAsTimeStamp().IsValidTimeStamp()) ? 0 : kBadDate;
+  return (type == kDataDate ? value.GetAsDate().IsValidDate() : value.GetAsTimeStamp().IsValidTimeStamp())
+             ? 0
+             : kBadDate;
 }
 
 DBError Add(DBArguments const& a) { return AddOrSubtract(a, false); }
 DBError Subtract(DBArguments const& a) { return AddOrSubtract(a, true); }
 
-// --- Other operators ------------------------------------------------------------------------------------------
+// --- Other operators
+// ------------------------------------------------------------------------------------------
 
 template <class Operation>
 DBError Combine(DBArguments const& a, Operation&& operation) {
   if (a.AreAllEmpty()) return 0;
   FixPt const number = a.GetNumber(0);
-  FixPt result;
-  result.SetPrecision(number);
+  FixPt result = a.MakeNumber();
   int const error = operation(number, a.GetNumber(1), result);
   a.Result().SetNumber(result);
   return error;
@@ -91,35 +99,52 @@ DBError Div(DBArguments const& a) {
   return 0;
 }
 
-// --- One number -----------------------------------------------------------------------------------------------
+// --- One number
+// -----------------------------------------------------------------------------------------------
 
 // Empty values and "?" stay as they are.
 template <class Operation>
 DBError Change(DBArguments const& a, Operation&& operation) {
   if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
   FixPt number = a.GetNumber(0);
+  number.MinPrecision(a.precision);
   operation(number);
   a.Result().SetNumber(number);
   return 0;
 }
 
-DBError Negate(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Negate(); }); }
-DBError Floor(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Floor(true); }); }
-DBError Ceiling(DBArguments const& a) { return Change(a, [](FixPt& n) { n.Ceiling(true); }); }
-DBError Sign(DBArguments const& a) { return Change(a, [](FixPt& n) { n = FixPt(n.Sign()); }); }
-DBError Round(DBArguments const& a) { return Change(a, [&](FixPt& n) { n.Round(a.GetNumber(1).AsLong()); }); }
+DBError Negate(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n.Negate(); });
+}
+DBError Floor(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n.Floor(true); });
+}
+DBError Ceiling(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n.Ceiling(true); });
+}
+DBError Sign(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { n = FixPt(n.Sign()); });
+}
+DBError Round(DBArguments const& a) {
+  return Change(a, [&](FixPt& n) { n.Round(a.GetNumber(1).AsLong()); });
+}
 
 void CutDecimals(FixPt& number, int decimals) {
   int const extra = number.RemoveExtraPrecision();
   number.Truncate(decimals);
   number.SetExtraPrecision(extra);
 }
-DBError Int(DBArguments const& a) { return Change(a, [](FixPt& n) { CutDecimals(n, 0); }); }
-DBError Truncate(DBArguments const& a) { return Change(a, [&](FixPt& n) { CutDecimals(n, a.GetNumber(1).AsLong()); }); }
+DBError Int(DBArguments const& a) {
+  return Change(a, [](FixPt& n) { CutDecimals(n, 0); });
+}
+DBError Truncate(DBArguments const& a) {
+  return Change(a, [&](FixPt& n) { CutDecimals(n, a.GetNumber(1).AsLong()); });
+}
 
 DBError Abs(DBArguments const& a) {
   DBDataType const type = a[0].GetType();
-  if (a[0].IsEmpty() || (type != kDataTime && type != kDataTimeStamp)) return Change(a, [](FixPt& n) { n.Abs(); });
+  if (a[0].IsEmpty() || (type != kDataTime && type != kDataTimeStamp))
+    return Change(a, [](FixPt& n) { n.Abs(); });
   FixPt seconds = a.GetNumber(0);
   seconds.Abs();
   a.Result().SetNumberAs(seconds, type, a.GetFileUser());
@@ -130,21 +155,31 @@ template <class Operation>
 DBError Compute(DBArguments const& a, int extraPrecision, Operation&& operation) {
   if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
   FixPt const number = a.GetNumber(0);
-  FixPt result;
-  result.SetPrecision(number);
+  FixPt result = a.MakeNumber();
   if (extraPrecision) result.SetExtraPrecision(extraPrecision);
   int const error = operation(number, result);
   a.Result().SetNumber(result);
   return error;
 }
 
-DBError Sqrt(DBArguments const& a) { return Compute(a, 0, [](FixPt const& n, FixPt& r) { return n.Power(FixPt(0.5), r); }); }
-DBError Exp(DBArguments const& a) { return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Exp(r); }); }
-DBError Lg(DBArguments const& a) { return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Lg(r); }); }
-DBError Ln(DBArguments const& a) { return Compute(a, 3, [](FixPt const& n, FixPt& r) { return n.Ln(r); }); }
-DBError Log(DBArguments const& a) { return Compute(a, 5, [](FixPt const& n, FixPt& r) { return n.Log(r); }); }
+DBError Sqrt(DBArguments const& a) {
+  return Compute(a, 0, [](FixPt const& n, FixPt& r) { return n.Power(FixPt(0.5), r); });
+}
+DBError Exp(DBArguments const& a) {
+  return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Exp(r); });
+}
+DBError Lg(DBArguments const& a) {
+  return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Lg(r); });
+}
+DBError Ln(DBArguments const& a) {
+  return Compute(a, 3, [](FixPt const& n, FixPt& r) { return n.Ln(r); });
+}
+DBError Log(DBArguments const& a) {
+  return Compute(a, 5, [](FixPt const& n, FixPt& r) { return n.Log(r); });
+}
 
-// --- Angles, in radians ---------------------------------------------------------------------------------------
+// --- Angles, in radians
+// ---------------------------------------------------------------------------------------
 
 template <double (FixPt::*function)() const>
 DBError Trigonometry(DBArguments const& a) {
@@ -177,7 +212,7 @@ DBError Degrees(DBArguments const& a) {
   return Change(a, [](FixPt& n) { n = n * FixPt(180) / GetPi(n); });
 }
 DBError Pi(DBArguments const& a) {
-  a.Result().SetNumber(GetPi(a.GetNumber(0)));
+  a.Result().SetNumber(GetPi(a.MakeNumber()));
   return 0;
 }
 DBError Random(DBArguments const& a) {
@@ -185,7 +220,8 @@ DBError Random(DBArguments const& a) {
   return 0;
 }
 
-// --- Counting and finance -------------------------------------------------------------------------------------
+// --- Counting and finance
+// -------------------------------------------------------------------------------------
 
 DBError Factorial(DBArguments const& a) {
   if (a[0].IsEmpty() || (a.count > 1 && a[1].IsEmpty())) {
@@ -202,15 +238,12 @@ DBError Combination(DBArguments const& a) {
   FixPt const set = a.GetNumber(0);
   FixPt const chosen = a.GetNumber(1);
   if (set < chosen) return kErrorOutOfRange;
-  FixPt ways;
-  FixPt orders;
-  ways.SetPrecision(set);
-  orders.SetPrecision(set);
+  FixPt ways = a.MakeNumber();
+  FixPt orders = a.MakeNumber();
   int error = set.FallFact(chosen, ways);
   if (error == 0) error = chosen.FallFact(chosen, orders);
   if (error != 0) return error;
-  FixPt result;
-  result.SetPrecision(set);
+  FixPt result = a.MakeNumber();
   error = ways.Divide(orders, result);
   a.Result().SetNumber(result);
   return error;
@@ -224,8 +257,7 @@ DBError Finance(DBArguments const& a) {
     a.Result().SetToNaN();
     return 0;
   }
-  FixPt result;
-  result.SetPrecision(numbers[0]);
+  FixPt result = a.MakeNumber();
   int const error = (numbers[0].*function)(numbers[1], numbers[2], result);
   a.Result().SetNumber(result);
   return error;

@@ -1,0 +1,87 @@
+#include "DBCalcParse.h"
+
+#include "../records/Cases.h"
+#include "../storage/Hex.h"
+#include "Formula.h"
+
+namespace Velmar {
+namespace {
+
+TEST(DBCalcParse, TellsWhatIsWrongAndWhere) {
+  for (auto const& row : ReadCases("formula_errors.txt", 4)) {
+    SCOPED_TRACE(row[0].ToUTF8());
+    Formula const formula(row[0]);
+    EXPECT_FALSE(formula.tree);
+    EXPECT_EQ(std::to_string(formula.error.GetCode()) + " " + std::to_string(formula.begin) + " " +
+                  std::to_string(formula.end),
+              row[1].ToUTF8() + " " + row[2].ToUTF8() + " " + row[3].ToUTF8());
+  }
+}
+
+TEST(DBCalcParse, StoresTheBytesOfFiles) {
+  for (auto const& row : ReadCases("formula_bytes.txt", 3)) {
+    SCOPED_TRACE(row[0].ToUTF8());
+    Formula const formula(row[0]);
+    EXPECT_EQ(Hex(formula.polish.data(), formula.polish.size()), row[1].ToUTF8());
+    EXPECT_EQ(Hex(formula.tokens.data(), formula.tokens.size()), row[2].ToUTF8());
+  }
+}
+
+// As it was typed, but with ";" and with the names of functions as they are today.
+TEST(DBCalcParse, ShowsTheTextAgain) {
+  struct {
+    char const* typed;
+    char const* shown;
+  } const cases[] = {
+      {"left( \"abc\",2 ) ", "Left( \"abc\";2 )"},
+      {" Let ( [ a = 1 ; ${b c} = a ] ;\r\t${b c} ) // end",
+       " Let ( [ a = 1 ; ${b c} = a ] ;\r\t${b c} ) // end"},
+      {"/* a /* b */ */ 1 and 2 or not True", "/* a /* b */ */ 1 And 2 Or Not True"},
+      {"1 <> 2 ≠ 3 <= 4 ≤ 5 >= 6 ≥ 7", "1 <> 2 ≠ 3 <= 4 ≤ 5 >= 6 ≥ 7"},
+      {"\"a\"\"b\\¶c¶\rd\" & ¶", "\"a\\\"b\\¶c¶\rd\" & ¶"},
+      {"Get(foundcount) & $$x [ 2 ] & .50", "Get(foundCount) & $$x [ 2 ] & 0.5"},
+  };
+  for (auto const& c : cases) {
+    Formula const formula(c.typed);
+    EXPECT_EQ(formula.ShowTokens().ToUTF8(), c.shown);
+  }
+}
+
+// A damaged file gives no formula or another one, and no crash: the bytes are cut and changed at every place.
+TEST(DBCalcParse, ReadsDamagedBytes) {
+  for (auto const& row : ReadCases("formula_bytes.txt", 3)) {
+    std::string const polish = Bytes(row[1].ToUTF8());
+    for (std::size_t at = 0; at < polish.size(); ++at) {
+      BufferSwapIStream cut(polish.data(), at);
+      EXPECT_FALSE(DBCalc::ReadAsPolish(cut)) << row[0].ToUTF8() << " cut at " << at;
+      std::string changed = polish;
+      changed[at] = static_cast<char>(0xFF);
+      BufferSwapIStream stream(changed.data(), changed.size());
+      if (std::shared_ptr<DBProgram> const program = DBProgram::Read(stream)) {
+        DBDataArg value;
+        DBCalcSolver::Options options;
+        static_cast<void>(DBCalcSolver(nullptr).Solve(*program, DBExpressionEnv(), value, options));
+      }
+    }
+  }
+}
+
+TEST(DBCalcParse, TakesDeepFormulas) {
+  std::string sum = "0";
+  std::string text = "\"\"";
+  for (int i = 0; i < 10000; ++i) {
+    sum += "+1";
+    text += "&1";
+  }
+  EXPECT_EQ(Formula(sum).Show(), "10000");
+  EXPECT_EQ(Formula("Length(" + text + ")").Show(), "10000");
+  for (char const* opening : {"(", "-", "Abs(", "If(1;", "Let(x=", "1+(", "not "}) {
+    std::string deep;
+    for (int i = 0; i < 500000; ++i) deep += opening;
+    Formula const formula(deep);
+    EXPECT_EQ(formula.error.GetCode(), 7) << opening;
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
