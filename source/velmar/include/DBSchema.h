@@ -14,6 +14,7 @@ class DBLock;
 class DBRelationCatalog;
 class DBTableAliasCatalog;
 class DBTableCatalog;
+class M_DBNameList;
 
 // One edit of a file's tables, fields, occurrences and relationships. All changes are made through its catalogs and are
 // put in place together, or not at all. Only one edit of a file is open at a time: a second one gets 303.
@@ -83,6 +84,8 @@ public:
 
 protected:
   DBSchemaMember(DBSchemaCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
+  // What all kinds ask of a name; formulas ask for more.
+  DBError CheckName(unistring const& name, M_DBNameList const& names) const;
 };
 
 }  // namespace Velmar

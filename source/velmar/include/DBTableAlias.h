@@ -32,7 +32,6 @@ public:
   static bool IsTempTable(HBAbstractKey const& key) noexcept { return IsTempTableKey(key); }
 
   DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key);
-  void SetKey(HBAbstractKey const& key) override;
   void ClearCachedData() override;
 
   using DBSchemaMember::Create;
@@ -50,6 +49,8 @@ public:
   unistring GetName() const override;
   DBError SetName(unistring const& name) override;
   DBError ValidateName(unistring const& name) const override;
+  DBError Validate(InteractiveErrorHandler* handler) override;
+  DBError Duplicate(DBCatalogMember const& source) override;
 
   // Its neighbours in the graph, each with the relationship that leads there.
   std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> GetLinks() const;

@@ -166,9 +166,16 @@ DBError DBCatalog::Store(bool onlyData) {
   return error;
 }
 
+// Members that are still open have nothing to lie in any more: what they have not committed is gone.
 void DBCatalog::Close() {
   mLock.reset();
   mIsNew = mIsDirty = false;
+  std::lock_guard const lock(mMembersMutex);
+  for (DBCatalogMember* const member : mMembers) {
+    if (!member->mInCatalogLock) continue;
+    member->Close();
+    member->ClearCachedData();
+  }
 }
 
 void DBCatalog::Abort() {

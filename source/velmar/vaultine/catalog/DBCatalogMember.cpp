@@ -137,6 +137,7 @@ DBError DBCatalogMember::DoOpen() {
 void DBCatalogMember::Close() noexcept {
   mLock.reset();
   mInCatalogLock = false;
+  mLevel = 0;
   mIsNew = mIsDirty = false;
 }
 

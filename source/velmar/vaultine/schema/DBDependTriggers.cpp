@@ -95,16 +95,21 @@ void DBDepend::MakeUnstored(DBField& field) {
 
 void DBDepend::ConstructTriggerTable(HBPosition& node) {
   std::uint64_t number = 0;
+  HBPosition stored;
+  HBKey<5> list;
+  list.Concat(KDependencies, KDirect);
+  bool const hasStored = mFields.GetDataPos(stored, list, false);
   for (auto const& [size, key] : mOrder) {
     ++number;
     DBField field(mFields, key);
     bool const isCalculation = field.GetFieldType() == DBField::kCalculation;
     Closure const& closure = mClosures[key];
-    Closure const& direct = mDirect[key];
     auto const isField = [](HBAbstractKey const& used) { return !DBFieldSpec::IsPackedKey(used) && used < KAll; };
     for (auto const& [used, type] : closure) {
       if (!isCalculation || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) break;
-      if (!isField(used) || !direct.contains(used)) continue;
+      HBKey<30> reference;  // by the formula itself: not a field that only finds the related records
+      reference.Concat(key, used);
+      if (!isField(used) || !hasStored || !stored.NodeExists(reference)) continue;
       DBField const source(mFields, used);
       if (source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) || source.GetFieldType() == DBField::kSummary) MakeUnstored(field);
     }

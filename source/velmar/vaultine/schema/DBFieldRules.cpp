@@ -14,7 +14,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kMissing = 10;
-constexpr int kNameInUse = 12;
 constexpr int kInUse = 13;
 constexpr int kCanBeBuilt = 107;
 constexpr int kCannotHaveIndex = 2055;
@@ -130,11 +129,8 @@ DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
 }
 
 DBError DBField::ValidateName(unistring const& name) const {
-  DBError error = NameHasLeadingTrailingSpaces(name);
-  if (error == 0) error = BasicValidateName(name);
-  if (error != 0 && error != kNotFormulaName) return error;
-  if (!GetFieldCatalog().IsNameUnique(name, GetKey())) return kNameInUse;
-  return DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+  DBError const error = CheckName(name, GetFieldCatalog());
+  return error != 0 || DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
 }
 
 // --- Committing -----------------------------------------------------------------------------------------------
@@ -144,9 +140,23 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   DBFieldCatalog& catalog = GetFieldCatalog();
   if (DBError const error = catalog.UpdateDependents(*this); error != 0) return error;
   if (GetAccessMode() == kAccessPrivate) return 0;
-  DBField const old(catalog, GetKey());
-  std::uint32_t const operations = CollectDeferredOps(old, !IsNew() && old.Exists());
-  catalog.PutDeferredOps(*this, catalog.IsForeignTable() ? operations & DBFieldCatalog::kForForeignTables : operations);
+  // Records follow the definition that the file has, however often this edit commits the field; what an earlier edit could
+  // not do in them stays to be done. Dependencies follow each commit.
+  using Ops = DBFieldCatalog;
+  DBField const former(catalog, GetKey());
+  DBField const stored(GetFileUser(), catalog.GetTableKey(), GetKey());
+  std::uint32_t operations = CollectDeferredOps(stored, stored.Exists()) | (CollectDeferredOps(former, !IsNew() && former.Exists()) & Ops::kUpdateDependencies);
+  std::uint32_t waiting = stored.GetFieldCatalog().GetDeferredOps(stored);
+  if (operations & Ops::kDeleteIndex) waiting &= ~std::uint32_t{Ops::kBuildIndex};
+  if (operations & Ops::kBuildIndex) waiting &= ~std::uint32_t{Ops::kDeleteIndex};
+  if (waiting & (Ops::kConvertToDate | Ops::kConvertToTimeStamp)) {
+    waiting &= ~std::uint32_t{Ops::kConvertToDate | Ops::kConvertToTimeStamp};
+    if (GetDataType() == kDataDate) waiting |= Ops::kConvertToDate;
+    if (GetDataType() == kDataTimeStamp) waiting |= Ops::kConvertToTimeStamp;
+  }
+  operations |= waiting;
+  if (operations & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents)) IncrementDataModCount();
+  catalog.PutDeferredOps(*this, catalog.IsForeignTable() ? operations & Ops::kForForeignTables : operations);
   return 0;
 }
 
@@ -200,11 +210,8 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
     if (before.options & kGlobal) ops |= Ops::kDeleteGlobalValues;
     if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
   }
-  if (ops & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents)) {
-    const_cast<DBField*>(this)->IncrementDataModCount();
-    if (isIndexed) ops |= Ops::kBuildIndex;
-  }
-  return ops;
+  constexpr std::uint32_t kValuesChange = Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents;
+  return (ops & kValuesChange) && isIndexed ? ops | Ops::kBuildIndex : ops;
 }
 
 HBSerialKey<9> DBField::GetDataModCount() const {
@@ -233,7 +240,12 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBFileUser& fileUser = GetFileUser();
   if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set)) return ErrorString(8210, set);
   if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent)) return DBFieldError(kInUse, fileUser, dependent);
-  DBField const stored(catalog, GetKey());
+  // The records have what the file says, which this edit may have changed before.
+  DBField const stored(fileUser, catalog.GetTableKey(), GetKey());
+  if (!stored.Exists()) {
+    catalog.PutDeferredOps(*this, DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kUpdateDependencies);
+    return 0;
+  }
   std::uint32_t operations = DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kDeleteIndex |
                              DBFieldCatalog::kUpdateDependencies;
   if (stored.GetDataType() == kDataContainer) operations |= DBFieldCatalog::kReleaseContainers;

@@ -216,8 +216,8 @@ DBError DBRelation::Validate(InteractiveErrorHandler*) {
   return isRelated && !(first == GetKey()) ? kAlreadyRelated : 0;
 }
 
-DBError DBRelation::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  if (DBError const error = Validate(handler); error != 0) return error;
+// One that is not finished may be stored; who wants to know whether it can be used validates it.
+DBError DBRelation::DoCommitProcessing(InteractiveErrorHandler*) {
   auto const predicates = GetJoinPredicates();
   for (std::size_t i = 0; i < predicates.size(); ++i) {
     for (std::size_t j = 0; j < i; ++j) {

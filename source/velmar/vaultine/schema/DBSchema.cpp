@@ -75,6 +75,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     for (DBFieldCatalog* const catalog : changed) {
       if (error == 0) error = catalog->Store(false);
     }
+    if (error == 0) mTables->FinishDeletion(true);
     if (file) file->WriterRelease();
   }
   if (error == 0) {
@@ -85,7 +86,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
   }
-  mTables->FinishDeletion(error == 0);
+  mTables->FinishDeletion(false);
   ReleaseTableLocks();
   return error;
 }
@@ -167,6 +168,13 @@ DBRelationCatalog& DBSchemaCatalog::GetRelationCatalog() const {
 
 DBFieldCatalog& DBSchemaCatalog::GetFieldCatalog(HBAbstractKey const& table) const {
   return mSchema ? mSchema->GetFieldCatalog(table) : GetFileUser().GetTableProxy(table).GetFieldCatalog();
+}
+
+// Spaces at an end are a warning alone, so that everything else is looked for first.
+DBError DBSchemaMember::CheckName(unistring const& name, M_DBNameList const& names) const {
+  constexpr int kNameInUse = 12;
+  if (DBError const error = BasicValidateName(name); error != 0) return error;
+  return names.IsNameUnique(name, GetKey()) ? NameHasLeadingTrailingSpaces(name) : DBError(kNameInUse);
 }
 
 }  // namespace Velmar

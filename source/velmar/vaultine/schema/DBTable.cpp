@@ -31,11 +31,8 @@ HBSerialKey<5> DBTable::GetFileRefKey() const {
 }
 
 DBError DBTable::ValidateName(unistring const& name) const {
-  DBError error = NameHasLeadingTrailingSpaces(name);
-  if (error == 0) error = BasicValidateName(name);
-  if (error != 0 && error != kNotFormulaName) return error;
-  if (!GetTableCatalog().IsNameUnique(name, GetKey())) return kNameInUse;
-  return DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+  DBError const error = CheckName(name, GetTableCatalog());
+  return error != 0 || DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
 }
 
 // A new table comes with its first occurrence, which has the table's name, or one like it.
@@ -155,7 +152,9 @@ void DBTableCatalog::FinishDeletion(bool committed) {
   DBFileUser& fileUser = GetFileUser();
   for (auto const& [key, lock] : mDeleted) {
     if (committed) {
+      // The list of all records is one for all sessions, and would come back.
       fileUser.GetTableProxy(key).DeleteAllRows();
+      fileUser.GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Clear();
       HBPosition(fileUser.GetMainFile(), KNull).Delete(key);
     }
     static_cast<void>(lock->Unlock(0));

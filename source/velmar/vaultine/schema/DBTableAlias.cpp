@@ -21,7 +21,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNameInUse = 12;
 constexpr int kInUse = 13;
 constexpr int kTableMissing = 106;
 constexpr int kNotFormulaName = 8200;
@@ -37,17 +36,7 @@ HBSerialKey<5> ReadKey(SwapIStream& stream) {
 
 }  // namespace
 
-DBTableAlias::DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, KUnknown) { SetKey(key); }
-
-void DBTableAlias::SetKey(HBAbstractKey const& key) {
-  DBSchemaMember::SetKey(key);
-  if (IsAliasTableKey(key)) return;
-  mDefinition = Definition();
-  mDefinition.table = key;
-  mIsLoaded = true;
-  if (key == KUnknown || IsTempTableKey(key)) return;
-  mDefinition.file = DBTable(GetTableCatalog(), key).GetFileRefKey();
-}
+DBTableAlias::DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
 
 void DBTableAlias::ClearCachedData() {
   mIsLoaded = false;
@@ -70,6 +59,7 @@ DBTableAlias::Definition const& DBTableAlias::GetDefinition() const {
   mDefinition = Definition();
   if (!IsAliasTableKey(GetKey())) {
     mDefinition.table = GetKey();
+    if (!(GetKey() == KUnknown) && IsBaseTableKey(GetKey())) mDefinition.file = DBTable(GetTableCatalog(), GetKey()).GetFileRefKey();
     return mDefinition;
   }
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
@@ -125,12 +115,21 @@ unistring DBTableAlias::GetName() const { return IsTempTableKey(GetKey()) ? unis
 DBError DBTableAlias::SetName(unistring const& name) { return IsTempTableKey(GetKey()) ? DBError(kTemporaryTable) : DBSchemaMember::SetName(name); }
 
 DBError DBTableAlias::ValidateName(unistring const& name) const {
-  DBError error = NameHasLeadingTrailingSpaces(name);
-  if (error == 0) error = BasicValidateName(name);
-  if (error != 0 && error != kNotFormulaName) return error;
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
-  if (!catalog.IsNameUnique(name, GetKey())) return kNameInUse;
-  return DBFormulaContext::Get().IsTableName(catalog, name) ? error : DBError(kNotFormulaName);
+  DBError const error = CheckName(name, catalog);
+  return error != 0 || DBFormulaContext::Get().IsTableName(catalog, name) ? error : DBError(kNotFormulaName);
+}
+
+DBError DBTableAlias::Validate(InteractiveErrorHandler*) {
+  return IsTempTableKey(GetKey()) || IsTempTableKey(GetBaseTableKey()) ? kTemporaryTable : 0;
+}
+
+// The relationships stay with the original.
+DBError DBTableAlias::Duplicate(DBCatalogMember const& source) {
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  HBPosition node;
+  if (GetDataPos(node)) node.Delete(KRelations);
+  return 0;
 }
 
 // --- Links ----------------------------------------------------------------------------------------------------

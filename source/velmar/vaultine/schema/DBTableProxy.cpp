@@ -3,7 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRowSet.h"
-#include "DBTableAlias.h"
+#include "DBTable.h"
 
 namespace Velmar {
 
@@ -20,9 +20,10 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table) : m
 
 DBTableProxy::~DBTableProxy() = default;
 
+// A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {
-  if (!(mTable == KUnknown)) return 0;
-  return mFileUser.IsOpen() ? 106 : 100;
+  if (mTable == KUnknown) return mFileUser.IsOpen() ? 106 : 100;
+  return IsBaseTableKey(mTable) && mFileUser.IsOpen() && !mFileUser.GetTableCatalog().TableExists(mTable) ? 106 : 0;
 }
 
 bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
