@@ -1,33 +1,25 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include "../btree/TreeFile.h"
+#include "../files/Engine.h"
 #include "DBFieldCatalog.h"
-#include "DBFileUser.h"
 #include "DBRelation.h"
-#include "DBResource.h"
-#include "DBSession.h"
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/cursors/DBCursors.h"
 
 namespace Velmar {
 
 // A new file, open in one session, and short ways to describe tables in it.
 class SchemaTest : public ::testing::Test {
 protected:
-  SchemaTest() {
-    if (session->CreateFileUser(user, folder.Get("shop.jkd12")) != 0) std::abort();
-    static_cast<void>(user->SetShareable(true));
-  }
-
+  explicit SchemaTest(std::string const& folder = {}) : engine(folder) { InstallCursors(); }
+  void SetUp() override { ASSERT_EQ(session.CreateFileUser(user, engine.GetPath()), 0); }
   void Reopen() {
-    ASSERT_EQ(session->CloseFileUser(user), 0);
-    ASSERT_EQ(session->OpenFileUser(user, folder.Get("shop.jkd12")), 0);
+    ASSERT_EQ(session.CloseFileUser(user), 0);
+    ASSERT_EQ(session.OpenFileUser(user, engine.GetPath()), 0);
   }
-  // Everything that the file holds.
-  std::string ShowFile() const { return Show(HBPosition(user->GetMainFile(), KNull)); }
 
   static HBSerialKey<5> AddTable(DBSchema& schema, unistring const& name) {
     DBTableCatalog& tables = schema.GetTableCatalog();
@@ -45,7 +37,7 @@ protected:
     std::uint32_t options = 0;
     std::uint32_t validation = 0;
   };
-  static HBSerialKey<5> AddField(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name, Kind const& kind = {}) {
+  static HBSerialKey<5> AddField(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name, Kind const& kind) {
     DBFieldCatalog& fields = schema.GetFieldCatalog(table);
     DBField field(fields, KUnknown);
     EXPECT_EQ(fields.Open(), 0);
@@ -55,7 +47,9 @@ protected:
     field.SetDataType(kind.type);
     field.SetOptions(kind.options);
     field.SetValidationOptions(kind.validation);
-    if (kind.formula) EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(kind.formula))), 0);
+    if (kind.formula) {
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(kind.formula))), 0);
+    }
     EXPECT_EQ(field.Commit(), 0);
     return field.GetKey();
   }
@@ -102,8 +96,8 @@ protected:
     return names;
   }
 
-  TestFolder folder;
-  std::unique_ptr<DBSession> session = std::make_unique<DBSession>();
+  Engine engine;
+  DBSession session;
   std::shared_ptr<DBFileUser> user;
 };
 

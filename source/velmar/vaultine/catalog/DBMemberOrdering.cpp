@@ -1,5 +1,8 @@
 #include "DBMemberOrdering.h"
 
+#include <unicode/uchar.h>
+#include <unicode/utf16.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -19,7 +22,18 @@ namespace {
 
 constexpr unsigned char kMostNameBytes = 208;
 
-HBKey<255> NameKey(unistring const& name) {
+// Collation leaves apart the cases of letters that take two units.
+void FoldPairs(unistring& name) {
+  for (std::size_t i = 0; i + 1 < name.size(); ++i) {
+    if (!U16_IS_LEAD(name[i]) || !U16_IS_TRAIL(name[i + 1])) continue;
+    UChar32 const folded = u_foldCase(U16_GET_SUPPLEMENTARY(name[i], name[i + 1]), U_FOLD_CASE_DEFAULT);
+    name[i] = U16_LEAD(folded);
+    name[++i] = U16_TRAIL(folded);
+  }
+}
+
+HBKey<255> NameKey(unistring name) {
+  FoldPairs(name);
   unsigned char bytes[kMostNameBytes];
   unsigned char length = kMostNameBytes;
   MakeCollationKey(Locale::kGeneral, name.data(), name.size(), bytes, length, 0);

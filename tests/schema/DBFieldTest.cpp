@@ -1,0 +1,185 @@
+#include "SchemaTest.h"
+#include "vaultine/schema/DBDepend.h"
+
+namespace Velmar {
+namespace {
+
+class DBFieldTest : public SchemaTest {
+protected:
+  void SetUp() override {
+    SchemaTest::SetUp();
+    schema.emplace(*user);
+    table = AddTable(*schema, u"Items");
+    fields = &schema->GetFieldCatalog(table);
+    ASSERT_EQ(fields->Open(), 0);
+  }
+  void Reopen() {
+    schema.reset();
+    SchemaTest::Reopen();
+  }
+  DBError Rename(HBSerialKey<5> const& key, unistring const& name) {
+    DBError result;
+    EXPECT_EQ(Change<DBField>(*fields, key, [&](DBField& field) { result = field.SetName(name); }), 0);
+    return result;
+  }
+  HBSerialKey<5> Find(unistring const& name) { return HBSerialKey<5>(fields->GetKeyByName(name)); }
+
+  std::optional<DBSchema> schema;
+  HBSerialKey<5> table;
+  DBFieldCatalog* fields = nullptr;
+};
+
+TEST_F(DBFieldTest, NamesAreUniqueWhateverTheirCase) {
+  HBSerialKey<5> const other = AddField(*schema, table, u"Spare", {});
+  struct {
+    char16_t const* name;
+    char16_t const* same;
+    char16_t const* different;
+  } const cases[] = {
+      {u"Total", u"TOTAL", u"Total2"}, {u"Größe", u"GRÖẞE", u"Große"},  {u"Цена", u"цЕНА", u"Цены"},
+      {u"Τιμή", u"ΤΙΜΉ", u"Τιμές"},   {u"価格", u"価格", u"価値"},        {u"𐐀𐐁", u"𐐨𐐩", u"𐐀"},
+      {u"Élan", u"éLAN", u"Elam"},
+  };
+  for (auto const& [name, same, different] : cases) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    HBSerialKey<5> const key = AddField(*schema, table, name, {});
+    EXPECT_EQ(Find(same), key);
+    EXPECT_EQ(Find(different), KUnknown);
+    EXPECT_EQ(Rename(other, same), 12);
+    EXPECT_EQ(Rename(key, same), 0);  // it may change its own
+    EXPECT_EQ(DBField(*fields, key).GetName(), same);
+    EXPECT_EQ(Rename(key, u"Former"), 0);
+    EXPECT_EQ(Find(name), KUnknown);
+    EXPECT_EQ(Rename(other, name), 0);
+    EXPECT_EQ(Rename(other, u"Spare"), 0);
+    EXPECT_EQ(DBField(*fields, key).Delete(), 0);
+  }
+}
+
+TEST_F(DBFieldTest, NamesAreCheckedBeforeTheyAreStored) {
+  HBSerialKey<5> const key = AddField(*schema, table, u"Name", {});
+  struct {
+    unistring name;
+    int error;
+    bool isStored;
+  } const cases[] = {
+      {u"", 11, false},
+      {u"a\tb", 11, false},
+      {unistring(100, u'x'), 0, true},
+      {unistring(101, u'x'), 11, false},
+      {unistring(101, u'x') + u" ", 11, false},
+      {u"Unit ", 8200, true},
+      {u"a+b", 8200, true},
+      {u"Unit Price", 0, true},
+  };
+  for (auto const& [name, error, isStored] : cases) {
+    SCOPED_TRACE(name.ToUTF8());
+    ASSERT_EQ(Rename(key, u"Name"), 0);
+    EXPECT_EQ(Rename(key, name), error);
+    EXPECT_EQ(DBField(*fields, key).GetName(), isStored ? name : unistring(u"Name"));
+  }
+}
+
+TEST_F(DBFieldTest, KeepsTheOrderThatUsersGive) {
+  for (char16_t const* const name : {u"D", u"C", u"B", u"A"}) AddField(*schema, table, name, {});
+  AddField(*schema, table, u"Sum", {kDataNumber, u"1"});
+  AddField(*schema, table, u"Day", {kDataDate});
+  fields->ShiftItemPosition(2, 10);
+  EXPECT_EQ(Names(*fields, DBCatalog::kByCustomOrder), "D, B, A, Sum, Day, C");
+  fields->ShiftItemPosition(4, -2);
+  EXPECT_EQ(Names(*fields, DBCatalog::kByCustomOrder), "D, Sum, B, A, Day, C");
+  EXPECT_EQ(DBField(*fields, Find(u"B")).Delete(), 0);
+  AddField(*schema, table, u"E", {});
+  ASSERT_EQ(schema->Commit(), 0);
+  Reopen();
+  DBFieldCatalog& stored = user->GetTableProxy(table).GetFieldCatalog();
+  EXPECT_EQ(Names(stored, DBCatalog::kByCustomOrder), "D, Sum, A, Day, C, E");
+  EXPECT_EQ(Names(stored, DBCatalog::kByKey), "D, C, A, Sum, Day, E");
+  EXPECT_EQ(Names(stored, DBCatalog::kByName), "A, C, D, Day, E, Sum");
+  EXPECT_EQ(Names(stored, DBCatalog::kByType), "A, C, D, E, Day, Sum");
+}
+
+TEST_F(DBFieldTest, DuplicateIsAFieldOfItsOwn) {
+  HBSerialKey<5> const price = AddField(*schema, table, u"Price", {kDataNumber});
+  HBSerialKey<5> const tax = AddField(*schema, table, u"Tax", {kDataNumber, u"Price/5"});
+  DBField copy(*fields, KUnknown);
+  ASSERT_EQ(copy.Duplicate(DBField(*fields, tax)), 0);
+  EXPECT_EQ(copy.SetName(u"TAX"), 12);
+  ASSERT_EQ(copy.SetName(u"Tax 2"), 0);
+  ASSERT_EQ(copy.Commit(), 0);
+  EXPECT_EQ(DBField(*fields, tax).Delete(), 0);
+  EXPECT_EQ(DBField(*fields, price).Delete(), 13);  // the copy uses it too
+}
+
+// What is evaluated again when fields change, in the order of evaluation.
+TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
+  HBSerialKey<5> const tax = AddField(*schema, table, u"Tax", {kDataNumber, u"1"});
+  HBSerialKey<5> const quantity = AddField(*schema, table, u"Quantity", {kDataNumber});
+  HBSerialKey<5> const price = AddField(*schema, table, u"Price", {kDataNumber});
+  AddField(*schema, table, u"Rate", {kDataNumber, nullptr, DBField::kGlobal});
+  HBSerialKey<5> const total = AddField(*schema, table, u"Total", {kDataNumber, u"Quantity*Price"});
+  AddField(*schema, table, u"Dollars", {kDataNumber, u"Total*Rate"});
+  auto const define = [&](HBSerialKey<5> const& key, char16_t const* formula) {
+    EXPECT_EQ(Change<DBField>(*fields, key, [&](DBField& field) {
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    }), 0);
+    EXPECT_EQ(schema->Commit(), 0);
+    EXPECT_EQ(fields->Open(), 0);
+  };
+  auto const follow = [&](std::vector<HBSerialKey<5>> const& changed, bool includeUnstored) {
+    DBFieldCatalog& stored = user->GetTableProxy(table).GetFieldCatalog();
+    std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+    std::string names;
+    bool const found = DBDepend::ExpandDependencyList(stored, changed, includeUnstored, triggers);
+    EXPECT_NE(found, triggers.empty());
+    for (auto const& [place, trigger] : triggers) names += DBField(stored, trigger.field).GetName().ToUTF8() + " ";
+    return names;
+  };
+  define(tax, u"Total/5");
+  EXPECT_EQ(follow({price}, false), "Total Tax ");
+  EXPECT_EQ(follow({price, quantity}, true), "Total Tax Dollars ");
+  EXPECT_TRUE(DBField(*user, table, Find(u"Dollars")).HasOptions(DBField::kUnstored));
+  EXPECT_FALSE(DBField(*user, table, total).HasOptions(DBField::kUnstored));
+
+  define(tax, u"Quantity/5");
+  EXPECT_EQ(follow({price}, false), "Total ");
+  EXPECT_EQ(follow({quantity}, false), "Tax Total ");
+  EXPECT_EQ(DBField(*fields, price).Delete(), 13);
+  define(total, u"Quantity");
+  EXPECT_EQ(DBField(*fields, price).Delete(), 0);
+  ASSERT_EQ(Change<DBField>(*fields, quantity, [](DBField& field) {
+    EXPECT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(u"Rate>0"))), 0);
+    field.SetValidationOptions(DBField::kValidCalculation);
+  }), 0);
+  EXPECT_EQ(DBField(*fields, Find(u"Dollars")).Delete(), 0);
+  EXPECT_EQ(DBField(*fields, Find(u"Rate")).Delete(), 13);
+  ASSERT_EQ(schema->Commit(), 0);
+  Reopen();
+  EXPECT_EQ(follow({quantity}, true), "Tax Total ");
+}
+
+TEST_F(DBFieldTest, SummariesFollowTheirFields) {
+  HBSerialKey<5> const day = AddField(*schema, table, u"Day", {kDataDate});
+  DBField last(*fields, KUnknown);
+  ASSERT_EQ(last.Create(), 0);
+  ASSERT_EQ(last.SetName(u"Last"), 0);
+  last.SetFieldType(DBField::kSummary);
+  DBField::SummaryDef summary;
+  summary.type = DBField::SummaryDef::kMaximum;
+  summary.field.SetFieldKey(last.GetKey());
+  last.SetSummaryDef(summary);
+  EXPECT_EQ(last.Commit(false), 408);
+  summary.field.SetFieldKey(day);
+  last.SetSummaryDef(summary);
+  ASSERT_EQ(last.Commit(), 0);
+  EXPECT_EQ(last.GetDataType(), kDataDate);
+  EXPECT_EQ(DBField(*fields, day).Delete(), 13);
+
+  ASSERT_EQ(Change<DBField>(*fields, day, [](DBField& field) { field.SetDataType(kDataNumber); }), 0);
+  EXPECT_EQ(DBField(*fields, last.GetKey()).GetDataType(), kDataNumber);
+  EXPECT_EQ(Change<DBField>(*fields, day, [](DBField& field) { field.SetDataType(kDataText); }), 8208);
+  EXPECT_EQ(DBField(*fields, day).GetDataType(), kDataNumber);
+}
+
+}  // namespace
+}  // namespace Velmar

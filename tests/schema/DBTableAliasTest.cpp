@@ -1,0 +1,127 @@
+#include <deque>
+#include <map>
+#include <random>
+#include <set>
+
+#include "SchemaTest.h"
+
+namespace Velmar {
+namespace {
+
+class DBTableAliasTest : public SchemaTest {};
+
+// The graph of relationships beside a plain one that searches for its ways.
+TEST_F(DBTableAliasTest, KnowsEveryWayThroughTheGraph) {
+  constexpr int kCount = 9;
+  DBSchema schema(*user);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  DBRelationCatalog& relations = schema.GetRelationCatalog();
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  std::vector<HBSerialKey<5>> nodes;
+  for (int i = 0; i < kCount; ++i) nodes.push_back(AddAlias(schema, table, unistring::FromASCII("A" + std::to_string(i))));
+
+  std::map<std::pair<int, int>, HBSerialKey<7>> edges;
+  auto const findWay = [&](int from, int to) {
+    std::map<int, int> cameFrom{{from, from}};
+    for (std::deque<int> open{from}; !open.empty(); open.pop_front()) {
+      for (auto const& [ends, key] : edges) {
+        for (auto const& [a, b] : {std::pair(ends.first, ends.second), std::pair(ends.second, ends.first)}) {
+          if (a == open.front() && cameFrom.emplace(b, a).second) open.push_back(b);
+        }
+      }
+    }
+    std::vector<HBSerialKey<5>> way;
+    if (!cameFrom.contains(to)) return way;
+    for (int at = to; at != from; at = cameFrom[at]) way.insert(way.begin(), nodes[at]);
+    way.insert(way.begin(), nodes[from]);
+    return way;
+  };
+  std::mt19937 random(5);
+  auto const pick = [&](std::size_t count) { return static_cast<int>(random() % count); };
+  for (int step = 0; step < 400; ++step) {
+    SCOPED_TRACE(step);
+    int const a = pick(kCount);
+    int const b = pick(kCount);
+    DBError const expected = a == b ? 8202 : findWay(a, b).empty() ? 0 : 8201;
+    if (edges.empty() || pick(3) != 0) {
+      HBSerialKey<7> key;
+      ASSERT_EQ(Relate(schema, nodes[a], nodes[b], DBJoinPred(), key), expected);
+      if (expected == 0) edges[{a, b}] = key;
+    } else {
+      auto const edge = std::next(edges.begin(), pick(edges.size()));
+      auto const [ends, key] = *edge;
+      edges.erase(edge);
+      DBRelation relation(relations, key);
+      if (pick(2) == 0) {
+        ASSERT_EQ(relation.Delete(), 0);
+      } else {
+        // To another place, where it may not fit, and perhaps back again.
+        DBError const moved = a == b ? 8202 : findWay(a, b).empty() ? 0 : 8201;
+        ASSERT_EQ(relation.Open(), 0);
+        ASSERT_EQ(relation.SetTables(nodes[a], nodes[b]), moved);
+        bool const stays = moved == 0 && pick(2) == 0;
+        if (stays) {
+          ASSERT_EQ(relation.Commit(), 0);
+        } else {
+          relation.Abort();
+        }
+        edges[stays ? std::pair(a, b) : ends] = key;
+      }
+    }
+    for (int from = 0; from < kCount; ++from) {
+      for (int to = 0; to < kCount; ++to) {
+        std::vector<HBSerialKey<5>> way;
+        ASSERT_TRUE(aliases.GetRelatedTableList(nodes[from], nodes[to], way) != way.empty());
+        ASSERT_EQ(way, findWay(from, to)) << from << " to " << to;
+      }
+    }
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  Reopen();
+  std::vector<HBSerialKey<5>> way;
+  for (int to = 0; to < kCount; ++to, way.clear()) {
+    static_cast<void>(user->GetTableAliasCatalog().GetRelatedTableList(nodes[0], nodes[to], way));
+    EXPECT_EQ(way, findWay(0, to));
+  }
+}
+
+TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"Invoices");
+  HBSerialKey<5> const other = AddTable(schema, u"Others");
+  for (char16_t const* const name : {u"Invoices 2", u"Invoices3", u"Invoices Old", u"Invoices  2"}) AddAlias(schema, table, name);
+  AddAlias(schema, other, u"Invoices 7");
+  ASSERT_EQ(Change<DBTable>(schema.GetTableCatalog(), table, [](DBTable& member) { EXPECT_EQ(member.SetName(u"Bills"), 0); }), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(schema.GetTableCatalog(), table), u"Invoices"), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByKey), "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7");
+}
+
+TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  HBSerialKey<5> const left = AddAlias(schema, table, u"Left");
+  HBSerialKey<7> relation;
+  ASSERT_EQ(Relate(schema, left, AddAlias(schema, table, u"Right"), DBJoinPred(), relation), 0);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  DBTableAlias copy(aliases, KUnknown);
+  ASSERT_EQ(copy.Duplicate(DBTableAlias(aliases, left)), 0);
+  EXPECT_EQ(copy.SetName(u"left"), 12);
+  ASSERT_EQ(copy.SetName(u"Copy"), 0);
+  ASSERT_EQ(copy.Commit(), 0);
+  EXPECT_EQ(copy.GetBaseTableKey(), table);
+  EXPECT_FALSE(copy.HasRelated());
+  EXPECT_TRUE(DBTableAlias(aliases, left).HasRelated());
+  EXPECT_EQ(copy.Delete(), 0);
+  EXPECT_EQ(Names(aliases, DBCatalog::kByName), "Left, Right, T");
+
+  DBRelation second(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(second.Duplicate(DBRelation(schema.GetRelationCatalog(), relation)), 0);
+  EXPECT_EQ(second.GetLeftTable(), KUnknown);
+  EXPECT_EQ(second.GetJoinPredicates().size(), 1u);
+  EXPECT_EQ(second.Commit(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+}
+
+}  // namespace
+}  // namespace Velmar
