@@ -217,7 +217,6 @@ public:
   // --- Rules ---
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;
-  DBError Delete(InteractiveErrorHandler* handler = nullptr) override;
   HBSerialKey<9> GetDataModCount() const;  // grows when stored values change with the definition
   std::uint16_t GetPrimaryKeyConfidence() const;
   bool IsPrimaryKeyCandidate(std::uint16_t level) const { return GetPrimaryKeyConfidence() >= level; }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "DBMemberOrdering.h"
 #include "DBSchema.h"
@@ -106,8 +107,16 @@ private:
   friend class DBTableAlias;
   bool GetMapPos(HBPosition& position) const;
 
+  // The occurrences of each table, by their keys.
+  struct Place {
+    HBSerialKey<5> alias;
+    HBSerialKey<5> file;
+  };
+  std::vector<Place> GetPlaces(HBAbstractKey const& baseTable);
+
   std::mutex mDefinitionsMutex;
   std::map<HBSerialKey<7>, DBTableAlias::Definition> mDefinitions;  // while the catalog is not open
+  std::optional<std::map<HBSerialKey<5>, std::vector<Place>>> mPlaces;
 };
 
 }  // namespace Velmar

@@ -291,7 +291,11 @@ DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
   }
   HBKey<255> path;
   GetPath(path, KItems);
-  if (!mCatalog->IsOpen() && !GetSchemaPtr()) GetFileUser().NotifyCatalogChange(path, false);
+  if (mCatalog->IsOpen()) {
+    mCatalog->ClearCachedData(GetKey(), this);
+  } else if (!GetSchemaPtr()) {
+    GetFileUser().NotifyCatalogChange(path, false);
+  }
   SetKey(KUnknown);
   return 0;
 }

@@ -228,13 +228,6 @@ void DBField::IncrementDataModCount() {
 
 // --- Deleting -------------------------------------------------------------------------------------------------
 
-DBError DBField::Delete(InteractiveErrorHandler* handler) {
-  HBKey<7> const key(GetKey());
-  DBError const error = DBSchemaMember::Delete(handler);
-  GetFieldCatalog().ClearCachedData(key, this);
-  return error;
-}
-
 DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBFieldCatalog& catalog = GetFieldCatalog();
   DBFileUser& fileUser = GetFileUser();

@@ -191,6 +191,7 @@ void DBTableAliasCatalog::ClearCachedData() {
   {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.clear();
+    mPlaces.reset();
   }
   DBSchemaCatalog::ClearCachedData();
 }
@@ -199,6 +200,7 @@ void DBTableAliasCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMem
   {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.erase(HBSerialKey<7>(key));
+    mPlaces.reset();
   }
   DBSchemaCatalog::ClearCachedData(key, spare);
 }
@@ -224,11 +226,26 @@ HBSerialKey<5> DBTableAliasCatalog::GetBaseTableKey(HBAbstractKey const& key) {
   return IsAliasTableKey(key) ? DBTableAlias(*this, key).GetBaseTableKey() : HBSerialKey<5>(key);
 }
 
-HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& baseTable) {
+std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstractKey const& baseTable) {
+  {
+    std::lock_guard const lock(mDefinitionsMutex);
+    if (mPlaces) return (*mPlaces)[HBSerialKey<5>(baseTable)];
+  }
+  std::map<HBSerialKey<5>, std::vector<Place>> places;
   DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
   aliases.SetIgnorePrivileges(true);
   while (DBTableAlias const* const alias = aliases.GetNext()) {
-    if (alias->GetBaseTableKey() == baseTable && !alias->IsExternalTable()) return alias->GetKey();
+    places[alias->GetBaseTableKey()].push_back({HBSerialKey<5>(alias->GetKey()), alias->GetBaseTableFileKey()});
+  }
+  std::vector<Place> const found = places[HBSerialKey<5>(baseTable)];
+  std::lock_guard const lock(mDefinitionsMutex);
+  mPlaces = std::move(places);
+  return found;
+}
+
+HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& baseTable) {
+  for (Place const& place : GetPlaces(baseTable)) {
+    if (place.file == KLocalToFile) return place.alias;
   }
   return KUnknown;
 }
@@ -236,10 +253,8 @@ HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& b
 std::vector<HBSerialKey<5>> DBTableAliasCatalog::GetAllLocalTableAliases(HBAbstractKey const& baseTable) {
   std::vector<HBSerialKey<5>> found;
   HBSerialKey<5> const file = DBTable(GetTableCatalog(), baseTable).GetFileRefKey();
-  DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
-  aliases.SetIgnorePrivileges(true);
-  while (DBTableAlias const* const alias = aliases.GetNext()) {
-    if (alias->GetBaseTableKey() == baseTable && alias->GetBaseTableFileKey() == file) found.emplace_back(alias->GetKey());
+  for (Place const& place : GetPlaces(baseTable)) {
+    if (place.file == file) found.push_back(place.alias);
   }
   return found;
 }
