@@ -81,7 +81,9 @@ protected:
 
   DBField FieldOf(DBRecordCursor const& cursor, char16_t const* name) const {
     DBFieldCatalog& catalog = cursor.GetTableProxy().GetFieldCatalog();
-    return DBField(catalog, catalog.GetKeyByName(name));
+    HBSerialKey<7> key;
+    catalog.GetKeyByName(name, key, true);
+    return DBField(catalog, key);
   }
   DBError Put(DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name, unistring const& text, std::int16_t repetition = 1) const {
     DBField const field = FieldOf(cursor, name);

@@ -3,6 +3,9 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <vector>
 
 #include "DBCalcFormula.h"
@@ -35,10 +38,14 @@ public:
   void SetRowAccessLevel(Selector selector, RowLevel level) noexcept { mRows[selector] = level; }
   DBAccessLevel GetDefaultFieldAccess() const noexcept { return mFields; }
   void SetDefaultFieldAccess(DBAccessLevel level) noexcept { mFields = level; }
-  DBCalcFormula const* GetAccessFilter(Selector selector) const noexcept { return mFormulas[selector].get(); }
+  DBCalcFormula const* GetAccessFilter(Selector selector) const noexcept;  // null unless the rows are limited
 
   bool HasAnyAccess() const;
   bool HasRowAccess(Selector selector, DBCursor const* cursor) const;  // for the record of the cursor
+
+  // Users see and finish the records that they have created, whatever formulas say of them meanwhile.
+  static void NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBSerialKey<9> const& row);
 
   // As it is stored; see DBAccess.cpp.
   static HBKey<2> GetFormulaKey(Selector selector) noexcept;
@@ -51,7 +58,8 @@ private:
   static bool WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor);
 
   std::array<RowLevel, 4> mRows{};
-  std::array<RefCountedObjPtr<DBCalcFormula>, 4> mFormulas;
+  class Formula;
+  std::array<std::shared_ptr<Formula>, 4> mFormulas;
   DBAccessLevel mFields = DBAccessLevel::kNone;
   DBFileUser const* mFileUser = nullptr;  // none while it is only looked at
 };
@@ -145,6 +153,10 @@ private:
   bool GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const;
   bool SetTablePos(HBPosition& position, HBSerialKey<5> const& table);
 
+  DBAccess LoadTableAccess(HBSerialKey<5> const& table) const;
+
+  mutable std::mutex mTablesMutex;
+  mutable std::map<HBSerialKey<5>, DBAccess> mTables;  // what records were asked about, while it is not open
   mutable std::atomic<std::int32_t> mFileOptions{-1};  // -1: not read yet
   bool mAllowsBuiltIns = false;
 };

@@ -20,7 +20,43 @@ namespace {
 constexpr HBKey<2> KLevels(0x02);
 constexpr int kSelectors = 4;
 
+HBKey<30> CreatedRowPath(HBSerialKey<5> const& table, HBSerialKey<9> const& row) noexcept {
+  HBKey<30> path;
+  path.Concat(table, KAccess, row);
+  return path;
+}
+
 }  // namespace
+
+// A formula that several threads ask about their records. Each has one of its own for the time, and leaves it
+// to the next.
+class DBAccess::Formula {
+public:
+  explicit Formula(RefCountedObjPtr<DBCalcFormula> const& stored) : mStored(stored) {}
+  DBCalcFormula const& Get() const noexcept { return *mStored; }
+
+  bool IsTrue(DBCursor const& cursor) {
+    RefCountedObjPtr<DBCalcFormula> mine;
+    {
+      std::lock_guard const lock(mMutex);
+      std::swap(mine, mIdle);
+    }
+    if (!mine) mine = new DBCalcFormula(*mStored);
+    // What it reads is not for the user, so nobody asks again.
+    DBSessionInfo::AccessOverride const mayReadAll;
+    DBTempDataPtr result;
+    bool const isTrue =
+        mine->Solve(*result, &cursor, nullptr, nullptr, nullptr, nullptr) == 0 && result->GetAsBoolean();
+    std::lock_guard const lock(mMutex);
+    std::swap(mine, mIdle);
+    return isTrue;
+  }
+
+private:
+  RefCountedObjPtr<DBCalcFormula> const mStored;  // is never evaluated itself
+  std::mutex mMutex;
+  RefCountedObjPtr<DBCalcFormula> mIdle;
+};
 
 HBKey<2> DBAccess::GetFormulaKey(Selector selector) noexcept { return HBKey<2>(6 + selector); }
 
@@ -44,12 +80,14 @@ void DBAccess::Load(HBPosition& node, DBFileUser const& fileUser) {
     levels[1] = 1;
   }
   for (int i = 0; i < kSelectors; ++i) {
-    RowLevel level = static_cast<RowLevel>(levels[0] >> (6 - 2 * i) & 3);
-    mFormulas[i] = level == kLimitedRows
-                       ? DBCalcFormula::Get(fileUser, node, GetFormulaKey(static_cast<Selector>(i)))
-                       : nullptr;
-    if (level > kLimitedRows || (level == kLimitedRows && !(mFormulas[i] && mFormulas[i]->HasCalculation())))
-      level = kNoRows;
+    auto level = static_cast<RowLevel>(levels[0] >> (6 - 2 * i) & 3);
+    mFormulas[i].reset();
+    if (level == kLimitedRows) {
+      RefCountedObjPtr<DBCalcFormula> const formula =
+          DBCalcFormula::Get(fileUser, node, GetFormulaKey(static_cast<Selector>(i)));
+      if (formula && formula->HasCalculation()) mFormulas[i] = std::make_shared<Formula>(formula);
+    }
+    if (level > kAllRows && !mFormulas[i]) level = kNoRows;
     mRows[i] = level;
   }
   mFields = static_cast<DBAccessLevel>(levels[1] & 3);
@@ -71,7 +109,7 @@ void DBAccess::UpdateCRC(CRCContext& context) const {
                                   static_cast<unsigned char>(mFields)};
   context.Update(levels, sizeof levels);
   for (int i = 0; i < kSelectors; ++i) {
-    if (mRows[i] == kLimitedRows && mFormulas[i]) mFormulas[i]->UpdateCRC(context);
+    if (mRows[i] == kLimitedRows && mFormulas[i]) mFormulas[i]->Get().UpdateCRC(context);
   }
 }
 
@@ -79,13 +117,17 @@ bool operator==(DBAccess const& a, DBAccess const& b) noexcept {
   if (a.mFields != b.mFields || a.mRows != b.mRows) return false;
   for (int i = 0; i < kSelectors; ++i) {
     if (a.mRows[i] != DBAccess::kLimitedRows || a.mFormulas[i] == b.mFormulas[i]) continue;
-    if (!a.mFormulas[i] || !b.mFormulas[i] || !(*a.mFormulas[i] == *b.mFormulas[i])) return false;
+    if (!a.mFormulas[i] || !b.mFormulas[i] || !(a.mFormulas[i]->Get() == b.mFormulas[i]->Get())) return false;
   }
   return true;
 }
 
 // --- What it allows
 // -------------------------------------------------------------------------------------------
+
+DBCalcFormula const* DBAccess::GetAccessFilter(Selector selector) const noexcept {
+  return mFormulas[selector] ? &mFormulas[selector]->Get() : nullptr;
+}
 
 bool DBAccess::HasGlobalAccess() const { return mFileUser && mFileUser->HasGlobalAccess(); }
 DBAccess::RowLevel DBAccess::GetRowAccessLevel(Selector selector) const {
@@ -98,25 +140,23 @@ bool DBAccess::HasRowAccess(Selector selector, DBCursor const* cursor) const {
   DBFileUser const* const fileUser = mFileUser ? mFileUser : cursor ? &cursor->GetFileUser() : nullptr;
   if ((fileUser && fileUser->HasGlobalAccess()) || mRows[selector] == kAllRows) return true;
   if (!fileUser || !cursor) return false;
-  if (mRows[selector] == kLimitedRows && mFormulas[selector]) {
-    // What the formula reads is not for the user, so nobody asks again.
-    DBSessionInfo::AccessOverride const mayReadAll;
-    DBTempDataPtr result;
-    if (mFormulas[selector]->Solve(*result, cursor, nullptr, nullptr, nullptr, nullptr) == 0 &&
-        result->GetAsBoolean())
-      return true;
-  }
-  // Who may create records can finish their own, whatever the formulas say of them meanwhile.
+  if (mRows[selector] == kLimitedRows && mFormulas[selector] && mFormulas[selector]->IsTrue(*cursor))
+    return true;
   return (selector == kView || selector == kEdit) && mRows[kCreate] == kAllRows &&
          WasCreatedHere(*fileUser, *cursor);
 }
 
-// Records that a file user has created are noted in its temporary file, below their table and 17.
+// The records that a file user has created are noted in its temporary file, below their table and 17.
+void DBAccess::NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              HBSerialKey<9> const& row) {
+  if (!fileUser.HasGlobalAccess() && fileUser.GetTempFile())
+    HBPosition(fileUser.GetTempFile(), KNull).Put(CreatedRowPath(table, row), nullptr, 0);
+}
+
 bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor) {
   if (!fileUser.GetTempFile() || !cursor.GetRowSet()) return false;
-  HBKey<30> path;
-  path.Concat(cursor.GetRowSet()->GetTableProxy().GetTableKey(), KAccess, cursor.GetRowKey());
-  return HBPosition(fileUser.GetTempFile(), KNull).NodeExists(path);
+  HBSerialKey<5> const& table = cursor.GetRowSet()->GetTableProxy().GetTableKey();
+  return HBPosition(fileUser.GetTempFile(), KNull).NodeExists(CreatedRowPath(table, cursor.GetRowKey()));
 }
 
 }  // namespace Velmar

@@ -132,6 +132,8 @@ DBPrivileges::DBPrivileges(DBFileUser const& fileUser, HBAbstractKey const& key)
 void DBPrivileges::ClearCachedData() {
   DBCatalogMember::ClearCachedData();
   mFileOptions.store(-1, std::memory_order_relaxed);
+  std::lock_guard const lock(mTablesMutex);
+  mTables.clear();
 }
 
 // --- Names
@@ -227,7 +229,16 @@ void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
   if (HBPosition position; BeginWrite(position)) access.Save(position);
 }
 
+// Every record asks for it.
 DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
+  if (IsOpen()) return LoadTableAccess(table);
+  std::lock_guard const lock(mTablesMutex);
+  auto found = mTables.find(table);
+  if (found == mTables.end()) found = mTables.emplace(table, LoadTableAccess(table)).first;
+  return found->second;
+}
+
+DBAccess DBPrivileges::LoadTableAccess(HBSerialKey<5> const& table) const {
   if (IsAliasTableKey(table)) return {};
   HBPosition position;
   if (!GetTablePos(position, table)) return GetDefaultTableAccess();

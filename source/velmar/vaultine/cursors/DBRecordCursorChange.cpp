@@ -186,6 +186,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     ResetState();
     return error;
   }
+  DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
   mProxy->ExtendRecordSets(row, mRowSet.get());
   if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow);
   return 0;

@@ -187,6 +187,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
     SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
     mAliasProxies.clear();
   }
+  if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.IsEmpty()) mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
   if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);
   OnCatalogChange(path, KNull);
