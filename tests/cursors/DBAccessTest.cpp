@@ -59,6 +59,11 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
         }));
   Orders const seen{"1 Ann 3 x 7 = 21", "#200 #200 #200 x #200 = #200", "3 Ann 1 x 100 = 100"};
   EXPECT_EQ(GetOrders(*user), seen);
+  DBTempRidList found(*user);
+  found.AddRange(HBSerialKey<9>(1), 3);
+  found.FilterByAccess(*user, orders);
+  EXPECT_FALSE(found.IsSet(HBSerialKey<9>(2)));
+  EXPECT_EQ(found.GetCount(), 2);
   DBRecordCursor cursor(*user, orders);
   for (bool const isCheap : {true, false, false}) {
     ASSERT_TRUE(cursor.GetNext());

@@ -192,12 +192,16 @@ TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
   EXPECT_EQ(DBMinPassLengthError::Retrieve(tooShort)->GetMinLength(), 8);
   EXPECT_EQ(account.SetPassword(u"Sunflower", true), 209);
   EXPECT_EQ(account.SetPassword(u"Chrysanthemum", true), 0);
+  // Characters count as people see them, here and when they log in.
+  unistring roses;
+  for (int i = 0; i < 60; ++i) roses += u"\U0001F339";
+  EXPECT_EQ(account.SetPassword(roses, true), 0);
   // What else there is to an account is not theirs.
   account.SetPrivilegesKey(DBPrivileges::KDataEntry());
   account.SetEnabled(false);
   EXPECT_EQ(account.SetName(u"Anna"), 207);
   EXPECT_EQ(account.Commit(), 0);
-  EXPECT_EQ(Login(*this, u"Ann", u"Chrysanthemum").error, 0);
+  EXPECT_EQ(Login(*this, u"Ann", roses).error, 0);
   EXPECT_FALSE(file->GetUserAccountCatalog().HasBeenTampered());
 
   Login ben(*this, u"Ben", u"Sunflower");

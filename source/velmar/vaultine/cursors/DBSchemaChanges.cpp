@@ -4,6 +4,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
+#include "vaultine/cursors/DBAccessFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -186,6 +187,9 @@ class RecordContext : public DBRecordContext {
 public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
     return SchemaChangeApplier(fileUser, table).Apply(takesLock);
+  }
+  std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
+    return DBAccessFilter::Make(fileUser, table);
   }
 };
 

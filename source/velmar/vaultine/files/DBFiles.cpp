@@ -7,7 +7,7 @@
 #include "DBUserAccount.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockUser.h"
-#include "vaultine/records/DBValueContext.h"
+#include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
 
@@ -52,6 +52,9 @@ public:
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }
   Locale GetLocale(DBField const& field) override { return field.GetFileUser().GetLocale(); }
+  std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& fileUser, HBSerialKey<5> const& table) override {
+    return DBRecordContext::Get().MakeAccessFilter(const_cast<DBFileUser&>(fileUser), table);
+  }
 };
 
 }  // namespace

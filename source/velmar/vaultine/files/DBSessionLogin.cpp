@@ -3,6 +3,7 @@
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "support/Thread.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
 
@@ -10,7 +11,6 @@ namespace {
 
 constexpr std::uint32_t kDelay = 667;  // milliseconds
 constexpr int kMostAttempts = 5;
-constexpr std::size_t kMostPasswordUnits = 100;
 enum : int {
   kAccessDenied = 9,
   kPasswordTooShort = 208,
@@ -47,7 +47,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
   if (type == DBAuthenticationInfo::kNone) return kInvalidAccount;
   if (type == DBAuthenticationInfo::kOAuth) return kInvalidAccount;  // NOT BUILT YET: identity services
-  if (credentials.GetPassword().size() > kMostPasswordUnits) return kInvalidAccount;
+  if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength) return kInvalidAccount;  // no account has one
   DBError error;
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
     account = KIndex;

@@ -2,6 +2,7 @@
 
 #include "DBCalcFormula.h"
 #include "DBField.h"
+#include "vaultine/records/DBValueContext.h"
 
 namespace Velmar {
 
@@ -37,7 +38,7 @@ private:
   static inline DBFormulaContext* sInstance = &sNone;
 };
 
-// And of records: to follow the changes of their fields.
+// And of records.
 class DBRecordContext {
 public:
   static DBRecordContext& Get() noexcept { return *sInstance; }
@@ -45,6 +46,8 @@ public:
   virtual ~DBRecordContext() = default;
   // Does what is listed for the fields of a table. 8003: somebody works in the table; then it stays listed.
   virtual DBError ApplySchemaChanges(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/, bool /*takesLock*/) { return 0; }
+  // Null when the user may see all of them.
+  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/) { return nullptr; }
 
 private:
   static DBRecordContext sNone;

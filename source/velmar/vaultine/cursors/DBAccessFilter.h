@@ -1,0 +1,33 @@
+#pragma once
+
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRecordCursor.h"
+#include "vaultine/records/DBValueContext.h"
+
+namespace Velmar {
+
+// Takes those records out of a list that the formula of a privilege set hides.
+class DBAccessFilter : public DBRowFilter {
+public:
+  // Null when no formula decides.
+  static std::unique_ptr<DBRowFilter> Make(DBFileUser& fileUser, HBSerialKey<5> const& table) {
+    DBAccess const access(fileUser, table);
+    if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows) return nullptr;
+    return std::make_unique<DBAccessFilter>(fileUser, table, access);
+  }
+  DBAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table, DBAccess const& access)
+      : mAccess(access), mCursor(fileUser, table) {}
+
+  bool Admits(HBSerialKey<9> const& row) override {
+    mCursor.Set(row);
+    return mAccess.HasRowAccess(DBAccess::kView, &mCursor);
+  }
+  bool IsInterrupted() override { return mCursor.GetFileUser().IsAboutToClose(); }
+
+private:
+  DBAccess const mAccess;
+  DBRecordCursor mCursor;
+};
+
+}  // namespace Velmar
