@@ -36,8 +36,8 @@ TEST_F(DBFieldTest, NamesAreUniqueWhateverTheirCase) {
     char16_t const* same;
     char16_t const* different;
   } const cases[] = {
-      {u"Total", u"TOTAL", u"Total2"}, {u"Größe", u"GRÖẞE", u"Große"},  {u"Цена", u"цЕНА", u"Цены"},
-      {u"Τιμή", u"ΤΙΜΉ", u"Τιμές"},   {u"価格", u"価格", u"価値"},        {u"𐐀𐐁", u"𐐨𐐩", u"𐐀"},
+      {u"Total", u"TOTAL", u"Total2"}, {u"Größe", u"GRÖẞE", u"Große"}, {u"Цена", u"цЕНА", u"Цены"},
+      {u"Τιμή", u"ΤΙΜΉ", u"Τιμές"},    {u"価格", u"価格", u"価値"},    {u"𐐀𐐁", u"𐐨𐐩", u"𐐀"},
       {u"Élan", u"éLAN", u"Elam"},
   };
   for (auto const& [name, same, different] : cases) {
@@ -120,9 +120,13 @@ TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
   HBSerialKey<5> const total = AddField(*schema, table, u"Total", {kDataNumber, u"Quantity*Price"});
   AddField(*schema, table, u"Dollars", {kDataNumber, u"Total*Rate"});
   auto const define = [&](HBSerialKey<5> const& key, char16_t const* formula) {
-    EXPECT_EQ(Change<DBField>(*fields, key, [&](DBField& field) {
-      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
-    }), 0);
+    EXPECT_EQ(Change<DBField>(*fields, key,
+                              [&](DBField& field) {
+                                EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown,
+                                                               Text(unistring(formula))),
+                                          0);
+                              }),
+              0);
     EXPECT_EQ(schema->Commit(), 0);
     EXPECT_EQ(fields->Open(), 0);
   };
@@ -132,7 +136,8 @@ TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
     std::string names;
     bool const found = DBDepend::ExpandDependencyList(stored, changed, includeUnstored, triggers);
     EXPECT_NE(found, triggers.empty());
-    for (auto const& [place, trigger] : triggers) names += DBField(stored, trigger.field).GetName().ToUTF8() + " ";
+    for (auto const& [place, trigger] : triggers)
+      names += DBField(stored, trigger.field).GetName().ToUTF8() + " ";
     return names;
   };
   define(tax, u"Total/5");
@@ -147,10 +152,14 @@ TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
   EXPECT_EQ(DBField(*fields, price).Delete(), 13);
   define(total, u"Quantity");
   EXPECT_EQ(DBField(*fields, price).Delete(), 0);
-  ASSERT_EQ(Change<DBField>(*fields, quantity, [](DBField& field) {
-    EXPECT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(u"Rate>0"))), 0);
-    field.SetValidationOptions(DBField::kValidCalculation);
-  }), 0);
+  ASSERT_EQ(Change<DBField>(*fields, quantity,
+                            [](DBField& field) {
+                              EXPECT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown,
+                                                             Text(unistring(u"Rate>0"))),
+                                        0);
+                              field.SetValidationOptions(DBField::kValidCalculation);
+                            }),
+            0);
   EXPECT_EQ(DBField(*fields, Find(u"Dollars")).Delete(), 0);
   EXPECT_EQ(DBField(*fields, Find(u"Rate")).Delete(), 13);
   ASSERT_EQ(schema->Commit(), 0);

@@ -25,12 +25,15 @@ protected:
     AddField(schema, orders, u"Total", {kDataNumber, u"Quantity*Price"});
     customersAlias = FindAlias(schema.GetTableAliasCatalog(), u"Customers");
     ordersAlias = FindAlias(schema.GetTableAliasCatalog(), u"Orders");
-    ASSERT_EQ(Relate(schema, customersAlias, ordersAlias, {DBJoinPred::kJoinEqual, id, customerId}, relation), 0);
+    ASSERT_EQ(Relate(schema, customersAlias, ordersAlias, {DBJoinPred::kJoinEqual, id, customerId}, relation),
+              0);
     AddField(schema, orders, u"CustomerName", {kDataText, u"Customers::Name"});
     ASSERT_EQ(schema.Commit(), 0);
   }
 
-  static HBSerialKey<5> FindAlias(DBTableAliasCatalog const& aliases, char16_t const* name) { return HBSerialKey<5>(aliases.GetKeyByName(name)); }
+  static HBSerialKey<5> FindAlias(DBTableAliasCatalog const& aliases, char16_t const* name) {
+    return HBSerialKey<5>(aliases.GetKeyByName(name));
+  }
 
   // What the file has, as another one reads it who looks for the first time.
   std::string Describe(DBFileUser& fileUser) const {
@@ -38,12 +41,14 @@ protected:
     DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
     while (DBTable* const table = tables.GetNext()) {
       text += table->GetName().ToUTF8() + ":";
-      DBMemberTypedIterator<DBField> fields(fileUser.GetTableProxy(table->GetKey()).GetFieldCatalog(), DBCatalog::kByCustomOrder);
+      DBMemberTypedIterator<DBField> fields(fileUser.GetTableProxy(table->GetKey()).GetFieldCatalog(),
+                                            DBCatalog::kByCustomOrder);
       while (DBField* const field = fields.GetNext()) {
         text += " " + field->GetName().ToUTF8() + " " + std::to_string(field->GetDataType());
         HBSerialKey<5> context;
         Text formula;
-        if (field->GetFieldType() == DBField::kCalculation && field->GetCalculationText(DBField::kFieldFormula, context, formula) == 0) {
+        if (field->GetFieldType() == DBField::kCalculation &&
+            field->GetCalculationText(DBField::kFieldFormula, context, formula) == 0) {
           text += " = " + formula.AsUnistring().ToUTF8();
         }
         text += ";";
@@ -85,8 +90,11 @@ TEST_F(DBSchemaTest, RefusesWhatIsUsedOrRelatedAlready) {
   EXPECT_EQ(DBField(*user, dependent->GetFieldSpec()).GetName(), u"Total");
 
   HBSerialKey<7> second;
-  EXPECT_EQ(Relate(schema, ordersAlias, customersAlias, {DBJoinPred::kJoinEqual, customerId, id}, second), 8201);
-  EXPECT_EQ(Relate(schema, ordersAlias, ordersAlias, {DBJoinPred::kJoinEqual, customerId, customerId}, second), 8202);
+  EXPECT_EQ(Relate(schema, ordersAlias, customersAlias, {DBJoinPred::kJoinEqual, customerId, id}, second),
+            8201);
+  EXPECT_EQ(
+      Relate(schema, ordersAlias, ordersAlias, {DBJoinPred::kJoinEqual, customerId, customerId}, second),
+      8202);
   ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   EXPECT_EQ(DBTableAlias(schema.GetTableAliasCatalog(), ordersAlias).Delete(), 13);
   EXPECT_EQ(schema.Commit(), 0);
@@ -99,13 +107,19 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
     HBSerialKey<5> const invoices = AddTable(schema, u"Invoices");
     HBSerialKey<5> const date = AddField(schema, invoices, u"Date", {kDataDate});
     AddField(schema, invoices, u"Due", {kDataDate, u"Date+30"});
-    EXPECT_EQ(Change<DBTable>(schema.GetTableCatalog(), customers, [](DBTable& table) { EXPECT_EQ(table.SetName(u"Clients"), 0); }), 0);
-    EXPECT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price, [](DBField& field) { field.SetDataType(kDataText); }), 0);
+    EXPECT_EQ(Change<DBTable>(schema.GetTableCatalog(), customers,
+                              [](DBTable& table) { EXPECT_EQ(table.SetName(u"Clients"), 0); }),
+              0);
+    EXPECT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price,
+                              [](DBField& field) { field.SetDataType(kDataText); }),
+              0);
     EXPECT_EQ(DBRelation(schema.GetRelationCatalog(), relation).Open(), 8000);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
     ASSERT_EQ(DBRelation(schema.GetRelationCatalog(), relation).Delete(), 0);
     HBSerialKey<7> made;
-    EXPECT_EQ(Relate(schema, FindAlias(schema.GetTableAliasCatalog(), u"Invoices"), ordersAlias, {DBJoinPred::kJoinCartesian, date, customerId}, made), 0);
+    EXPECT_EQ(Relate(schema, FindAlias(schema.GetTableAliasCatalog(), u"Invoices"), ordersAlias,
+                     {DBJoinPred::kJoinCartesian, date, customerId}, made),
+              0);
     DBFieldCatalog& fields = schema.GetFieldCatalog(customers);
     ASSERT_EQ(fields.Open(), 0);
     EXPECT_EQ(DBField(fields, id).Delete(), 0);
@@ -141,7 +155,8 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   ASSERT_EQ(schema.Commit(), 0);
   char const* const after =
       "Clients: Name 1;\n"
-      "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity*Price; CustomerName 1 = Customers::Name;\n"
+      "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity*Price; CustomerName 1 = "
+      "Customers::Name;\n"
       "Invoices: Date 3; Due 3 = Date+30;\n";
   EXPECT_EQ(Describe(*user), after);
   Reopen();
@@ -156,7 +171,9 @@ TEST_F(DBSchemaTest, HasOneEditorAtATimeAndTellsTheOthers) {
   EXPECT_EQ(Describe(*theirs), kShop);
   {
     DBSchema schema(*user);
-    ASSERT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price, [](DBField& field) { EXPECT_EQ(field.SetName(u"Cost"), 0); }), 0);
+    ASSERT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price,
+                              [](DBField& field) { EXPECT_EQ(field.SetName(u"Cost"), 0); }),
+              0);
     DBSchema second(*theirs);
     EXPECT_EQ(second.Open(), 303);
     EXPECT_EQ(second.GetTableCatalog().Open(), 303);
@@ -164,7 +181,9 @@ TEST_F(DBSchemaTest, HasOneEditorAtATimeAndTellsTheOthers) {
     other.ProcessNotifications();
     EXPECT_EQ(DBField(*theirs, orders, price).GetName(), u"Cost");
     EXPECT_EQ(Describe(*theirs), Describe(*user));
-    ASSERT_EQ(Change<DBField>(second.GetFieldCatalog(orders), price, [](DBField& field) { field.SetDataType(kDataText); }), 0);
+    ASSERT_EQ(Change<DBField>(second.GetFieldCatalog(orders), price,
+                              [](DBField& field) { field.SetDataType(kDataText); }),
+              0);
     ASSERT_EQ(second.Commit(), 0);
   }
   session.ProcessNotifications();
@@ -204,8 +223,10 @@ TEST_F(DBSchemaTest, RemembersWhatRecordsNeedThroughSeveralCommitsOfAField) {
   auto const operations = [&] { return fields.GetDeferredOps(DBField(fields, name)); };
   ASSERT_EQ(Change<DBField>(fields, name, [](DBField& field) { field.SetDataType(kDataDate); }), 0);
   EXPECT_EQ(operations(), Ops::kConvertToDate | Ops::kEvaluateDependents | Ops::kUpdateDependencies);
-  ASSERT_EQ(Change<DBField>(fields, name, [](DBField& field) { EXPECT_EQ(field.SetName(u"Birthday"), 0); }), 0);
-  EXPECT_EQ(operations(), Ops::kConvertToDate | Ops::kEvaluateDependents | Ops::kUpdateDependencies | Ops::kNameChanged);
+  ASSERT_EQ(Change<DBField>(fields, name, [](DBField& field) { EXPECT_EQ(field.SetName(u"Birthday"), 0); }),
+            0);
+  EXPECT_EQ(operations(),
+            Ops::kConvertToDate | Ops::kEvaluateDependents | Ops::kUpdateDependencies | Ops::kNameChanged);
   ASSERT_EQ(Change<DBField>(fields, name, [](DBField& field) { field.SetDataType(kDataText); }), 0);
   EXPECT_EQ(operations(), Ops::kUpdateDependencies | Ops::kNameChanged);
   ASSERT_EQ(schema.Commit(), 0);
@@ -245,10 +266,12 @@ TEST_F(DBSchemaTest, ReadsDamagedDefinitionsAsEmptyOnes) {
   }
   DBSchema schema(*user);
   EXPECT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price, [](DBField&) {}), 408);
-  ASSERT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price, [](DBField& field) {
-    field.SetFieldType(DBField::kDataField);
-    field.SetDataType(kDataNumber);
-  }), 0);
+  ASSERT_EQ(Change<DBField>(schema.GetFieldCatalog(orders), price,
+                            [](DBField& field) {
+                              field.SetFieldType(DBField::kDataField);
+                              field.SetDataType(kDataNumber);
+                            }),
+            0);
   EXPECT_EQ(schema.Commit(), 0);
   EXPECT_EQ(DBField(*user, orders, price).GetDataType(), kDataNumber);
 }
@@ -269,7 +292,9 @@ public:
       AddField(schema, table, u"B", {kDataNumber, u"A + 1"});
       if (round > 3) {
         DBTableCatalog& tables = schema.GetTableCatalog();
-        static_cast<void>(DBTable(tables, tables.GetKeyByName(unistring(u"T" + unistring::FromASCII(std::to_string(round - 3))))).Delete());
+        static_cast<void>(DBTable(tables, tables.GetKeyByName(unistring(
+                                              u"T" + unistring::FromASCII(std::to_string(round - 3)))))
+                              .Delete());
       }
       if (schema.Commit() != 0) _exit(1);
     }
@@ -292,7 +317,8 @@ public:
     // No table's data without the table.
     HBPosition root(user->GetMainFile(), KNull);
     HBKey<255> key;
-    while (root.GetNext(key) != HBPosition::kNoNode) EXPECT_TRUE(!(KUnknown < key) || !IsBaseTableKey(key) || tables.TableExists(key));
+    while (root.GetNext(key) != HBPosition::kNoNode)
+      EXPECT_TRUE(!(KUnknown < key) || !IsBaseTableKey(key) || tables.TableExists(key));
   }
 };
 

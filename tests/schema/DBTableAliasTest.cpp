@@ -18,7 +18,8 @@ TEST_F(DBTableAliasTest, KnowsEveryWayThroughTheGraph) {
   DBRelationCatalog& relations = schema.GetRelationCatalog();
   HBSerialKey<5> const table = AddTable(schema, u"T");
   std::vector<HBSerialKey<5>> nodes;
-  for (int i = 0; i < kCount; ++i) nodes.push_back(AddAlias(schema, table, unistring::FromASCII("A" + std::to_string(i))));
+  for (int i = 0; i < kCount; ++i)
+    nodes.push_back(AddAlias(schema, table, unistring::FromASCII("A" + std::to_string(i))));
 
   std::map<std::pair<int, int>, HBSerialKey<7>> edges;
   auto const findWay = [&](int from, int to) {
@@ -89,12 +90,18 @@ TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
   DBSchema schema(*user);
   HBSerialKey<5> const table = AddTable(schema, u"Invoices");
   HBSerialKey<5> const other = AddTable(schema, u"Others");
-  for (char16_t const* const name : {u"Invoices 2", u"Invoices3", u"Invoices Old", u"Invoices  2"}) AddAlias(schema, table, name);
+  for (char16_t const* const name : {u"Invoices 2", u"Invoices3", u"Invoices Old", u"Invoices  2"})
+    AddAlias(schema, table, name);
   AddAlias(schema, other, u"Invoices 7");
-  ASSERT_EQ(Change<DBTable>(schema.GetTableCatalog(), table, [](DBTable& member) { EXPECT_EQ(member.SetName(u"Bills"), 0); }), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(schema.GetTableCatalog(), table), u"Invoices"), 0);
+  ASSERT_EQ(Change<DBTable>(schema.GetTableCatalog(), table,
+                            [](DBTable& member) { EXPECT_EQ(member.SetName(u"Bills"), 0); }),
+            0);
+  ASSERT_EQ(
+      schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(schema.GetTableCatalog(), table), u"Invoices"),
+      0);
   ASSERT_EQ(schema.Commit(), 0);
-  EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByKey), "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7");
+  EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByKey),
+            "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7");
 }
 
 TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {

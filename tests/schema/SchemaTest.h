@@ -37,7 +37,8 @@ protected:
     std::uint32_t options = 0;
     std::uint32_t validation = 0;
   };
-  static HBSerialKey<5> AddField(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name, Kind const& kind) {
+  static HBSerialKey<5> AddField(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name,
+                                 Kind const& kind) {
     DBFieldCatalog& fields = schema.GetFieldCatalog(table);
     DBField field(fields, KUnknown);
     EXPECT_EQ(fields.Open(), 0);
@@ -74,7 +75,8 @@ protected:
     return alias.GetKey();
   }
 
-  static DBError Relate(DBSchema& schema, HBSerialKey<5> const& left, HBSerialKey<5> const& right, DBJoinPred const& predicate, HBSerialKey<7>& key) {
+  static DBError Relate(DBSchema& schema, HBSerialKey<5> const& left, HBSerialKey<5> const& right,
+                        DBJoinPred const& predicate, HBSerialKey<7>& key) {
     DBRelationCatalog& relations = schema.GetRelationCatalog();
     DBRelation relation(relations, KUnknown);
     EXPECT_EQ(relations.Open(), 0);

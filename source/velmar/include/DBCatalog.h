@@ -14,8 +14,9 @@ namespace Velmar {
 
 class DBMemberOrdering;
 
-// All members of one kind in one file, as one file user sees them. Opened, it keeps all others from changing it, and its
-// members change in its copy until it commits; members of some catalogs can also be opened by themselves.
+// All members of one kind in one file, as one file user sees them. Opened, it keeps all others from changing
+// it, and its members change in its copy until it commits; members of some catalogs can also be opened by
+// themselves.
 class VELMAR_EXPORT DBCatalog : public DBCatalogCommon, public RefCountedObj {
 public:
   enum Options : std::uint32_t {
@@ -104,8 +105,9 @@ private:
   std::set<DBCatalogMember*> mMembers;  // that exist in memory
 };
 
-// Walks the members of a catalog as they were when the walk began, by key or in one of its orders. Members that the user
-// may not see are left out, and those that a filter refuses. One member object serves the whole walk.
+// Walks the members of a catalog as they were when the walk began, by key or in one of its orders. Members
+// that the user may not see are left out, and those that a filter refuses. One member object serves the whole
+// walk.
 class VELMAR_EXPORT DBCatalog::DBMemberIterator {
 public:
   DBMemberIterator(DBCatalog& catalog, OrderingID ordering);
@@ -114,10 +116,10 @@ public:
   void Reset(bool toEnd = false);
   bool Next(std::uint32_t count = 1);
   bool Prev(std::uint32_t count = 1);
-  bool Get(std::uint32_t index);          // counted from 1 among the visible
+  bool Get(std::uint32_t index);  // counted from 1 among the visible
   bool Get(HBAbstractKey const& key);
-  DBCatalogMember& Current();             // one that does not exist when the iterator stands on none
-  HBSerialKey<7> CurrentKey() const;      // KUnknown then
+  DBCatalogMember& Current();         // one that does not exist when the iterator stands on none
+  HBSerialKey<7> CurrentKey() const;  // KUnknown then
   std::uint32_t CurrentIndex() const noexcept { return mIndex; }
   bool IsValidMember() const noexcept { return mIndex >= 1 && mIndex <= mKeys.size(); }
   std::uint32_t GetNumberAccessible() {

@@ -13,9 +13,9 @@ namespace Velmar {
 class DBBundleLock;
 class DBFileUser;
 
-// A named place in a file where something of its schema or its accounts is described: a member of a catalog, or a
-// catalog. It is read where it lies, and changed only while it is open, in a copy that its commit puts in place. One
-// thread at a time.
+// A named place in a file where something of its schema or its accounts is described: a member of a catalog,
+// or a catalog. It is read where it lies, and changed only while it is open, in a copy that its commit puts
+// in place. One thread at a time.
 class VELMAR_EXPORT DBCatalogCommon {
 public:
   enum AccessMode : std::uint32_t {
@@ -48,7 +48,8 @@ public:
   bool GetDataPos(HBPosition& position) const;
   bool GetDataPos(HBPosition& position, HBAbstractKey const& key, bool create) const;
 
-  // Small values by name. What is missing reads as empty, 0 or false. Numbers are read only at their exact width.
+  // Small values by name. What is missing reads as empty, 0 or false. Numbers are read only at their exact
+  // width.
   unistring GetMemberData(HBAbstractKey const& key) const;
   bool GetMemberData(HBAbstractKey const& key, DBData& value, DBDataType type) const;
   bool GetMemberData(HBAbstractKey const& key, HBAbstractKey& value, std::uint16_t room) const;
@@ -84,7 +85,9 @@ public:
 
 protected:
   explicit DBCatalogCommon(HBAbstractKey const& key);
-  virtual void GetDataPosKey(HBAbstractKey& key) const { key = KNull; }  // the node of the data, below its path
+  virtual void GetDataPosKey(HBAbstractKey& key) const {
+    key = KNull;
+  }  // the node of the data, below its path
   // The tree where it lies now.
   HBPosition GetRoot() const;
   static HBPosition GetMainRoot(DBFileUser const& fileUser);

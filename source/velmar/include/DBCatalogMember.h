@@ -9,8 +9,9 @@ namespace Velmar {
 class DBCatalog;
 class DBSchema;
 
-// Something that a catalog lists: a table, a field, an account. Made for a key, which may name a member or become that
-// of a new one. Opened once more while it is open, the inner commit or abort ends the inner changes alone.
+// Something that a catalog lists: a table, a field, an account. Made for a key, which may name a member or
+// become that of a new one. Opened once more while it is open, the inner commit or abort ends the inner
+// changes alone.
 class VELMAR_EXPORT DBCatalogMember : public DBCatalogCommon {
 public:
   enum Flags : std::uint64_t {
@@ -51,7 +52,8 @@ public:
   virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
 
   virtual unistring GetName() const { return GetMemberData(KName); }
-  // 11: too long, empty or with control characters; 12: another has it; 8200: stored, but with spaces at an end.
+  // 11: too long, empty or with control characters; 12: another has it; 8200: stored, but with spaces at an
+  // end.
   virtual DBError SetName(unistring const& name);
   virtual DBError ValidateName(unistring const& name) const { return BasicValidateName(name); }
   static bool IsValidNameLength(unistring const& name);
@@ -71,7 +73,9 @@ public:
   bool IsHidden() const { return HasMemberFlags(kMHidden); }
   bool IsCheckedOut() const { return HasMemberFlags(kMCheckedOut); }
   std::uint64_t GetFolderState() const { return GetMemberFlags() & kMFolderStateMask; }
-  void SetFolderState(std::uint64_t state) { SetMemberFlags((GetMemberFlags() & ~std::uint64_t{kMFolderStateMask}) | (state & kMFolderStateMask)); }
+  void SetFolderState(std::uint64_t state) {
+    SetMemberFlags((GetMemberFlags() & ~std::uint64_t{kMFolderStateMask}) | (state & kMFolderStateMask));
+  }
   void CheckOut() { SetMemberFlags(GetMemberFlags() | kMCheckedOut); }
   void CheckIn() { SetMemberFlags(GetMemberFlags() & ~std::uint64_t{kMCheckedOut}); }
 

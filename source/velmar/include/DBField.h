@@ -46,8 +46,8 @@ public:
     kOpenContainer = 0x2000,  // stored outside without encryption
     kGlobal = 0x10000,        // one value for the whole table
     kUnstored = 0x20000,
-    kForeignData = 0x40000,   // depends on what lies outside of the file
-    kPure = 0x80000,          // a calculation that gives every repetition the same
+    kForeignData = 0x40000,    // depends on what lies outside of the file
+    kPure = 0x80000,           // a calculation that gives every repetition the same
     kNoDependents = 0x200000,  // known while it is in memory only
     kEngineField = 0x1000000,  // in an external table: not a column of it
     kNotIndexable = 0x40000000,
@@ -68,7 +68,12 @@ public:
     kMustBeTime = 0x4000,
     kAnyCheck = 0x7379,
   };
-  enum CalculationSelector : std::uint32_t { kFieldFormula = 0, kEntryFormula = 1, kValidationFormula = 2, kStoragePathFormula = 3 };
+  enum CalculationSelector : std::uint32_t {
+    kFieldFormula = 0,
+    kEntryFormula = 1,
+    kValidationFormula = 2,
+    kStoragePathFormula = 3
+  };
   enum IndexChoice : std::uint32_t { kNoIndex = 0, kMinimalIndex = 1, kFullIndex = 2 };
   enum AccessLevel : std::uint8_t { kNoFile = 0, kNoAccess = 1, kReadOnly = 2, kReadWrite = 3 };
   static constexpr std::uint16_t kMaxRepetitions = 32000;
@@ -96,7 +101,17 @@ public:
     HBSerialKey<5> context = KUnknown;
   };
   struct VELMAR_EXPORT SummaryDef {
-    enum Type : std::uint8_t { kTotal = 1, kAverage = 2, kCount = 3, kMinimum = 4, kMaximum = 5, kDeviation = 6, kFraction = 7, kValueCount = 8, kList = 9 };
+    enum Type : std::uint8_t {
+      kTotal = 1,
+      kAverage = 2,
+      kCount = 3,
+      kMinimum = 4,
+      kMaximum = 5,
+      kDeviation = 6,
+      kFraction = 7,
+      kValueCount = 8,
+      kList = 9
+    };
     enum Flags : std::uint8_t { kAuxiliary = 0x01, kEachRepetition = 0x02, kRunning = 0x04, kGrouped = 0x10 };
     std::uint8_t type = kTotal;
     std::uint8_t flags = 0;
@@ -104,7 +119,9 @@ public:
     DBFieldSpec auxiliary;
 
     bool HasFlags(std::uint8_t mask) const noexcept { return flags & mask; }
-    bool NeedsAuxField() const noexcept { return HasFlags(kGrouped) || (HasFlags(kAuxiliary) && (type == kAverage || type == kFraction)); }
+    bool NeedsAuxField() const noexcept {
+      return HasFlags(kGrouped) || (HasFlags(kAuxiliary) && (type == kAverage || type == kFraction));
+    }
     DBError ValidateSummarizedField(DBField const& summarized) const;
     DBError ValidateAuxField(DBField const& other) const;
     DBDataType GetResultType(DBDataType type) const noexcept;  // for a summarized field of that type
@@ -117,7 +134,8 @@ public:
 
   DBField(DBFieldCatalog& catalog, HBAbstractKey const& key);
   DBField(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& key);
-  DBField(DBFileUser const& fileUser, DBFieldSpec const& field) : DBField(fileUser, field.GetTableKey(), field.GetFieldKey()) {}
+  DBField(DBFileUser const& fileUser, DBFieldSpec const& field)
+      : DBField(fileUser, field.GetTableKey(), field.GetFieldKey()) {}
   ~DBField() override;
   void ClearCachedData() override;
   friend bool operator==(DBField const& a, DBField const& b) noexcept;
@@ -130,7 +148,9 @@ public:
   FieldDefinition const& GetFieldDefinition() const;
   FieldType GetFieldType() const { return static_cast<FieldType>(GetFieldDefinition().fieldType); }
   DBDataType GetDataType() const { return static_cast<DBDataType>(GetFieldDefinition().dataType); }
-  EntryVariable GetEntryVariable() const { return static_cast<EntryVariable>(GetFieldDefinition().entryVariable); }
+  EntryVariable GetEntryVariable() const {
+    return static_cast<EntryVariable>(GetFieldDefinition().entryVariable);
+  }
   std::uint32_t GetOptions() const { return GetFieldDefinition().options; }
   bool HasOptions(std::uint32_t bits) const { return (GetOptions() & bits) == bits; }
   bool HasAnyOfOptions(std::uint32_t bits) const { return GetOptions() & bits; }
@@ -143,15 +163,33 @@ public:
   Locale::Type GetIndexLanguage() const;
   IndexChoice GetIndexingChoice() const;
 
-  void SetFieldType(FieldType type) { Change([&](auto& d) { d.fieldType = type; }); }
-  void SetDataType(DBDataType type) { Change([&](auto& d) { d.dataType = static_cast<std::uint8_t>(type); }); }
-  void SetEntryVariable(EntryVariable variable) { Change([&](auto& d) { d.entryVariable = variable; }); }
-  void SetOptions(std::uint32_t options) { Change([&](auto& d) { d.options = options; }); }
-  void SetValidationOptions(std::uint32_t options) { Change([&](auto& d) { d.validation = options; }); }
-  void SetSerialIncrement(std::int32_t step) { Change([&](auto& d) { d.serialIncrement = step; }); }
-  void SetValidMaxDataLength(std::uint32_t length) { Change([&](auto& d) { d.maxDataLength = length; }); }
-  void SetMaxRepetitions(std::uint16_t count) { Change([&](auto& d) { d.maxRepetitions = count; }); }
-  void SetIndexLanguage(Locale::Type language) { Change([&](auto& d) { d.indexLanguage = static_cast<std::uint32_t>(language); }); }
+  void SetFieldType(FieldType type) {
+    Change([&](auto& d) { d.fieldType = type; });
+  }
+  void SetDataType(DBDataType type) {
+    Change([&](auto& d) { d.dataType = static_cast<std::uint8_t>(type); });
+  }
+  void SetEntryVariable(EntryVariable variable) {
+    Change([&](auto& d) { d.entryVariable = variable; });
+  }
+  void SetOptions(std::uint32_t options) {
+    Change([&](auto& d) { d.options = options; });
+  }
+  void SetValidationOptions(std::uint32_t options) {
+    Change([&](auto& d) { d.validation = options; });
+  }
+  void SetSerialIncrement(std::int32_t step) {
+    Change([&](auto& d) { d.serialIncrement = step; });
+  }
+  void SetValidMaxDataLength(std::uint32_t length) {
+    Change([&](auto& d) { d.maxDataLength = length; });
+  }
+  void SetMaxRepetitions(std::uint16_t count) {
+    Change([&](auto& d) { d.maxRepetitions = count; });
+  }
+  void SetIndexLanguage(Locale::Type language) {
+    Change([&](auto& d) { d.indexLanguage = static_cast<std::uint32_t>(language); });
+  }
   void SetIndexingChoice(IndexChoice choice);
   // Also for a field that is not open: then in memory only, unless forced.
   void OverrideOptions(std::uint32_t options, bool force);
@@ -195,9 +233,10 @@ public:
 
   // --- Formulas ---
   static HBKey<2> GetCalculationKey(CalculationSelector selector) noexcept;
-  DBError SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context, Text const& formula, unsigned flags = 0,
-                         Locale const* locale = nullptr);
-  DBError GetCalculationText(CalculationSelector selector, HBSerialKey<5>& context, Text& formula, Locale const* locale = nullptr) const;
+  DBError SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context, Text const& formula,
+                         unsigned flags = 0, Locale const* locale = nullptr);
+  DBError GetCalculationText(CalculationSelector selector, HBSerialKey<5>& context, Text& formula,
+                             Locale const* locale = nullptr) const;
   // As it is evaluated; null when there is none. Belongs to the field.
   DBCalcFormula* GetCalculationCode(CalculationSelector selector) const;
   void StripAllCalculationText();

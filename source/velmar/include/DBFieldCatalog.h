@@ -22,7 +22,10 @@ protected:
 };
 
 // The fields of one table, and what the records of the table ask about all of them.
-class VELMAR_EXPORT DBFieldCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList, public M_DBFieldTypeList {
+class VELMAR_EXPORT DBFieldCatalog : public DBSchemaCatalog,
+                                     public M_DBNameList,
+                                     public M_DBCustomList,
+                                     public M_DBFieldTypeList {
 public:
   enum Properties : std::uint32_t {
     kHasContainerList = 0x002,
@@ -58,7 +61,9 @@ public:
 
   bool IsForeignTable() const noexcept { return mIsForeign; }  // the records are in an external source
   HBSerialKey<5> GetTableKey() const { return HBSerialKey<5>(GetKey()); }
-  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBField>(*this, key); }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBField>(*this, key);
+  }
   bool HasAccessControl() const override { return true; }
   bool HasAccessToMember(HBAbstractKey const& key) const override;
   void ClearCachedData() override;
@@ -89,7 +94,8 @@ public:
   void PutDeferredOps(DBField const& field, std::uint32_t operations);
   bool HasDeferredItems(std::uint32_t operations) const;
   void ClearDeferred();
-  void ApplyDeferred();  // in the records; what can't be done now stays listed for the next opening of the file
+  void
+  ApplyDeferred();  // in the records; what can't be done now stays listed for the next opening of the file
   // Finishes what an interrupted change of the schema left to be done.
   static DBError ApplySchemaChanges(DBTableProxy& table);
 

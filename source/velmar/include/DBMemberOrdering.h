@@ -6,8 +6,8 @@
 
 namespace Velmar {
 
-// An order of a catalog's members besides that of their keys, kept below the catalog's data. Catalogs have theirs as
-// bases; the catalog keeps them right when its members change.
+// An order of a catalog's members besides that of their keys, kept below the catalog's data. Catalogs have
+// theirs as bases; the catalog keeps them right when its members change.
 class VELMAR_EXPORT DBMemberOrdering {
 public:
   virtual ~DBMemberOrdering() = default;
@@ -31,7 +31,8 @@ class VELMAR_EXPORT M_DBNameList : public DBMemberOrdering {
 public:
   HBKey<2> GetOrderedListKey() const override { return KNameList; }
   bool Update(DBCatalogMember& member, bool deleting) override;
-  bool GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess = false, bool skipFolderHeaders = false) const;
+  bool GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess = false,
+                    bool skipFolderHeaders = false) const;
   HBSerialKey<7> GetKeyByName(unistring const& name) const {
     HBSerialKey<7> key;
     GetKeyByName(name, key);
@@ -88,8 +89,13 @@ private:
 class VELMAR_EXPORT DBCatalogUniqueName : public DBUniqueName {
 public:
   DBCatalogUniqueName(std::uint16_t maxLength, M_DBNameList const* first, HBAbstractKey const& exceptFirst,
-                      M_DBNameList const* second = nullptr, HBAbstractKey const& exceptSecond = KUnknown) noexcept
-      : DBUniqueName(maxLength), mFirst(first), mSecond(second), mExceptFirst(exceptFirst), mExceptSecond(exceptSecond) {}
+                      M_DBNameList const* second = nullptr,
+                      HBAbstractKey const& exceptSecond = KUnknown) noexcept
+      : DBUniqueName(maxLength),
+        mFirst(first),
+        mSecond(second),
+        mExceptFirst(exceptFirst),
+        mExceptSecond(exceptSecond) {}
   bool IsUniqueName(unistring const& name) override;
   static void AppendNameWithIndex(unistring& name, int index);
 
@@ -103,7 +109,8 @@ private:
 // Among names in memory.
 class VELMAR_EXPORT DBCatalogUniqueDisplayName : public DBUniqueName {
 public:
-  DBCatalogUniqueDisplayName(std::uint16_t maxLength, std::set<unistring> const& names) noexcept : DBUniqueName(maxLength), mNames(names) {}
+  DBCatalogUniqueDisplayName(std::uint16_t maxLength, std::set<unistring> const& names) noexcept
+      : DBUniqueName(maxLength), mNames(names) {}
   bool IsUniqueName(unistring const& name) override { return !mNames.contains(name); }
 
 private:

@@ -26,7 +26,8 @@ public:
   };
 
   explicit DBJoinPred(Type type = kJoinEqual) noexcept : mType(type) {}
-  DBJoinPred(Type type, HBSerialKey<5> const& left, HBSerialKey<5> const& right) noexcept : mType(type), mLeft(left), mRight(right) {}
+  DBJoinPred(Type type, HBSerialKey<5> const& left, HBSerialKey<5> const& right) noexcept
+      : mType(type), mLeft(left), mRight(right) {}
 
   Type GetType() const noexcept { return mType; }
   Type GetType(bool fromLeft) const noexcept { return fromLeft ? mType : TransposeType(mType); }
@@ -41,7 +42,9 @@ public:
   HBSerialKey<5> const& GetBetweenHighField() const noexcept { return mBetweenHighField; }
 
   bool IsEquijoin() const noexcept { return mType == kJoinEqual; }
-  bool HasEquality() const noexcept { return mType == kJoinEqual || mType == kJoinLessOrEqual || mType == kJoinGreaterOrEqual; }
+  bool HasEquality() const noexcept {
+    return mType == kJoinEqual || mType == kJoinLessOrEqual || mType == kJoinGreaterOrEqual;
+  }
   static Type TransposeType(Type type) noexcept;  // as seen from the other side
   void Reverse() noexcept;
   // Joins two bounds of one field to a range, and puts a predicate that an index serves first.
@@ -63,10 +66,16 @@ private:
   HBSerialKey<5> mBetweenHighField = KUnknown;
 };
 
-// Joins two occurrences by what their fields must have in common. Directions: true is the way from the left one.
+// Joins two occurrences by what their fields must have in common. Directions: true is the way from the left
+// one.
 class VELMAR_EXPORT DBRelation : public DBSchemaMember {
 public:
-  enum Options : std::uint32_t { kCascadeDeletes = 0x01, kCascadeUpdates = 0x04, kCreateRelated = 0x10, kSortRelated = 0x40 };
+  enum Options : std::uint32_t {
+    kCascadeDeletes = 0x01,
+    kCascadeUpdates = 0x04,
+    kCreateRelated = 0x10,
+    kSortRelated = 0x40
+  };
   struct Definition {
     HBSerialKey<5> left = KUnknown;
     HBSerialKey<5> right = KUnknown;
@@ -80,13 +89,19 @@ public:
 
   HBSerialKey<5> const& GetLeftTable() const { return GetDefinition().left; }
   HBSerialKey<5> const& GetRightTable() const { return GetDefinition().right; }
-  HBSerialKey<5> const& GetRelatedTable(bool fromLeft) const { return fromLeft ? GetRightTable() : GetLeftTable(); }
+  HBSerialKey<5> const& GetRelatedTable(bool fromLeft) const {
+    return fromLeft ? GetRightTable() : GetLeftTable();
+  }
   bool GetDirection(HBAbstractKey const& table) const { return GetLeftTable() == table; }
   // 8201: a way already leads from one to the other; 8202: both are the same.
   DBError SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right);
-  DBSortSpec const& GetSortSpec(bool fromLeft) const { return fromLeft ? GetDefinition().leftToRight : GetDefinition().rightToLeft; }
+  DBSortSpec const& GetSortSpec(bool fromLeft) const {
+    return fromLeft ? GetDefinition().leftToRight : GetDefinition().rightToLeft;
+  }
   void SetSortSpec(bool fromLeft, DBSortSpec const& order);
-  bool GetOption(Options option, bool fromLeft) const { return GetDefinition().options & Bit(option, fromLeft); }
+  bool GetOption(Options option, bool fromLeft) const {
+    return GetDefinition().options & Bit(option, fromLeft);
+  }
   void SetOption(Options option, bool fromLeft, bool on);
 
   std::vector<std::pair<HBSerialKey<9>, DBJoinPred>> GetJoinPredicates() const;
@@ -116,7 +131,9 @@ private:
 class VELMAR_EXPORT DBRelationCatalog : public DBSchemaCatalog {
 public:
   explicit DBRelationCatalog(DBFileUser& fileUser);
-  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBRelation>(*this, key); }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBRelation>(*this, key);
+  }
 };
 
 }  // namespace Velmar

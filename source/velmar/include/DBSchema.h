@@ -16,8 +16,9 @@ class DBTableAliasCatalog;
 class DBTableCatalog;
 class M_DBNameList;
 
-// One edit of a file's tables, fields, occurrences and relationships. All changes are made through its catalogs and are
-// put in place together, or not at all. Only one edit of a file is open at a time: a second one gets 303.
+// One edit of a file's tables, fields, occurrences and relationships. All changes are made through its
+// catalogs and are put in place together, or not at all. Only one edit of a file is open at a time: a second
+// one gets 303.
 class VELMAR_EXPORT DBSchema {
 public:
   explicit DBSchema(DBFileUser& fileUser);
@@ -76,7 +77,9 @@ private:
 
 class VELMAR_EXPORT DBSchemaMember : public DBCatalogMember {
 public:
-  DBSchemaCatalog& GetSchemaCatalog() const noexcept { return static_cast<DBSchemaCatalog&>(GetParentCatalog()); }
+  DBSchemaCatalog& GetSchemaCatalog() const noexcept {
+    return static_cast<DBSchemaCatalog&>(GetParentCatalog());
+  }
   DBSchema* GetSchemaPtr() const override { return GetSchemaCatalog().GetSchemaPtr(); }
   DBTableCatalog& GetTableCatalog() const { return GetSchemaCatalog().GetTableCatalog(); }
   DBTableAliasCatalog& GetTableAliasCatalog() const { return GetSchemaCatalog().GetTableAliasCatalog(); }

@@ -13,16 +13,16 @@ namespace Velmar {
 class DBTableAliasCatalog;
 class HBPosition;
 
-// How records are ordered: fields, the most significant first, each with its direction and perhaps a value list whose
-// order comes first, a language, or a summary by which its groups are ordered.
+// How records are ordered: fields, the most significant first, each with its direction and perhaps a value
+// list whose order comes first, a language, or a summary by which its groups are ordered.
 class VELMAR_EXPORT DBSortSpec {
 public:
   class VELMAR_EXPORT Entry {
   public:
     enum SortOrder : std::uint8_t { kAscending = 0, kDescending = 1 };
     Entry() = default;
-    Entry(SortOrder order, DBFieldSpec const& field, HBSerialKey<5> const& valueList = KNull, DBFieldSpec const& summary = {},
-          Locale::Type locale = Locale::kNone)
+    Entry(SortOrder order, DBFieldSpec const& field, HBSerialKey<5> const& valueList = KNull,
+          DBFieldSpec const& summary = {}, Locale::Type locale = Locale::kNone)
         : mField(field), mSummary(summary), mValueList(valueList), mOrder(order), mLocale(locale) {}
 
     DBFieldSpec const& GetFieldSpec() const noexcept { return mField; }
@@ -56,7 +56,9 @@ public:
   void Add(Entry const& entry) { mEntries.push_back(entry); }
   // Levels count down to the last entry, which has level 1.
   std::uint16_t GetMaxLevel() const noexcept { return static_cast<std::uint16_t>(mEntries.size()); }
-  Entry const& GetEntryByLevel(std::uint16_t level) const noexcept { return mEntries[mEntries.size() - level]; }
+  Entry const& GetEntryByLevel(std::uint16_t level) const noexcept {
+    return mEntries[mEntries.size() - level];
+  }
   std::uint16_t FindEntryLevel(DBFieldSpec const& field) const noexcept;  // 0: none
   std::uint16_t GetFlags() const noexcept { return mFlags; }
   void SetFlags(std::uint16_t flags) noexcept { mFlags = flags; }

@@ -28,9 +28,13 @@ public:
   explicit DBTableCatalog(DBFileUser& fileUser);
   ~DBTableCatalog() override;
 
-  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBTable>(*this, key); }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBTable>(*this, key);
+  }
   bool TableExists(HBAbstractKey const& key) const { return MemberExists(key); }
-  bool ValidateMemberKey(HBAbstractKey const& key) const override { return key.IsValidSerialKey() && IsBaseTableKey(key); }
+  bool ValidateMemberKey(HBAbstractKey const& key) const override {
+    return key.IsValidSerialKey() && IsBaseTableKey(key);
+  }
   DBError GenerateMemberKey(HBAbstractKey& key) override;
   bool HasAccessControl() const override { return true; }
   bool HasAccessToMember(HBAbstractKey const& key) const override;

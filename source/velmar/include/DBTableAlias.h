@@ -13,8 +13,8 @@ class DBTable;
 class DBTableAliasCatalog;
 class DBTableProxy;
 
-// An occurrence: a table as it stands in the graph of relationships. Formulas and finds name tables by their occurrences.
-// Set to the key of a table, it stands for that table itself.
+// An occurrence: a table as it stands in the graph of relationships. Formulas and finds name tables by their
+// occurrences. Set to the key of a table, it stands for that table itself.
 class VELMAR_EXPORT DBTableAlias : public DBSchemaMember {
 public:
   // How an application draws it; the engine keeps this for it.
@@ -73,14 +73,18 @@ private:
   mutable bool mIsLoaded = false;
 };
 
-// The occurrences of a file, and the graph of its relationships: a forest, so that one path at most leads from one
-// occurrence to another.
+// The occurrences of a file, and the graph of its relationships: a forest, so that one path at most leads
+// from one occurrence to another.
 class VELMAR_EXPORT DBTableAliasCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList {
 public:
   explicit DBTableAliasCatalog(DBFileUser& fileUser);
 
-  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBTableAlias>(*this, key); }
-  bool ValidateMemberKey(HBAbstractKey const& key) const override { return key.IsValidSerialKey() && IsAliasTableKey(key); }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBTableAlias>(*this, key);
+  }
+  bool ValidateMemberKey(HBAbstractKey const& key) const override {
+    return key.IsValidSerialKey() && IsAliasTableKey(key);
+  }
   DBError GenerateMemberKey(HBAbstractKey& key) override;  // 8204: none is left
   bool HasAccessControl() const override { return true; }
   bool HasAccessToMember(HBAbstractKey const& key) const override;
@@ -92,7 +96,8 @@ public:
   // The first relationship on the way; false when no way leads there.
   bool GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey& relation) const;
   // Appends the occurrences on the way, both ends too.
-  bool GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to, std::vector<HBSerialKey<5>>& path);
+  bool GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                           std::vector<HBSerialKey<5>>& path);
 
   HBSerialKey<5> GetBaseTableKey(HBAbstractKey const& key);  // a table's own key comes back as it is
   HBSerialKey<5> GetFirstTableAliasKey(HBAbstractKey const& baseTable);

@@ -19,8 +19,9 @@ class DBRecordSet;
 class DBRowSet;
 class DBRowValues;
 
-// A table as one file user has it in use: its fields, the list of its records, and the sets of records that are open on it.
-// Everything is made when it is first asked for. File users own their tables' proxies and hand them out.
+// A table as one file user has it in use: its fields, the list of its records, and the sets of records that
+// are open on it. Everything is made when it is first asked for. File users own their tables' proxies and
+// hand them out.
 class VELMAR_EXPORT DBTableProxy {
 public:
   DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table);
@@ -29,7 +30,9 @@ public:
   DBTableProxy& operator=(DBTableProxy const&) = delete;
 
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
-  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // KUnknown for one that does not exist
+  HBSerialKey<5> const& GetTableKey() const noexcept {
+    return mTable;
+  }                           // KUnknown for one that does not exist
   DBError GetStatus() const;  // 100: the file is not open; 106: no such table
   bool IsReadOnly() const;
   bool IsForeignTable() const noexcept { return false; }  // NOT BUILT YET: tables of external sources
@@ -39,7 +42,8 @@ public:
   bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
   DBRidList& GetMasterRecList();  // all its records
 
-  // The values of its global fields. They begin with those of the file, and stay with the file user until it uploads them.
+  // The values of its global fields. They begin with those of the file, and stay with the file user until it
+  // uploads them.
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
   DBError UploadGlobalRecord();
@@ -54,8 +58,8 @@ public:
   HBSerialKey<9> const& GetLastVisitedRow() const noexcept { return mLastVisitedRow; }
   void SetNextVisitedRow(HBSerialKey<9> const& row);
 
-  // The sets of records that follow the table. Rows that this file user's transactions make or delete are in them, or gone,
-  // at once; others learn of them when they are settled.
+  // The sets of records that follow the table. Rows that this file user's transactions make or delete are in
+  // them, or gone, at once; others learn of them when they are settled.
   void AddRowSet(std::shared_ptr<DBRowSet> const& set);
   void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
@@ -78,7 +82,8 @@ private:
   DBRidList& GetOwnList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   std::mutex mRowsMutex;
-  std::unique_ptr<DBRidList> mOwnList;            // the rows of a temporary table, or those of the file with what is pending
+  std::unique_ptr<DBRidList>
+      mOwnList;  // the rows of a temporary table, or those of the file with what is pending
   struct PendingRow {
     enum Change : std::int8_t { kNone, kMade, kDeleted } change = kNone;
     DBRowValues* values = nullptr;

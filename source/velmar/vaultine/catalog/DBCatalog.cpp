@@ -11,8 +11,8 @@
 
 namespace Velmar {
 
-// A catalog in a file. P is its path, such as 03 10 for the tables; numbers are big-endian, keys stand as values without
-// their total length.
+// A catalog in a file. P is its path, such as 03 10 for the tables; numbers are big-endian, keys stand as
+// values without their total length.
 //   P / 05 / K               member K: nodes with its data
 //   P / 01 / 04              number of members, 4 bytes
 //   P / 01 / 00              the last key given to a member
@@ -21,8 +21,8 @@ namespace Velmar {
 //   P / 01 / 20              the usual order: its number, 0x80 for descending
 //   P / 01 / 07 / K          one node for each member, when members can be opened by themselves
 //   P / 01 / 01, 03, 06, 08  the orders; see DBMemberOrdering.cpp
-// While it is open there is also P / FE / K for each member that has changed. The first table is 80 01, so that its name
-// lies under 03 10 05 80 01 10.
+// While it is open there is also P / FE / K for each member that has changed. The first table is 80 01, so
+// that its name lies under 03 10 05 80 01 10.
 
 namespace {
 
@@ -36,7 +36,8 @@ constexpr std::uint32_t kMemberKindNames = 149;
 
 }  // namespace
 
-DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options)
+DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path,
+                     std::uint32_t options)
     : DBCatalogCommon(key), RefCountedObj(true), mFileUser(fileUser), mPath(path), mOptions(options) {
   fileUser.AddCatalog(*this);
 }
@@ -67,7 +68,8 @@ void DBCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const*
   }
 }
 
-// --- Opening and committing -----------------------------------------------------------------------------------
+// --- Opening and committing
+// -----------------------------------------------------------------------------------
 
 DBError DBCatalog::Open(bool force) {
   if (IsOpen()) return 0;
@@ -84,14 +86,17 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
     if (!mFileUser.GetMainFile()) return kNoFile;
-    if (Error error; mFileUser.GetMainFile()->IsReadOnly(error)) return error == 0 ? DBError(kNoFile) : DBError(error);
+    if (Error error; mFileUser.GetMainFile()->IsReadOnly(error))
+      return error == 0 ? DBError(kNoFile) : DBError(error);
     HBKey<255> path(mPath);
     path.Append(key);
     // The data of a catalog are locked for a moment only, when a member of it changes.
     bool const waits = !key.IsEmpty() || (mOptions & kWaitForWriteLocks);
     std::unique_ptr<DBBundleLock> lock;
     DBError error;
-    while ((error = DBBundleLock::Create(lock, mFileUser, path, mode == kAccessDirect ? kDBLockX : kDBLockW, nullptr)) == kLockedElsewhere && waits) {
+    while ((error = DBBundleLock::Create(lock, mFileUser, path, mode == kAccessDirect ? kDBLockX : kDBLockW,
+                                         nullptr)) == kLockedElsewhere &&
+           waits) {
       Thread::Sleep(5);
     }
     if (error != 0) return error;
@@ -121,7 +126,8 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   return 0;
 }
 
-// Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data follow.
+// Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data
+// follow.
 DBError DBCatalog::Store(bool onlyData) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
@@ -199,7 +205,8 @@ DBError DBCatalog::Create() {
   return 0;
 }
 
-// --- Members --------------------------------------------------------------------------------------------------
+// --- Members
+// --------------------------------------------------------------------------------------------------
 
 bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
   if (key.IsEmpty()) return false;
@@ -256,7 +263,9 @@ std::uint32_t DBCatalog::GetMemberCount(bool ignoreFolders) {
   return iterator.GetNumberAccessible();
 }
 
-std::uint64_t DBCatalog::GetFolderState(HBAbstractKey const& key) { return MakeMember(key)->GetFolderState(); }
+std::uint64_t DBCatalog::GetFolderState(HBAbstractKey const& key) {
+  return MakeMember(key)->GetFolderState();
+}
 
 unistring DBCatalog::GetMemberName(HBAbstractKey const& key) const {
   unistring name;
@@ -272,7 +281,8 @@ void DBCatalog::AdjustMemberCount(std::int32_t delta) {
   std::uint32_t count = 0;
   GetMemberDataSwapped(KCount, count);
   HBPosition data;
-  if (GetDataPos(data)) data.PutSwapped(KCount, delta < 0 && count == 0 ? 0u : count + static_cast<std::uint32_t>(delta));
+  if (GetDataPos(data))
+    data.PutSwapped(KCount, delta < 0 && count == 0 ? 0u : count + static_cast<std::uint32_t>(delta));
 }
 
 DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen) {
@@ -306,7 +316,8 @@ DBError DBCatalog::EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpe
   return error;
 }
 
-// --- Flags and the usual order --------------------------------------------------------------------------------
+// --- Flags and the usual order
+// --------------------------------------------------------------------------------
 
 bool DBCatalog::IsCheckedOut() const {
   std::uint64_t flags = 0;
@@ -346,7 +357,8 @@ bool DBCatalog::WriteDefaults() {
   return !wasOpen;
 }
 
-// --- Names ----------------------------------------------------------------------------------------------------
+// --- Names
+// ----------------------------------------------------------------------------------------------------
 
 unistring DBCatalog::GetCatalogName(HBAbstractKey const& path, bool ofMember) {
   HBKey<15> first;
@@ -357,11 +369,12 @@ unistring DBCatalog::GetCatalogName(HBAbstractKey const& path, bool ofMember) {
   struct {
     HBKey<4> path;
     std::uint32_t id;
-  } const names[] = {{KLayoutDefs, 1},          {KScriptDefs, 2},      {KValueLists, 3},       {KFontList, 4},
-                     {KTableCatalog, 6},        {KTableAliasCatalog, 7}, {KRelationCatalog, 8},  {KLibrary, 9},
-                     {KFileReferences, 10},     {KCustomMenuSets, 11}, {KCustomMenus, 12},     {KUserAccounts, 13},
-                     {KPrivileges, 14},         {KPrivilegeExtensions, 15}, {KAuthFiles, 16},  {KGlobalFunctions, 17},
-                     {KThemeDefs, 18},          {KBaseDirectories, 19}};
+  } const names[] = {
+      {KLayoutDefs, 1},      {KScriptDefs, 2},           {KValueLists, 3},      {KFontList, 4},
+      {KTableCatalog, 6},    {KTableAliasCatalog, 7},    {KRelationCatalog, 8}, {KLibrary, 9},
+      {KFileReferences, 10}, {KCustomMenuSets, 11},      {KCustomMenus, 12},    {KUserAccounts, 13},
+      {KPrivileges, 14},     {KPrivilegeExtensions, 15}, {KAuthFiles, 16},      {KGlobalFunctions, 17},
+      {KThemeDefs, 18},      {KBaseDirectories, 19}};
   std::uint32_t id = ofTable && last == KCatalog ? 5 : ofTable && last == KLibrary ? 9 : 0;
   for (auto const& name : names) {
     if (path == name.path) id = name.id;

@@ -19,7 +19,8 @@ void DBCatalogCommon::SetKey(HBAbstractKey const& key) {
   mIsNew = false;
 }
 
-// --- Positions ------------------------------------------------------------------------------------------------
+// --- Positions
+// ------------------------------------------------------------------------------------------------
 
 HBPosition DBCatalogCommon::GetMainRoot(DBFileUser const& fileUser) {
   return fileUser.GetMainFile() ? HBPosition(fileUser.GetMainFile(), KNull) : HBPosition();
@@ -29,7 +30,8 @@ HBPosition DBCatalogCommon::GetTempRoot(DBFileUser const& fileUser) {
   return fileUser.GetTempFile() ? HBPosition(fileUser.GetTempFile(), KNull) : HBPosition();
 }
 
-// A file of this machine is read where it is; what lies on another one is read from its copy in the temporary file.
+// A file of this machine is read where it is; what lies on another one is read from its copy in the temporary
+// file.
 HBPosition DBCatalogCommon::GetRoot() const {
   AccessMode const mode = GetAccessMode();
   DBBundleLock* const lock = GetLock();
@@ -54,7 +56,8 @@ bool DBCatalogCommon::GetDataPos(HBPosition& position, HBAbstractKey const& key,
   return position.GetAnchor(root, path);
 }
 
-// --- Values ---------------------------------------------------------------------------------------------------
+// --- Values
+// ---------------------------------------------------------------------------------------------------
 
 unistring DBCatalogCommon::GetMemberData(HBAbstractKey const& key) const {
   unistring text;
@@ -72,7 +75,8 @@ bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, DBData& value, DBD
   return value.Load(GetFileUser(), position, key, type, DBData::kAllParts, HBSerialKey<5>(KUnknown)) == 0;
 }
 
-bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, HBAbstractKey& value, std::uint16_t room) const {
+bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, HBAbstractKey& value,
+                                    std::uint16_t room) const {
   HBPosition position;
   unsigned char const length = value[0];
   if (GetDataPos(position) && position.Get(key, value, room) != HBPosition::kNoNode) return true;
@@ -80,7 +84,8 @@ bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, HBAbstractKey& val
   return false;
 }
 
-bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, void* bytes, std::uint32_t& length, std::uint32_t room) const {
+bool DBCatalogCommon::GetMemberData(HBAbstractKey const& key, void* bytes, std::uint32_t& length,
+                                    std::uint32_t room) const {
   HBPosition position;
   length = 0;
   std::memset(bytes, 0, room);
@@ -123,9 +128,12 @@ void DBCatalogCommon::SetMemberData(HBAbstractKey const& key, HBAbstractKey cons
   }
 }
 
-// --- Tags and counts ------------------------------------------------------------------------------------------
+// --- Tags and counts
+// ------------------------------------------------------------------------------------------
 
-bool DBCatalogCommon::HasTag(unistring const& tag) const { return DBObjectTags::HasTag(GetTagListString(), tag); }
+bool DBCatalogCommon::HasTag(unistring const& tag) const {
+  return DBObjectTags::HasTag(GetTagListString(), tag);
+}
 
 void DBCatalogCommon::AddTag(unistring const& tag) {
   unistring tags = GetTagListString();

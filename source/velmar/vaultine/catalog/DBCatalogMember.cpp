@@ -27,7 +27,8 @@ constexpr std::uint32_t kMessages = 129;
 
 unistring const DBCatalogMember::FolderEndName = u"--";
 
-DBCatalogMember::DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key) : DBCatalogCommon(key), mCatalog(&catalog) {
+DBCatalogMember::DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key)
+    : DBCatalogCommon(key), mCatalog(&catalog) {
   std::lock_guard const lock(catalog.mMembersMutex);
   catalog.mMembers.insert(this);
 }
@@ -47,7 +48,9 @@ DBCatalogCommon::AccessMode DBCatalogMember::GetAccessMode() const {
 }
 
 DBBundleLock* DBCatalogMember::GetLock() const { return mLock ? mLock.get() : mCatalog->GetLock(); }
-unistring DBCatalogMember::GetCatalogName() const { return DBCatalog::GetCatalogName(mCatalog->GetCatalogKeyPath(), true); }
+unistring DBCatalogMember::GetCatalogName() const {
+  return DBCatalog::GetCatalogName(mCatalog->GetCatalogKeyPath(), true);
+}
 
 // Nested openings work on copies under their level, a key of four bytes in front of the member's.
 void DBCatalogMember::GetPath(HBAbstractKey& path, HBAbstractKey const& list) const {
@@ -57,7 +60,9 @@ void DBCatalogMember::GetPath(HBAbstractKey& path, HBAbstractKey const& list) co
   path.Append(GetKey());
 }
 
-void DBCatalogMember::GetKeyPath(HBAbstractKey& path) const { GetPath(path, mInCatalogLock ? KModified : KItems); }
+void DBCatalogMember::GetKeyPath(HBAbstractKey& path) const {
+  GetPath(path, mInCatalogLock ? KModified : KItems);
+}
 
 bool DBCatalogMember::Exists() const {
   HBPosition position;
@@ -72,7 +77,8 @@ bool DBCatalogMember::IsTouched(HBAbstractKey const& path) const {
 
 void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoaded = false; }
 
-// --- Opening and committing -----------------------------------------------------------------------------------
+// --- Opening and committing
+// -----------------------------------------------------------------------------------
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
@@ -111,12 +117,15 @@ DBError DBCatalogMember::DoOpen() {
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     lock = std::make_unique<DBBundleLock>(fileUser.GetTempFile());
   } else {
-    if (!(mCatalog->GetOptions() & DBCatalog::kIgnoreAllowsCatalogModFlag) && !fileUser.AllowsCatalogMods()) return 6;
+    if (!(mCatalog->GetOptions() & DBCatalog::kIgnoreAllowsCatalogModFlag) && !fileUser.AllowsCatalogMods())
+      return 6;
     if (!fileUser.GetMainFile()) return 6;
-    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error == 0 ? DBError(6) : DBError(error);
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error))
+      return error == 0 ? DBError(6) : DBError(error);
     bool const waits = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks;
     DBError error;
-    while ((error = DBBundleLock::Create(lock, fileUser, stored, mode == kAccessDirect ? kDBLockX : kDBLockW, nullptr)) == kLockedElsewhere &&
+    while ((error = DBBundleLock::Create(lock, fileUser, stored, mode == kAccessDirect ? kDBLockX : kDBLockW,
+                                         nullptr)) == kLockedElsewhere &&
            waits) {
       Thread::Sleep(5);
     }
@@ -170,7 +179,8 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
   return 0;
 }
 
-// Puts the member's copy in its place, or takes the member out of it, together with what the catalog keeps of it.
+// Puts the member's copy in its place, or takes the member out of it, together with what the catalog keeps of
+// it.
 DBError DBCatalogMember::Store(bool deleting) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
@@ -206,7 +216,8 @@ DBError DBCatalogMember::Store(bool deleting) {
     }
     error = mCatalog->EndUpdate(*this, deleting, wasOpen);
     if (mInCatalogLock) {
-      // What the catalog has found out about the member belongs to it, too. The empty node tells that it has changed.
+      // What the catalog has found out about the member belongs to it, too. The empty node tells that it has
+      // changed.
       if (!deleting && error == 0) root.CopyFrom(root, path, stored, 0, nullptr);
       root.PutNode(path);
     }
@@ -300,7 +311,8 @@ DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
   return 0;
 }
 
-// --- Names ----------------------------------------------------------------------------------------------------
+// --- Names
+// ----------------------------------------------------------------------------------------------------
 
 bool DBCatalogMember::IsValidNameLength(unistring const& name) {
   std::size_t const count = Unicode::CountGraphemes(name);
@@ -313,7 +325,8 @@ DBError DBCatalogMember::BasicValidateName(unistring const& name) {
 }
 
 DBError DBCatalogMember::NameHasLeadingTrailingSpaces(unistring const& name) {
-  bool const has = !name.empty() && (Unicode::IsLeadingTrailingSpace(name.front()) || Unicode::IsLeadingTrailingSpace(name.back()));
+  bool const has = !name.empty() && (Unicode::IsLeadingTrailingSpace(name.front()) ||
+                                     Unicode::IsLeadingTrailingSpace(name.back()));
   return has ? kSpacesAround : 0;
 }
 
@@ -339,7 +352,8 @@ DBError DBCatalogMember::SetName(unistring const& name) {
   return error;
 }
 
-// --- Flags ----------------------------------------------------------------------------------------------------
+// --- Flags
+// ----------------------------------------------------------------------------------------------------
 
 std::uint64_t DBCatalogMember::GetMemberFlags() const {
   if (!std::exchange(mFlagsAreLoaded, true)) GetMemberDataSwapped(KMemberFlags, mFlags);

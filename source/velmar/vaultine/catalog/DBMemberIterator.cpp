@@ -6,7 +6,10 @@
 namespace Velmar {
 
 DBCatalog::DBMemberIterator::DBMemberIterator(DBCatalog& catalog, OrderingID ordering)
-    : mCatalog(catalog), mOrdering(ordering), mMember(catalog.MakeMember(KUnknown)), mIgnoresPrivileges(!catalog.HasAccessControl()) {}
+    : mCatalog(catalog),
+      mOrdering(ordering),
+      mMember(catalog.MakeMember(KUnknown)),
+      mIgnoresPrivileges(!catalog.HasAccessControl()) {}
 
 DBCatalog::DBMemberIterator::~DBMemberIterator() = default;
 
@@ -34,7 +37,8 @@ void DBCatalog::DBMemberIterator::Load() {
   }
   std::erase_if(mKeys, [&](HBSerialKey<7> const& key) {
     return (!mIgnoresPrivileges && !mCatalog.HasAccessToMember(key)) ||
-           std::any_of(mFilters.begin(), mFilters.end(), [&](auto& filter) { return !filter->MemberSatisfiesFilter(key); });
+           std::any_of(mFilters.begin(), mFilters.end(),
+                       [&](auto& filter) { return !filter->MemberSatisfiesFilter(key); });
   });
 }
 
@@ -46,7 +50,8 @@ void DBCatalog::DBMemberIterator::Reset(bool toEnd) {
 
 bool DBCatalog::DBMemberIterator::Next(std::uint32_t count) {
   Load();
-  mIndex = static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{mIndex} + count, mKeys.size() + 1));
+  mIndex =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{mIndex} + count, mKeys.size() + 1));
   return IsValidMember();
 }
 
@@ -76,12 +81,15 @@ bool DBCatalog::DBMemberIterator::GetKeyByIndex(std::uint32_t index, HBAbstractK
 
 bool DBCatalog::DBMemberIterator::GetIndexByKey(HBAbstractKey const& key, std::uint32_t& index) {
   Load();
-  auto const at = std::find_if(mKeys.begin(), mKeys.end(), [&](HBSerialKey<7> const& other) { return other == key; });
+  auto const at =
+      std::find_if(mKeys.begin(), mKeys.end(), [&](HBSerialKey<7> const& other) { return other == key; });
   index = at == mKeys.end() ? 0 : static_cast<std::uint32_t>(at - mKeys.begin()) + 1;
   return index != 0;
 }
 
-HBSerialKey<7> DBCatalog::DBMemberIterator::CurrentKey() const { return IsValidMember() ? mKeys[mIndex - 1] : HBSerialKey<7>(KUnknown); }
+HBSerialKey<7> DBCatalog::DBMemberIterator::CurrentKey() const {
+  return IsValidMember() ? mKeys[mIndex - 1] : HBSerialKey<7>(KUnknown);
+}
 
 DBCatalogMember& DBCatalog::DBMemberIterator::Current() {
   mMember->SetKey(CurrentKey());
@@ -103,7 +111,8 @@ void DBCatalog::DBMemberIterator::RemoveFilters() {
   Reset();
 }
 
-// --- Filters --------------------------------------------------------------------------------------------------
+// --- Filters
+// --------------------------------------------------------------------------------------------------
 
 void DBNameFilter::FilterByText(unistring const& text) {
   mText = text;
@@ -111,7 +120,9 @@ void DBNameFilter::FilterByText(unistring const& text) {
 }
 
 bool DBNameFilter::MemberSatisfiesFilter(HBAbstractKey const& key) {
-  if (mText.empty() || (mCatalog.GetFolderState(key) & (DBCatalogMember::kMFolderBegin | DBCatalogMember::kMFolderEnd))) return true;
+  if (mText.empty() ||
+      (mCatalog.GetFolderState(key) & (DBCatalogMember::kMFolderBegin | DBCatalogMember::kMFolderEnd)))
+    return true;
   unistring name = mCatalog.GetMemberName(key);
   name.Lowercase();
   return name.find(mText) != unistring::npos;
@@ -120,9 +131,12 @@ bool DBNameFilter::MemberSatisfiesFilter(HBAbstractKey const& key) {
 bool DBTypeFilter::MemberSatisfiesFilter(HBAbstractKey const& key) {
   std::uint64_t const state = mCatalog.GetFolderState(key);
   switch (mType) {
-    case kPlainMembers: return !(state & (DBCatalogMember::kMFolderBegin | DBCatalogMember::kMFolderEnd));
-    case kFolderHeaders: return state & DBCatalogMember::kMFolderBegin;
-    case kAllButFolderEnds: return !(state & DBCatalogMember::kMFolderEnd);
+    case kPlainMembers:
+      return !(state & (DBCatalogMember::kMFolderBegin | DBCatalogMember::kMFolderEnd));
+    case kFolderHeaders:
+      return state & DBCatalogMember::kMFolderBegin;
+    case kAllButFolderEnds:
+      return !(state & DBCatalogMember::kMFolderEnd);
   }
   return false;
 }

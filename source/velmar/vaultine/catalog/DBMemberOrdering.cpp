@@ -13,7 +13,8 @@
 namespace Velmar {
 
 // Orders lie below the data of their catalog; each entry has a member's key as its value:
-//   01 / N   by name: N is the collation key of the name in the general language, at most 208 bytes. A second member with
+//   01 / N   by name: N is the collation key of the name in the general language, at most 208 bytes. A second
+//   member with
 //            an equal name has its own key joined to N.
 //   03 / n   as users arranged them: n is 1, 2, 3 ... in 4 bytes
 //   08 / C / K   by digest: C are its 16 bytes, K the member; without a value
@@ -47,9 +48,13 @@ HBKey<255> WithMember(HBKey<255> key, HBAbstractKey const& member) {
 
 }  // namespace
 
-DBMemberOrdering::DBMemberOrdering(DBCatalog& catalog) : mCatalog(catalog) { catalog.mOrderings.push_back(this); }
+DBMemberOrdering::DBMemberOrdering(DBCatalog& catalog) : mCatalog(catalog) {
+  catalog.mOrderings.push_back(this);
+}
 
-bool DBMemberOrdering::GetOrderedListPos(HBPosition& position) const { return mCatalog.GetDataPos(position, GetOrderedListKey(), true); }
+bool DBMemberOrdering::GetOrderedListPos(HBPosition& position) const {
+  return mCatalog.GetDataPos(position, GetOrderedListKey(), true);
+}
 
 std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
   std::vector<HBSerialKey<7>> keys;
@@ -61,7 +66,8 @@ std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
   return keys;
 }
 
-bool DBMemberOrdering::FindOrderedKey(HBPosition& list, HBAbstractKey const& member, HBAbstractKey& ordered) const {
+bool DBMemberOrdering::FindOrderedKey(HBPosition& list, HBAbstractKey const& member,
+                                      HBAbstractKey& ordered) const {
   HBSerialKey<7> found;
   HBKey<255> entry;
   list.GetBegin();
@@ -104,11 +110,15 @@ bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstract
   return true;
 }
 
-// --- By name --------------------------------------------------------------------------------------------------
+// --- By name
+// --------------------------------------------------------------------------------------------------
 
-bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) { return MoveTo(member, deleting, NameKey(member.GetName())); }
+bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) {
+  return MoveTo(member, deleting, NameKey(member.GetName()));
+}
 
-bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess, bool skipFolderHeaders) const {
+bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess,
+                                bool skipFolderHeaders) const {
   key = KUnknown;
   HBPosition list;
   if (!GetOrderedListPos(list)) return false;
@@ -133,7 +143,8 @@ bool M_DBNameList::IsNameUnique(unistring const& name, HBAbstractKey const& exce
   return !GetKeyByName(name, key, true) || key == exceptKey;
 }
 
-// --- As users arranged them -----------------------------------------------------------------------------------
+// --- As users arranged them
+// -----------------------------------------------------------------------------------
 
 bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
   HBPosition list;
@@ -145,14 +156,17 @@ bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
     HBInt32Key place(GetBig32(entry.GetKeyString() + 2));
     HBInt32Key next(place);
     HBKey<7> moved;
-    for (next.Increment(1); list.Get(next, moved, 8) != HBPosition::kNoNode; next.Increment(1), place.Increment(1)) list.Put(place, moved);
+    for (next.Increment(1); list.Get(next, moved, 8) != HBPosition::kNoNode;
+         next.Increment(1), place.Increment(1))
+      list.Put(place, moved);
     list.Delete(place);
     return true;
   }
   if (deleting) return false;
   HBInt32Key place(0);
   list.GetEnd();
-  if (list.GetPrev(entry) != HBPosition::kNoNode && entry.Length() == 5) place = HBInt32Key(GetBig32(entry.GetKeyString() + 2));
+  if (list.GetPrev(entry) != HBPosition::kNoNode && entry.Length() == 5)
+    place = HBInt32Key(GetBig32(entry.GetKeyString() + 2));
   place.Increment(1);
   list.Put(place, key);
   if (member.IsNew() && mNewItemShiftCount < 0) ShiftItemPosition(place.GetValue(), mNewItemShiftCount);
@@ -162,7 +176,9 @@ bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
 void M_DBCustomList::ShiftItemPosition(std::uint32_t position, std::int32_t shift) {
   HBPosition list;
   HBKey<7> moved;
-  if (shift == 0 || !GetOrderedListPos(list) || list.Get(HBInt32Key(position), moved, 8) == HBPosition::kNoNode) return;
+  if (shift == 0 || !GetOrderedListPos(list) ||
+      list.Get(HBInt32Key(position), moved, 8) == HBPosition::kNoNode)
+    return;
   int const step = shift > 0 ? 1 : -1;
   HBKey<7> passed;
   for (; shift != 0; shift -= step) {
@@ -193,7 +209,8 @@ void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool
   iterator.SetIgnorePrivileges(ignored);
 }
 
-// --- By digest ------------------------------------------------------------------------------------------------
+// --- By digest
+// ------------------------------------------------------------------------------------------------
 
 bool M_DBCrcIndex::Update(DBCatalogMember& member, bool deleting) {
   HBPosition list;
@@ -223,19 +240,23 @@ bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
   HBPosition list;
   HBPosition members;
   HBKey<255> member;
-  if (!GetOrderedListPos(list) || !members.GetAnchor(list, HBKey<17>(crc.GetBytes(), CRC::kSize))) return false;
+  if (!GetOrderedListPos(list) || !members.GetAnchor(list, HBKey<17>(crc.GetBytes(), CRC::kSize)))
+    return false;
   if (members.GetNext(member) != HBPosition::kLeafNode) return false;
   key = member;
   return true;
 }
 
-// --- Unique names ---------------------------------------------------------------------------------------------
+// --- Unique names
+// ---------------------------------------------------------------------------------------------
 
 namespace {
 constexpr std::uint32_t kMessages = 129;
 }
 
-void DBUniqueName::RequestNewName(unistring& name) { name = DBResource::GetResourceString(kMessages, 105, 1); }
+void DBUniqueName::RequestNewName(unistring& name) {
+  name = DBResource::GetResourceString(kMessages, 105, 1);
+}
 
 void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool truncate) {
   unistring separator = resourceSeparator ? DBResource::GetResourceString(kMessages, 103, 1) : unistring();
@@ -278,7 +299,8 @@ void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool trunca
 }
 
 bool DBCatalogUniqueName::IsUniqueName(unistring const& name) {
-  return !(mFirst && !mFirst->IsNameUnique(name, mExceptFirst)) && !(mSecond && !mSecond->IsNameUnique(name, mExceptSecond));
+  return !(mFirst && !mFirst->IsNameUnique(name, mExceptFirst)) &&
+         !(mSecond && !mSecond->IsNameUnique(name, mExceptSecond));
 }
 
 void DBCatalogUniqueName::AppendNameWithIndex(unistring& name, int index) {

@@ -10,8 +10,9 @@ namespace Velmar {
 //   0E / FF F0 / F / R          how F depends on R by its formula, its entry or its summary, 1 byte
 //   0E / FF F1 / F / R          the same for its validation
 //   0E / FB / F / C / O         F reaches occurrence O from C
-// R is the key of a field, with its table for another occurrence, or one of KCreation, KCreationPure, KModification and
-// KSummaryFields. The triggers that are made of these are described in DBDependTriggers.cpp.
+// R is the key of a field, with its table for another occurrence, or one of KCreation, KCreationPure,
+// KModification and KSummaryFields. The triggers that are made of these are described in
+// DBDependTriggers.cpp.
 
 DBDependType DBDepend::CombineFieldDependencies(DBDependType a, DBDependType b) noexcept {
   if (a == kDependWhole || b == kDependWhole) return a == b ? kDependWhole : kDependBoth;
@@ -28,14 +29,17 @@ void DBDepend::UpdateDependencies(DBField& field, bool deleteOnly) {
   DBFieldCatalog& catalog = field.GetFieldCatalog();
   HBPosition position;
   if (!catalog.GetDataPos(position, KDependencies, true)) return;
-  for (HBAbstractKey const* const list : {static_cast<HBAbstractKey const*>(&KRelations), static_cast<HBAbstractKey const*>(&KDirect),
-                                          static_cast<HBAbstractKey const*>(&KValidation)}) {
+  for (HBAbstractKey const* const list :
+       {static_cast<HBAbstractKey const*>(&KRelations), static_cast<HBAbstractKey const*>(&KDirect),
+        static_cast<HBAbstractKey const*>(&KValidation)}) {
     HBKey<15> path;
     path.Concat(*list, field.GetKey());
     position.Delete(path);
   }
   if (deleteOnly) return;
-  auto const forgetForeignData = [&] { field.OverrideOptions(field.GetOptions() & ~std::uint32_t{DBField::kForeignData}, false); };
+  auto const forgetForeignData = [&] {
+    field.OverrideOptions(field.GetOptions() & ~std::uint32_t{DBField::kForeignData}, false);
+  };
   if (!catalog.IsForeignTable()) forgetForeignData();
 
   if (DBField::LookupDef lookup; field.HasOptions(DBField::kLookup) && field.GetLookupDef(lookup)) {
@@ -51,7 +55,8 @@ void DBDepend::UpdateDependencies(DBField& field, bool deleteOnly) {
     formulas.WriteDependencies(field, DBField::kFieldFormula, position);
   } else if (field.HasOptions(DBField::kEnterCalculation)) {
     formulas.WriteDependencies(field, DBField::kEntryFormula, position);
-  } else if (field.GetSummaryDef(summary) && summary.field.GetTableKey() == KUnknown && direct.SetAnchor(position, own)) {
+  } else if (field.GetSummaryDef(summary) && summary.field.GetTableKey() == KUnknown &&
+             direct.SetAnchor(position, own)) {
     HBKey<15> key;
     summary.field.GetFieldSpecKey(key);
     put(key, kDependWhole);
@@ -64,14 +69,17 @@ void DBDepend::UpdateDependencies(DBField& field, bool deleteOnly) {
   if ((options & 0x21F) && direct.SetAnchor(position, own)) {
     if (options & DBField::kEnterSerialOnCommit) put(KModification, 1);
     if (options & 0x1F) put(KCreation, 1);
-    if ((options & DBField::kEnterVariable) && field.GetEntryVariable() >= DBField::kModificationDate) put(KModification, 1);
+    if ((options & DBField::kEnterVariable) && field.GetEntryVariable() >= DBField::kModificationDate)
+      put(KModification, 1);
   }
-  if (field.HasAnyOfValidationOptions(0x03)) formulas.WriteDependencies(field, DBField::kValidationFormula, position);
-  if (!catalog.IsForeignTable() && !field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) forgetForeignData();
+  if (field.HasAnyOfValidationOptions(0x03))
+    formulas.WriteDependencies(field, DBField::kValidationFormula, position);
+  if (!catalog.IsForeignTable() && !field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored))
+    forgetForeignData();
 }
 
-void DBDepend::WriteRelationalDependency(HBPosition const& dependencies, DBField const& field, HBSerialKey<5> const& context,
-                                         HBSerialKey<5> const& target) {
+void DBDepend::WriteRelationalDependency(HBPosition const& dependencies, DBField const& field,
+                                         HBSerialKey<5> const& context, HBSerialKey<5> const& target) {
   HBKey<30> path;
   path.Concat(KRelations, field.GetKey(), context, target);
   HBPosition(dependencies).PutNodeIfMissing(path);
@@ -82,13 +90,14 @@ bool DBDepend::HasDependency(DBField const& field, DBFieldSpec& dependent) {
   HBPosition position;
   if (!catalog.GetDataPos(position, KDependencies, false)) return false;
   HBSerialKey<5> key = KUnknown;
-  bool const found = FindDependency(position, KDirect, field.GetKey(), key) || FindDependency(position, KValidation, field.GetKey(), key);
+  bool const found = FindDependency(position, KDirect, field.GetKey(), key) ||
+                     FindDependency(position, KValidation, field.GetKey(), key);
   dependent = DBFieldSpec(catalog.GetTableKey(), key);
   return found;
 }
 
-bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey const& list, HBAbstractKey const& field,
-                              HBSerialKey<5>& dependent) {
+bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey const& list,
+                              HBAbstractKey const& field, HBSerialKey<5>& dependent) {
   HBPosition fields;
   HBKey<255> key;
   if (!fields.GetAnchor(dependencies, list)) return false;
@@ -103,7 +112,8 @@ bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey cons
 
 void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table) {
   HBPosition tables;
-  if (IsTempTableKey(table) || aliases.Open() != 0 || !aliases.GetDataPos(tables, KDependencies, true)) return;
+  if (IsTempTableKey(table) || aliases.Open() != 0 || !aliases.GetDataPos(tables, KDependencies, true))
+    return;
   tables.Delete(table);
   if (!IsAliasTableKey(table)) return;
   // Fields that start from this occurrence have other triggers now.
@@ -123,7 +133,8 @@ void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5
   }
 }
 
-// --- Everything that a field reaches --------------------------------------------------------------------------
+// --- Everything that a field reaches
+// --------------------------------------------------------------------------
 
 // The stored dependencies, and those on the fields by which related data are found.
 void DBDepend::BuildDirectDependencyList() {
@@ -131,7 +142,8 @@ void DBDepend::BuildDirectDependencyList() {
   if (!mFields.GetDataPos(dependencies, KDependencies, false)) return;
   HBPosition list;
   HBKey<255> field;
-  for (bool more = list.GetAnchor(dependencies, KDirect); more && list.GetNext(field) != HBPosition::kNoNode;) {
+  for (bool more = list.GetAnchor(dependencies, KDirect);
+       more && list.GetNext(field) != HBPosition::kNoNode;) {
     HBPosition used;
     if (!used.GetAnchor(list, field)) continue;
     Closure& direct = mDirect[HBSerialKey<7>(field)];
@@ -142,7 +154,8 @@ void DBDepend::BuildDirectDependencyList() {
     }
   }
   DBRelationCatalog& relations = mAliases.GetRelationCatalog();
-  for (bool more = list.GetAnchor(dependencies, KRelations); more && list.GetNext(field) != HBPosition::kNoNode;) {
+  for (bool more = list.GetAnchor(dependencies, KRelations);
+       more && list.GetNext(field) != HBPosition::kNoNode;) {
     HBPosition contexts;
     HBKey<255> context;
     if (!contexts.GetAnchor(list, field)) continue;
@@ -174,10 +187,13 @@ void DBDepend::ExpandDependencies(HBPosition& node) {
     node.Put(path, nullptr, 0);
   };
   while (DBField* const field = fields.GetNext()) {
-    if (field->HasOptions(DBField::kPure)) field->OverrideOptions(field->GetOptions() & ~std::uint32_t{DBField::kPure}, mFields.IsOpen());
+    if (field->HasOptions(DBField::kPure))
+      field->OverrideOptions(field->GetOptions() & ~std::uint32_t{DBField::kPure}, mFields.IsOpen());
     DBField::FieldType const type = field->GetFieldType();
-    if (type == DBField::kCalculation || type == DBField::kSummary || field->HasAnyOfOptions(0x61F)) ComputeClosure(node, *field);
-    if (field->GetDataType() == kDataContainer && !field->HasOptions(DBField::kUnstored)) put(KContainer, field->GetKey());
+    if (type == DBField::kCalculation || type == DBField::kSummary || field->HasAnyOfOptions(0x61F))
+      ComputeClosure(node, *field);
+    if (field->GetDataType() == kDataContainer && !field->HasOptions(DBField::kUnstored))
+      put(KContainer, field->GetKey());
     if (type == DBField::kSummary) put(KSummaryFields, field->GetKey());
     if (!field->HasAnyOfValidationOptions(0x39)) continue;
     put(KRequired, field->GetKey());
@@ -196,7 +212,9 @@ void DBDepend::ComputeClosure(HBPosition& node, DBField const& field) {
   closure = direct->second;
   bool const isCalculation = field.GetFieldType() == DBField::kCalculation;
   auto const noteSummary = [&](HBAbstractKey const& used) {
-    if (!isCalculation || DBFieldSpec::IsPackedKey(used) || !(used < KAll) || DBField(mFields, used).GetFieldType() != DBField::kSummary) return;
+    if (!isCalculation || DBFieldSpec::IsPackedKey(used) || !(used < KAll) ||
+        DBField(mFields, used).GetFieldType() != DBField::kSummary)
+      return;
     HBKey<30> path;
     path.Concat(KSummaryFields, field.GetKey());
     node.Put(path, nullptr, 0);
@@ -249,7 +267,8 @@ void DBDepend::MarkPureCalcs() {
 void DBDepend::SetAggregateDependencies() {
   for (auto const& [size, key] : mOrder) {
     DBField const field(mFields, key);
-    if ((field.GetFieldType() != DBField::kCalculation && !field.HasOptions(DBField::kEnterCalculation)) || field.HasOptions(DBField::kPure)) {
+    if ((field.GetFieldType() != DBField::kCalculation && !field.HasOptions(DBField::kEnterCalculation)) ||
+        field.HasOptions(DBField::kPure)) {
       continue;
     }
     for (auto& [used, type] : mClosures[key]) {

@@ -12,8 +12,8 @@ namespace Velmar {
 
 // How a field depends on another.
 enum DBDependType : std::uint8_t {
-  kDependWhole = 0,       // all its repetitions on the other as a whole
-  kDependSameRep = 1,     // each repetition on the same one of the other
+  kDependWhole = 0,    // all its repetitions on the other as a whole
+  kDependSameRep = 1,  // each repetition on the same one of the other
   kDependBoth = 2,
   kDependRelational = 3,  // the field decides which records are related
   kDependNone = 4,
@@ -32,18 +32,26 @@ inline constexpr HBKey<3> KRequired(3, 2, 0xFF, 0xFC);
 inline constexpr HBKey<2> KOne(0x01);
 inline constexpr HBKey<2> KRelationDepend(0x00);
 
-// What must be evaluated again when a field, or any field of a record, changes. Each table has its lists of triggers in
-// the order in which the fields are to be evaluated. They are made when a schema is committed.
+// What must be evaluated again when a field, or any field of a record, changes. Each table has its lists of
+// triggers in the order in which the fields are to be evaluated. They are made when a schema is committed.
 class DBDepend {
 public:
   struct DBTriggerRec {
-    enum Flags : std::uint8_t { kFieldTypeMask = 0x03, kGlobalScope = 0x10, kRelational = 0x20, kUnstored = 0x40, kGlobal = 0x80 };
+    enum Flags : std::uint8_t {
+      kFieldTypeMask = 0x03,
+      kGlobalScope = 0x10,
+      kRelational = 0x20,
+      kUnstored = 0x40,
+      kGlobal = 0x80
+    };
     std::uint8_t type = kDependNone;
     std::uint8_t flags = 0;
     HBSerialKey<5> field = KUnknown;
 
     void SetField(DBField const& dependent);
-    DBField::FieldType GetFieldType() const noexcept { return static_cast<DBField::FieldType>(flags & kFieldTypeMask); }
+    DBField::FieldType GetFieldType() const noexcept {
+      return static_cast<DBField::FieldType>(flags & kFieldTypeMask);
+    }
     void Write(HBPosition& position, HBAbstractKey const& key) const;
     bool ReadNext(HBPosition& position, HBAbstractKey& key);
   };
@@ -54,16 +62,16 @@ public:
 
   // After a field was committed or, with `deleteOnly`, deleted.
   static void UpdateDependencies(DBField& field, bool deleteOnly);
-  static void WriteRelationalDependency(HBPosition const& dependencies, DBField const& field, HBSerialKey<5> const& context,
-                                        HBSerialKey<5> const& target);
+  static void WriteRelationalDependency(HBPosition const& dependencies, DBField const& field,
+                                        HBSerialKey<5> const& context, HBSerialKey<5> const& target);
   // Whether another field of the table uses this one, and which.
   static bool HasDependency(DBField const& field, DBFieldSpec& dependent);
   // The triggers of a table, or of an occurrence, are to be made anew.
   static void DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
   static void RebuildDependencies(DBSchema& schema);
   // All that depends on the changed fields, in the order of evaluation; false for nothing.
-  static bool ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed, bool includeUnstored,
-                                   std::map<HBSerialKey<7>, DBTriggerRec>& triggers);
+  static bool ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed,
+                                   bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers);
 
 private:
   // What a field reaches, and how.
@@ -79,7 +87,8 @@ private:
   void ConstructTriggerTable(HBPosition& node);
   void MakeUnstored(DBField& field);
 
-  static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list, HBAbstractKey const& field, HBSerialKey<5>& dependent);
+  static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list,
+                             HBAbstractKey const& field, HBSerialKey<5>& dependent);
   static void DeleteRelationalDependents(HBPosition& tables);
   static void ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables);
   static void WriteRelationalEntries(DBSchema& schema, HBPosition& tables);
@@ -88,7 +97,8 @@ private:
   DBTableAliasCatalog& mAliases;
   std::map<HBSerialKey<7>, Closure> mDirect;
   std::map<HBSerialKey<7>, Closure> mClosures;
-  std::set<std::pair<std::size_t, HBSerialKey<7>>> mOrder;  // small closures first: fields after those that they use
+  std::set<std::pair<std::size_t, HBSerialKey<7>>>
+      mOrder;  // small closures first: fields after those that they use
 };
 
 }  // namespace Velmar

@@ -5,8 +5,8 @@
 
 namespace Velmar {
 
-// Below the data of the occurrence catalog, in 0E / T for each table T; F and G are fields, n the place of G in the order of
-// evaluation, O and P occurrences:
+// Below the data of the occurrence catalog, in 0E / T for each table T; F and G are fields, n the place of G
+// in the order of evaluation, O and P occurrences:
 //   FF 03                       version: 02 00 0A
 //   FF / G                      n
 //   F / 00                      F decides which records are related
@@ -58,7 +58,8 @@ bool DBDepend::DBTriggerRec::ReadNext(HBPosition& position, HBAbstractKey& key) 
   return true;
 }
 
-// --- Making the triggers of a table ---------------------------------------------------------------------------
+// --- Making the triggers of a table
+// ---------------------------------------------------------------------------
 
 void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
   if (mAliases.Open() != 0) return;
@@ -87,8 +88,9 @@ void DBDepend::MakeUnstored(DBField& field) {
   std::uint32_t options = field.GetOptions() | DBField::kUnstored;
   if (mFields.IsOpen()) {
     options &= 0x47FFFFFF;
-    mFields.PutDeferredOps(field, (mFields.GetDeferredOps(field) & ~std::uint32_t{DBFieldCatalog::kBuildIndex}) |
-                                      DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteIndex);
+    mFields.PutDeferredOps(field,
+                           (mFields.GetDeferredOps(field) & ~std::uint32_t{DBFieldCatalog::kBuildIndex}) |
+                               DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteIndex);
   }
   field.OverrideOptions(options, mFields.IsOpen());
 }
@@ -104,14 +106,18 @@ void DBDepend::ConstructTriggerTable(HBPosition& node) {
     DBField field(mFields, key);
     bool const isCalculation = field.GetFieldType() == DBField::kCalculation;
     Closure const& closure = mClosures[key];
-    auto const isField = [](HBAbstractKey const& used) { return !DBFieldSpec::IsPackedKey(used) && used < KAll; };
+    auto const isField = [](HBAbstractKey const& used) {
+      return !DBFieldSpec::IsPackedKey(used) && used < KAll;
+    };
     for (auto const& [used, type] : closure) {
       if (!isCalculation || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) break;
       HBKey<30> reference;  // by the formula itself: not a field that only finds the related records
       reference.Concat(key, used);
       if (!isField(used) || !hasStored || !stored.NodeExists(reference)) continue;
       DBField const source(mFields, used);
-      if (source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) || source.GetFieldType() == DBField::kSummary) MakeUnstored(field);
+      if (source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) ||
+          source.GetFieldType() == DBField::kSummary)
+        MakeUnstored(field);
     }
     DBTriggerRec trigger;
     trigger.SetField(field);
@@ -126,11 +132,13 @@ void DBDepend::ConstructTriggerTable(HBPosition& node) {
       if (DBFieldSpec::IsPackedKey(used)) {
         DBFieldSpec const other{HBKey<15>(used)};
         std::uint8_t const fieldType = field.GetFieldType();
-        for (HBAbstractKey const* const what : {static_cast<HBAbstractKey const*>(&other.GetFieldKey()), static_cast<HBAbstractKey const*>(&KAll)}) {
+        for (HBAbstractKey const* const what : {static_cast<HBAbstractKey const*>(&other.GetFieldKey()),
+                                                static_cast<HBAbstractKey const*>(&KAll)}) {
           place.Concat(KBegin, other.GetTableKey(), *what, key);
           node.Put(place, &fieldType, 1);
         }
-        if (isCalculation && DBField(mFields.GetFieldCatalog(other.GetTableKey()), other.GetFieldKey()).HasOptions(DBField::kForeignData)) {
+        if (isCalculation && DBField(mFields.GetFieldCatalog(other.GetTableKey()), other.GetFieldKey())
+                                 .HasOptions(DBField::kForeignData)) {
           field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
         }
         continue;
@@ -143,8 +151,10 @@ void DBDepend::ConstructTriggerTable(HBPosition& node) {
         }
       } else if (isCalculation) {
         DBField const source(mFields, used);
-        if (field.HasOptions(DBField::kUnstored) && source.HasOptions(DBField::kGlobal)) trigger.flags |= DBTriggerRec::kGlobalScope;
-        if (source.HasOptions(DBField::kForeignData)) field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
+        if (field.HasOptions(DBField::kUnstored) && source.HasOptions(DBField::kGlobal))
+          trigger.flags |= DBTriggerRec::kGlobalScope;
+        if (source.HasOptions(DBField::kForeignData))
+          field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
       }
       if (used == key) {
         place.Concat(used, KOne);
@@ -156,8 +166,8 @@ void DBDepend::ConstructTriggerTable(HBPosition& node) {
   }
 }
 
-bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed, bool includeUnstored,
-                                    std::map<HBSerialKey<7>, DBTriggerRec>& triggers) {
+bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed,
+                                    bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers) {
   HBPosition numbers;
   if (!fields.GetDependencyListPos(numbers, KAll)) return !triggers.empty();
   auto const add = [&](DBTriggerRec const& trigger) {
@@ -177,13 +187,15 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
     HBKey<255> place;
     DBTriggerRec trigger;
     for (bool more = fields.GetDependencyListPos(list, key); more && trigger.ReadNext(list, place);) {
-      if (trigger.type < kDependRelational && (includeUnstored || !(trigger.flags & DBTriggerRec::kUnstored))) add(trigger);
+      if (trigger.type < kDependRelational && (includeUnstored || !(trigger.flags & DBTriggerRec::kUnstored)))
+        add(trigger);
     }
   }
   return !triggers.empty();
 }
 
-// --- Fields that decide which records are related -------------------------------------------------------------
+// --- Fields that decide which records are related
+// -------------------------------------------------------------
 
 void DBDepend::RebuildDependencies(DBSchema& schema) {
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
@@ -201,9 +213,10 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     bool const hasNode = tables.NodeExists(key);
     HBPosition former;
     HBKey<3> version(KNull);
-    bool const isOutdated = wasStored && former.GetAnchor(stored, key) &&
-                            (former.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode || version.Length() != 3 ||
-                             static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
+    bool const isOutdated =
+        wasStored && former.GetAnchor(stored, key) &&
+        (former.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode || version.Length() != 3 ||
+         static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
     if (hasNode && !isOutdated) continue;
     DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
   }
@@ -269,9 +282,11 @@ void DBDepend::ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables
         path.Concat(table, KBegin, field, from, to);
         tables.PutNodeIfMissing(path);
       };
-      for (auto const& [place, predicate] : relation.GetJoinPredicates()) put(predicate.GetRelatedField(!isLeft));
+      for (auto const& [place, predicate] : relation.GetJoinPredicates())
+        put(predicate.GetRelatedField(!isLeft));
       if (!relation.GetOption(DBRelation::kSortRelated, !isLeft)) continue;
-      for (DBSortSpec::Entry const& entry : relation.GetSortSpec(!isLeft).GetEntries()) put(entry.GetFieldSpec().GetFieldKey());
+      for (DBSortSpec::Entry const& entry : relation.GetSortSpec(!isLeft).GetEntries())
+        put(entry.GetFieldSpec().GetFieldKey());
     }
   }
   WriteRelationalEntries(schema, tables);

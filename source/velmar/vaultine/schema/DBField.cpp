@@ -13,13 +13,13 @@ namespace Velmar {
 
 // Below the node of a field, besides the names of DBKeys.h that the setters use:
 //   02  its definition, 26 bytes, numbers big-endian:
-//       field type · data type · 00 · entry variable · index language 4 · options 4 · validation 4 · serial increment 4 ·
-//       longest text 4 · repetitions 2
-//   07  what its validation and its input refer to: key of the value list · key of the phonetic source · kind 1
-//   08  lookup: type 1 · flags 1 · source · key of the context
-//   09  summary: type 1 · flags 1 · field · auxiliary field
-// Keys take 6 bytes there, the byte of their length first, and a field is its table's key, its own key and the repetition
-// in 2 bytes.
+//       field type · data type · 00 · entry variable · index language 4 · options 4 · validation 4 · serial
+//       increment 4 · longest text 4 · repetitions 2
+//   07  what its validation and its input refer to: key of the value list · key of the phonetic source · kind
+//   1 08  lookup: type 1 · flags 1 · source · key of the context 09  summary: type 1 · flags 1 · field ·
+//   auxiliary field
+// Keys take 6 bytes there, the byte of their length first, and a field is its table's key, its own key and
+// the repetition in 2 bytes.
 
 namespace {
 
@@ -56,7 +56,8 @@ public:
   HBSerialKey<5> GetKeyField() noexcept {
     unsigned char const* const raw = mBytes + mAt;
     mAt += kKeySize;
-    return raw[0] < kKeySize && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw)) : HBSerialKey<5>(KUnknown);
+    return raw[0] < kKeySize && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw))
+                                                            : HBSerialKey<5>(KUnknown);
   }
   DBFieldSpec GetSpec() noexcept {
     HBSerialKey<5> const table = GetKeyField();
@@ -79,19 +80,32 @@ bool DBField::FieldDefinition::Read(HBPosition& position) {
   std::uint32_t size = 0;
   position.Get(KType, bytes, size, sizeof bytes);
   BufferSwapIStream stream(bytes, kDefinitionSize);
-  stream.Get(fieldType).Get(dataType).Get(access).Get(entryVariable).Get(indexLanguage).Get(options).Get(validation);
+  stream.Get(fieldType)
+      .Get(dataType)
+      .Get(access)
+      .Get(entryVariable)
+      .Get(indexLanguage)
+      .Get(options)
+      .Get(validation);
   stream.Get(serialIncrement).Get(maxDataLength).Get(maxRepetitions);
   return size == kDefinitionSize;
 }
 
 void DBField::FieldDefinition::Write(HBPosition& position) const {
   BufferSwapOStream stream;
-  stream.Put(fieldType).Put(dataType).Put(access).Put(entryVariable).Put(indexLanguage).Put(options).Put(validation);
+  stream.Put(fieldType)
+      .Put(dataType)
+      .Put(access)
+      .Put(entryVariable)
+      .Put(indexLanguage)
+      .Put(options)
+      .Put(validation);
   stream.Put(serialIncrement).Put(maxDataLength).Put(maxRepetitions);
   position.Put(KType, stream.GetBytes().data(), kDefinitionSize);
 }
 
-// --- The object -----------------------------------------------------------------------------------------------
+// --- The object
+// -----------------------------------------------------------------------------------------------
 
 DBField::DBField(DBFieldCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
 DBField::DBField(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& key)
@@ -105,13 +119,17 @@ void DBField::ClearCachedData() {
 }
 
 bool operator==(DBField const& a, DBField const& b) noexcept {
-  return a.GetKey() == b.GetKey() && a.GetFieldCatalog().GetKey() == b.GetFieldCatalog().GetKey() && &a.GetFileUser() == &b.GetFileUser();
+  return a.GetKey() == b.GetKey() && a.GetFieldCatalog().GetKey() == b.GetFieldCatalog().GetKey() &&
+         &a.GetFileUser() == &b.GetFileUser();
 }
 
-DBFieldCatalog& DBField::GetFieldCatalog() const noexcept { return static_cast<DBFieldCatalog&>(GetParentCatalog()); }
+DBFieldCatalog& DBField::GetFieldCatalog() const noexcept {
+  return static_cast<DBFieldCatalog&>(GetParentCatalog());
+}
 HBSerialKey<5> DBField::GetBaseTableKey() const { return GetFieldCatalog().GetTableKey(); }
 
-// --- Its definition -------------------------------------------------------------------------------------------
+// --- Its definition
+// -------------------------------------------------------------------------------------------
 
 DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   if (mIsLoaded) return mDefinition;
@@ -131,7 +149,8 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   }
   if (!catalog.IsOpen()) {
     DBFileUser& fileUser = GetFileUser();
-    if (!fileUser.HasGlobalAccess()) mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
+    if (!fileUser.HasGlobalAccess())
+      mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
     catalog.mDefinitions.emplace(GetKey(), mDefinition);
   }
   return mDefinition;
@@ -162,8 +181,9 @@ void DBField::OverrideOptions(std::uint32_t options, bool force) {
   }
   if (!(old & kNotStored) && (options & kNotStored)) {
     DBFieldCatalog& catalog = GetFieldCatalog();
-    catalog.PutDeferredOps(*this, (catalog.GetDeferredOps(*this) & ~std::uint32_t{DBFieldCatalog::kBuildIndex}) |
-                                      DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteIndex);
+    catalog.PutDeferredOps(*this,
+                           (catalog.GetDeferredOps(*this) & ~std::uint32_t{DBFieldCatalog::kBuildIndex}) |
+                               DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteIndex);
     options &= ~std::uint32_t{kIndexMask};
   }
   mDefinition.options = options;
@@ -174,9 +194,11 @@ std::uint16_t DBField::GetMaxRepetitions() const {
   FieldDefinition const& definition = GetFieldDefinition();
   if (definition.fieldType != kSummary || IsTemporary()) return definition.maxRepetitions;
   SummaryDef summary;
-  bool const followsField =
-      GetSummaryDef(summary) && summary.HasFlags(SummaryDef::kEachRepetition) && summary.field.GetTableKey() == KUnknown;
-  return followsField ? DBField(GetFieldCatalog(), summary.field.GetFieldKey()).GetFieldDefinition().maxRepetitions : 1;
+  bool const followsField = GetSummaryDef(summary) && summary.HasFlags(SummaryDef::kEachRepetition) &&
+                            summary.field.GetTableKey() == KUnknown;
+  return followsField
+             ? DBField(GetFieldCatalog(), summary.field.GetFieldKey()).GetFieldDefinition().maxRepetitions
+             : 1;
 }
 
 Locale::Type DBField::GetIndexLanguage() const {
@@ -194,7 +216,9 @@ DBField::IndexChoice DBField::GetIndexingChoice() const {
 }
 
 void DBField::SetIndexingChoice(IndexChoice choice) {
-  std::uint32_t const bits = choice == kFullIndex ? std::uint32_t{kIndexMask} : choice == kMinimalIndex ? std::uint32_t{kIndexed} : 0;
+  std::uint32_t const bits = choice == kFullIndex      ? std::uint32_t{kIndexMask}
+                             : choice == kMinimalIndex ? std::uint32_t{kIndexed}
+                                                       : 0;
   SetOptions((GetOptions() & ~std::uint32_t{kIndexMask}) | bits);
 }
 
@@ -202,22 +226,31 @@ bool DBField::IsValid(EntryVariable variable) const {
   if (GetFieldType() != kDataField) return false;
   switch (GetDataType()) {
     case kDataText:
-    case kDataNumber: return variable <= kModifierAccount;
-    case kDataDate: return variable == kCreationDate || variable == kModificationDate;
-    case kDataTime: return variable == kCreationTime || variable == kModificationTime;
-    case kDataTimeStamp: return variable == kCreationTimeStamp || variable == kModificationTimeStamp;
-    default: return false;
+    case kDataNumber:
+      return variable <= kModifierAccount;
+    case kDataDate:
+      return variable == kCreationDate || variable == kModificationDate;
+    case kDataTime:
+      return variable == kCreationTime || variable == kModificationTime;
+    case kDataTimeStamp:
+      return variable == kCreationTimeStamp || variable == kModificationTimeStamp;
+    default:
+      return false;
   }
 }
 
 bool DBField::IsIndexable() const {
-  return GetDataType() != kDataContainer && GetFieldType() != kSummary && !HasAnyOfOptions(kNotIndexable | kGlobal | kUnstored);
+  return GetDataType() != kDataContainer && GetFieldType() != kSummary &&
+         !HasAnyOfOptions(kNotIndexable | kGlobal | kUnstored);
 }
 
 bool DBField::IsShadow() const { return GetFieldCatalog().IsForeignTable() && !HasOptions(kEngineField); }
-std::vector<HBSerialKey<5>> DBField::GetTableAliasList() const { return GetTableAliasCatalog().GetAllLocalTableAliases(GetBaseTableKey()); }
+std::vector<HBSerialKey<5>> DBField::GetTableAliasList() const {
+  return GetTableAliasCatalog().GetAllLocalTableAliases(GetBaseTableKey());
+}
 
-// --- Texts, serial numbers ------------------------------------------------------------------------------------
+// --- Texts, serial numbers
+// ------------------------------------------------------------------------------------
 
 void DBField::SetValidRangeValues(unistring const& min, unistring const& max) {
   if (min.empty() || max.empty()) {
@@ -254,7 +287,8 @@ unistring DBField::GetNextSerialValue() const {
 }
 
 DBError DBField::GenerateSerialValue(unistring& value) const {
-  return RCSerialize::NextSerialValue(GetFileUser(), GetBaseTableKey(), GetKey(), value, GetSerialIncrement(), RCSerialize::kAdvance);
+  return RCSerialize::NextSerialValue(GetFileUser(), GetBaseTableKey(), GetKey(), value, GetSerialIncrement(),
+                                      RCSerialize::kAdvance);
 }
 
 DBError DBField::SetNextSerialValue(unistring const& value) {
@@ -273,7 +307,8 @@ DBError DBField::SetNextSerialValue(unistring const& value) {
   return RCSerialize::NextSerialValue(fileUser, GetBaseTableKey(), GetKey(), next, 0, RCSerialize::kStore);
 }
 
-// --- Records with keys ----------------------------------------------------------------------------------------
+// --- Records with keys
+// ----------------------------------------------------------------------------------------
 
 struct DBField::EntryRecord {
   HBSerialKey<5> valueList = KUnknown;
@@ -363,11 +398,13 @@ void DBField::SetSummaryDef(SummaryDef const& summary) {
   writer.PutSpec(summary.auxiliary);
   SetMemberData(KSummary, writer.GetBytes().data(), static_cast<std::uint32_t>(writer.GetBytes().size()));
   DBDataType base = IsTemporary() ? GetDataType() : kDataNone;
-  if (base == kDataNone && summary.field.GetTableKey() == KUnknown) base = DBField(GetFieldCatalog(), summary.field.GetFieldKey()).GetDataType();
+  if (base == kDataNone && summary.field.GetTableKey() == KUnknown)
+    base = DBField(GetFieldCatalog(), summary.field.GetFieldKey()).GetDataType();
   SetDataType(summary.GetResultType(base));
 }
 
-// --- Summaries ------------------------------------------------------------------------------------------------
+// --- Summaries
+// ------------------------------------------------------------------------------------------------
 
 DBDataType DBField::SummaryDef::GetResultType(DBDataType base) const noexcept {
   if (type == kCount || type == kDeviation || type == kFraction) return kDataNumber;
@@ -391,7 +428,8 @@ int DBField::SummaryDef::GetSubTotalFunction(std::uint8_t type, std::uint8_t fla
   return -1;
 }
 
-bool DBField::SummaryDef::SetSubTotalFunction(unsigned function, std::uint8_t& type, std::uint8_t& flags) noexcept {
+bool DBField::SummaryDef::SetSubTotalFunction(unsigned function, std::uint8_t& type,
+                                              std::uint8_t& flags) noexcept {
   bool const exists = function < std::size(kSubTotals);
   type = exists ? kSubTotals[function].type : 0;
   flags = exists ? kSubTotals[function].flags : 0;
@@ -399,23 +437,29 @@ bool DBField::SummaryDef::SetSubTotalFunction(unsigned function, std::uint8_t& t
 }
 
 unistring DBField::SummaryDef::GetSubTotalFunctionName(unsigned function) {
-  return function < std::size(kSubTotals) ? DBResource::GetResourceString(kMessages, 825 + function, 1) : unistring();
+  return function < std::size(kSubTotals) ? DBResource::GetResourceString(kMessages, 825 + function, 1)
+                                          : unistring();
 }
 
-// --- Formulas -------------------------------------------------------------------------------------------------
+// --- Formulas
+// -------------------------------------------------------------------------------------------------
 
 HBKey<2> DBField::GetCalculationKey(CalculationSelector selector) noexcept {
   switch (selector) {
     case kFieldFormula:
-    case kEntryFormula: return KFormula;
-    case kValidationFormula: return KValidateFormula;
-    case kStoragePathFormula: return KStorageFormula;
-    default: return KUnknown;
+    case kEntryFormula:
+      return KFormula;
+    case kValidationFormula:
+      return KValidateFormula;
+    case kStoragePathFormula:
+      return KStorageFormula;
+    default:
+      return KUnknown;
   }
 }
 
-DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context, Text const& formula, unsigned flags,
-                                Locale const* locale) {
+DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context,
+                                Text const& formula, unsigned flags, Locale const* locale) {
   HBPosition position;
   if (!BeginWrite(position)) return kNotOpenForChange;
   for (Formula& cached : mFormulas) cached = Formula();
@@ -424,19 +468,22 @@ DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> con
     return 0;
   }
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
-  HBSerialKey<5> const place = context == KUnknown ? aliases.GetFirstTableAliasKey(GetBaseTableKey()) : context;
+  HBSerialKey<5> const place =
+      context == KUnknown ? aliases.GetFirstTableAliasKey(GetBaseTableKey()) : context;
   return DBFormulaContext::Get().Store(position, GetCalculationKey(selector), formula, place, aliases,
                                        locale ? *locale : GetFileUser().GetLocale(), flags);
 }
 
-DBError DBField::GetCalculationText(CalculationSelector selector, HBSerialKey<5>& context, Text& formula, Locale const* locale) const {
+DBError DBField::GetCalculationText(CalculationSelector selector, HBSerialKey<5>& context, Text& formula,
+                                    Locale const* locale) const {
   context = KUnknown;
   formula.Reset();
   HBPosition position;
   if (!GetDataPos(position)) return 0;
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   HBKey<2> const key = GetCalculationKey(selector);
-  DBError error = DBFormulaContext::Get().GetText(position, key, formula, context, aliases, locale ? *locale : GetFileUser().GetLocale());
+  DBError error = DBFormulaContext::Get().GetText(position, key, formula, context, aliases,
+                                                  locale ? *locale : GetFileUser().GetLocale());
   if (error == kMissing && (selector != kStoragePathFormula || position.NodeExists(key))) error = 0;
   HBSerialKey<5> const table = GetBaseTableKey();
   if (context == KUnknown) {
@@ -452,7 +499,8 @@ DBCalcFormula* DBField::GetCalculationCode(CalculationSelector selector) const {
   if (!cached.isLoaded) {
     cached.isLoaded = true;
     HBPosition position;
-    if (GetDataPos(position)) cached.code = DBFormulaContext::Get().Load(GetFileUser(), position, GetCalculationKey(selector));
+    if (GetDataPos(position))
+      cached.code = DBFormulaContext::Get().Load(GetFileUser(), position, GetCalculationKey(selector));
   }
   return cached.code.get();
 }
@@ -480,14 +528,16 @@ bool DBField::HasSameFormula(DBField const& a, DBField const& b) {
   return left && right ? DBFormulaContext::Get().IsSame(*left, *right) : left == right;
 }
 
-// --- Access and containers ------------------------------------------------------------------------------------
+// --- Access and containers
+// ------------------------------------------------------------------------------------
 
 DBField::AccessLevel DBField::GetAccessLevel() const {
   DBFileUser& fileUser = GetFileUser();
   if (!fileUser.IsOpen()) return kNoFile;
   if (IsTempTableKey(GetBaseTableKey())) return kReadWrite;
   if (!fileUser.HasGlobalAccess()) {
-    if (GetFieldDefinition().access == kNoFile) mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
+    if (GetFieldDefinition().access == kNoFile)
+      mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
     if (mDefinition.access != kReadWrite) return static_cast<AccessLevel>(mDefinition.access);
   }
   return HasOptions(kUnmodifiable) ? kReadOnly : kReadWrite;
@@ -512,8 +562,8 @@ std::uint32_t DBField::GetBaseDirectoryID() const {
 }
 
 bool DBField::SetBaseDirectoryID(std::uint32_t id) {
-  unsigned char const bytes[4] = {static_cast<unsigned char>(id), static_cast<unsigned char>(id >> 8), static_cast<unsigned char>(id >> 16),
-                                  static_cast<unsigned char>(id >> 24)};
+  unsigned char const bytes[4] = {static_cast<unsigned char>(id), static_cast<unsigned char>(id >> 8),
+                                  static_cast<unsigned char>(id >> 16), static_cast<unsigned char>(id >> 24)};
   SetMemberData(KBaseDirectories, bytes, sizeof bytes);
   return false;  // NOT BUILT YET: the catalog of base folders, which says whether there is such a folder
 }

@@ -19,7 +19,8 @@ namespace {
 constexpr int kLockedElsewhere = 8003;
 constexpr int kInUse = 303;
 constexpr int kRetry = 16;
-constexpr std::uint64_t kLastForeignColumn = 8320;  // fields of the engine in an external table come after its columns
+constexpr std::uint64_t kLastForeignColumn =
+    8320;  // fields of the engine in an external table come after its columns
 
 HBKey<15> CatalogPath(HBAbstractKey const& table) {
   HBKey<15> path(table);
@@ -42,7 +43,8 @@ DBFieldCatalog::~DBFieldCatalog() { ReleaseTableLock(); }
 
 bool DBFieldCatalog::HasAccessToMember(HBAbstractKey const& key) const {
   DBFileUser& fileUser = GetFileUser();
-  return fileUser.HasGlobalAccess() || fileUser.GetFieldAccess(GetTableKey(), HBSerialKey<5>(key)) != DBField::kNoAccess;
+  return fileUser.HasGlobalAccess() ||
+         fileUser.GetFieldAccess(GetTableKey(), HBSerialKey<5>(key)) != DBField::kNoAccess;
 }
 
 void DBFieldCatalog::ClearCachedData() {
@@ -64,7 +66,8 @@ void DBFieldCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember c
   DBSchemaCatalog::ClearCachedData(key, spare);
 }
 
-// --- Editing --------------------------------------------------------------------------------------------------
+// --- Editing
+// --------------------------------------------------------------------------------------------------
 
 DBError DBFieldCatalog::Create() {
   if (DBError const error = DBSchemaCatalog::Create(); error != 0) return error;
@@ -112,7 +115,8 @@ void DBFieldCatalog::ReleaseTableLock() {
   HBKey<15> path(GetKey());
   path.Append(KItems);
   DBFileUser const& fileUser = GetFileUser();
-  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockAny, 0, DBMesgAddr::sNoAddress));
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path),
+                                            kDBLockAny, 0, DBMesgAddr::sNoAddress));
 }
 
 DBError DBFieldCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
@@ -165,7 +169,8 @@ DBError DBFieldCatalog::UpdateDependents(DBField const& changed) {
         error = summaryField->Commit(true, nullptr);
       }
     } else if (summary.NeedsAuxField() && summary.auxiliary.GetFieldKey() == changed.GetKey() &&
-               (summary.auxiliary.GetTableKey() == KUnknown || &GetFieldCatalog(summary.auxiliary.GetTableKey()) == this)) {
+               (summary.auxiliary.GetTableKey() == KUnknown ||
+                &GetFieldCatalog(summary.auxiliary.GetTableKey()) == this)) {
       error = summary.ValidateAuxField(changed);
     }
     if (error != 0) return ErrorString(8208, summaryField->GetName());
@@ -183,7 +188,8 @@ void DBFieldCatalog::StripAllCalculationText() {
   }
 }
 
-// --- What records ask -----------------------------------------------------------------------------------------
+// --- What records ask
+// -----------------------------------------------------------------------------------------
 
 std::vector<HBSerialKey<5>> DBFieldCatalog::GetIndexedFields() const {
   {
@@ -229,9 +235,11 @@ std::uint32_t DBFieldCatalog::ReadProperties() const {
   }
   HBKey<255> key;
   auto& fields = const_cast<DBFieldCatalog&>(*this);
-  for (bool more = GetDependencyListPos(position, KSummaryFields); more && position.GetNext(key) != HBPosition::kNoNode;) {
+  for (bool more = GetDependencyListPos(position, KSummaryFields);
+       more && position.GetNext(key) != HBPosition::kNoNode;) {
     DBField::SummaryDef summary;
-    if (DBField(fields, key).GetSummaryDef(summary) && summary.type == DBField::SummaryDef::kList) return bits | kHasSummaryDependents;
+    if (DBField(fields, key).GetSummaryDef(summary) && summary.type == DBField::SummaryDef::kList)
+      return bits | kHasSummaryDependents;
     HBPosition triggers;
     DBDepend::DBTriggerRec trigger;
     HBKey<255> place;
@@ -260,16 +268,20 @@ bool DBFieldCatalog::GetDependencyListPos(HBPosition& position, HBAbstractKey co
   HBPosition tables;
   HBKey<255> path;
   path.Concat(KDependencies, GetTableKey(), list);
-  return GetFileUser().IsOpen() && GetTableAliasCatalog().GetDataPos(tables) && position.GetAnchor(tables, path);
+  return GetFileUser().IsOpen() && GetTableAliasCatalog().GetDataPos(tables) &&
+         position.GetAnchor(tables, path);
 }
 
-std::uint32_t DBFieldCatalog::GetDependencyListVersion(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+std::uint32_t DBFieldCatalog::GetDependencyListVersion(DBFileUser const& fileUser,
+                                                       HBSerialKey<5> const& table) {
   if (!fileUser.IsLocal()) return 0;
   HBKey<30> path;
   path.Concat(KTableAliasCatalog, KIndex, KDependencies, table);
   HBPosition position;
   HBKey<3> version(KNull);
-  if (!position.GetAnchor(fileUser.GetMainFile(), path) || position.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode) return 0;
+  if (!position.GetAnchor(fileUser.GetMainFile(), path) ||
+      position.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode)
+    return 0;
   return version.Length() == 3 ? version[2] << 8 | version[3] : 0;
 }
 
@@ -281,7 +293,8 @@ DBError DBFieldCatalog::RebuildDependencyLists(DBFileUser& fileUser) {
 }
 
 // A copy for another language lets its fields follow the file.
-void DBFieldCatalog::SetupClone(HBPosition const& position, HBAbstractKey const& catalogPath, Locale::Type language) {
+void DBFieldCatalog::SetupClone(HBPosition const& position, HBAbstractKey const& catalogPath,
+                                Locale::Type language) {
   HBKey<255> path(catalogPath);
   path.Append(KItems);
   HBPosition fields;
@@ -299,7 +312,8 @@ void DBFieldCatalog::SetupClone(HBPosition const& position, HBAbstractKey const&
   }
 }
 
-// --- What is left to be done in the records -------------------------------------------------------------------
+// --- What is left to be done in the records
+// -------------------------------------------------------------------
 
 std::uint32_t DBFieldCatalog::GetDeferredOps(DBField const& field) const {
   HBPosition list;
@@ -335,18 +349,22 @@ void DBFieldCatalog::ClearDeferred() {
 }
 
 DBError DBFieldCatalog::ApplySchemaChanges(DBTableProxy& table) {
-  DBError const error = DBRecordContext::Get().ApplySchemaChanges(table.GetFileUser(), table.GetTableKey(), true);
+  DBError const error =
+      DBRecordContext::Get().ApplySchemaChanges(table.GetFileUser(), table.GetTableKey(), true);
   return error == kLockedElsewhere ? DBError() : error;
 }
 
-// --- The order of kinds ---------------------------------------------------------------------------------------
+// --- The order of kinds
+// ---------------------------------------------------------------------------------------
 
-// One sub-key: field type × 256 + data type × 4 + 1 for a global field, in 2 bytes, then the sort key of the name.
+// One sub-key: field type × 256 + data type × 4 + 1 for a global field, in 2 bytes, then the sort key of the
+// name.
 bool M_DBFieldTypeList::Update(DBCatalogMember& member, bool deleting) {
   auto const& field = static_cast<DBField const&>(member);
   HBKey<255> name;
   name.SetTextKeyValue(field.GetName(), Locale::kEnglish, 208);
-  auto const kind = static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType() << 2 | (field.HasOptions(DBField::kGlobal) ? 1 : 0));
+  auto const kind = static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType() << 2 |
+                                               (field.HasOptions(DBField::kGlobal) ? 1 : 0));
   HBKey<255> ordered{HBInt16Key(kind)};
   if (name.IsEmpty()) {
     ordered.ConjoinData(HBKey<2>(0).GetKeyString() + 1);

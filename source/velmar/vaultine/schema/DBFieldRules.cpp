@@ -21,7 +21,8 @@ constexpr int kNotFormulaName = 8200;
 
 }  // namespace
 
-// --- Options that fit together --------------------------------------------------------------------------------
+// --- Options that fit together
+// --------------------------------------------------------------------------------
 
 bool DBField::NormalizeOptions() {
   FieldDefinition const& definition = GetFieldDefinition();
@@ -34,7 +35,9 @@ bool DBField::NormalizeOptions() {
     case kDataText:
       if (GetIndexLanguage() != Locale::kJapanese) clear(options, 0x18000000);
       break;
-    case kDataNumber: clear(options, 0x38000000); break;
+    case kDataNumber:
+      clear(options, 0x38000000);
+      break;
     case kDataDate:
     case kDataTimeStamp:
       clear(validation, kMustBeNumber | kMustBeTime);
@@ -48,7 +51,8 @@ bool DBField::NormalizeOptions() {
       clear(validation, 0x7170);
       clear(options, 0xF8000047);
       break;
-    default: break;
+    default:
+      break;
   }
   if (GetDataType() != kDataContainer || GetFieldType() != kDataField) clear(options, kRemoteContainer);
   if (!(validation & kAnyCheck)) clear(validation, 0x80);
@@ -72,9 +76,11 @@ bool DBField::NormalizeOptions() {
       validation = 0;
       if (isForeign) options |= kEngineField | kForeignData;
       break;
-    default: break;
+    default:
+      break;
   }
-  if ((options & kEnterVariable) && !IsValid(GetEntryVariable())) clear(options, kEnterVariable | kFixedEntry);
+  if ((options & kEnterVariable) && !IsValid(GetEntryVariable()))
+    clear(options, kEnterVariable | kFixedEntry);
   if (isForeign || (options & (kGlobal | kUnstored))) {
     clear(options, kIndexMask);
     if (options & kGlobal) clear(options, kUnstored);
@@ -105,24 +111,32 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
   if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kMissing;
   if (!IsTemporary()) {
     if (summary.field.GetFieldKey() == GetKey()) return 1219;
-    if (DBError const unfit = summary.ValidateSummarizedField(DBField(catalog, summary.field.GetFieldKey())); unfit != 0) return unfit;
+    if (DBError const unfit = summary.ValidateSummarizedField(DBField(catalog, summary.field.GetFieldKey()));
+        unfit != 0)
+      return unfit;
   }
   if (error != 0 || !summary.NeedsAuxField()) return error;
   HBSerialKey<5> const table = summary.auxiliary.GetTableKey();
   DBFieldCatalog& other = table == KUnknown ? catalog : GetSchemaCatalog().GetFieldCatalog(table);
-  if (&other.GetFileUser() == &GetFileUser() && other.GetKey() == catalog.GetKey() && summary.auxiliary.GetFieldKey() == GetKey()) return 1219;
-  return other.Exists() ? summary.ValidateAuxField(DBField(other, summary.auxiliary.GetFieldKey())) : DBError();
+  if (&other.GetFileUser() == &GetFileUser() && other.GetKey() == catalog.GetKey() &&
+      summary.auxiliary.GetFieldKey() == GetKey())
+    return 1219;
+  return other.Exists() ? summary.ValidateAuxField(DBField(other, summary.auxiliary.GetFieldKey()))
+                        : DBError();
 }
 
 DBError DBField::SummaryDef::ValidateSummarizedField(DBField const& summarized) const {
-  if (summarized.GetFieldType() == kUntyped || summarized.GetFieldType() == kSummary || summarized.GetDataType() == kDataNone) return 1220;
+  if (summarized.GetFieldType() == kUntyped || summarized.GetFieldType() == kSummary ||
+      summarized.GetDataType() == kDataNone)
+    return 1220;
   if (summarized.GetDataType() == kDataText && type != kCount && type != kList) return 1221;
   return summarized.GetDataType() == kDataContainer && type != kCount ? 1221 : 0;
 }
 
 DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
   DBDataType const dataType = other.GetDataType();
-  if (other.GetFieldType() == kUntyped || other.GetFieldType() == kSummary || dataType == kDataNone) return 1220;
+  if (other.GetFieldType() == kUntyped || other.GetFieldType() == kSummary || dataType == kDataNone)
+    return 1220;
   if (dataType >= kDataNumber && dataType <= kDataTimeStamp) return 0;
   if (type == kAverage) return 1221;
   return type == kFraction && dataType != kDataText ? 1220 : 0;
@@ -130,22 +144,27 @@ DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
 
 DBError DBField::ValidateName(unistring const& name) const {
   DBError const error = CheckName(name, GetFieldCatalog());
-  return error != 0 || DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+  return error != 0 || DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name)
+             ? error
+             : DBError(kNotFormulaName);
 }
 
-// --- Committing -----------------------------------------------------------------------------------------------
+// --- Committing
+// -----------------------------------------------------------------------------------------------
 
 DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (DBError const error = Validate(handler); error != 0) return error;
   DBFieldCatalog& catalog = GetFieldCatalog();
   if (DBError const error = catalog.UpdateDependents(*this); error != 0) return error;
   if (GetAccessMode() == kAccessPrivate) return 0;
-  // Records follow the definition that the file has, however often this edit commits the field; what an earlier edit could
-  // not do in them stays to be done. Dependencies follow each commit.
+  // Records follow the definition that the file has, however often this edit commits the field; what an
+  // earlier edit could not do in them stays to be done. Dependencies follow each commit.
   using Ops = DBFieldCatalog;
   DBField const former(catalog, GetKey());
   DBField const stored(GetFileUser(), catalog.GetTableKey(), GetKey());
-  std::uint32_t operations = CollectDeferredOps(stored, stored.Exists()) | (CollectDeferredOps(former, !IsNew() && former.Exists()) & Ops::kUpdateDependencies);
+  std::uint32_t operations =
+      CollectDeferredOps(stored, stored.Exists()) |
+      (CollectDeferredOps(former, !IsNew() && former.Exists()) & Ops::kUpdateDependencies);
   std::uint32_t waiting = stored.GetFieldCatalog().GetDeferredOps(stored);
   if (operations & Ops::kDeleteIndex) waiting &= ~std::uint32_t{Ops::kBuildIndex};
   if (operations & Ops::kBuildIndex) waiting &= ~std::uint32_t{Ops::kDeleteIndex};
@@ -155,7 +174,9 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
     if (GetDataType() == kDataTimeStamp) waiting |= Ops::kConvertToTimeStamp;
   }
   operations |= waiting;
-  if (operations & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents)) IncrementDataModCount();
+  if (operations &
+      (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents))
+    IncrementDataModCount();
   catalog.PutDeferredOps(*this, catalog.IsForeignTable() ? operations & Ops::kForForeignTables : operations);
   return 0;
 }
@@ -188,29 +209,35 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
   if (before.fieldType != now.fieldType || before.dataType != now.dataType) ops |= Ops::kUpdateDependencies;
   if ((changed & kIndexMask) && !isIndexed) {
     ops |= Ops::kDeleteIndex;
-  } else if ((changed & kIndexMask) || (isIndexed && existed && GetIndexLanguage() != old.GetIndexLanguage())) {
+  } else if ((changed & kIndexMask) ||
+             (isIndexed && existed && GetIndexLanguage() != old.GetIndexLanguage())) {
     ops |= Ops::kBuildIndex;
   }
-  if ((changed & 0x7061F) || ((before.validation ^ now.validation) & 0x43B) || before.entryVariable != now.entryVariable ||
-      ((before.options | now.options) & (kLookup | kEnterCalculation)) || ((before.validation | now.validation) & kValidCalculation)) {
+  if ((changed & 0x7061F) || ((before.validation ^ now.validation) & 0x43B) ||
+      before.entryVariable != now.entryVariable ||
+      ((before.options | now.options) & (kLookup | kEnterCalculation)) ||
+      ((before.validation | now.validation) & kValidCalculation)) {
     ops |= Ops::kUpdateDependencies;
   }
   if (now.fieldType == kCalculation || now.fieldType == kSummary) {
-    if (!existed || !HasSameFormula(old, *this) || (changed & kAlwaysEvaluate)) ops |= Ops::kEvaluateDependents | Ops::kUpdateDependencies;
+    if (!existed || !HasSameFormula(old, *this) || (changed & kAlwaysEvaluate))
+      ops |= Ops::kEvaluateDependents | Ops::kUpdateDependencies;
   }
   std::uint16_t const formerRepetitions = existed ? old.GetMaxRepetitions() : 1;
   if (std::uint16_t const repetitions = GetMaxRepetitions(); repetitions != formerRepetitions) {
     if (wasStored) ops |= Ops::kEvaluateDependents;
     if (repetitions < formerRepetitions) {
       ops |= Ops::kFewerRepetitions;
-      if (!(ops & (Ops::kDeleteValues | Ops::kReleaseContainers)) && wasStored) ops |= Ops::kDeleteRepetitions;
+      if (!(ops & (Ops::kDeleteValues | Ops::kReleaseContainers)) && wasStored)
+        ops |= Ops::kDeleteRepetitions;
     }
   }
   if (ops & (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers)) {
     if (before.options & kGlobal) ops |= Ops::kDeleteGlobalValues;
     if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
   }
-  constexpr std::uint32_t kValuesChange = Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents;
+  constexpr std::uint32_t kValuesChange =
+      Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents;
   return (ops & kValuesChange) && isIndexed ? ops | Ops::kBuildIndex : ops;
 }
 
@@ -226,21 +253,24 @@ void DBField::IncrementDataModCount() {
   SetMemberData(KDataModCount, count);
 }
 
-// --- Deleting -------------------------------------------------------------------------------------------------
+// --- Deleting
+// -------------------------------------------------------------------------------------------------
 
 DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBFieldCatalog& catalog = GetFieldCatalog();
   DBFileUser& fileUser = GetFileUser();
-  if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set)) return ErrorString(8210, set);
-  if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent)) return DBFieldError(kInUse, fileUser, dependent);
+  if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set))
+    return ErrorString(8210, set);
+  if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent))
+    return DBFieldError(kInUse, fileUser, dependent);
   // The records have what the file says, which this edit may have changed before.
   DBField const stored(fileUser, catalog.GetTableKey(), GetKey());
   if (!stored.Exists()) {
     catalog.PutDeferredOps(*this, DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kUpdateDependencies);
     return 0;
   }
-  std::uint32_t operations = DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kDeleteIndex |
-                             DBFieldCatalog::kUpdateDependencies;
+  std::uint32_t operations = DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kEvaluateDependents |
+                             DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kUpdateDependencies;
   if (stored.GetDataType() == kDataContainer) operations |= DBFieldCatalog::kReleaseContainers;
   if (!stored.HasOptions(kUnstored)) {
     operations |= DBFieldCatalog::kDeleteValues;
@@ -250,7 +280,8 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- Indexes --------------------------------------------------------------------------------------------------
+// --- Indexes
+// --------------------------------------------------------------------------------------------------
 
 DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
   if (GetFieldCatalog().IsForeignTable()) return kCannotHaveIndex;
@@ -271,12 +302,14 @@ DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
   return error == kCanBeBuilt ? DBError(5) : error;  // NOT BUILT YET: indexes
 }
 
-// --- Which field tells the records apart ----------------------------------------------------------------------
+// --- Which field tells the records apart
+// ----------------------------------------------------------------------
 
 bool DBField::HasUniqueIdFormula(CalculationSelector selector) const {
   HBSerialKey<5> context;
   Text formula;
-  return GetCalculationText(selector, context, formula) == 0 && formula.FindLiteral(u"UUID") != Text::kPastEnd;
+  return GetCalculationText(selector, context, formula) == 0 &&
+         formula.FindLiteral(u"UUID") != Text::kPastEnd;
 }
 
 std::uint16_t DBField::GetPrimaryKeyConfidence() const {
@@ -292,7 +325,8 @@ std::uint16_t DBField::GetPrimaryKeyConfidence() const {
   return isUnique ? 10 : 0;
 }
 
-// --- Definitions by SQL ---------------------------------------------------------------------------------------
+// --- Definitions by SQL
+// ---------------------------------------------------------------------------------------
 
 namespace {
 
@@ -319,21 +353,29 @@ void DBField::SetSqlDataType(DBDataType type, int precision, int scale) {
       if (unistring const truncate = FunctionName(53); scale >= 0 && !truncate.empty()) {
         HBSerialKey<5> const context = GetTableAliasCatalog().GetFirstTableAliasKey(GetBaseTableKey());
         SetOptions(GetOptions() | kExactEntry);
-        unistring const formula(truncate + u"(" + DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u";" +
+        unistring const formula(truncate + u"(" +
+                                DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u";" +
                                 unistring::FromASCII(std::to_string(scale)) + u")");
         static_cast<void>(SetCalculation(kEntryFormula, context, Text(formula)));
       }
       break;
     case kDataDate:
-    case kDataTimeStamp: validation |= kMustBeDate | kStrictType; break;
-    case kDataTime: validation |= kMustBeTime | kStrictType; break;
-    default: break;
+    case kDataTimeStamp:
+      validation |= kMustBeDate | kStrictType;
+      break;
+    case kDataTime:
+      validation |= kMustBeTime | kStrictType;
+      break;
+    default:
+      break;
   }
   SetValidationOptions(validation);
 }
 
 int DBField::GetSqlScale() const {
-  if (GetDataType() != kDataNumber || !HasOptions(kExactEntry) || !HasValidationOptions(kMustBeNumber | kStrictType)) return -1;
+  if (GetDataType() != kDataNumber || !HasOptions(kExactEntry) ||
+      !HasValidationOptions(kMustBeNumber | kStrictType))
+    return -1;
   HBSerialKey<5> context;
   Text formula;
   if (GetCalculationText(kEntryFormula, context, formula) != 0) return -1;
@@ -343,15 +385,17 @@ int DBField::GetSqlScale() const {
 
 void DBField::SetSqlEntryVariable(EntryVariable variable) {
   SetEntryVariable(variable);
-  SetOptions((GetOptions() & ~std::uint32_t{kEnterConstant | kEnterCalculation | kAlwaysEvaluate}) | kEnterVariable);
+  SetOptions((GetOptions() & ~std::uint32_t{kEnterConstant | kEnterCalculation | kAlwaysEvaluate}) |
+             kEnterVariable);
 }
 
 void DBField::SetSqlEntryConstant(unistring const& text) {
   HBSerialKey<5> context;
   Text formula;
   if (GetSqlScale() >= 0 && GetCalculationText(kEntryFormula, context, formula) == 0) {
-    unistring const choice(FunctionName(75) + u"(" + FunctionName(78) + u"(" + DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u");" +
-                           text + u";" + formula.AsUnistring() + u")");
+    unistring const choice(FunctionName(75) + u"(" + FunctionName(78) + u"(" +
+                           DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u");" + text +
+                           u";" + formula.AsUnistring() + u")");
     static_cast<void>(SetCalculation(kEntryFormula, context, Text(choice)));
     SetOptions(GetOptions() | kAlwaysEvaluate);
     return;

@@ -9,7 +9,8 @@
 namespace Velmar {
 
 // Below the node of a relationship:
-//   02      definition: left occurrence · right occurrence · order of the right records · order of the left records ·
+//   02      definition: left occurrence · right occurrence · order of the right records · order of the left
+//   records ·
 //           options, 4 bytes big-endian
 //   03 / n  predicates from 1 on: type 1 byte · left field · right field
 // Keys begin with the byte of their length.
@@ -28,15 +29,21 @@ HBSerialKey<5> ReadKey(SwapIStream& stream) {
 
 }  // namespace
 
-// --- Predicates -----------------------------------------------------------------------------------------------
+// --- Predicates
+// -----------------------------------------------------------------------------------------------
 
 DBJoinPred::Type DBJoinPred::TransposeType(Type type) noexcept {
   switch (type) {
-    case kJoinLessThan: return kJoinGreaterThan;
-    case kJoinLessOrEqual: return kJoinGreaterOrEqual;
-    case kJoinGreaterThan: return kJoinLessThan;
-    case kJoinGreaterOrEqual: return kJoinLessOrEqual;
-    default: return type;
+    case kJoinLessThan:
+      return kJoinGreaterThan;
+    case kJoinLessOrEqual:
+      return kJoinGreaterOrEqual;
+    case kJoinGreaterThan:
+      return kJoinLessThan;
+    case kJoinGreaterOrEqual:
+      return kJoinLessOrEqual;
+    default:
+      return type;
   }
 }
 
@@ -60,8 +67,9 @@ void DBJoinPred::OptimizeJoinPredicates(std::vector<DBJoinPred>& predicates) {
     high->mType = kJoinNone;
   }
   if (predicates.front().mType != kJoinNotEqual) return;
-  auto const better = std::find_if(predicates.begin() + 1, predicates.end(),
-                                   [](DBJoinPred const& other) { return other.mType != kJoinNone && other.mType != kJoinNotEqual; });
+  auto const better = std::find_if(predicates.begin() + 1, predicates.end(), [](DBJoinPred const& other) {
+    return other.mType != kJoinNone && other.mType != kJoinNotEqual;
+  });
   if (better != predicates.end()) std::swap(predicates.front(), *better);
 }
 
@@ -76,10 +84,12 @@ bool DBJoinPred::Read(SwapIStream& stream) {
 void DBJoinPred::Write(SwapOStream& stream, bool reversed) const {
   stream.Put(static_cast<std::uint8_t>(reversed ? TransposeType(mType) : mType));
   if (mType >= kJoinNone) return;
-  stream.PutKey((reversed ? mRight : mLeft).GetKeyString()).PutKey((reversed ? mLeft : mRight).GetKeyString());
+  stream.PutKey((reversed ? mRight : mLeft).GetKeyString())
+      .PutKey((reversed ? mLeft : mRight).GetKeyString());
 }
 
-// --- Relationships --------------------------------------------------------------------------------------------
+// --- Relationships
+// --------------------------------------------------------------------------------------------
 
 DBRelation::DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
 
@@ -98,7 +108,8 @@ DBRelation::Definition const& DBRelation::GetDefinition() const {
   Definition read;
   read.left = ReadKey(stream);
   read.right = ReadKey(stream);
-  bool const isWhole = read.leftToRight.Read(static_cast<SwapIStream&>(stream)) && read.rightToLeft.Read(static_cast<SwapIStream&>(stream));
+  bool const isWhole = read.leftToRight.Read(static_cast<SwapIStream&>(stream)) &&
+                       read.rightToLeft.Read(static_cast<SwapIStream&>(stream));
   static_cast<SwapIStream&>(stream).Get(read.options);
   if (isWhole && !stream.HasFailed()) mDefinition = read;
   return mDefinition;
@@ -121,11 +132,13 @@ DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& 
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   Definition const former = GetDefinition();
   HBKey<7> connected;
-  bool const wasConnected = aliases.GetNextRelation(former.left, former.right, connected) && connected == GetKey();
+  bool const wasConnected =
+      aliases.GetNextRelation(former.left, former.right, connected) && connected == GetKey();
   if (wasConnected) aliases.DisconnectAliases(former.left, former.right);
   if (!(left == KUnknown) && !(right == KUnknown)) {
-    DBError const error =
-        aliases.GetNextRelation(left, right, connected) ? DBError(kAlreadyRelated) : aliases.ConnectAliases(left, right, GetKey());
+    DBError const error = aliases.GetNextRelation(left, right, connected)
+                              ? DBError(kAlreadyRelated)
+                              : aliases.ConnectAliases(left, right, GetKey());
     if (error != 0) {
       if (wasConnected) static_cast<void>(aliases.ConnectAliases(former.left, former.right, GetKey()));
       return error;
@@ -193,10 +206,12 @@ void DBRelation::DeleteJoinPredicate(HBAbstractKey const& key) {
 
 bool DBRelation::HasEquality() const {
   auto const predicates = GetJoinPredicates();
-  return std::all_of(predicates.begin(), predicates.end(), [](auto const& entry) { return entry.second.HasEquality(); });
+  return std::all_of(predicates.begin(), predicates.end(),
+                     [](auto const& entry) { return entry.second.HasEquality(); });
 }
 
-// --- Rules ----------------------------------------------------------------------------------------------------
+// --- Rules
+// ----------------------------------------------------------------------------------------------------
 
 DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   DBField const joined(GetSchemaCatalog().GetFieldCatalog(table), field);
@@ -207,8 +222,10 @@ DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> 
 DBError DBRelation::Validate(InteractiveErrorHandler*) {
   for (auto const& [key, predicate] : GetJoinPredicates()) {
     if (predicate.GetType() == DBJoinPred::kJoinCartesian) continue;
-    if (DBError const error = IsJoinableField(GetLeftTable(), predicate.GetLeftField()); error != 0) return error;
-    if (DBError const error = IsJoinableField(GetRightTable(), predicate.GetRightField()); error != 0) return error;
+    if (DBError const error = IsJoinableField(GetLeftTable(), predicate.GetLeftField()); error != 0)
+      return error;
+    if (DBError const error = IsJoinableField(GetRightTable(), predicate.GetRightField()); error != 0)
+      return error;
   }
   if (GetLeftTable() == GetRightTable()) return kToItself;
   HBKey<7> first;
@@ -227,7 +244,8 @@ DBError DBRelation::DoCommitProcessing(InteractiveErrorHandler*) {
     }
   }
   DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
-  for (HBSerialKey<5> const& table : {committed.GetLeftTable(), committed.GetRightTable(), GetLeftTable(), GetRightTable()}) {
+  for (HBSerialKey<5> const& table :
+       {committed.GetLeftTable(), committed.GetRightTable(), GetLeftTable(), GetRightTable()}) {
     if (!(table == KUnknown)) DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), table);
   }
   return 0;
@@ -262,6 +280,7 @@ void DBRelation::Abort() {
   DBSchemaMember::Abort();
 }
 
-DBRelationCatalog::DBRelationCatalog(DBFileUser& fileUser) : DBSchemaCatalog(fileUser, KRelations, KRelationCatalog) {}
+DBRelationCatalog::DBRelationCatalog(DBFileUser& fileUser)
+    : DBSchemaCatalog(fileUser, KRelations, KRelationCatalog) {}
 
 }  // namespace Velmar

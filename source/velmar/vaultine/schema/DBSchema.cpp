@@ -28,7 +28,8 @@ DBSchema::~DBSchema() { Abort(); }
 DBError DBSchema::Open() {
   if (mLock) return 0;
   if (!mFileUser.HasGlobalAccess()) return 207;
-  auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
+  auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
+                                       DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
   if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0) return error == 8003 ? DBError(303) : error;
   mLock = std::move(lock);
   return 0;
@@ -37,13 +38,15 @@ DBError DBSchema::Open() {
 bool DBSchema::IsDirty() const {
   if (!mLock) return false;
   return mTables->IsDirty() || mAliases->IsDirty() || mRelations->IsDirty() ||
-         std::any_of(mFieldCatalogs.begin(), mFieldCatalogs.end(), [](auto& catalog) { return catalog->IsDirty(); });
+         std::any_of(mFieldCatalogs.begin(), mFieldCatalogs.end(),
+                     [](auto& catalog) { return catalog->IsDirty(); });
 }
 
 DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
   if (!mLock) return 0;
   DBError error;
-  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i) error = mFieldCatalogs[i]->Validate(handler);
+  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i)
+    error = mFieldCatalogs[i]->Validate(handler);
   if (error == 0) error = mTables->Validate(handler);
   if (error == 0) error = mRelations->Validate(handler);
   if (error == 0) error = mAliases->Validate(handler);
@@ -51,8 +54,8 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
   return error;
 }
 
-// First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the disk
-// meanwhile waits for the last one. What it means for the records comes after that.
+// First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
+// disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
@@ -68,8 +71,9 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     if (file) file->WriterGrab();
-    for (DBCatalog* const catalog : {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
-                                     static_cast<DBCatalog*>(mAliases.get())}) {
+    for (DBCatalog* const catalog :
+         {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
+          static_cast<DBCatalog*>(mAliases.get())}) {
       if (error == 0 && catalog->IsOpen()) error = catalog->Store(false);
     }
     for (DBFieldCatalog* const catalog : changed) {
@@ -116,7 +120,8 @@ void DBSchema::ReleaseTableLocks() {
 
 DBFieldCatalog& DBSchema::GetFieldCatalog(HBAbstractKey const& table) {
   DBTableAlias const alias(*mAliases, table);
-  if (alias.GetBaseTableKey() == KUnknown || alias.IsExternalTable()) return mFileUser.GetTableProxy(table).GetFieldCatalog();
+  if (alias.GetBaseTableKey() == KUnknown || alias.IsExternalTable())
+    return mFileUser.GetTableProxy(table).GetFieldCatalog();
   return FindFieldCatalog(alias.GetBaseTableKey());
 }
 
@@ -140,14 +145,16 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
   Unicode::StripTrailingSpaces(name);
   if (name.size() > DBCatalogMember::kMaxNameLength) name.TruncateTo(DBCatalogMember::kMaxNameLength);
   DBError const refused = table.ValidateName(name);
-  table.DBCatalogCommon::SetMemberData(KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessages, 99, 1));
+  table.DBCatalogCommon::SetMemberData(
+      KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessages, 99, 1));
   HBSerialKey<5> const created(table.GetKey());
   DBError const error = table.Commit(true, nullptr);
   if (key) *key = created;
   return error;
 }
 
-// --- The catalogs of a schema ---------------------------------------------------------------------------------
+// --- The catalogs of a schema
+// ---------------------------------------------------------------------------------
 
 DBError DBSchemaCatalog::Open(bool force) {
   if (GetAccessMode() == kAccessPrivate) return DBCatalog::Open(false);
@@ -156,7 +163,9 @@ DBError DBSchemaCatalog::Open(bool force) {
   return DBCatalog::Open(force);
 }
 
-DBTableCatalog& DBSchemaCatalog::GetTableCatalog() const { return mSchema ? mSchema->GetTableCatalog() : GetFileUser().GetTableCatalog(); }
+DBTableCatalog& DBSchemaCatalog::GetTableCatalog() const {
+  return mSchema ? mSchema->GetTableCatalog() : GetFileUser().GetTableCatalog();
+}
 
 DBTableAliasCatalog& DBSchemaCatalog::GetTableAliasCatalog() const {
   return mSchema ? mSchema->GetTableAliasCatalog() : GetFileUser().GetTableAliasCatalog();

@@ -8,7 +8,8 @@ namespace Velmar {
 
 class DBTableAliasCatalog;
 
-// What the schema asks of formulas, which stand on it. Their floor installs its one instance when the engine starts.
+// What the schema asks of formulas, which stand on it. Their floor installs its one instance when the engine
+// starts.
 class DBFormulaContext {
 public:
   static DBFormulaContext& Get() noexcept { return *sInstance; }
@@ -17,21 +18,29 @@ public:
 
   virtual bool IsFieldName(DBTableAliasCatalog& /*names*/, unistring const& /*name*/) { return true; }
   virtual bool IsTableName(DBTableAliasCatalog& /*names*/, unistring const& /*name*/) { return true; }
-  virtual unistring GetFieldReference(HBSerialKey<5> const& /*table*/, HBSerialKey<5> const& /*field*/) { return {}; }
+  virtual unistring GetFieldReference(HBSerialKey<5> const& /*table*/, HBSerialKey<5> const& /*field*/) {
+    return {};
+  }
 
   // Formulas below a key of a field's node. 10: there is none.
-  virtual DBError Store(HBPosition& /*node*/, HBAbstractKey const& /*key*/, Text const& /*text*/, HBSerialKey<5> const& /*context*/,
-                        DBTableAliasCatalog& /*names*/, Locale const& /*locale*/, unsigned /*options*/) {
+  virtual DBError Store(HBPosition& /*node*/, HBAbstractKey const& /*key*/, Text const& /*text*/,
+                        HBSerialKey<5> const& /*context*/, DBTableAliasCatalog& /*names*/,
+                        Locale const& /*locale*/, unsigned /*options*/) {
     return kErrorNotPossible;
   }
-  virtual DBError GetText(HBPosition const& /*node*/, HBAbstractKey const& /*key*/, Text& /*text*/, HBSerialKey<5>& /*context*/,
-                          DBTableAliasCatalog& /*names*/, Locale const& /*locale*/) {
+  virtual DBError GetText(HBPosition const& /*node*/, HBAbstractKey const& /*key*/, Text& /*text*/,
+                          HBSerialKey<5>& /*context*/, DBTableAliasCatalog& /*names*/,
+                          Locale const& /*locale*/) {
     return 10;
   }
-  virtual RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& /*fileUser*/, HBPosition const& /*node*/, HBAbstractKey const& /*key*/) { return nullptr; }
+  virtual RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& /*fileUser*/, HBPosition const& /*node*/,
+                                               HBAbstractKey const& /*key*/) {
+    return nullptr;
+  }
   virtual bool IsSame(DBCalcFormula const& /*a*/, DBCalcFormula const& /*b*/) { return false; }
   // What the field uses goes below the position; see DBDepend.cpp.
-  virtual void WriteDependencies(DBField& /*field*/, DBField::CalculationSelector /*selector*/, HBPosition& /*dependencies*/) {}
+  virtual void WriteDependencies(DBField& /*field*/, DBField::CalculationSelector /*selector*/,
+                                 HBPosition& /*dependencies*/) {}
 
 private:
   static DBFormulaContext sNone;
@@ -45,9 +54,15 @@ public:
   static void Install(DBRecordContext* context) noexcept { sInstance = context ? context : &sNone; }
   virtual ~DBRecordContext() = default;
   // Does what is listed for the fields of a table. 8003: somebody works in the table; then it stays listed.
-  virtual DBError ApplySchemaChanges(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/, bool /*takesLock*/) { return 0; }
+  virtual DBError ApplySchemaChanges(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                                     bool /*takesLock*/) {
+    return 0;
+  }
   // Null when the user may see all of them.
-  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/) { return nullptr; }
+  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& /*fileUser*/,
+                                                        HBSerialKey<5> const& /*table*/) {
+    return nullptr;
+  }
 
 private:
   static DBRecordContext sNone;

@@ -9,8 +9,8 @@ namespace Velmar {
 // In files and on the wire, numbers big-endian:
 //   flags 2 bytes · number of entries 2 bytes · the entries:
 //   field · summary field · key of the value list · order 1 byte · language 4 bytes
-// A field reference is its table's key, its own key and its repetition in 2 bytes; a key is the byte of its length and its
-// bytes. No entries and no flags are 00 00 00 00.
+// A field reference is its table's key, its own key and its repetition in 2 bytes; a key is the byte of its
+// length and its bytes. No entries and no flags are 00 00 00 00.
 
 bool operator<(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
   if (!(a.mField == b.mField)) return a.mField < b.mField;
@@ -87,10 +87,12 @@ bool operator<(DBSortSpec const& a, DBSortSpec const& b) noexcept {
   return a.mEntries == b.mEntries ? a.mFlags < b.mFlags : a.mEntries < b.mEntries;
 }
 
-// --- Looking for fields ---------------------------------------------------------------------------------------
+// --- Looking for fields
+// ---------------------------------------------------------------------------------------
 
 std::uint16_t DBSortSpec::FindEntryLevel(DBFieldSpec const& field) const noexcept {
-  auto const at = std::find_if(mEntries.begin(), mEntries.end(), [&](Entry const& entry) { return entry.GetFieldSpec() == field; });
+  auto const at = std::find_if(mEntries.begin(), mEntries.end(),
+                               [&](Entry const& entry) { return entry.GetFieldSpec() == field; });
   return static_cast<std::uint16_t>(mEntries.end() - at);
 }
 
@@ -104,7 +106,9 @@ bool DBSortSpec::HasField(DBFieldSpec const& field) const noexcept {
   auto const same = [&](DBFieldSpec const& other) {
     return other.GetTableKey() == field.GetTableKey() && other.GetFieldKey() == field.GetFieldKey();
   };
-  return std::any_of(mEntries.begin(), mEntries.end(), [&](Entry const& entry) { return same(entry.GetFieldSpec()) || same(entry.GetSummarySpec()); });
+  return std::any_of(mEntries.begin(), mEntries.end(), [&](Entry const& entry) {
+    return same(entry.GetFieldSpec()) || same(entry.GetSummarySpec());
+  });
 }
 
 bool DBSortSpec::ToggleEntryOrder(DBFieldSpec const& field, bool removeIfDescending) {

@@ -32,7 +32,9 @@ HBSerialKey<5> DBTable::GetFileRefKey() const {
 
 DBError DBTable::ValidateName(unistring const& name) const {
   DBError const error = CheckName(name, GetTableCatalog());
-  return error != 0 || DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name) ? error : DBError(kNotFormulaName);
+  return error != 0 || DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name)
+             ? error
+             : DBError(kNotFormulaName);
 }
 
 // A new table comes with its first occurrence, which has the table's name, or one like it.
@@ -61,7 +63,8 @@ DBError DBTable::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The catalog ----------------------------------------------------------------------------------------------
+// --- The catalog
+// ----------------------------------------------------------------------------------------------
 
 DBTableCatalog::DBTableCatalog(DBFileUser& fileUser)
     : DBSchemaCatalog(fileUser, KTables, KTableCatalog),
@@ -81,7 +84,8 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   if (!key.IsEmpty() || !IsOpen() || !GetDataPos(data)) return 0;
   HBSerialKey<7> last;
   data.Get(KSerNum, last, 8);
-  std::uint64_t const start = last.IsValidSerialKey() && ValidateMemberKey(last) ? last.GetValue() : kLastTable;
+  std::uint64_t const start =
+      last.IsValidSerialKey() && ValidateMemberKey(last) ? last.GetValue() : kLastTable;
   std::uint64_t value = start;
   DBError error;
   do {
@@ -131,7 +135,8 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
   // All locks before the first record goes, so that nothing is lost when somebody works in one of the tables.
   for (HBSerialKey<7> const& key : GetDeletedTables()) {
     GetSchemaPtr()->GetFieldCatalog(key).ReleaseTableLock();
-    auto lock = std::make_unique<DBLock>(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, key), kDBLockXR);
+    auto lock = std::make_unique<DBLock>(DBLockUser(fileUser, DBLockMgr::NextTransactionId()),
+                                         DBLock::MakePath(fileUser, key), kDBLockXR);
     if (DBError const error = lock->Lock(2); error != 0) {
       FinishDeletion(false);
       return error == 8003 ? DBError(303) : error;

@@ -12,7 +12,8 @@
 namespace Velmar {
 
 // Below the node of an occurrence:
-//   02      definition: key of the file reference · key of the table · 4 coordinates · 2 words · color, 4 bytes each.
+//   02      definition: key of the file reference · key of the table · 4 coordinates · 2 words · color, 4
+//   bytes each.
 //           Keys begin with the byte of their length.
 //   FB / O  the relationship that leads to occurrence O
 // The catalog's data hold the map of all ways:
@@ -31,12 +32,14 @@ constexpr std::uint64_t kLastAlias = 0x20407F;
 
 HBSerialKey<5> ReadKey(SwapIStream& stream) {
   unsigned char raw[6] = {};
-  return stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw)) : HBSerialKey<5>(KUnknown);
+  return stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw))
+                                                                       : HBSerialKey<5>(KUnknown);
 }
 
 }  // namespace
 
-DBTableAlias::DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
+DBTableAlias::DBTableAlias(DBTableAliasCatalog& catalog, HBAbstractKey const& key)
+    : DBSchemaMember(catalog, key) {}
 
 void DBTableAlias::ClearCachedData() {
   mIsLoaded = false;
@@ -59,13 +62,15 @@ DBTableAlias::Definition const& DBTableAlias::GetDefinition() const {
   mDefinition = Definition();
   if (!IsAliasTableKey(GetKey())) {
     mDefinition.table = GetKey();
-    if (!(GetKey() == KUnknown) && IsBaseTableKey(GetKey())) mDefinition.file = DBTable(GetTableCatalog(), GetKey()).GetFileRefKey();
+    if (!(GetKey() == KUnknown) && IsBaseTableKey(GetKey()))
+      mDefinition.file = DBTable(GetTableCatalog(), GetKey()).GetFileRefKey();
     return mDefinition;
   }
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
   std::lock_guard const lock(catalog.mDefinitionsMutex);
   bool const caches = !IsOpen() && !catalog.IsOpen();
-  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end()) return mDefinition = known->second;
+  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end())
+    return mDefinition = known->second;
   HBPosition position;
   if (!GetDataPos(position)) return mDefinition;
   HBCharIStream stream(position, KType);
@@ -109,10 +114,15 @@ DBError DBTableAlias::GetAccessError() const {
 
 DBTableProxy& DBTableAlias::GetTableProxy() const { return GetFileUser().GetTableProxy(GetKey()); }
 
-// --- Names ----------------------------------------------------------------------------------------------------
+// --- Names
+// ----------------------------------------------------------------------------------------------------
 
-unistring DBTableAlias::GetName() const { return IsTempTableKey(GetKey()) ? unistring() : DBSchemaMember::GetName(); }
-DBError DBTableAlias::SetName(unistring const& name) { return IsTempTableKey(GetKey()) ? DBError(kTemporaryTable) : DBSchemaMember::SetName(name); }
+unistring DBTableAlias::GetName() const {
+  return IsTempTableKey(GetKey()) ? unistring() : DBSchemaMember::GetName();
+}
+DBError DBTableAlias::SetName(unistring const& name) {
+  return IsTempTableKey(GetKey()) ? DBError(kTemporaryTable) : DBSchemaMember::SetName(name);
+}
 
 DBError DBTableAlias::ValidateName(unistring const& name) const {
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
@@ -132,7 +142,8 @@ DBError DBTableAlias::Duplicate(DBCatalogMember const& source) {
   return 0;
 }
 
-// --- Links ----------------------------------------------------------------------------------------------------
+// --- Links
+// ----------------------------------------------------------------------------------------------------
 
 std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> DBTableAlias::GetLinks() const {
   std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> links;
@@ -175,7 +186,8 @@ DBError DBTableAlias::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The catalog ----------------------------------------------------------------------------------------------
+// --- The catalog
+// ----------------------------------------------------------------------------------------------
 
 DBTableAliasCatalog::DBTableAliasCatalog(DBFileUser& fileUser)
     : DBSchemaCatalog(fileUser, KAliases, KTableAliasCatalog),
@@ -235,7 +247,8 @@ std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstrac
   DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
   aliases.SetIgnorePrivileges(true);
   while (DBTableAlias const* const alias = aliases.GetNext()) {
-    places[alias->GetBaseTableKey()].push_back({HBSerialKey<5>(alias->GetKey()), alias->GetBaseTableFileKey()});
+    places[alias->GetBaseTableKey()].push_back(
+        {HBSerialKey<5>(alias->GetKey()), alias->GetBaseTableFileKey()});
   }
   std::vector<Place> const found = places[HBSerialKey<5>(baseTable)];
   std::lock_guard const lock(mDefinitionsMutex);
@@ -268,10 +281,14 @@ DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring co
   aliases.SetIgnorePrivileges(true);
   while (DBTableAlias* const alias = aliases.GetNext()) {
     unistring const name = alias->GetName();
-    if (!(alias->GetBaseTableKey() == table.GetKey()) || alias->IsExternalTable() || !name.starts_with(oldName)) continue;
+    if (!(alias->GetBaseTableKey() == table.GetKey()) || alias->IsExternalTable() ||
+        !name.starts_with(oldName))
+      continue;
     unistring const rest = name.substr(oldName.size());
     std::size_t const digits = rest.starts_with(u' ') ? 1 : 0;
-    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }) || alias->Open() != 0) continue;
+    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }) ||
+        alias->Open() != 0)
+      continue;
     static_cast<void>(alias->SetName(unistring(newName + rest)));
     static_cast<void>(alias->Commit());
   }
@@ -283,12 +300,17 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The graph ------------------------------------------------------------------------------------------------
+// --- The graph
+// ------------------------------------------------------------------------------------------------
 
-// Between two occurrences there is one way at most. The map knows the first step of every way, so that no search is needed.
-bool DBTableAliasCatalog::GetMapPos(HBPosition& position) const { return GetDataPos(position, KGlobal, true); }
+// Between two occurrences there is one way at most. The map knows the first step of every way, so that no
+// search is needed.
+bool DBTableAliasCatalog::GetMapPos(HBPosition& position) const {
+  return GetDataPos(position, KGlobal, true);
+}
 
-bool DBTableAliasCatalog::GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey& relation) const {
+bool DBTableAliasCatalog::GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to,
+                                          HBAbstractKey& relation) const {
   HBPosition map;
   HBKey<15> way;
   way.Concat(from, to);
@@ -310,7 +332,8 @@ Ways ReadWays(HBPosition const& map, HBAbstractKey const& from) {
   return ways;
 }
 
-void PutWay(HBPosition& map, HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey const& relation) {
+void PutWay(HBPosition& map, HBAbstractKey const& from, HBAbstractKey const& to,
+            HBAbstractKey const& relation) {
   HBKey<15> way;
   way.Concat(from, to);
   map.Put(way, relation);
@@ -318,7 +341,8 @@ void PutWay(HBPosition& map, HBAbstractKey const& from, HBAbstractKey const& to,
 
 }  // namespace
 
-DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b, HBAbstractKey const& relation) {
+DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b,
+                                            HBAbstractKey const& relation) {
   if (DBError const error = Open(); error != 0) return error;
   if (a == KUnknown || b == KUnknown) return 0;
   for (auto const& [from, to] : {std::pair(&a, &b), std::pair(&b, &a)}) {
@@ -331,7 +355,8 @@ DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey
   if (!GetMapPos(map)) return -1;
   Ways const fromA = ReadWays(map, a);
   Ways const fromB = ReadWays(map, b);
-  for (auto const& [near, far, nearWays, farWays] : {std::tuple(&a, &b, &fromA, &fromB), std::tuple(&b, &a, &fromB, &fromA)}) {
+  for (auto const& [near, far, nearWays, farWays] :
+       {std::tuple(&a, &b, &fromA, &fromB), std::tuple(&b, &a, &fromB, &fromA)}) {
     PutWay(map, *near, *far, relation);
     for (auto const& [beyond, first] : *farWays) PutWay(map, *near, beyond, relation);
     // Who reached the near end goes on to the far one with the same first step.
@@ -378,7 +403,8 @@ void DBTableAliasCatalog::DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey
   SetDirty(true);
 }
 
-bool DBTableAliasCatalog::GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to, std::vector<HBSerialKey<5>>& path) {
+bool DBTableAliasCatalog::GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                              std::vector<HBSerialKey<5>>& path) {
   if (from == to) {
     if (!MemberExists(from)) return false;
     path.push_back(from);

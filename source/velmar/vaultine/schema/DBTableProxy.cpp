@@ -11,11 +11,13 @@ namespace Velmar {
 //   05 / R    record R            0D    the list of all records
 //   08        the global values   01    the indexes
 
-DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table) : mFileUser(fileUser), mTable(table) {
+DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
+    : mFileUser(fileUser), mTable(table) {
   std::uint32_t count = 0;
   HBKey<30> path;
   path.Concat(KTableCatalog, KItems, mTable);
-  if (HBPosition node; node.GetAnchor(fileUser.GetMainFile(), path) && node.GetSwapped(KDataModCount, count)) mChangeCount = count;
+  if (HBPosition node; node.GetAnchor(fileUser.GetMainFile(), path) && node.GetSwapped(KDataModCount, count))
+    mChangeCount = count;
 }
 
 DBTableProxy::~DBTableProxy() = default;
@@ -23,7 +25,9 @@ DBTableProxy::~DBTableProxy() = default;
 // A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {
   if (mTable == KUnknown) return mFileUser.IsOpen() ? 106 : 100;
-  return IsBaseTableKey(mTable) && mFileUser.IsOpen() && !mFileUser.GetTableCatalog().TableExists(mTable) ? 106 : 0;
+  return IsBaseTableKey(mTable) && mFileUser.IsOpen() && !mFileUser.GetTableCatalog().TableExists(mTable)
+             ? 106
+             : 0;
 }
 
 bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
@@ -95,7 +99,8 @@ void DBTableProxy::SettleChange(std::map<std::uint64_t, PendingRow>::iterator ro
 
 void DBTableProxy::SettleRow(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mRowsMutex);
-  if (auto const pending = mPendingRows.find(row.GetValue()); pending != mPendingRows.end()) SettleChange(pending);
+  if (auto const pending = mPendingRows.find(row.GetValue()); pending != mPendingRows.end())
+    SettleChange(pending);
 }
 
 void DBTableProxy::SetWorkingValues(HBSerialKey<9> const& row, DBRowValues* values) {
@@ -111,7 +116,8 @@ DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   return pending != mPendingRows.end() ? pending->second.values : nullptr;
 }
 
-// --- Global values --------------------------------------------------------------------------------------------
+// --- Global values
+// --------------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   if (!mFileUser.IsOpen()) return 100;
@@ -124,7 +130,9 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
     if (!mGlobalRow.GetAnchor(tempFile, path)) {
       HBPosition stored;
       if (stored.GetAnchor(mFileUser.GetMainFile(), path)) {
-        if (!HBPosition(tempFile, KNull).CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) return kErrorReadWrite;
+        if (!HBPosition(tempFile, KNull)
+                 .CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr))
+          return kErrorReadWrite;
       }
       mGlobalRow.SetAnchor(tempFile, path);
     }
@@ -151,7 +159,8 @@ void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
   if (!(row == KUnknown) && !(row == KEnd)) mNextVisitedRow = row;
 }
 
-// --- Sets of records ------------------------------------------------------------------------------------------
+// --- Sets of records
+// ------------------------------------------------------------------------------------------
 
 void DBTableProxy::AddRowSet(std::shared_ptr<DBRowSet> const& set) {
   std::lock_guard const lock(mRowSetsMutex);
@@ -215,13 +224,16 @@ void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> cons
 }
 
 void DBTableProxy::DeleteAllRows() {
-  HBFile* const file = IsTempTableKey(mTable) ? mFileUser.GetTempFile() : IsBaseTableKey(mTable) ? mFileUser.GetMainFile() : nullptr;
+  HBFile* const file = IsTempTableKey(mTable)   ? mFileUser.GetTempFile()
+                       : IsBaseTableKey(mTable) ? mFileUser.GetMainFile()
+                                                : nullptr;
   HBPosition table;
   if (!file || mTable == KUnknown || !table.GetAnchor(file, mTable)) return;
   HBPosition indexes;
   HBKey<255> index;
   std::vector<HBKey<30>> names;
-  for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;) names.emplace_back(index);
+  for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;)
+    names.emplace_back(index);
   for (HBKey<30> const& name : names) indexes.PutNode(name);
   PruneRecordSets(KAll);
   table.Delete(KItems);

@@ -8,12 +8,14 @@
 
 namespace Velmar {
 
-DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field, unistring& value,
-                                     std::int32_t step, std::uint32_t flags) {
+DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                     HBSerialKey<5> const& field, unistring& value, std::int32_t step,
+                                     std::uint32_t flags) {
   constexpr int kLockedElsewhere = 8003;
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
-  DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path), flags == kRead ? kDBLockR : kDBLockX);
+  DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
+              flags == kRead ? kDBLockR : kDBLockX);
   DBError error = lock.Lock(0xFFFFFFFF);
   if (error != 0) return error == kLockedElsewhere ? DBError(303) : error;
   HBPosition position;
@@ -36,7 +38,9 @@ void RCSerialize::IncrementSerialNumber(unistring& text, FixPt const& step, Loca
     text = u"1";
     return;
   }
-  auto const isDigit = [](char16_t c) { return (c >= u'0' && c <= u'9') || (c >= u'\uFF10' && c <= u'\uFF19'); };
+  auto const isDigit = [](char16_t c) {
+    return (c >= u'0' && c <= u'9') || (c >= u'\uFF10' && c <= u'\uFF19');
+  };
   std::size_t end = text.size();
   while (end > 0 && !isDigit(text[end - 1])) --end;
   std::size_t begin = end;
