@@ -68,8 +68,7 @@ void DBCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const*
   }
 }
 
-// --- Opening and committing
-// -----------------------------------------------------------------------------------
+// --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalog::Open(bool force) {
   if (IsOpen()) return 0;
@@ -205,8 +204,7 @@ DBError DBCatalog::Create() {
   return 0;
 }
 
-// --- Members
-// --------------------------------------------------------------------------------------------------
+// --- Members -----------------------------------------------------------------------------------------------
 
 bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
   if (key.IsEmpty()) return false;
@@ -316,8 +314,7 @@ DBError DBCatalog::EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpe
   return error;
 }
 
-// --- Flags and the usual order
-// --------------------------------------------------------------------------------
+// --- Flags and the usual order -----------------------------------------------------------------------------
 
 bool DBCatalog::IsCheckedOut() const {
   std::uint64_t flags = 0;
@@ -357,8 +354,7 @@ bool DBCatalog::WriteDefaults() {
   return !wasOpen;
 }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 unistring DBCatalog::GetCatalogName(HBAbstractKey const& path, bool ofMember) {
   HBKey<15> first;

@@ -19,8 +19,7 @@ void DBCatalogCommon::SetKey(HBAbstractKey const& key) {
   mIsNew = false;
 }
 
-// --- Positions
-// ------------------------------------------------------------------------------------------------
+// --- Positions ---------------------------------------------------------------------------------------------
 
 HBPosition DBCatalogCommon::GetMainRoot(DBFileUser const& fileUser) {
   return fileUser.GetMainFile() ? HBPosition(fileUser.GetMainFile(), KNull) : HBPosition();
@@ -56,8 +55,7 @@ bool DBCatalogCommon::GetDataPos(HBPosition& position, HBAbstractKey const& key,
   return position.GetAnchor(root, path);
 }
 
-// --- Values
-// ---------------------------------------------------------------------------------------------------
+// --- Values ------------------------------------------------------------------------------------------------
 
 unistring DBCatalogCommon::GetMemberData(HBAbstractKey const& key) const {
   unistring text;
@@ -128,8 +126,7 @@ void DBCatalogCommon::SetMemberData(HBAbstractKey const& key, HBAbstractKey cons
   }
 }
 
-// --- Tags and counts
-// ------------------------------------------------------------------------------------------
+// --- Tags and counts ---------------------------------------------------------------------------------------
 
 bool DBCatalogCommon::HasTag(unistring const& tag) const {
   return DBObjectTags::HasTag(GetTagListString(), tag);

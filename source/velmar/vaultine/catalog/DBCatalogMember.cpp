@@ -77,8 +77,7 @@ bool DBCatalogMember::IsTouched(HBAbstractKey const& path) const {
 
 void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoaded = false; }
 
-// --- Opening and committing
-// -----------------------------------------------------------------------------------
+// --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
@@ -311,8 +310,7 @@ DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
   return 0;
 }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 bool DBCatalogMember::IsValidNameLength(unistring const& name) {
   std::size_t const count = Unicode::CountGraphemes(name);
@@ -352,8 +350,7 @@ DBError DBCatalogMember::SetName(unistring const& name) {
   return error;
 }
 
-// --- Flags
-// ----------------------------------------------------------------------------------------------------
+// --- Flags -------------------------------------------------------------------------------------------------
 
 std::uint64_t DBCatalogMember::GetMemberFlags() const {
   if (!std::exchange(mFlagsAreLoaded, true)) GetMemberDataSwapped(KMemberFlags, mFlags);

@@ -111,8 +111,7 @@ void DBCatalog::DBMemberIterator::RemoveFilters() {
   Reset();
 }
 
-// --- Filters
-// --------------------------------------------------------------------------------------------------
+// --- Filters -----------------------------------------------------------------------------------------------
 
 void DBNameFilter::FilterByText(unistring const& text) {
   mText = text;

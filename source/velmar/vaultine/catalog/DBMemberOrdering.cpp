@@ -110,8 +110,7 @@ bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstract
   return true;
 }
 
-// --- By name
-// --------------------------------------------------------------------------------------------------
+// --- By name -----------------------------------------------------------------------------------------------
 
 bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) {
   return MoveTo(member, deleting, NameKey(member.GetName()));
@@ -143,8 +142,7 @@ bool M_DBNameList::IsNameUnique(unistring const& name, HBAbstractKey const& exce
   return !GetKeyByName(name, key, true) || key == exceptKey;
 }
 
-// --- As users arranged them
-// -----------------------------------------------------------------------------------
+// --- As users arranged them --------------------------------------------------------------------------------
 
 bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
   HBPosition list;
@@ -209,8 +207,7 @@ void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool
   iterator.SetIgnorePrivileges(ignored);
 }
 
-// --- By digest
-// ------------------------------------------------------------------------------------------------
+// --- By digest ---------------------------------------------------------------------------------------------
 
 bool M_DBCrcIndex::Update(DBCatalogMember& member, bool deleting) {
   HBPosition list;
@@ -247,8 +244,7 @@ bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
   return true;
 }
 
-// --- Unique names
-// ---------------------------------------------------------------------------------------------
+// --- Unique names ------------------------------------------------------------------------------------------
 
 namespace {
 constexpr std::uint32_t kMessages = 129;

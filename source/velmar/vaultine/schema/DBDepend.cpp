@@ -133,8 +133,7 @@ void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5
   }
 }
 
-// --- Everything that a field reaches
-// --------------------------------------------------------------------------
+// --- Everything that a field reaches -----------------------------------------------------------------------
 
 // The stored dependencies, and those on the fields by which related data are found.
 void DBDepend::BuildDirectDependencyList() {

@@ -58,8 +58,7 @@ bool DBDepend::DBTriggerRec::ReadNext(HBPosition& position, HBAbstractKey& key) 
   return true;
 }
 
-// --- Making the triggers of a table
-// ---------------------------------------------------------------------------
+// --- Making the triggers of a table ------------------------------------------------------------------------
 
 void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
   if (mAliases.Open() != 0) return;
@@ -194,8 +193,7 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
   return !triggers.empty();
 }
 
-// --- Fields that decide which records are related
-// -------------------------------------------------------------
+// --- Fields that decide which records are related ----------------------------------------------------------
 
 void DBDepend::RebuildDependencies(DBSchema& schema) {
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();

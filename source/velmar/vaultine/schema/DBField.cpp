@@ -104,8 +104,7 @@ void DBField::FieldDefinition::Write(HBPosition& position) const {
   position.Put(KType, stream.GetBytes().data(), kDefinitionSize);
 }
 
-// --- The object
-// -----------------------------------------------------------------------------------------------
+// --- The object --------------------------------------------------------------------------------------------
 
 DBField::DBField(DBFieldCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
 DBField::DBField(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& key)
@@ -128,8 +127,7 @@ DBFieldCatalog& DBField::GetFieldCatalog() const noexcept {
 }
 HBSerialKey<5> DBField::GetBaseTableKey() const { return GetFieldCatalog().GetTableKey(); }
 
-// --- Its definition
-// -------------------------------------------------------------------------------------------
+// --- Its definition ----------------------------------------------------------------------------------------
 
 DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   if (mIsLoaded) return mDefinition;
@@ -249,8 +247,7 @@ std::vector<HBSerialKey<5>> DBField::GetTableAliasList() const {
   return GetTableAliasCatalog().GetAllLocalTableAliases(GetBaseTableKey());
 }
 
-// --- Texts, serial numbers
-// ------------------------------------------------------------------------------------
+// --- Texts, serial numbers ---------------------------------------------------------------------------------
 
 void DBField::SetValidRangeValues(unistring const& min, unistring const& max) {
   if (min.empty() || max.empty()) {
@@ -307,8 +304,7 @@ DBError DBField::SetNextSerialValue(unistring const& value) {
   return RCSerialize::NextSerialValue(fileUser, GetBaseTableKey(), GetKey(), next, 0, RCSerialize::kStore);
 }
 
-// --- Records with keys
-// ----------------------------------------------------------------------------------------
+// --- Records with keys -------------------------------------------------------------------------------------
 
 struct DBField::EntryRecord {
   HBSerialKey<5> valueList = KUnknown;
@@ -403,8 +399,7 @@ void DBField::SetSummaryDef(SummaryDef const& summary) {
   SetDataType(summary.GetResultType(base));
 }
 
-// --- Summaries
-// ------------------------------------------------------------------------------------------------
+// --- Summaries ---------------------------------------------------------------------------------------------
 
 DBDataType DBField::SummaryDef::GetResultType(DBDataType base) const noexcept {
   if (type == kCount || type == kDeviation || type == kFraction) return kDataNumber;
@@ -441,8 +436,7 @@ unistring DBField::SummaryDef::GetSubTotalFunctionName(unsigned function) {
                                           : unistring();
 }
 
-// --- Formulas
-// -------------------------------------------------------------------------------------------------
+// --- Formulas ----------------------------------------------------------------------------------------------
 
 HBKey<2> DBField::GetCalculationKey(CalculationSelector selector) noexcept {
   switch (selector) {
@@ -528,8 +522,7 @@ bool DBField::HasSameFormula(DBField const& a, DBField const& b) {
   return left && right ? DBFormulaContext::Get().IsSame(*left, *right) : left == right;
 }
 
-// --- Access and containers
-// ------------------------------------------------------------------------------------
+// --- Access and containers ---------------------------------------------------------------------------------
 
 DBField::AccessLevel DBField::GetAccessLevel() const {
   DBFileUser& fileUser = GetFileUser();

@@ -66,8 +66,7 @@ void DBFieldCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember c
   DBSchemaCatalog::ClearCachedData(key, spare);
 }
 
-// --- Editing
-// --------------------------------------------------------------------------------------------------
+// --- Editing -----------------------------------------------------------------------------------------------
 
 DBError DBFieldCatalog::Create() {
   if (DBError const error = DBSchemaCatalog::Create(); error != 0) return error;
@@ -188,8 +187,7 @@ void DBFieldCatalog::StripAllCalculationText() {
   }
 }
 
-// --- What records ask
-// -----------------------------------------------------------------------------------------
+// --- What records ask --------------------------------------------------------------------------------------
 
 std::vector<HBSerialKey<5>> DBFieldCatalog::GetIndexedFields() const {
   {
@@ -312,8 +310,7 @@ void DBFieldCatalog::SetupClone(HBPosition const& position, HBAbstractKey const&
   }
 }
 
-// --- What is left to be done in the records
-// -------------------------------------------------------------------
+// --- What is left to be done in the records ----------------------------------------------------------------
 
 std::uint32_t DBFieldCatalog::GetDeferredOps(DBField const& field) const {
   HBPosition list;
@@ -354,8 +351,7 @@ DBError DBFieldCatalog::ApplySchemaChanges(DBTableProxy& table) {
   return error == kLockedElsewhere ? DBError() : error;
 }
 
-// --- The order of kinds
-// ---------------------------------------------------------------------------------------
+// --- The order of kinds ------------------------------------------------------------------------------------
 
 // One sub-key: field type × 256 + data type × 4 + 1 for a global field, in 2 bytes, then the sort key of the
 // name.

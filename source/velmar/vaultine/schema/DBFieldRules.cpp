@@ -21,8 +21,7 @@ constexpr int kNotFormulaName = 8200;
 
 }  // namespace
 
-// --- Options that fit together
-// --------------------------------------------------------------------------------
+// --- Options that fit together -----------------------------------------------------------------------------
 
 bool DBField::NormalizeOptions() {
   FieldDefinition const& definition = GetFieldDefinition();
@@ -149,8 +148,7 @@ DBError DBField::ValidateName(unistring const& name) const {
              : DBError(kNotFormulaName);
 }
 
-// --- Committing
-// -----------------------------------------------------------------------------------------------
+// --- Committing --------------------------------------------------------------------------------------------
 
 DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (DBError const error = Validate(handler); error != 0) return error;
@@ -253,8 +251,7 @@ void DBField::IncrementDataModCount() {
   SetMemberData(KDataModCount, count);
 }
 
-// --- Deleting
-// -------------------------------------------------------------------------------------------------
+// --- Deleting ----------------------------------------------------------------------------------------------
 
 DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBFieldCatalog& catalog = GetFieldCatalog();
@@ -280,8 +277,7 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- Indexes
-// --------------------------------------------------------------------------------------------------
+// --- Indexes -----------------------------------------------------------------------------------------------
 
 DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
   if (GetFieldCatalog().IsForeignTable()) return kCannotHaveIndex;
@@ -302,8 +298,7 @@ DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
   return error == kCanBeBuilt ? DBError(5) : error;  // NOT BUILT YET: indexes
 }
 
-// --- Which field tells the records apart
-// ----------------------------------------------------------------------
+// --- Which field tells the records apart -------------------------------------------------------------------
 
 bool DBField::HasUniqueIdFormula(CalculationSelector selector) const {
   HBSerialKey<5> context;
@@ -325,8 +320,7 @@ std::uint16_t DBField::GetPrimaryKeyConfidence() const {
   return isUnique ? 10 : 0;
 }
 
-// --- Definitions by SQL
-// ---------------------------------------------------------------------------------------
+// --- Definitions by SQL ------------------------------------------------------------------------------------
 
 namespace {
 

@@ -29,8 +29,7 @@ HBSerialKey<5> ReadKey(SwapIStream& stream) {
 
 }  // namespace
 
-// --- Predicates
-// -----------------------------------------------------------------------------------------------
+// --- Predicates --------------------------------------------------------------------------------------------
 
 DBJoinPred::Type DBJoinPred::TransposeType(Type type) noexcept {
   switch (type) {
@@ -88,8 +87,7 @@ void DBJoinPred::Write(SwapOStream& stream, bool reversed) const {
       .PutKey((reversed ? mLeft : mRight).GetKeyString());
 }
 
-// --- Relationships
-// --------------------------------------------------------------------------------------------
+// --- Relationships -----------------------------------------------------------------------------------------
 
 DBRelation::DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
 
@@ -210,8 +208,7 @@ bool DBRelation::HasEquality() const {
                      [](auto const& entry) { return entry.second.HasEquality(); });
 }
 
-// --- Rules
-// ----------------------------------------------------------------------------------------------------
+// --- Rules -------------------------------------------------------------------------------------------------
 
 DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   DBField const joined(GetSchemaCatalog().GetFieldCatalog(table), field);

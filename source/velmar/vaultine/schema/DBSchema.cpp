@@ -153,8 +153,7 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
   return error;
 }
 
-// --- The catalogs of a schema
-// ---------------------------------------------------------------------------------
+// --- The catalogs of a schema ------------------------------------------------------------------------------
 
 DBError DBSchemaCatalog::Open(bool force) {
   if (GetAccessMode() == kAccessPrivate) return DBCatalog::Open(false);

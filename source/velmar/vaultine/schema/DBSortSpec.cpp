@@ -87,8 +87,7 @@ bool operator<(DBSortSpec const& a, DBSortSpec const& b) noexcept {
   return a.mEntries == b.mEntries ? a.mFlags < b.mFlags : a.mEntries < b.mEntries;
 }
 
-// --- Looking for fields
-// ---------------------------------------------------------------------------------------
+// --- Looking for fields ------------------------------------------------------------------------------------
 
 std::uint16_t DBSortSpec::FindEntryLevel(DBFieldSpec const& field) const noexcept {
   auto const at = std::find_if(mEntries.begin(), mEntries.end(),

@@ -63,8 +63,7 @@ DBError DBTable::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The catalog
-// ----------------------------------------------------------------------------------------------
+// --- The catalog -------------------------------------------------------------------------------------------
 
 DBTableCatalog::DBTableCatalog(DBFileUser& fileUser)
     : DBSchemaCatalog(fileUser, KTables, KTableCatalog),

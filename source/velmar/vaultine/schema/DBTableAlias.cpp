@@ -114,8 +114,7 @@ DBError DBTableAlias::GetAccessError() const {
 
 DBTableProxy& DBTableAlias::GetTableProxy() const { return GetFileUser().GetTableProxy(GetKey()); }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 unistring DBTableAlias::GetName() const {
   return IsTempTableKey(GetKey()) ? unistring() : DBSchemaMember::GetName();
@@ -142,8 +141,7 @@ DBError DBTableAlias::Duplicate(DBCatalogMember const& source) {
   return 0;
 }
 
-// --- Links
-// ----------------------------------------------------------------------------------------------------
+// --- Links -------------------------------------------------------------------------------------------------
 
 std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> DBTableAlias::GetLinks() const {
   std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> links;
@@ -186,8 +184,7 @@ DBError DBTableAlias::DoDeleteProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The catalog
-// ----------------------------------------------------------------------------------------------
+// --- The catalog -------------------------------------------------------------------------------------------
 
 DBTableAliasCatalog::DBTableAliasCatalog(DBFileUser& fileUser)
     : DBSchemaCatalog(fileUser, KAliases, KTableAliasCatalog),
@@ -300,8 +297,7 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
   return 0;
 }
 
-// --- The graph
-// ------------------------------------------------------------------------------------------------
+// --- The graph ---------------------------------------------------------------------------------------------
 
 // Between two occurrences there is one way at most. The map knows the first step of every way, so that no
 // search is needed.

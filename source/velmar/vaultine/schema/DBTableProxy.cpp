@@ -116,8 +116,7 @@ DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   return pending != mPendingRows.end() ? pending->second.values : nullptr;
 }
 
-// --- Global values
-// --------------------------------------------------------------------------------------------
+// --- Global values -----------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   if (!mFileUser.IsOpen()) return 100;
@@ -159,8 +158,7 @@ void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
   if (!(row == KUnknown) && !(row == KEnd)) mNextVisitedRow = row;
 }
 
-// --- Sets of records
-// ------------------------------------------------------------------------------------------
+// --- Sets of records ---------------------------------------------------------------------------------------
 
 void DBTableProxy::AddRowSet(std::shared_ptr<DBRowSet> const& set) {
   std::lock_guard const lock(mRowSetsMutex);
