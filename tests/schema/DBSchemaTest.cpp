@@ -5,6 +5,7 @@
 
 #include "SchemaTest.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/schema/DBDepend.h"
 
 namespace Velmar {
 namespace {
@@ -188,6 +189,41 @@ TEST_F(DBSchemaTest, HasOneEditorAtATimeAndTellsTheOthers) {
   }
   session.ProcessNotifications();
   EXPECT_EQ(DBField(*user, orders, price).GetDataType(), kDataText);
+}
+
+TEST_F(DBSchemaTest, KnowsWhichFieldsDecideWhatIsRelated) {
+  auto const decides = [&](HBSerialKey<5> const& table, HBSerialKey<5> const& field) {
+    HBPosition list;
+    HBKey<255> place;
+    DBDepend::DBTriggerRec trigger;
+    return user->GetTableProxy(table).GetFieldCatalog().GetDependencyListPos(list, field) &&
+           trigger.ReadNext(list, place) && trigger.type == kDependRelational;
+  };
+  EXPECT_TRUE(decides(customers, id));
+  EXPECT_TRUE(decides(orders, customerId));
+  EXPECT_FALSE(decides(orders, price));
+  DBSchema schema(*user);
+  AddField(schema, orders, u"Place", {});
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_TRUE(decides(customers, id));
+  EXPECT_TRUE(decides(orders, customerId));
+
+  ASSERT_EQ(Change<DBRelation>(schema.GetRelationCatalog(), relation,
+                               [&](DBRelation& changed) {
+                                 changed.SetJoinPredicate(changed.GetJoinPredicates().front().first,
+                                                          {DBJoinPred::kJoinLessThan, id, price});
+                               }),
+            0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_TRUE(decides(customers, id));
+  EXPECT_FALSE(decides(orders, customerId));
+  EXPECT_TRUE(decides(orders, price));
+
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  ASSERT_EQ(DBRelation(schema.GetRelationCatalog(), relation).Delete(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_FALSE(decides(customers, id));
+  EXPECT_FALSE(decides(orders, price));
 }
 
 TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {

@@ -81,6 +81,9 @@ protected:
   void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
   virtual void DoAbortProcessing() {}
+  // A list in its data that is large and follows from the rest: an edit begins without it and stores the
+  // entries that it made, or deletes those that it left empty.
+  virtual HBKey<2> GetDerivedListKey() const { return KNull; }
   // After a member was put in place or taken out; true when the catalog's other data changed with it.
   virtual bool UpdateCatalog(DBCatalogMember& /*member*/, bool /*deleting*/) { return false; }
 
@@ -91,6 +94,7 @@ private:
 
   DBError DoOpen(HBAbstractKey const& key);
   DBError Store(bool onlyData);
+  bool CopyData(HBPosition& target, HBPosition const& source, bool stores) const;
   void Close();
   // Around a member's commit or deletion. The first opens the data of a catalog that is not open.
   DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);

@@ -107,6 +107,7 @@ public:
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+  HBKey<2> GetDerivedListKey() const override { return KDependencies; }
 
 private:
   friend class DBTableAlias;

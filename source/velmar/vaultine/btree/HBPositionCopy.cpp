@@ -12,11 +12,13 @@ namespace {
 
 constexpr std::uint32_t kMostData = 1000;
 
-// Both files' storage locks at once, so that neither tree changes during a copy. Recursive: the operations inside
-// take them again.
+// Both files' storage locks at once, so that neither tree changes during a copy. Recursive: the operations
+// inside take them again.
 class TwoFileLock {
 public:
-  TwoFileLock(HBFile* first, HBFile* second) : mFirst(first), mSecond(second) { HBFile::ReadWriteGrab(first, second); }
+  TwoFileLock(HBFile* first, HBFile* second) : mFirst(first), mSecond(second) {
+    HBFile::ReadWriteGrab(first, second);
+  }
   ~TwoFileLock() { HBFile::ReadWriteRelease(mFirst, mSecond); }
   TwoFileLock(TwoFileLock const&) = delete;
   TwoFileLock& operator=(TwoFileLock const&) = delete;
@@ -26,10 +28,10 @@ private:
   HBFile* mSecond;
 };
 
-bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, Task* task);
+bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, bool exists, Task* task);
 
-// Makes the children of one anchor equal to those of another, stepping through both in key order and writing only
-// where they differ in kind.
+// Makes the children of one anchor equal to those of another, stepping through both in key order and writing
+// only where they differ in kind.
 bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
   HBKey<255> source;
   HBKey<255> target;
@@ -39,7 +41,7 @@ bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
   bool inTarget = to.GetNext(target) != HBPosition::kNoNode;
   while (inSource || inTarget) {
     int const order = !inTarget ? -1 : !inSource ? 1 : source.Compare(target);
-    if (order <= 0 && !CopyNode(from, to, source, task)) return false;
+    if (order <= 0 && !CopyNode(from, to, source, order == 0, task)) return false;
     if (order > 0) to.Delete(target);
     if (task && !task->ContinueIncrement(1)) return false;
     // Looked up, since copying moved both walks.
@@ -57,13 +59,20 @@ bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
   return true;
 }
 
-bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, Task* task) {
+// A value that is there already is not written: most copies go back to where they came from, with little
+// changed.
+bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, bool exists, Task* task) {
   unsigned char buffer[kMostData];
   BlobProxy value(buffer, kMostData);
   HBPosition::NodeState const state = from.Get(key, value, true);
   if (state == HBPosition::kNoNode) return true;
   if (state == HBPosition::kLeafNode) {
-    to.Put(key, buffer, value.GetPosition());
+    unsigned char known[kMostData];
+    std::uint32_t size = 0;
+    if (!exists || to.Get(key, known, size, kMostData) != HBPosition::kLeafNode ||
+        size != value.GetPosition() || std::memcmp(known, buffer, size) != 0) {
+      to.Put(key, buffer, value.GetPosition());
+    }
     return true;
   }
   HBPosition below;
@@ -124,7 +133,8 @@ bool HBPosition::IdenticalBelow(HBPosition& a, HBPosition& b, int depth) {
   }
 }
 
-bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, HBAbstractKey const& toKey, int mode, Task* task) {
+bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, HBAbstractKey const& toKey,
+                          int mode, Task* task) {
   if (!IsLive() || !from.IsLive()) return false;
   if (this == &from && fromKey == toKey) return true;
   HBPosition source(from);
@@ -157,7 +167,9 @@ bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, 
   return copied;
 }
 
-bool HBPosition::CopyFromAnchor(HBPosition const& from, int mode) { return CopyFrom(from, KNull, KNull, mode, nullptr); }
+bool HBPosition::CopyFromAnchor(HBPosition const& from, int mode) {
+  return CopyFrom(from, KNull, KNull, mode, nullptr);
+}
 
 bool HBPosition::ShallowCopyFrom(HBPosition const& from, HBAbstractKey const& key, int depth) {
   if (this != &from) ShallowCopy(*this, from, key, depth);
@@ -170,9 +182,13 @@ void HBPosition::ShallowCopy(HBPosition& to, HBPosition const& from, HBAbstractK
   unsigned char buffer[kMostData];
   BlobProxy value(buffer, kMostData);
   switch (source.Get(key, value, true)) {
-    case kNoNode: return;
-    case kLeafNode: target.Put(key, buffer, value.GetPosition()); return;
-    case kBranchNode: break;
+    case kNoNode:
+      return;
+    case kLeafNode:
+      target.Put(key, buffer, value.GetPosition());
+      return;
+    case kBranchNode:
+      break;
   }
   HBPosition below;
   if (!below.GetAnchor(source, key)) return;

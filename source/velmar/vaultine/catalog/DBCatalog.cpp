@@ -103,9 +103,10 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   }
   if (mIsNew || mode == kAccessDirect || mode == kAccessPrivate) return 0;
   HBPosition source = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
-  HBKey<255> part(mPath);
-  part.Append(key);
-  if (source.NodeExists(part)) mLock->GetPosition().CopyFrom(source, part, part, 0, nullptr);
+  HBKey<255> items(mPath);
+  items.Append(KItems);
+  if (key.IsEmpty() && source.NodeExists(items)) mLock->GetPosition().CopyFrom(source, items, 0, nullptr);
+  static_cast<void>(CopyData(mLock->GetPosition(), source, false));
   HBPosition root = GetRoot();
   HBKey<255> data(mPath);
   data.Append(KIndex);
@@ -125,6 +126,47 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   return 0;
 }
 
+bool DBCatalog::CopyData(HBPosition& target, HBPosition const& source, bool stores) const {
+  HBKey<255> data(mPath);
+  data.Append(KIndex);
+  HBKey<2> const derived = GetDerivedListKey();
+  if (derived.IsEmpty()) return target.CopyFrom(source, data, 0, nullptr);
+  std::set<HBKey<255>> lists;
+  HBPosition node;
+  HBKey<255> list;
+  for (HBPosition const* const side : {&source, static_cast<HBPosition const*>(&target)}) {
+    for (bool more = node.GetAnchor(*side, data); more && node.GetNext(list) != HBPosition::kNoNode;)
+      lists.insert(list);
+  }
+  bool copied = true;
+  auto const copy = [&](HBAbstractKey const& key) {
+    HBKey<255> path(data);
+    path.Append(key);
+    copied = copied && target.CopyFrom(source, path, 0, nullptr);
+  };
+  lists.erase(HBKey<255>(derived));
+  for (HBKey<255> const& key : lists) copy(key);
+  HBKey<255> path(data);
+  path.Append(derived);
+  HBKey<255> entry;
+  for (bool more = stores && node.GetAnchor(source, path);
+       more && node.GetNext(entry) != HBPosition::kNoNode;) {
+    HBPosition below;
+    HBKey<255> first;
+    bool const isEmpty = !below.GetAnchor(node, entry) || below.GetNext(first) == HBPosition::kNoNode;
+    HBKey<255> place(derived);
+    place.Append(entry);
+    if (!isEmpty) {
+      copy(place);
+    } else {
+      HBKey<255> gone(data);
+      gone.Append(place);
+      target.Delete(gone);
+    }
+  }
+  return copied;
+}
+
 // Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data
 // follow.
 DBError DBCatalog::Store(bool onlyData) {
@@ -133,8 +175,6 @@ DBError DBCatalog::Store(bool onlyData) {
   if (mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(); error != 0) return error;
   }
-  HBKey<255> data(mPath);
-  data.Append(KIndex);
   HBKey<255> modified(mPath);
   modified.Append(KModified);
   if (mode == kAccessNormal || mode == kAccessTemporary) {
@@ -145,8 +185,9 @@ DBError DBCatalog::Store(bool onlyData) {
     if (file) file->WriterGrab();
     bool copied = true;
     if (!onlyData && LocksAllMembers()) {
-      source.Delete(modified);
-      copied = target.CopyFrom(source, mPath, mPath, 0, nullptr);
+      HBKey<255> items(mPath);
+      items.Append(KItems);
+      copied = target.CopyFrom(source, items, 0, nullptr);
     } else {
       HBPosition changed;
       if (!onlyData && changed.GetAnchor(source, modified)) {
@@ -157,8 +198,8 @@ DBError DBCatalog::Store(bool onlyData) {
           copied = target.CopyFrom(source, path, path, 0, nullptr);
         }
       }
-      copied = copied && target.CopyFrom(source, data, data, 0, nullptr);
     }
+    copied = copied && CopyData(target, source, true);
     if (file) file->WriterRelease();
     if (!copied) return kErrorReadWrite;
   }

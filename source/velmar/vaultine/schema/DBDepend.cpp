@@ -110,25 +110,26 @@ bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey cons
   return false;
 }
 
+// An empty node says it, and the entry for all that the graph of relationships is another one now.
 void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table) {
   HBPosition tables;
   if (IsTempTableKey(table) || aliases.Open() != 0 || !aliases.GetDataPos(tables, KDependencies, true))
     return;
-  tables.Delete(table);
+  tables.PutNode(table);
   if (!IsAliasTableKey(table)) return;
+  tables.PutNode(KAll);
   // Fields that start from this occurrence have other triggers now.
   DBFieldCatalog& fields = aliases.GetFieldCatalog(table);
   HBPosition starts;
   HBKey<255> field;
-  if (&fields.GetFileUser() != &aliases.GetFileUser() || !tables.NodeExists(fields.GetKey())) return;
   HBKey<15> path;
   path.Concat(KDependencies, KRelations);
-  if (!fields.GetDataPos(starts, path, false)) return;
+  if (&fields.GetFileUser() != &aliases.GetFileUser() || !fields.GetDataPos(starts, path, false)) return;
   while (starts.GetNext(field) != HBPosition::kNoNode) {
     HBKey<255> context;
     context.Concat(field, table);
     if (!HBPosition(starts).NodeExists(context)) continue;
-    tables.Delete(fields.GetKey());
+    tables.PutNode(fields.GetKey());
     return;
   }
 }

@@ -89,9 +89,9 @@ private:
 
   static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list,
                              HBAbstractKey const& field, HBSerialKey<5>& dependent);
-  static void DeleteRelationalDependents(HBPosition& tables);
-  static void ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables);
-  static void WriteRelationalEntries(DBSchema& schema, HBPosition& tables);
+  static void DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<5> const& table);
+  static void WriteRelationalDependents(DBSchema& schema, HBPosition const& tables, HBSerialKey<5> const& table,
+                                        std::vector<HBSerialKey<5>> const& occurrences);
 
   DBFieldCatalog& mFields;
   DBTableAliasCatalog& mAliases;

@@ -23,12 +23,6 @@ namespace {
 constexpr unsigned char kVersion[] = {2, 0, 10};
 constexpr std::uint32_t kCurrentVersion = 10;
 
-bool IsEmptyNode(HBPosition const& parent, HBAbstractKey const& key) {
-  HBPosition node;
-  HBKey<255> child;
-  return !node.GetAnchor(parent, key) || node.GetNext(child) == HBPosition::kNoNode;
-}
-
 HBSerialKey<9> PlaceAfter(std::uint64_t number) { return HBSerialKey<9>(number + 1); }
 
 }  // namespace
@@ -195,6 +189,8 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
 
 // --- Fields that decide which records are related ----------------------------------------------------------
 
+// Of the tables that the edit has touched, and of all when the graph of relationships has changed: that
+// reaches far.
 void DBDepend::RebuildDependencies(DBSchema& schema) {
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
   HBPosition tables;
@@ -203,71 +199,83 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
   path.Concat(KTableAliasCatalog, KIndex, KDependencies);
   HBPosition stored;
   bool const wasStored = stored.GetAnchor(schema.GetFileUser().GetMainFile(), path);
-  DeleteRelationalDependents(tables);
+  bool const hasOtherGraph = tables.NodeExists(KAll);
   DBMemberTypedIterator<DBTable> table(schema.GetTableCatalog(), DBCatalog::kByKey);
   table.SetIgnorePrivileges(true);
   while (table.Next()) {
     HBSerialKey<5> const key(table.CurrentKey());
-    bool const hasNode = tables.NodeExists(key);
     HBPosition former;
     HBKey<3> version(KNull);
+    bool const isStored = wasStored && former.GetAnchor(stored, key);
     bool const isOutdated =
-        wasStored && former.GetAnchor(stored, key) &&
+        isStored &&
         (former.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode || version.Length() != 3 ||
          static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
-    if (hasNode && !isOutdated) continue;
-    DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
+    if (!isStored || isOutdated || tables.NodeExists(key)) {
+      DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
+    } else if (hasOtherGraph) {
+      tables.CopyFrom(stored, key, 0, nullptr);
+      DeleteRelationalDependents(tables, key);
+    } else {
+      continue;
+    }
+    WriteRelationalDependents(schema, tables, key, aliases.GetAllLocalTableAliases(key));
   }
-  ExpandRelationalDependencies(schema, tables);
+  if (!hasOtherGraph) return;
+  DBMemberTypedIterator<DBTableAlias> alias(aliases, DBCatalog::kByKey);
+  alias.SetIgnorePrivileges(true);
+  while (DBTableAlias const* const external = alias.GetNext()) {
+    HBSerialKey<5> const key(external->GetKey());
+    if (!external->IsExternalTable()) continue;
+    tables.PutNode(key);
+    WriteRelationalDependents(schema, tables, key, {key});
+  }
 }
 
-void DBDepend::DeleteRelationalDependents(HBPosition& tables) {
-  HBKey<255> table;
-  std::vector<HBKey<7>> emptyTables;
-  tables.GetBegin();
-  while (tables.GetNext(table) != HBPosition::kNoNode) {
-    HBPosition node;
-    if (!node.GetAnchor(tables, table)) continue;
-    HBPosition list;
-    HBKey<255> key;
-    std::vector<HBKey<30>> obsolete;
-    for (bool more = list.GetAnchor(node, KBegin); more && list.GetNext(key) != HBPosition::kNoNode;) {
-      if (IsAliasTableKey(key)) continue;
-      HBKey<30> path;
-      path.Concat(KBegin, key);
-      obsolete.push_back(path);
-    }
-    for (bool more = true; more && node.GetNext(key) != HBPosition::kNoNode && key < KAll;) {
-      if (key == KBegin || !list.GetAnchor(node, key)) continue;
-      DBTriggerRec trigger;
-      HBKey<255> place;
-      HBPosition writer(list);
-      std::vector<HBKey<9>> relational;
-      while (trigger.ReadNext(list, place)) {
-        if (trigger.type == kDependRelational) {
-          relational.emplace_back(place);
-        } else if (trigger.flags & DBTriggerRec::kRelational) {
-          trigger.flags &= static_cast<std::uint8_t>(~DBTriggerRec::kRelational);
-          trigger.Write(writer, place);
-        }
+void DBDepend::DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<5> const& table) {
+  HBPosition node;
+  HBPosition list;
+  HBKey<255> key;
+  std::vector<HBKey<30>> obsolete;
+  if (!node.GetAnchor(tables, table)) return;
+  for (bool more = list.GetAnchor(node, KBegin); more && list.GetNext(key) != HBPosition::kNoNode;) {
+    if (IsAliasTableKey(key)) continue;
+    HBKey<30> path;
+    path.Concat(KBegin, key);
+    obsolete.push_back(path);
+  }
+  while (node.GetNext(key) != HBPosition::kNoNode && key < KAll) {
+    if (key == KBegin || !list.GetAnchor(node, key)) continue;
+    DBTriggerRec trigger;
+    HBKey<255> place;
+    HBPosition writer(list);
+    bool hasOthers = false;
+    while (trigger.ReadNext(list, place)) {
+      if (trigger.type == kDependRelational) {
+        HBKey<30> path;
+        path.Concat(key, place);
+        obsolete.push_back(path);
+        continue;
       }
-      for (HBKey<9> const& record : relational) writer.Delete(record);
-      if (IsEmptyNode(node, key)) obsolete.emplace_back(key);
+      hasOthers = true;
+      if (!(trigger.flags & DBTriggerRec::kRelational)) continue;
+      trigger.flags &= static_cast<std::uint8_t>(~DBTriggerRec::kRelational);
+      trigger.Write(writer, place);
     }
-    for (HBKey<30> const& path : obsolete) node.Delete(path);
-    if (IsEmptyNode(tables, table)) emptyTables.emplace_back(table);
+    if (!hasOthers) obsolete.emplace_back(key);
   }
-  for (HBKey<7> const& key : emptyTables) tables.Delete(key);
+  for (HBKey<30> const& path : obsolete) node.Delete(path);
 }
 
-void DBDepend::ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables) {
-  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+// For the ways that begin at occurrences of the table.
+void DBDepend::WriteRelationalDependents(DBSchema& schema, HBPosition const& tables,
+                                         HBSerialKey<5> const& table,
+                                         std::vector<HBSerialKey<5>> const& occurrences) {
   HBPosition map;
-  HBKey<255> from;
-  if (!aliases.GetDataPos(map, KGlobal, true)) return;
-  while (map.GetNext(from) != HBPosition::kNoNode) {
-    DBTableAlias const alias(aliases, from);
-    HBSerialKey<5> const table = alias.IsExternalTable() ? HBSerialKey<5>(from) : alias.GetBaseTableKey();
+  HBPosition node;
+  if (!schema.GetTableAliasCatalog().GetDataPos(map, KGlobal, false)) return;
+  std::set<HBSerialKey<7>> fields;
+  for (HBSerialKey<5> const& from : occurrences) {
     HBPosition ways;
     HBKey<255> to;
     HBKey<7> relationKey;
@@ -278,7 +286,8 @@ void DBDepend::ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables
       auto const put = [&](HBSerialKey<5> const& field) {
         HBKey<30> path;
         path.Concat(table, KBegin, field, from, to);
-        tables.PutNodeIfMissing(path);
+        HBPosition(tables).PutNodeIfMissing(path);
+        fields.emplace(field);
       };
       for (auto const& [place, predicate] : relation.GetJoinPredicates())
         put(predicate.GetRelatedField(!isLeft));
@@ -287,40 +296,30 @@ void DBDepend::ExpandRelationalDependencies(DBSchema& schema, HBPosition& tables
         put(entry.GetFieldSpec().GetFieldKey());
     }
   }
-  WriteRelationalEntries(schema, tables);
-}
+  if (fields.empty() || !node.GetAnchor(tables, table)) return;
 
-void DBDepend::WriteRelationalEntries(DBSchema& schema, HBPosition& tables) {
-  HBKey<255> table;
-  tables.GetBegin();
-  while (tables.GetNext(table) != HBPosition::kNoNode) {
-    HBPosition node;
-    HBPosition related;
-    if (!node.GetAnchor(tables, table) || !related.GetAnchor(node, KBegin)) continue;
-    HBKey<255> key;
-    while (node.GetNext(key) != HBPosition::kNoNode && key < KAll) {
-      HBPosition list;
-      if (key == KBegin || !list.GetAnchor(node, key)) continue;
-      HBPosition writer(list);
-      DBTriggerRec trigger;
-      HBKey<255> place;
-      while (trigger.ReadNext(list, place)) {
-        if (!HBPosition(related).NodeExists(trigger.field)) continue;
-        trigger.flags |= DBTriggerRec::kRelational;
-        trigger.Write(writer, place);
-      }
+  HBKey<255> key;
+  while (node.GetNext(key) != HBPosition::kNoNode && key < KAll) {
+    HBPosition list;
+    if (key == KBegin || !list.GetAnchor(node, key)) continue;
+    HBPosition writer(list);
+    DBTriggerRec trigger;
+    HBKey<255> place;
+    while (trigger.ReadNext(list, place)) {
+      if (!fields.contains(trigger.field)) continue;
+      trigger.flags |= DBTriggerRec::kRelational;
+      trigger.Write(writer, place);
     }
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table);
-    while (related.GetNext(key) != HBPosition::kNoNode) {
-      if (IsAliasTableKey(key)) continue;
-      DBTriggerRec own;
-      own.SetField(DBField(fields, key));
-      own.flags |= DBTriggerRec::kRelational;
-      own.type = kDependRelational;
-      HBKey<30> path;
-      path.Concat(key, KBegin);
-      own.Write(node, path);
-    }
+  }
+  DBFieldCatalog& catalog = schema.GetFieldCatalog(table);
+  for (HBSerialKey<7> const& field : fields) {
+    DBTriggerRec own;
+    own.SetField(DBField(catalog, field));
+    own.flags |= DBTriggerRec::kRelational;
+    own.type = kDependRelational;
+    HBKey<30> path;
+    path.Concat(field, KBegin);
+    own.Write(node, path);
   }
 }
 
