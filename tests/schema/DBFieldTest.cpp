@@ -167,6 +167,82 @@ TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
   EXPECT_EQ(follow({quantity}, true), "Tax Total ");
 }
 
+TEST_F(DBFieldTest, ReferencesAreWrittenAndRead) {
+  HBSerialKey<5> const amount = AddField(*schema, table, u"Amount", {kDataNumber});
+  HBSerialKey<5> const total = AddField(*schema, table, u"Net Total", {kDataNumber});
+  HBSerialKey<5> const odd = AddField(*schema, table, u"Odd", {});
+  ASSERT_EQ(Rename(odd, u"a::b"), 8200);
+  HBSerialKey<5> const lines = AddAlias(*schema, table, u"Lines");
+  ASSERT_EQ(schema->Commit(), 0);
+  struct {
+    char16_t const* text;
+    DBFieldSpec field;
+    int error;
+    char16_t const* written;
+  } const cases[] = {
+      {u"Amount", {table, amount}, 0, u"Amount"},
+      {u"lines::AMOUNT[3]", {lines, amount, 3}, 0, u"Lines::Amount[3]"},
+      {u"${Lines}::${Net Total}(2)", {lines, total, 2}, 0, u"Lines::Net Total[2]"},
+      {u"${a::b}", {table, odd}, 0, u"${a::b}"},
+      {u"Amount[-4]", {table, amount}, 0, u"Amount"},
+      {u"Amount[x]", {table, amount}, 0, u"Amount"},
+      {u"Amount[2", {table, amount}, 0, u"Amount"},
+      {u"", {table, KUnknown}, 102, u""},
+      {u"Tax", {table, KUnknown}, 102, u""},
+      {u"Lines::", {lines, KUnknown}, 102, u""},
+      {u"Others::Amount", {KUnknown, KUnknown}, 106, u""},
+  };
+  for (auto const& [text, field, error, written] : cases) {
+    SCOPED_TRACE(unistring(text).ToUTF8());
+    DBFieldSpec read;
+    EXPECT_EQ(read.Set(*user, text, table), error);
+    EXPECT_TRUE(read == field);
+    EXPECT_EQ(read.GetName(*user, DBFieldSpec::kAsInFormulas), written);
+  }
+  std::vector<DBFieldSpec> list{{lines, total}, {table, total}, {lines, amount}, {table, amount}};
+  SortFieldSpecList(list, *user, table, user->GetLocale());
+  EXPECT_EQ(list,
+            (std::vector<DBFieldSpec>{{table, amount}, {table, total}, {lines, amount}, {lines, total}}));
+}
+
+TEST_F(DBFieldTest, FormulasWorkWithoutTheirText) {
+  HBSerialKey<5> const total = AddField(*schema, table, u"Total", {kDataNumber, u"7*6"});
+  ASSERT_EQ(schema->StripAllCalculationText(), 0);
+  DBField const field(*user, table, total);
+  HBSerialKey<5> context;
+  Text formula;
+  EXPECT_EQ(field.GetCalculationText(DBField::kFieldFormula, context, formula), 0);
+  EXPECT_TRUE(formula.IsEmpty());
+  DBData value;
+  EXPECT_EQ(field.GetCalculationCode(DBField::kFieldFormula)
+                ->Solve(value, nullptr, nullptr, nullptr, nullptr, nullptr),
+            0);
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"42");
+}
+
+// Names among those that are taken, and what is made of them.
+TEST_F(DBFieldTest, MakesNamesThatNobodyHas) {
+  std::set<unistring> taken{u"Table",  u"Table 2", u"Table 9",   u"My Table",
+                            u"Item 0", u"Copy",    u"Copy Copy", u"Long name"};
+  struct {
+    char16_t const* wanted;
+    bool asCopy;
+    bool truncates;
+    char16_t const* made;
+  } const cases[] = {
+      {u"New", false, false, u"New"},          {u"Table", false, false, u"Table 3"},
+      {u"Table 9", false, false, u"Table 10"}, {u"My Table", false, false, u"My Table 2"},
+      {u"Item 0", false, false, u"Item 0 2"},  {u"Copy", true, false, u"Copy Copy2"},
+      {u"Table", true, false, u"Table Copy"},  {u"Long name", false, true, u"Long nam"},
+  };
+  for (auto const& [wanted, asCopy, truncates, made] : cases) {
+    SCOPED_TRACE(unistring(wanted).ToUTF8());
+    unistring name = wanted;
+    DBCatalogUniqueDisplayName(truncates ? 9 : 100, taken).MakeName(name, asCopy, truncates);
+    EXPECT_EQ(name, made);
+  }
+}
+
 TEST_F(DBFieldTest, SummariesFollowTheirFields) {
   HBSerialKey<5> const day = AddField(*schema, table, u"Day", {kDataDate});
   DBField last(*fields, KUnknown);

@@ -23,7 +23,7 @@ protected:
     customerId = AddField(schema, orders, u"CustomerId", {kDataNumber});
     AddField(schema, orders, u"Quantity", {kDataNumber});
     price = AddField(schema, orders, u"Price", {kDataNumber});
-    AddField(schema, orders, u"Total", {kDataNumber, u"Quantity*Price"});
+    AddField(schema, orders, u"Total", {kDataNumber, u"Quantity * Price"});
     customersAlias = FindAlias(schema.GetTableAliasCatalog(), u"Customers");
     ordersAlias = FindAlias(schema.GetTableAliasCatalog(), u"Orders");
     ASSERT_EQ(Relate(schema, customersAlias, ordersAlias, {DBJoinPred::kJoinEqual, id, customerId}, relation),
@@ -70,7 +70,8 @@ protected:
 
 constexpr char const* kShop =
     "Customers: Id 2; Name 1;\n"
-    "Orders: CustomerId 2; Quantity 2; Price 2; Total 2 = Quantity*Price; CustomerName 1 = Customers::Name;\n"
+    "Orders: CustomerId 2; Quantity 2; Price 2; Total 2 = Quantity * Price; CustomerName 1 = "
+    "Customers::Name;\n"
     "Customers Orders ";
 
 TEST_F(DBSchemaTest, KeepsTablesFieldsAndRelationshipsInTheFile) {
@@ -107,7 +108,7 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   auto const change = [&](DBSchema& schema) {
     HBSerialKey<5> const invoices = AddTable(schema, u"Invoices");
     HBSerialKey<5> const date = AddField(schema, invoices, u"Date", {kDataDate});
-    AddField(schema, invoices, u"Due", {kDataDate, u"Date+30"});
+    AddField(schema, invoices, u"Due", {kDataDate, u"Date + 30"});
     EXPECT_EQ(Change<DBTable>(schema.GetTableCatalog(), customers,
                               [](DBTable& table) { EXPECT_EQ(table.SetName(u"Clients"), 0); }),
               0);
@@ -156,9 +157,9 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   ASSERT_EQ(schema.Commit(), 0);
   char const* const after =
       "Clients: Name 1;\n"
-      "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity*Price; CustomerName 1 = "
+      "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity * Price; CustomerName 1 = "
       "Customers::Name;\n"
-      "Invoices: Date 3; Due 3 = Date+30;\n";
+      "Invoices: Date 3; Due 3 = Date + 30;\n";
   EXPECT_EQ(Describe(*user), after);
   Reopen();
   EXPECT_EQ(Describe(*user), after);

@@ -132,6 +132,7 @@ public:
   }
   bool GetKeyByIndex(std::uint32_t index, HBAbstractKey& key);
   bool GetIndexByKey(HBAbstractKey const& key, std::uint32_t& index);
+  std::uint32_t GetTrueIndexFromIndex(std::uint32_t index);  // among all members, not the visible alone
 
   void SetIgnorePrivileges(bool ignore);
   bool GetIgnorePrivileges() const noexcept { return mIgnoresPrivileges; }
@@ -141,6 +142,7 @@ public:
 
 private:
   void Load();
+  std::vector<HBSerialKey<7>> ReadKeys() const;
 
   DBCatalog& mCatalog;
   OrderingID const mOrdering;

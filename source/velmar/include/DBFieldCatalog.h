@@ -106,6 +106,8 @@ private:
   friend class DBField;
   bool AnyField(std::uint32_t answer, std::uint32_t known, std::uint32_t option) const;
   std::uint32_t ReadProperties() const;
+  void Remember(std::uint32_t asked, std::uint32_t bits) const noexcept;
+  void ForgetProperties() const noexcept;
 
   bool const mIsForeign;
   bool mHasTableLock = false;

@@ -5,10 +5,16 @@
 #include <vector>
 
 #include "HBKey.h"
+#include "support/Locale.h"
+#include "support/Unistring.h"
 
 namespace Velmar {
 
 class CRCContext;
+class DBError;
+class DBField;
+class DBFileUser;
+class DBTableAliasCatalog;
 class SwapIStream;
 class SwapOStream;
 
@@ -44,6 +50,19 @@ public:
                                 std::int16_t& repetition) noexcept;
   static void StripRepetition(HBAbstractKey const& key, HBAbstractKey& field) noexcept;
 
+  // As people write it: "Invoices::Amount[3]".
+  enum NameFlags : std::uint32_t {
+    kWithoutTable = 1,
+    kAsInFormulas = 2,      // names that formulas would not understand stand in ${ }
+    kWithAccessErrors = 4,  // in place of what is missing or hidden
+  };
+  unistring GetName(DBTableAliasCatalog& names, DBField const& field, std::uint32_t flags = 0) const;
+  unistring GetName(DBTableAliasCatalog& names, std::uint32_t flags = 0) const;
+  unistring GetName(DBFileUser const& fileUser, std::uint32_t flags = 0) const;
+  // 102: no such field; 106: no such occurrence.
+  DBError Set(DBTableAliasCatalog& names, unistring const& name, HBSerialKey<5> const& defaultTable);
+  DBError Set(DBFileUser const& fileUser, unistring const& name, HBSerialKey<5> const& defaultTable);
+
   void Write(SwapOStream& stream) const;
   bool Read(SwapIStream& stream);
   void UpdateCRC(CRCContext& context) const;
@@ -54,6 +73,10 @@ private:
   std::int16_t mRepetition = 1;
 };
 
+// By their names. Those of the table come first and without its name, unless none has its table's.
+VELMAR_EXPORT void SortFieldSpecList(std::vector<DBFieldSpec>& list, DBFileUser const& fileUser,
+                                     HBSerialKey<5> const& table, Locale const& locale,
+                                     bool withoutTables = false);
 // Drops every entry that equals the one before it.
 VELMAR_EXPORT void CleanSortedFieldSpecList(std::vector<DBFieldSpec>& list);
 

@@ -50,6 +50,8 @@ public:
   HBKey<2> GetOrderedListKey() const override { return KCustomList; }
   bool Update(DBCatalogMember& member, bool deleting) override;
   void ShiftItemPosition(std::uint32_t position, std::int32_t shift);
+  // By the places that an iterator in this order shows, whatever it leaves out.
+  void ShiftItemPosition(DBCatalog::DBMemberIterator& iterator, std::uint32_t index, std::int32_t shift);
   void RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool reverse);
   void SetNewItemShiftCount(std::int32_t count) noexcept { mNewItemShiftCount = count; }
 

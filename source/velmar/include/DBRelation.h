@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <mutex>
 #include <vector>
 
 #include "DBSchema.h"
@@ -93,6 +95,9 @@ public:
     return fromLeft ? GetRightTable() : GetLeftTable();
   }
   bool GetDirection(HBAbstractKey const& table) const { return GetLeftTable() == table; }
+  DBError SetRelatedTable(bool fromLeft, HBSerialKey<5> const& table) {
+    return fromLeft ? SetTables(GetLeftTable(), table) : SetTables(table, GetRightTable());
+  }
   // 8201: a way already leads from one to the other; 8202: both are the same.
   DBError SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right);
   DBSortSpec const& GetSortSpec(bool fromLeft) const {
@@ -109,6 +114,10 @@ public:
   void SetJoinPredicate(HBAbstractKey const& key, DBJoinPred const& predicate);
   void DeleteJoinPredicate(HBAbstractKey const& key);
   bool HasEquality() const;
+  bool IsCartesianProduct(bool fromLeft) const;  // whatever the record, all related ones match
+  // Goes to the first or last relationship on the way between two occurrences, and tells its direction.
+  bool SetAtFirst(HBSerialKey<5> const& from, HBSerialKey<5> const& to, bool& fromLeft);
+  bool SetAtLast(HBSerialKey<5> const& from, HBSerialKey<5> const& to, bool& fromLeft);
 
   DBError Validate(InteractiveErrorHandler* handler) override;  // 8203: a field that can't be compared
   void Abort() override;
@@ -131,9 +140,16 @@ private:
 class VELMAR_EXPORT DBRelationCatalog : public DBSchemaCatalog {
 public:
   explicit DBRelationCatalog(DBFileUser& fileUser);
+  void ClearCachedData() override;
+  void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBRelation>(*this, key);
   }
+
+private:
+  friend class DBRelation;
+  std::mutex mDefinitionsMutex;
+  std::map<HBSerialKey<7>, DBRelation::Definition> mDefinitions;  // while the catalog is not open
 };
 
 }  // namespace Velmar

@@ -39,6 +39,7 @@ public:
   DBRelationCatalog& GetRelationCatalog() noexcept { return *mRelations; }
   // Of a table, or of the one behind an occurrence.
   DBFieldCatalog& GetFieldCatalog(HBAbstractKey const& table);
+  DBError StripAllCalculationText();  // for a file that is handed on: formulas still work
   DBError CreateDefaultTable(HBSerialKey<5>* key = nullptr);  // named after the file
 
 private:

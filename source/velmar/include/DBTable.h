@@ -16,6 +16,9 @@ public:
   HBSerialKey<5> GetFileRefKey() const;
   void SetFileRefKey(HBAbstractKey const& key) { SetMemberData(KFileReferences, key); }
   bool IsShadowTable() const { return !(GetFileRefKey() == KLocalToFile); }
+  // The first field of the highest confidence that reaches the least one; see
+  // DBField::GetPrimaryKeyConfidence.
+  HBSerialKey<5> GetMostLikelyPrimaryKeyField(std::uint16_t least, std::uint16_t* confidence = nullptr) const;
   DBError ValidateName(unistring const& name) const override;
 
 protected:

@@ -93,6 +93,8 @@ public:
 
   DBError ConnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b, HBAbstractKey const& relation);
   void DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey<5> const& b);
+  // The first of the occurrences, those of a way perhaps, that has a direct relationship by the field.
+  HBSerialKey<5> FindMatchField(std::vector<HBSerialKey<5>> const& occurrences, HBSerialKey<5> const& field);
   // The first relationship on the way; false when no way leads there.
   bool GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to, HBAbstractKey& relation) const;
   // Appends the occurrences on the way, both ends too.
@@ -123,6 +125,7 @@ private:
   std::mutex mDefinitionsMutex;
   std::map<HBSerialKey<7>, DBTableAlias::Definition> mDefinitions;  // while the catalog is not open
   std::optional<std::map<HBSerialKey<5>, std::vector<Place>>> mPlaces;
+  std::uint32_t mChanges = 0;  // places that were read before the last one are not kept
 };
 
 }  // namespace Velmar

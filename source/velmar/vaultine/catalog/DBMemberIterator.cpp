@@ -13,8 +13,8 @@ DBCatalog::DBMemberIterator::DBMemberIterator(DBCatalog& catalog, OrderingID ord
 
 DBCatalog::DBMemberIterator::~DBMemberIterator() = default;
 
-void DBCatalog::DBMemberIterator::Load() {
-  if (std::exchange(mIsLoaded, true)) return;
+std::vector<HBSerialKey<7>> DBCatalog::DBMemberIterator::ReadKeys() const {
+  std::vector<HBSerialKey<7>> keys;
   HBKey<2> const lists[] = {KNull, KNull, KNameList, KTypeList, KCustomList};
   if (mOrdering == kByKey) {
     HBPosition list;
@@ -28,13 +28,19 @@ void DBCatalog::DBMemberIterator::Load() {
     }
     HBKey<255> key;
     while (found && list.GetNext(key) != HBPosition::kNoNode) {
-      if (key.Length() <= 7) mKeys.emplace_back(key);
+      if (key.Length() <= 7) keys.emplace_back(key);
     }
   } else if (mOrdering <= kByCustomOrder) {
     for (DBMemberOrdering const* const ordering : mCatalog.mOrderings) {
-      if (ordering->GetOrderedListKey() == lists[mOrdering]) mKeys = ordering->GetKeys();
+      if (ordering->GetOrderedListKey() == lists[mOrdering]) keys = ordering->GetKeys();
     }
   }
+  return keys;
+}
+
+void DBCatalog::DBMemberIterator::Load() {
+  if (std::exchange(mIsLoaded, true)) return;
+  mKeys = ReadKeys();
   std::erase_if(mKeys, [&](HBSerialKey<7> const& key) {
     return (!mIgnoresPrivileges && !mCatalog.HasAccessToMember(key)) ||
            std::any_of(mFilters.begin(), mFilters.end(),
@@ -85,6 +91,14 @@ bool DBCatalog::DBMemberIterator::GetIndexByKey(HBAbstractKey const& key, std::u
       std::find_if(mKeys.begin(), mKeys.end(), [&](HBSerialKey<7> const& other) { return other == key; });
   index = at == mKeys.end() ? 0 : static_cast<std::uint32_t>(at - mKeys.begin()) + 1;
   return index != 0;
+}
+
+std::uint32_t DBCatalog::DBMemberIterator::GetTrueIndexFromIndex(std::uint32_t index) {
+  if (mIgnoresPrivileges && mFilters.empty()) return index;
+  HBSerialKey<7> key;
+  std::vector<HBSerialKey<7>> const all = ReadKeys();
+  if (!GetKeyByIndex(index, key)) return static_cast<std::uint32_t>(all.size());
+  return static_cast<std::uint32_t>(std::find(all.begin(), all.end(), key) - all.begin()) + 1;
 }
 
 HBSerialKey<7> DBCatalog::DBMemberIterator::CurrentKey() const {

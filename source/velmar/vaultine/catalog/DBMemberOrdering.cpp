@@ -189,6 +189,13 @@ void M_DBCustomList::ShiftItemPosition(std::uint32_t position, std::int32_t shif
   mCatalog.SetDirty(true);
 }
 
+void M_DBCustomList::ShiftItemPosition(DBCatalog::DBMemberIterator& iterator, std::uint32_t index,
+                                       std::int32_t shift) {
+  std::uint32_t const from = iterator.GetTrueIndexFromIndex(index);
+  std::uint32_t const to = iterator.GetTrueIndexFromIndex(index + static_cast<std::uint32_t>(shift));
+  ShiftItemPosition(from, static_cast<std::int32_t>(to - from));
+}
+
 void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool reverse) {
   HBPosition list;
   if (!GetOrderedListPos(list)) return;

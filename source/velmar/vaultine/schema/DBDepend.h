@@ -90,7 +90,8 @@ private:
   static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list,
                              HBAbstractKey const& field, HBSerialKey<5>& dependent);
   static void DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<5> const& table);
-  static void WriteRelationalDependents(DBSchema& schema, HBPosition const& tables, HBSerialKey<5> const& table,
+  static void WriteRelationalDependents(DBSchema& schema, HBPosition const& tables,
+                                        HBSerialKey<5> const& table,
                                         std::vector<HBSerialKey<5>> const& occurrences);
 
   DBFieldCatalog& mFields;

@@ -52,7 +52,7 @@ void DBFieldCatalog::ClearCachedData() {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.clear();
     mIndexedFields.reset();
-    mProperties.store(0, std::memory_order_relaxed);
+    ForgetProperties();
   }
   DBSchemaCatalog::ClearCachedData();
 }
@@ -62,6 +62,7 @@ void DBFieldCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember c
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.erase(HBSerialKey<7>(key));
     mIndexedFields.reset();
+    ForgetProperties();
   }
   DBSchemaCatalog::ClearCachedData(key, spare);
 }
@@ -146,7 +147,7 @@ bool DBFieldCatalog::UpdateCatalog(DBCatalogMember& member, bool deleting) {
   if (!(GetDeferredOps(field) & kUpdateDependencies)) return false;
   DBDepend::UpdateDependencies(field, deleting);
   if (GetSchemaPtr()) DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), GetTableKey());
-  mProperties.store(0, std::memory_order_relaxed);
+  ForgetProperties();
   return true;
 }
 
@@ -189,7 +190,23 @@ void DBFieldCatalog::StripAllCalculationText() {
 
 // --- What records ask --------------------------------------------------------------------------------------
 
+// The upper half of the word counts the changes of the fields, so that what was read before one is not
+// remembered behind it.
+void DBFieldCatalog::ForgetProperties() const noexcept {
+  std::uint32_t word = mProperties.load(std::memory_order_relaxed);
+  while (!mProperties.compare_exchange_weak(word, (word | 0xFFFF) + 1, std::memory_order_release)) {
+  }
+}
+
+void DBFieldCatalog::Remember(std::uint32_t asked, std::uint32_t bits) const noexcept {
+  std::uint32_t word = asked;
+  while (word >> 16 == asked >> 16 &&
+         !mProperties.compare_exchange_weak(word, word | bits, std::memory_order_release)) {
+  }
+}
+
 std::vector<HBSerialKey<5>> DBFieldCatalog::GetIndexedFields() const {
+  std::uint32_t const asked = mProperties.load(std::memory_order_acquire);
   {
     std::lock_guard const lock(mDefinitionsMutex);
     if (mIndexedFields) return *mIndexedFields;
@@ -201,7 +218,7 @@ std::vector<HBSerialKey<5>> DBFieldCatalog::GetIndexedFields() const {
     if (field->HasAnyOfOptions(DBField::kIndexMask)) indexed.emplace_back(field->GetKey());
   }
   std::lock_guard const lock(mDefinitionsMutex);
-  mIndexedFields = indexed;
+  if (mProperties.load(std::memory_order_relaxed) >> 16 == asked >> 16) mIndexedFields = indexed;
   return indexed;
 }
 
@@ -209,8 +226,9 @@ bool DBFieldCatalog::Test(std::uint32_t properties) const {
   constexpr std::uint32_t kKnown = 0x001;
   std::uint32_t known = mProperties.load(std::memory_order_acquire);
   if (!(known & kKnown)) {
-    known = ReadProperties() | kKnown;
-    mProperties.fetch_or(known, std::memory_order_release);
+    std::uint32_t const found = ReadProperties() | kKnown;
+    Remember(known, found);
+    known = found;
   }
   return known & properties;
 }
@@ -249,7 +267,8 @@ std::uint32_t DBFieldCatalog::ReadProperties() const {
 }
 
 bool DBFieldCatalog::AnyField(std::uint32_t answer, std::uint32_t known, std::uint32_t option) const {
-  std::uint32_t bits = mProperties.load(std::memory_order_acquire);
+  std::uint32_t const asked = mProperties.load(std::memory_order_acquire);
+  std::uint32_t bits = asked;
   if (!(bits & known)) {
     bits = known;
     DBMemberTypedIterator<DBField> fields(const_cast<DBFieldCatalog&>(*this), kByKey);
@@ -257,7 +276,7 @@ bool DBFieldCatalog::AnyField(std::uint32_t answer, std::uint32_t known, std::ui
     while (DBField const* const field = fields.GetNext()) {
       if (field->HasOptions(option)) bits |= answer;
     }
-    mProperties.fetch_or(bits, std::memory_order_release);
+    Remember(asked, bits);
   }
   return bits & answer;
 }

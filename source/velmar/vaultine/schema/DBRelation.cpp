@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
+#include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -100,6 +101,11 @@ DBRelation::Definition const& DBRelation::GetDefinition() const {
   if (mIsLoaded) return mDefinition;
   mIsLoaded = true;
   mDefinition = Definition();
+  auto& catalog = static_cast<DBRelationCatalog&>(GetParentCatalog());
+  std::lock_guard const lock(catalog.mDefinitionsMutex);
+  bool const caches = !IsOpen() && !catalog.IsOpen();
+  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end())
+    return mDefinition = known->second;
   HBPosition position;
   if (!GetDataPos(position)) return mDefinition;
   HBCharIStream stream(position, KType);
@@ -110,6 +116,7 @@ DBRelation::Definition const& DBRelation::GetDefinition() const {
                        read.rightToLeft.Read(static_cast<SwapIStream&>(stream));
   static_cast<SwapIStream&>(stream).Get(read.options);
   if (isWhole && !stream.HasFailed()) mDefinition = read;
+  if (caches) catalog.mDefinitions.emplace(GetKey(), mDefinition);
   return mDefinition;
 }
 
@@ -208,6 +215,30 @@ bool DBRelation::HasEquality() const {
                      [](auto const& entry) { return entry.second.HasEquality(); });
 }
 
+bool DBRelation::IsCartesianProduct(bool fromLeft) const {
+  auto const predicates = GetJoinPredicates();
+  DBFieldCatalog& fields = GetFileUser().GetTableProxy(GetRelatedTable(fromLeft)).GetFieldCatalog();
+  return !predicates.empty() && std::all_of(predicates.begin(), predicates.end(), [&](auto const& entry) {
+    DBJoinPred const& predicate = entry.second;
+    return predicate.GetType() == DBJoinPred::kJoinCartesian ||
+           DBField(fields, predicate.GetRelatedField(fromLeft)).HasOptions(DBField::kGlobal);
+  });
+}
+
+bool DBRelation::SetAtFirst(HBSerialKey<5> const& from, HBSerialKey<5> const& to, bool& fromLeft) {
+  HBKey<7> relation;
+  if (!GetTableAliasCatalog().GetNextRelation(from, to, relation)) return false;
+  SetKey(relation);
+  fromLeft = GetDirection(from);
+  return true;
+}
+
+bool DBRelation::SetAtLast(HBSerialKey<5> const& from, HBSerialKey<5> const& to, bool& fromLeft) {
+  if (!SetAtFirst(to, from, fromLeft)) return false;
+  fromLeft = !fromLeft;
+  return true;
+}
+
 // --- Rules -------------------------------------------------------------------------------------------------
 
 DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
@@ -275,6 +306,24 @@ void DBRelation::Abort() {
     }
   }
   DBSchemaMember::Abort();
+}
+
+// --- The catalog -------------------------------------------------------------------------------------------
+
+void DBRelationCatalog::ClearCachedData() {
+  {
+    std::lock_guard const lock(mDefinitionsMutex);
+    mDefinitions.clear();
+  }
+  DBSchemaCatalog::ClearCachedData();
+}
+
+void DBRelationCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
+  {
+    std::lock_guard const lock(mDefinitionsMutex);
+    mDefinitions.erase(HBSerialKey<7>(key));
+  }
+  DBSchemaCatalog::ClearCachedData(key, spare);
 }
 
 DBRelationCatalog::DBRelationCatalog(DBFileUser& fileUser)

@@ -135,6 +135,16 @@ DBFieldCatalog& DBSchema::FindFieldCatalog(HBAbstractKey const& baseTable) {
   return *mFieldCatalogs.back();
 }
 
+DBError DBSchema::StripAllCalculationText() {
+  DBCatalog::DBMemberIterator tables(*mTables, DBCatalog::kByKey);
+  while (tables.Next()) {
+    DBFieldCatalog& fields = GetFieldCatalog(tables.CurrentKey());
+    if (DBError const error = fields.Open(); error != 0) return error;
+    fields.StripAllCalculationText();
+  }
+  return Commit();
+}
+
 DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
   constexpr std::uint32_t kMessages = 129;
   if (DBError const error = mTables->Open(); error != 0) return error;

@@ -30,6 +30,20 @@ HBSerialKey<5> DBTable::GetFileRefKey() const {
   return key;
 }
 
+HBSerialKey<5> DBTable::GetMostLikelyPrimaryKeyField(std::uint16_t least, std::uint16_t* confidence) const {
+  HBSerialKey<5> found = KUnknown;
+  std::uint16_t highest = 0;
+  DBMemberTypedIterator<DBField> fields(GetSchemaCatalog().GetFieldCatalog(GetKey()), DBCatalog::kByKey);
+  while (DBField const* const field = fields.GetNext()) {
+    std::uint16_t const own = field->GetPrimaryKeyConfidence();
+    if (own <= highest || own < least) continue;
+    highest = own;
+    found = field->GetKey();
+  }
+  if (confidence) *confidence = highest;
+  return found;
+}
+
 DBError DBTable::ValidateName(unistring const& name) const {
   DBError const error = CheckName(name, GetTableCatalog());
   return error != 0 || DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name)

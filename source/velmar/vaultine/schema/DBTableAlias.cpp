@@ -201,6 +201,7 @@ void DBTableAliasCatalog::ClearCachedData() {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.clear();
     mPlaces.reset();
+    ++mChanges;
   }
   DBSchemaCatalog::ClearCachedData();
 }
@@ -210,6 +211,7 @@ void DBTableAliasCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMem
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.erase(HBSerialKey<7>(key));
     mPlaces.reset();
+    ++mChanges;
   }
   DBSchemaCatalog::ClearCachedData(key, spare);
 }
@@ -236,9 +238,11 @@ HBSerialKey<5> DBTableAliasCatalog::GetBaseTableKey(HBAbstractKey const& key) {
 }
 
 std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstractKey const& baseTable) {
+  std::uint32_t asked;
   {
     std::lock_guard const lock(mDefinitionsMutex);
     if (mPlaces) return (*mPlaces)[HBSerialKey<5>(baseTable)];
+    asked = mChanges;
   }
   std::map<HBSerialKey<5>, std::vector<Place>> places;
   DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
@@ -249,7 +253,7 @@ std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstrac
   }
   std::vector<Place> const found = places[HBSerialKey<5>(baseTable)];
   std::lock_guard const lock(mDefinitionsMutex);
-  mPlaces = std::move(places);
+  if (mChanges == asked) mPlaces = std::move(places);
   return found;
 }
 
@@ -397,6 +401,22 @@ void DBTableAliasCatalog::DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey
     if (ReadWays(map, *end).empty()) map.Delete(*end);
   }
   SetDirty(true);
+}
+
+HBSerialKey<5> DBTableAliasCatalog::FindMatchField(std::vector<HBSerialKey<5>> const& occurrences,
+                                                   HBSerialKey<5> const& field) {
+  for (HBSerialKey<5> const& occurrence : occurrences) {
+    for (auto const& [neighbour, key] : DBTableAlias(*this, occurrence).GetLinks()) {
+      DBRelation const relation(GetRelationCatalog(), key);
+      bool const isLeft = relation.GetDirection(occurrence);
+      auto const predicates = relation.GetJoinPredicates();
+      if (std::any_of(predicates.begin(), predicates.end(),
+                      [&](auto const& entry) { return entry.second.GetRelatedField(!isLeft) == field; })) {
+        return occurrence;
+      }
+    }
+  }
+  return KUnknown;
 }
 
 bool DBTableAliasCatalog::GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
