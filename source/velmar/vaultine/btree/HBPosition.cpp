@@ -251,14 +251,18 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
   }
   if (!IsLive()) return;
   unsigned char const* const data = value.Take(length);
+  bool ascends = false;
   {
     FileShare const share(mSlot.file);
     HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
     walker.PutValue(key, data, length);
     if (!walker.NeedsWholeFile()) return;
+    ascends = walker.Ascends();
   }
   FileLock const lock(mSlot.file);
-  HPosInfo(mSlot).PutValue(key, data, length);
+  HPosInfo walker(mSlot);
+  walker.SetAscends(ascends);
+  walker.PutValue(key, data, length);
 }
 
 void HBPosition::PutLongValue(HBAbstractKey const& key, BlobProxy& value, std::uint32_t length) {

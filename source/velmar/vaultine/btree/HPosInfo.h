@@ -47,6 +47,10 @@ public:
 
   // Changing. False when the anchor is gone or the key lies too deep.
   bool PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length);
+  // Whether a value without room came behind the one that the position put last. Who begins anew passes that
+  // on.
+  bool Ascends() const noexcept { return mAscends; }
+  void SetAscends(bool on) noexcept { mAscends = on; }
   bool InsertKey(HBAbstractKey const& key);  // an empty list of children, whatever was there
   bool DeleteKey(HBAbstractKey const& key);
   bool DeleteBelowAnchor();
@@ -90,13 +94,16 @@ private:
   static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList);
   template <class Change>
   bool ChangePage(std::int32_t room, Change const& change);
+  bool MakeRoomForNext(Search const& search);
+  bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
   void PutInNextPage(Search& search, void const* data, std::uint32_t length);
   void DeleteChildren();
   void RemoveNode();
 
   // Index pages.
   HFrame* DescendTo(std::uint16_t level, HSubKeys const& key) const;
-  void SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted);
+  static HSlotPos ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcept;
+  bool SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft);
   void SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft);
   void LinkAfter(HFrame* left, HFrame* right);
   void Unlink(HFrame* frame);
@@ -113,6 +120,8 @@ private:
   HFrame* mFrame = nullptr;
   Access const mAccess;
   bool mNeedsWholeFile = false;
+  bool mMadeRoom = false;
+  bool mAscends = false;
 };
 
 }  // namespace Velmar

@@ -13,6 +13,14 @@ namespace {
 // The least free bytes of a page that make a merge worth trying.
 constexpr std::int32_t kThinPage = 3057;
 
+// With room for the nodes of nearly two pages.
+HPage& CopyToLargePage(HPage const& page) {
+  static thread_local HPage large(HPage::kBlockSize - 100);
+  large.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
+  large.CopyNodes(page);
+  return large;
+}
+
 }  // namespace
 
 // The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its own.
@@ -50,11 +58,9 @@ bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
     return true;
   }
   if (LeaveToWholeFile()) return false;
-  static thread_local HPage overfull(HPage::kBlockSize / 2);
-  overfull.SetNodeAreaSize(static_cast<std::uint16_t>(GetPage().GetNodeAreaSize()));
-  overfull.CopyNodes(GetPage());
+  HPage& overfull = CopyToLargePage(GetPage());
   HSlotPos const changed = change(overfull);
-  SplitPage(mFrame, overfull, changed);
+  SplitPage(mFrame, overfull, ChooseSplit(overfull, changed));
   mSlot.current = {};
   return true;
 }
@@ -69,13 +75,14 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     list.TruncateLast();
     return !LeaveToWholeFile() && InsertKey(list);
   }
+  std::uint32_t const before = mSlot.currentPage;
   bool found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();
     return false;
   }
-  mSlot.currentKey = key;
   mSlot.state = HBAMSlot::kOnNode;
+  if (found) mSlot.currentKey = key;
   if (found && !GetPage().GetChildRange(search.parent).IsEmpty()) {
     if (LeaveToWholeFile()) return false;
     mSlot.current = search.parent;
@@ -94,11 +101,26 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   for (int i = search.depth; i < search.keys.count; ++i) {
     room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) + 2;
   }
-  if (!GetPage().HasRoom(room) && GetPage().OnlyEndsFollow(search.parent, search.index)) {
+  if (!GetPage().HasRoom(room) && !mMadeRoom) {
+    mAscends = mAscends || ((before == mSlot.currentPage || before == GetPage().GetPreviousPage()) &&
+                            mSlot.currentKey.Compare(key) < 0);
     if (LeaveToWholeFile()) return false;
-    PutInNextPage(search, data, length);
-    return true;
+    // Keys that arrive in order leave full pages behind.
+    bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
+    bool const listEnds = search.index < search.siblings.end;
+    mMadeRoom = true;
+    if (!(isLast && listEnds) && mAscends && MakeRoomForNext(search)) return PutValue(key, data, length);
+    if (isLast && (listEnds || (mAscends && search.depth + 1 == search.keys.count))) {
+      PutInNextPage(search, data, length);
+      mSlot.currentKey = key;
+      return true;
+    }
+    // To split a page where it is takes less than to let it outgrow its block first. Afterwards a value
+    // mostly has room; one that still has none makes the page outgrow it.
+    HSlotPos const lastLeft = GetPage().ChooseSplit();
+    if (lastLeft && SplitPage(mFrame, GetPage(), lastLeft)) return PutValue(key, data, length);
   }
+  mSlot.currentKey = key;
   return ChangePage(room, [&](HPage& page) {
     HSlotPos const top = InsertChain(page, search, data, length, false);
     mSlot.current = page.FirstLeafBelow(top);
@@ -107,7 +129,59 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   });
 }
 
-// Keys that arrive in order leave full pages behind: this is the quick way to the next one.
+// Keys that ascend between others, as when several threads put keys that are nearly in order: what lies
+// before the gap is complete, and what lies behind it will get more. To split pages in halves would leave
+// them half empty for good.
+bool HPosInfo::MakeRoomForNext(Search const& search) {
+  HPage& page = GetPage();
+  int const level = search.parent.level + 1;
+  // With nothing behind the gap the last node goes, too.
+  std::uint32_t const first = std::min(search.index, search.siblings.end - 1);
+  if (search.siblings.IsEmpty() || first == search.siblings.first) return false;
+  HSlotPos const lastLeft =
+      page.LastLeafBelow({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(first - 1)});
+  std::int32_t const behind = page.BytesOf(level, {first, search.siblings.end});
+  std::int32_t const ahead = page.BytesOf(level, {search.siblings.first, first});
+  std::int32_t const area = static_cast<std::int32_t>(page.GetNodeAreaSize());
+  std::int32_t const nearlyFull = area * 15 / 16;
+
+  std::uint32_t const next = page.GetNextPage();
+  if (HFrame* const right = next ? Pin(next) : nullptr) {
+    bool const shared =
+        right->GetPage().UsedBytes() + behind <= nearlyFull && ShareNodes(mFrame, right, lastLeft, 0);
+    mCache.UnpinPage(2, right);
+    if (shared) return true;
+  }
+  std::uint32_t const previous = page.GetPreviousPage();
+  if (HFrame* const left = previous ? Pin(previous) : nullptr) {
+    std::int32_t const used = left->GetPage().UsedBytes();
+    bool const shared = std::min(ahead, nearlyFull - used) >= area / 8 &&
+                        ShareNodes(left, mFrame, {}, std::min(used + ahead, nearlyFull));
+    mCache.UnpinPage(2, left);
+    if (shared) return true;
+  }
+  return search.index < search.siblings.end && ahead >= area / 2 && SplitPage(mFrame, page, lastLeft);
+}
+
+// Moves nodes between neighbours, so that the first one ends with a leaf that it has, or else with so many
+// bytes.
+bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
+  HBKey<255> oldFirst;
+  right->GetPage().GetFirstKey(oldFirst);
+  HPage& both = CopyToLargePage(left->GetPage());
+  both.AppendPage(right->GetPage());
+  if (!lastLeft) lastLeft = both.ChooseSplit(wanted);
+  if (!left->GetPage().TakeParts(both, lastLeft, right->GetPage())) return false;
+  left->SetDirty();
+  right->SetDirty();
+  HBKey<255> newFirst;
+  right->GetPage().GetFirstKey(newFirst);
+  RemoveEntry(1, oldFirst, right->GetPageNumber());
+  InsertEntry(1, newFirst, right->GetPageNumber());
+  return true;
+}
+
+// A new page behind the walker's begins with the value.
 void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t length) {
   std::uint32_t number = 0;
   HFrame* const next = mCache.GetNewPage(mSlot.file, number);
@@ -116,7 +190,14 @@ void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t len
   GetPage().MoveEndsTo(page, search.parent);
   search.parent.index = 0;
   search.index = 0;
-  HSlotPos const top = InsertChain(page, search, data, length, false);
+  HSlotPos top;
+  if (page.GetChildRange(search.parent).IsEmpty()) {
+    // The list goes on in the page after the new one.
+    page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
+    top = {static_cast<std::uint16_t>(search.parent.level + 1), 0};
+  } else {
+    top = InsertChain(page, search, data, length, false);
+  }
   LinkAfter(mFrame, next);
   mFrame->SetDirty();
   next->SetDirty();

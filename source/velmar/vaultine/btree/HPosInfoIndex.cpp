@@ -45,9 +45,8 @@ void HPosInfo::Unlink(HFrame* frame) {
 
 // --- Splitting ------------------------------------------------------------------------------------------------
 
-// Shares the nodes of a page that has outgrown its block between the block and a new one. `inserted` is the node
-// that made it grow.
-void HPosInfo::SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted) {
+// The last leaf that stays where a page has outgrown its block. `inserted` is the node that made it grow.
+HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcept {
   std::int32_t const room = static_cast<std::int32_t>(overfull.GetNodeAreaSize());
   // Keys that arrive in order leave full pages behind: the new node begins the next one.
   HSlotPos const after = overfull.NextLeaf(overfull.LastLeafBelow(inserted));
@@ -61,19 +60,23 @@ void HPosInfo::SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted
     }
     if (right > room) lastLeft = {};
   }
-  if (!lastLeft) lastLeft = overfull.ChooseSplit();
+  return lastLeft ? lastLeft : overfull.ChooseSplit();
+}
 
+// Shares nodes between a page and a new one behind it. They are the page's own, or those of one that has
+// outgrown its block.
+bool HPosInfo::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) {
   if (frame->GetPageNumber() == 1) {
-    SplitRoot(frame, overfull, lastLeft);
-    return;
+    SplitRoot(frame, source, lastLeft);
+    return true;
   }
   std::uint32_t number = 0;
   HFrame* const right = mCache.GetNewPage(mSlot.file, number);
-  if (!right) return;  // the file can't grow, and has been closed by force
-  if (!frame->GetPage().TakeParts(overfull, lastLeft, right->GetPage())) {
+  if (!right) return false;  // the file can't grow, and has been closed by force
+  if (!frame->GetPage().TakeParts(source, lastLeft, right->GetPage())) {
     mCache.FreePage(right);
     mSlot.file->ForceClose(824);
-    return;
+    return false;
   }
   LinkAfter(frame, right);
   frame->SetDirty();
@@ -82,6 +85,7 @@ void HPosInfo::SplitPage(HFrame* frame, HPage const& overfull, HSlotPos inserted
   std::uint16_t const level = static_cast<std::uint16_t>(right->GetPage().GetLevel() + 1);
   mCache.UnpinPage(2, right, true);
   InsertEntry(level, firstKey, number);
+  return true;
 }
 
 // The tree grows at the root alone: its entries move to two new pages, and it names these.
@@ -162,7 +166,7 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
     overfull.SetNodeAreaSize(static_cast<std::uint16_t>(frame->GetPage().GetNodeAreaSize()));
     overfull.CopyNodes(frame->GetPage());
     HSlotPos const top = insert(overfull);
-    SplitPage(frame, overfull, top);
+    SplitPage(frame, overfull, ChooseSplit(overfull, top));
   }
   mCache.UnpinPage(2, frame);
 }

@@ -9,7 +9,7 @@ namespace {
 // What others do under the lock mostly takes less time than falling asleep.
 template <class Condition>
 bool SpinUntil(Condition const& condition) noexcept {
-  for (int i = 0; i < 200; ++i) {
+  for (int i = 0; i < 2000; ++i) {
     if (condition()) return true;
     __builtin_ia32_pause();
   }
@@ -19,7 +19,7 @@ bool SpinUntil(Condition const& condition) noexcept {
 }  // namespace
 
 void HFileLock::Grab(Thread* thread) {
-  ReentrantMutex::Grab(thread);
+  if (!SpinUntil([&] { return ReentrantMutex::TryGrab(thread); })) ReentrantMutex::Grab(thread);
   if (mDepth++ == 0) WaitForSharers();
 }
 

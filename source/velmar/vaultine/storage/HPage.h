@@ -245,10 +245,12 @@ public:
     if (pos.level == 0) return {0, CountOf(1)};
     return {FirstChildOf(pos.level, pos.index), FirstChildOf(pos.level, pos.index + 1u)};
   }
+  std::int32_t BytesOf(int level, Range range) const noexcept;  // without the nodes below
   HSlotPos GetParent(HSlotPos pos) const noexcept;
   HSlotPos FirstLeafBelow(HSlotPos pos) const noexcept;
   HSlotPos LastLeafBelow(HSlotPos pos) const noexcept;
-  HSlotPos ChooseSplit() const noexcept;  // the last leaf of the first half
+  HSlotPos ChooseSplit(std::int32_t left) const noexcept;  // the leaf with which so many bytes end
+  HSlotPos ChooseSplit() const noexcept { return ChooseSplit(UsedBytes() / 2); }
   HSlotPos NextLeaf(HSlotPos pos) const noexcept;
   HSlotPos PrevLeaf(HSlotPos pos) const noexcept;
   bool HasSingleLeaf() const noexcept { return !NextLeaf(FirstLeafBelow({0, 0})); }

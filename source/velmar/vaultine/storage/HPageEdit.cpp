@@ -148,7 +148,6 @@ bool HPage::OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept 
          !GetNode({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)}).IsEnd())) {
       return false;
     }
-    if (level == parent.level + 1 && index == count) return false;  // the list goes on in the next page
     if (level == 1) return true;
     index = parent.index + 1u;
     parent = GetParent(parent);
