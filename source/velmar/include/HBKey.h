@@ -117,7 +117,6 @@ protected:
   constexpr HBAbstractKey() noexcept = default;
   ~HBAbstractKey() = default;
 
-private:
   // Keys are copied everywhere and mostly short: from both ends at once they take less time than a call.
   template <class Word>
   static void CopyEnds(unsigned char* to, unsigned char const* from, std::uint32_t size) noexcept {
@@ -142,7 +141,8 @@ private:
   }
 };
 
-// A key with room for N bytes behind its length. Without an argument it holds no defined value.
+// A key with room for N bytes behind its length. Without an argument it holds no defined value; a key that is too long for
+// it, which only a damaged file can have in its place, leaves it empty.
 template <int N>
 class HBKey : public HBAbstractKey {
 public:
@@ -154,18 +154,26 @@ public:
     if constexpr (N >= 3) mBytes[3] = b3;
   }
   HBKey(void const* bytes, std::int32_t count) noexcept { Set(static_cast<unsigned char const*>(bytes), count); }
-  HBKey(HBKey const& other) noexcept { HBAbstractKey::operator=(other.GetKeyString()); }
-  HBKey(HBAbstractKey const& other) noexcept { HBAbstractKey::operator=(other.GetKeyString()); }
-  explicit HBKey(unsigned char const* raw) noexcept { HBAbstractKey::operator=(raw); }
-  HBKey& operator=(HBKey const& other) noexcept {
-    HBAbstractKey::operator=(other.GetKeyString());
-    return *this;
-  }
-  using HBAbstractKey::operator=;
+  HBKey(HBKey const& other) noexcept { Take(other.mBytes); }
+  HBKey(HBAbstractKey const& other) noexcept { Take(other.GetKeyString()); }
+  explicit HBKey(unsigned char const* raw) noexcept { Take(raw); }
+  HBKey& operator=(HBKey const& other) noexcept { return Take(other.mBytes); }
+  HBKey& operator=(HBAbstractKey const& other) noexcept { return Take(other.GetKeyString()); }
+  HBKey& operator=(unsigned char const* raw) noexcept { return Take(raw); }
 
   static constexpr int GetByteCount() noexcept { return N; }
 
 private:
+  HBKey& Take(unsigned char const* raw) noexcept {
+    std::uint32_t const length = raw[0];
+    if (length > N) {
+      mBytes[0] = 0;
+    } else {
+      Copy(mBytes, raw, length + 1);
+    }
+    return *this;
+  }
+
   unsigned char mBytes[N + 1];
 };
 
