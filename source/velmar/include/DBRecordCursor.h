@@ -88,6 +88,7 @@ private:
   mutable HBPosition mStoredPosition;        // where it lies in the file
   mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
   mutable std::uint32_t mReads = 0;
+  mutable bool mReadsAll = false;  // as it did with the record before
   std::unique_ptr<DBDependencyList> mDependencies;
 };
 

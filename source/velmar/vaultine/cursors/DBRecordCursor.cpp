@@ -66,6 +66,7 @@ DBError DBRecordCursor::SetupRow() const {
   std::uint32_t const fileStamp = file ? file->GetRecordStamp() : 0;
   if (mIsSetUp && mTableStamp == tableStamp && mFileStamp == fileStamp) return 0;
   mIsSetUp = false;
+  mReadsAll = mReads > 1;
   mReads = 0;
   mWorking = nullptr;
   if (!mRow.IsKnownKey()) return kNoRecord;
@@ -83,7 +84,7 @@ DBError DBRecordCursor::SetupRow() const {
   return 0;
 }
 
-// One value is read where it lies. Who wants a second one will want more.
+// One value is read where it lies. Who wants a second one will want more, and the same of the next record.
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
   auto const take = [&](DBRowValues::Value const* found, HBPosition const& record) -> DBError {
@@ -100,8 +101,8 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     }
     if (found || mWorking->isWhole) return take(found, mStoredPosition);
   }
-  if (mReads++ == 0) return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
-  if (mReads == 2) LoadStored();
+  if (++mReads == 1 && !mReadsAll) return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
+  if (mReads == (mReadsAll ? 1 : 2)) LoadStored();
   return take(mStored->Find(key), mStoredPosition);
 }
 
