@@ -18,6 +18,11 @@ if(VELMAR_SANITIZER)
   add_link_options(-fsanitize=${VELMAR_SANITIZER})
 endif()
 
+option(VELMAR_FUZZ "Build the fuzzers; needs clang" OFF)
+if(VELMAR_FUZZ)
+  add_compile_options(-fsanitize=fuzzer-no-link -DFUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION)
+endif()
+
 find_program(VELMAR_CCACHE ccache)
 if(VELMAR_CCACHE AND NOT DEFINED CMAKE_CXX_COMPILER_LAUNCHER)
   # Paths count from the project's folder, so that all checkouts share what was compiled.

@@ -38,6 +38,7 @@ TEST(DBCalcParse, ShowsTheTextAgain) {
        " Let ( [ a = 1 ; ${b c} = a ] ;\r\t${b c} ) // end"},
       {"/* a /* b */ */ 1 and 2 or not True", "/* a /* b */ */ 1 And 2 Or Not True"},
       {"1 <> 2 ≠ 3 <= 4 ≤ 5 >= 6 ≥ 7", "1 <> 2 ≠ 3 <= 4 ≤ 5 >= 6 ≥ 7"},
+      {"${$a+b} & ${$c}", "${$a+b} & $c"},
       {"\"a\"\"b\\¶c¶\rd\" & ¶", "\"a\\\"b\\¶c¶\rd\" & ¶"},
       {"Get(foundcount) & $$x [ 2 ] & .50", "Get(foundCount) & $$x [ 2 ] & 0.5"},
   };
@@ -48,7 +49,24 @@ TEST(DBCalcParse, ShowsTheTextAgain) {
 }
 
 // A damaged file gives no formula or another one, and no crash: the bytes are cut and changed at every place.
+void ReadDamaged(std::string const& bytes) {
+  BufferSwapIStream tokens(bytes.data(), bytes.size());
+  Text shown;
+  static_cast<void>(DBCalcScan(Locale(Locale::kEnglish), nullptr).UnTokenize(shown, tokens));
+  BufferSwapIStream stream(bytes.data(), bytes.size());
+  std::shared_ptr<DBProgram> const program = DBProgram::Read(stream);
+  if (!program) return;
+  DBDataArg value;
+  DBCalcSolver::Options options;
+  static_cast<void>(DBCalcSolver(nullptr).Solve(*program, DBExpressionEnv(), value, options));
+}
+
 TEST(DBCalcParse, ReadsDamagedBytes) {
+  // A comment without a text, lists where values belong, a loop whose variables don't exist.
+  for (char const* hex : {"0D 34", "25 19 00 00 19 00 00", "63 00 02 19 00 00 19 00 00",
+                          "F8 00 00 00 18 00 09 00 00 18 00 07"}) {
+    ReadDamaged(Bytes(hex));
+  }
   for (auto const& row : ReadCases("formula_bytes.txt", 3)) {
     std::string const polish = Bytes(row[1].ToUTF8());
     for (std::size_t at = 0; at < polish.size(); ++at) {
@@ -56,12 +74,7 @@ TEST(DBCalcParse, ReadsDamagedBytes) {
       EXPECT_FALSE(DBCalc::ReadAsPolish(cut)) << row[0].ToUTF8() << " cut at " << at;
       std::string changed = polish;
       changed[at] = static_cast<char>(0xFF);
-      BufferSwapIStream stream(changed.data(), changed.size());
-      if (std::shared_ptr<DBProgram> const program = DBProgram::Read(stream)) {
-        DBDataArg value;
-        DBCalcSolver::Options options;
-        static_cast<void>(DBCalcSolver(nullptr).Solve(*program, DBExpressionEnv(), value, options));
-      }
+      ReadDamaged(changed);
     }
   }
 }

@@ -154,6 +154,7 @@ private:
   int FindField(HBSerialKey<5> const& table, unistring name, std::uint8_t format, Token& token) const;
   bool MayUseUnrelated(DBFieldSpec const& field) const;
   bool FindVariable(unistring const& name, Token& token) const;
+  bool IsVariableWord(unistring const& name) const;
   std::size_t FindWordOperator(std::u16string_view text) const;
   void Save(Token const& token);
   void SaveText(std::uint16_t kind, std::u16string_view text);

@@ -148,6 +148,11 @@ int FixPt::Divide(FixPt const& b, FixPt& result) const {
 }
 
 int FixPt::Mod(FixPt const& b, FixPt& result) const {
+  if (HasScaleOf(b) && b.mCoefficient != 0) {
+    std::int64_t rest = mCoefficient % b.mCoefficient;
+    if (rest != 0 && (rest < 0) != (b.mCoefficient < 0)) rest += b.mCoefficient;
+    if (SetSum(rest, result)) return 0;
+  }
   if (IsNaN() || b.IsNaN()) {
     result.SetToNaN();
     return 0;

@@ -35,6 +35,12 @@ struct DBArguments {
     if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
     return number;
   }
+  // A short formula can double a text again and again: it ends with error 2 before it has taken all memory.
+#ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION
+  static constexpr std::uint32_t kLongestText = 10'000;
+#else
+  static constexpr std::uint32_t kLongestText = 500'000'000;
+#endif
   bool AreAllEmpty() const {
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!values[i].IsEmpty()) return false;

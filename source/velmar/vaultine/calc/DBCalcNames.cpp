@@ -10,7 +10,8 @@ namespace Velmar {
 void DBCalcScan::Setup() { DBFunctionTable::Get().Reload(); }
 void DBCalcScan::UnSetup() { DBFunctionTable::Get().Clear(); }
 
-// --- Custom functions -----------------------------------------------------------------------------------------
+// --- Custom functions
+// -----------------------------------------------------------------------------------------
 
 unistring DBFunctionNames::Fold(unistring const& name) {
   unistring folded = name;
@@ -43,21 +44,35 @@ bool DBFunctionNames::FindArity(HBAbstractKey const& key, std::uint16_t& arity) 
   return false;
 }
 
-// --- Names ----------------------------------------------------------------------------------------------------
+// --- Names
+// ----------------------------------------------------------------------------------------------------
 
 bool DBCalcScan::IsValidName(unistring const& name, bool allowColon) {
-  if (name.empty() || Unicode::IsNumber(name.front()) || Unicode::ConvertToASCII(name.front()) == u'.' || IsWhitespace(name.front()) ||
-      IsWhitespace(name.back()) || name.find(u"::") != name.npos || (!allowColon && name.find(u':') != name.npos)) {
+  if (name.empty() || Unicode::IsNumber(name.front()) || Unicode::ConvertToASCII(name.front()) == u'.' ||
+      IsWhitespace(name.front()) || IsWhitespace(name.back()) || name.find(u"::") != name.npos ||
+      (!allowColon && name.find(u':') != name.npos)) {
     return false;
   }
   return std::all_of(name.begin(), name.end(), IsIdentifierChar);
+}
+
+// Whether a variable with "$" is read whole without brackets.
+bool DBCalcScan::IsVariableWord(unistring const& name) const {
+  auto const isDollar = [](char16_t c) { return Unicode::ConvertToASCII(c) == u'$'; };
+  bool const looksBracketed = name.size() > 1 && Unicode::ConvertToASCII(name[1]) == u'{';
+  return !name.empty() && isDollar(name.front()) && !looksBracketed && !IsWhitespace(name.back()) &&
+         name.find(u"::") == name.npos &&
+         std::all_of(name.begin(), name.end(),
+                     [&](char16_t c) { return IsIdentifierChar(c) || isDollar(c); }) &&
+         FindWordOperator(name) == name.npos;
 }
 
 bool DBCalcScan::HasZeroArgFunctionName(unistring const& name) const {
   DBFunctionNames::Function const* const custom = mFunctions.Find(name);
   DBPluginOpcode external;
   DBFunctionTable const& table = DBFunctionTable::Get();
-  if ((custom && custom->arity == 0) || table.FindBare(name) || table.FindExternal(name, external)) return true;
+  if ((custom && custom->arity == 0) || table.FindBare(name) || table.FindExternal(name, external))
+    return true;
   return FindWordOperator(name) != name.npos;
 }
 
@@ -75,7 +90,8 @@ bool DBCalcScan::IsBuiltinFunctionName(unistring const& name) {
   return table.FindCall(name) || table.FindSelector(name) || table.FindExternal(name, external);
 }
 
-// --- Variables within texts -----------------------------------------------------------------------------------
+// --- Variables within texts
+// -----------------------------------------------------------------------------------
 
 bool DBCalcScan::IsVariable(Text const& text, std::uint32_t position, std::uint32_t& length) {
   length = 0;

@@ -115,7 +115,7 @@ DBCalcScan::Token DBCalcScan::ScanToken() {
                !GetFieldFromKeys(token) && !GetBracketedReference(token)) {
       GetWord(token);
     }
-    if (token.end == token.begin) token.end = mPosition;
+    if (token.end == token.begin) token.end = std::max(token.end, mPosition);
   }
   if (token.error != 0) {
     token.opcode = DBCalc::kDBErrorOp;

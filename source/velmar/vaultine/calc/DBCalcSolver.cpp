@@ -27,8 +27,8 @@ constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
 
 bool AreNumbers(DBDataArg const& a, DBDataArg const& b) {
-  return a.IsNumber() && b.IsNumber() && !a.GetNumber().IsEmpty() && !b.GetNumber().IsEmpty() &&
-         !a.GetNumber().IsNaN() && !b.GetNumber().IsNaN();
+  return a.IsNumber() && b.IsNumber() && a.GetNumber().LastParsingResults() == FixPt::kNumber &&
+         b.GetNumber().LastParsingResults() == FixPt::kNumber;
 }
 
 bool CompareNumbers(std::uint16_t opcode, FixPt const& a, FixPt const& b) {
@@ -71,10 +71,12 @@ DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
   for (Function const& function : mFunctions) {
     if (function.key == key) return function.program.get();
   }
+  if (!mFileUser) return nullptr;
   std::string polish;
-  if (!mFileUser || !DBFunction(mFileUser->GetFunctionCatalog(), key).GetBody(polish)) return nullptr;
+  DBFunction const function(mFileUser->GetFunctionCatalog(), key);
+  if (!function.GetBody(polish)) return nullptr;
   BufferSwapIStream stream(polish.data(), polish.size());
-  mFunctions.push_back({key, DBProgram::Read(stream)});
+  mFunctions.push_back({key, DBProgram::Read(stream, function.GetArity())});
   return mFunctions.back().program.get();
 }
 
@@ -101,7 +103,11 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
   Options run = options;
   run.hasMoreRepetitions = looksForRepetitions;
   mHasMoreRepetitions = false;
-  Run(env, run);
+  try {
+    Run(env, run);
+  } catch (std::bad_alloc const&) {
+    mError = kErrorOutOfMemory;
+  }
   options.hasMoreRepetitions = mHasMoreRepetitions;
   if (IsFatal() || mValues.empty()) {
     result.SetToNaN();
@@ -123,13 +129,31 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   auto const* next = program->GetStart();
   std::uint32_t base = 0;  // of the function's variables
   auto const jump = [&](std::uint32_t to) { next = program->GetStart() + to; };
-  auto const binary = [&](std::uint16_t opcode) {
+  static DBDataArg const kNoValue(FixPt(FixPt::kNaN));
+  auto const local = [&](std::uint32_t index) -> DBDataArg const& {
+    return base + index < mVariables.size() ? mVariables[base + index] : kNoValue;
+  };
+  // The operands of an operator. The second one is only taken off the stack if it lies there.
+  struct Operands {
+    DBDataArg& first;
+    DBDataArg const& second;
+  };
+  auto const getOperands = [&](std::uint32_t place) -> Operands {
+    if (place == DBProgram::kOnStack) return {mValues[mValues.size() - 2], mValues.back()};
+    std::uint32_t const index = DBProgram::IndexOf(place);
+    return {mValues.back(), DBProgram::IsConstant(place) ? program->GetConstant(index) : local(index)};
+  };
+  auto const dropSecond = [&](std::uint32_t place) {
+    if (place == DBProgram::kOnStack) mValues.pop_back();
+  };
+  auto const callOperator = [&](DBProgram::Instruction const& step, DBDataArg const& second) {
     static DBBuiltin const* const builtins = [] {
       static DBBuiltin table[81];
       for (std::uint16_t i = 0; i < 81; ++i) table[i] = FindBuiltin(i);
       return table;
     }();
-    CallBuiltin(builtins[opcode], 2, env, false);
+    if (step.value != DBProgram::kOnStack) mValues.push_back(second);
+    CallBuiltin(builtins[step.count], 2, env, false);
   };
 
   while (true) {
@@ -153,10 +177,10 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         ReadField(program->GetField(step.value), env, options, step.count != 0);
         break;
       case DBProgram::kLocal:
-        if (base + step.value < mVariables.size()) {
-          mValues.push_back(mVariables[base + step.value]);
+        if (step.count != 0 && base + step.value < mVariables.size()) {
+          mValues.push_back(std::move(mVariables[base + step.value]));
         } else {
-          mValues.emplace_back(FixPt(FixPt::kNaN));
+          mValues.push_back(local(step.value));
         }
         break;
       case DBProgram::kScoped:
@@ -191,6 +215,9 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         // The first argument was evaluated last, and is the first variable.
         auto const variables = static_cast<std::uint32_t>(mVariables.size());
         for (std::uint16_t i = 0; i < step.count; ++i) mVariables.push_back(Pop());
+        // The function may have got other parameters since this formula was stored.
+        if (step.count != function->CountParameters())
+          mVariables.resize(variables + function->CountParameters(), kNoValue);
         mFrames.back().next = next;
         mFrames.push_back({function, function->GetStart(), variables});
         program = function;
@@ -253,12 +280,9 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
       case DBProgram::kAdd:
       case DBProgram::kSubtract:
       case DBProgram::kMultiply: {
-        DBDataArg& a = mValues[mValues.size() - 2];
-        DBDataArg const& b = mValues.back();
+        auto const [a, b] = getOperands(step.value);
         if (!AreNumbers(a, b) || mPrecisions.back() != kDefaultPrecision) {
-          binary(step.step == DBProgram::kAdd        ? DBCalc::kDBAddOp
-                 : step.step == DBProgram::kSubtract ? DBCalc::kDBSubOp
-                                                     : DBCalc::kDBMultOp);
+          callOperator(step, b);
           break;
         }
         FixPt& number = a.TakeNumber();
@@ -269,24 +293,31 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         } else {
           number.Multiply(b.GetNumber(), number);
         }
-        mValues.pop_back();
+        dropSecond(step.value);
         break;
       }
       case DBProgram::kDivide:
-        binary(DBCalc::kDBDivideOp);
-        break;
       case DBProgram::kConcat:
-        binary(DBCalc::kDBConcatOp);
+        callOperator(step, getOperands(step.value).second);
         break;
       case DBProgram::kCompare: {
-        DBDataArg& a = mValues[mValues.size() - 2];
-        DBDataArg const& b = mValues.back();
+        auto const [a, b] = getOperands(step.value);
         if (!AreNumbers(a, b)) {
-          binary(step.count);
+          callOperator(step, b);
           break;
         }
-        a.SetBool(CompareNumbers(step.count, a.GetNumber(), b.GetNumber()));
-        mValues.pop_back();
+        bool const isTrue = CompareNumbers(step.count, a.GetNumber(), b.GetNumber());
+        dropSecond(step.value);
+        if (next->step == DBProgram::kJumpIfFalse) {
+          mValues.pop_back();
+          if (isTrue) {
+            ++next;
+          } else {
+            jump(next->value);
+          }
+        } else {
+          Top().SetBool(isTrue);
+        }
         break;
       }
 
@@ -297,8 +328,14 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         mVariables.resize(base + step.value);
         break;
       case DBProgram::kAssignLocal:
-        mValues.pop_back();  // the repetition: such a variable has one
+        if (step.count != 0) mValues.pop_back();
         if (base + step.value < mVariables.size()) mVariables[base + step.value] = Top();
+        break;
+      case DBProgram::kRebind:
+        if (step.count != 0) mValues.pop_back();
+        if (base + step.value < mVariables.size()) mVariables[base + step.value] = std::move(Top());
+        mValues.pop_back();
+        mVariables.emplace_back();
         break;
       case DBProgram::kAssignScoped: {
         DBDataArg const repetition = Pop();
@@ -306,11 +343,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       }
       case DBProgram::kLocalRepetition:
-        if (base + step.value < mVariables.size()) {
-          Top() = mVariables[base + step.value];
-        } else {
-          Top().SetToNaN();
-        }
+        Top() = local(step.value);
         break;
       case DBProgram::kScopedRepetition: {
         DBDataArg const repetition = Pop();
@@ -395,7 +428,11 @@ void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpres
                                bool isReversed) {
   DBDataArg* const arguments = mValues.data() + mValues.size() - count;
   if (isReversed) std::reverse(arguments, arguments + count);
-  DBError const error = function({arguments, count, env, mPrecisions.back()});
+  DBError error = function({arguments, count, env, mPrecisions.back()});
+  if (arguments->GetType() == kDataText &&
+      arguments->GetText(mFileUser).GetLength() > DBArguments::kLongestText) {
+    error = kErrorOutOfMemory;
+  }
   if (error != 0) {
     arguments->SetToNaN();
     Merge(error);

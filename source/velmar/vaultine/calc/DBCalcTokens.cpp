@@ -8,8 +8,8 @@
 
 namespace Velmar {
 
-// The text of a formula is stored as its tokens, one after the other, white space and comments too. Most are their opcode
-// alone, as in DBPolish.cpp. The others:
+// The text of a formula is stored as its tokens, one after the other, white space and comments too. Most are
+// their opcode alone, as in DBPolish.cpp. The others:
 //   0C, 0D, 0E   white space, the inside of a comment of either kind: a text constant
 //   0B           a variable's name and whether it stood in brackets
 //   10, 13       a constant; numbers with their format in 2 bytes
@@ -22,57 +22,89 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kMessages = 129;
-enum Placeholder : std::uint32_t { kHidden = 55, kTableGone = 59, kFieldGone = 60, kUnknownName = 62, kHiddenFunction = 102 };
+enum Placeholder : std::uint32_t {
+  kHidden = 55,
+  kTableGone = 59,
+  kFieldGone = 60,
+  kUnknownName = 62,
+  kHiddenFunction = 102
+};
 
 unistring GetPlaceholder(Placeholder id) { return DBResource::GetResourceString(kMessages, id, 1); }
 
-// The next token; false at the end.
+// The next token; false at the end. Without a node when its bytes are damaged.
 bool ReadToken(SwapIStream& stream, std::uint16_t& opcode, DBCalc::Ptr& node) {
   node.reset();
   if (stream.Peek() < 0) return false;
   opcode = DBCalc::ReadOpcode(stream);
+  auto const readNode = [&](std::uint16_t kind) {
+    node = DBCalc::ReadAsPolish(stream);
+    if (node && node->GetOpcode() != kind) node.reset();
+  };
   switch (opcode) {
     case DBCalc::kDBSymbolOp:
-    case DBCalc::kDBNumData:
-    case DBCalc::kDBBoolData:
     case DBCalc::kDBStringData:
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
     case DBCalc::kDBScopedVarOp:
       stream.PutBack();
-      node = DBCalc::ReadAsPolish(stream);
-      if (node && opcode <= DBCalc::kDBBoolData && opcode >= DBCalc::kDBNumData) {
+      readNode(opcode);
+      break;
+    case DBCalc::kDBNumData:
+    case DBCalc::kDBBoolData:
+      stream.PutBack();
+      readNode(opcode);
+      if (node) {
         node->SetContent(DBCalc::Number{node->Get<DBCalc::Number>().value, stream.Get<std::uint16_t>()});
       }
       break;
     case DBCalc::kDBWhiteSpaceOp:
     case DBCalc::kDBCCmmtOp:
     case DBCalc::kDBCmmtOp:
-    case DBCalc::kDBFncCallOp: node = DBCalc::ReadAsPolish(stream); break;
+      readNode(DBCalc::kDBStringData);
+      break;
+    case DBCalc::kDBFncCallOp:
+      readNode(DBCalc::kDBKeyData);
+      break;
     case DBCalc::kDBPluginOp:
       stream.Skip(2);
-      node = DBCalc::ReadAsPolish(stream);
+      readNode(DBCalc::kDBPluginOpData);
       break;
-    case DBCalc::kDBGetParameterOp: opcode = static_cast<std::uint16_t>(DBCalc::kFirstSelector + stream.GetByte()); return !stream.HasFailed();
-    default: return !stream.HasFailed();
+    case DBCalc::kDBGetParameterOp:
+      opcode = static_cast<std::uint16_t>(DBCalc::kFirstSelector + stream.GetByte());
+      break;
+    default:
+      break;
   }
-  return node != nullptr && !stream.HasFailed();
+  return true;
+}
+
+// Whether a token is nothing without its node.
+bool NeedsNode(std::uint16_t opcode) {
+  return (opcode >= DBCalc::kDBSymbolOp && opcode <= DBCalc::kDBCmmtOp) ||
+         (opcode >= DBCalc::kDBNumData && opcode <= DBCalc::kDBBoolData) || opcode == DBCalc::kDBStringData ||
+         opcode == DBCalc::kDBFieldOp || opcode == DBCalc::kDBFieldRefOp || opcode == DBCalc::kDBScopedVarOp;
 }
 
 }  // namespace
 
-// --- Writing --------------------------------------------------------------------------------------------------
+// --- Writing
+// --------------------------------------------------------------------------------------------------
 
 void DBCalcScan::SaveText(std::uint16_t kind, std::u16string_view text) {
-  mTokens->Put(static_cast<std::uint8_t>(kind)).Put(static_cast<std::uint8_t>(DBCalc::kDBStringData)).Put(TextBuffer(text));
+  mTokens->Put(static_cast<std::uint8_t>(kind))
+      .Put(static_cast<std::uint8_t>(DBCalc::kDBStringData))
+      .Put(TextBuffer(text));
 }
 
 void DBCalcScan::Save(Token const& token) {
   switch (token.opcode) {
     case DBCalc::kDBVarOp: {
       bool const isBracketed = token.begin > 0 && Folded(token.begin - 1) == u'{';
-      DBCalc const symbol(DBCalc::kDBSymbolOp,
-                          DBCalc::Symbol{unistring(mText.substr(token.begin, token.end - token.begin - isBracketed)), isBracketed});
+      DBCalc const symbol(
+          DBCalc::kDBSymbolOp,
+          DBCalc::Symbol{unistring(mText.substr(token.begin, token.end - token.begin - isBracketed)),
+                         isBracketed});
       static_cast<void>(symbol.WriteAsPolish(*mTokens));
       break;
     }
@@ -80,7 +112,9 @@ void DBCalcScan::Save(Token const& token) {
     case DBCalc::kDBScopedVarOp:
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBNumData:
-    case DBCalc::kDBStringData: static_cast<void>(token.node->WriteConstant(*mTokens)); break;
+    case DBCalc::kDBStringData:
+      static_cast<void>(token.node->WriteConstant(*mTokens));
+      break;
     case DBCalc::kDBFncCallOp:
       mTokens->Put(static_cast<std::uint8_t>(token.opcode));
       static_cast<void>(DBCalc(DBCalc::kDBKeyData, token.node->GetContent()).WriteAsPolish(*mTokens));
@@ -91,7 +125,8 @@ void DBCalcScan::Save(Token const& token) {
       break;
     default:
       if (token.opcode > DBCalc::kFirstSelector && token.opcode < DBCalc::kWhileOp) {
-        mTokens->Put(static_cast<std::uint8_t>(DBCalc::kDBGetParameterOp)).Put(static_cast<std::uint8_t>(token.opcode - DBCalc::kFirstSelector));
+        mTokens->Put(static_cast<std::uint8_t>(DBCalc::kDBGetParameterOp))
+            .Put(static_cast<std::uint8_t>(token.opcode - DBCalc::kFirstSelector));
       } else {
         DBCalc::WriteOpcode(*mTokens, token.opcode);
       }
@@ -109,16 +144,19 @@ DBError DBCalcScan::Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<
   return parser.DoParse(tree, text, context, nullptr, &tokens) == 0 ? 0 : 1200;
 }
 
-// --- Showing --------------------------------------------------------------------------------------------------
+// --- Showing
+// --------------------------------------------------------------------------------------------------
 
 DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
   text.Reset();
   std::uint16_t opcode = 0;
   DBCalc::Ptr node;
   while (ReadToken(tokens, opcode, node)) {
+    if (!node && NeedsNode(opcode)) continue;
     unistring piece;
     switch (opcode) {
-      case DBCalc::kDBErrorOp: return 1218;
+      case DBCalc::kDBErrorOp:
+        return 1218;
       case DBCalc::kDBSymbolOp: {
         auto const& [name, isBracketed] = node->Get<DBCalc::Symbol>();
         piece = name;
@@ -126,11 +164,23 @@ DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
         break;
       }
       case DBCalc::kDBWhiteSpaceOp:
-      case DBCalc::kDBScopedVarOp: piece = node->Get<unistring>(); break;
-      case DBCalc::kDBCCmmtOp: piece = u"/*" + node->Get<unistring>() + u"*/"; break;
-      case DBCalc::kDBCmmtOp: piece = u"//" + node->Get<unistring>(); break;
+        piece = node->Get<unistring>();
+        break;
+      case DBCalc::kDBScopedVarOp:
+        piece = node->Get<unistring>();
+        if (!IsVariableWord(piece)) QuoteName(piece);
+        break;
+      case DBCalc::kDBCCmmtOp:
+        piece = u"/*" + node->Get<unistring>() + u"*/";
+        break;
+      case DBCalc::kDBCmmtOp:
+        piece = u"//" + node->Get<unistring>();
+        break;
       case DBCalc::kDBNumData:
-      case DBCalc::kDBBoolData: piece = node->Get<DBCalc::Number>().value.GetFormattedText(node->Get<DBCalc::Number>().format, 0, mLocale); break;
+      case DBCalc::kDBBoolData:
+        piece = node->Get<DBCalc::Number>().value.GetFormattedText(node->Get<DBCalc::Number>().format, 0,
+                                                                   mLocale);
+        break;
       case DBCalc::kDBStringData: {
         Text literal(node->Get<unistring>());
         literal.MakeLiteral(false);
@@ -144,7 +194,7 @@ DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
         break;
       }
       case DBCalc::kDBFncCallOp:
-        piece = mFunctions.FindName(node->Get<HBSerialKey<5>>());
+        if (node) piece = mFunctions.FindName(node->Get<HBSerialKey<5>>());
         if (piece.empty()) {
           bool const mayKnow = mNames && mNames->GetFileUser().HasGlobalAccess();
           piece = GetPlaceholder(mayKnow ? kUnknownName : kHiddenFunction);
@@ -152,31 +202,75 @@ DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
         break;
       case DBCalc::kDBPluginOp: {
         ExternalFunction function;
-        piece = FindExternalFunction(node->Get<DBPluginOpcode>(), function) ? function.name : GetPlaceholder(kUnknownName);
+        piece = node && FindExternalFunction(node->Get<DBPluginOpcode>(), function)
+                    ? function.name
+                    : GetPlaceholder(kUnknownName);
         break;
       }
-      case DBCalc::kDBSeparatorOp: piece = u";"; break;
-      case DBCalc::kDBLParenOp: piece = u"("; break;
-      case DBCalc::kDBRParenOp: piece = u")"; break;
-      case DBCalc::kDBLBraceOp: piece = u"["; break;
-      case DBCalc::kDBRBraceOp: piece = u"]"; break;
-      case DBCalc::kDBParagraphOp: piece = u"\u00B6"; break;
-      case DBCalc::kDBAddOp: piece = u"+"; break;
+      case DBCalc::kDBSeparatorOp:
+        piece = u";";
+        break;
+      case DBCalc::kDBLParenOp:
+        piece = u"(";
+        break;
+      case DBCalc::kDBRParenOp:
+        piece = u")";
+        break;
+      case DBCalc::kDBLBraceOp:
+        piece = u"[";
+        break;
+      case DBCalc::kDBRBraceOp:
+        piece = u"]";
+        break;
+      case DBCalc::kDBParagraphOp:
+        piece = u"\u00B6";
+        break;
+      case DBCalc::kDBAddOp:
+        piece = u"+";
+        break;
       case DBCalc::kDBSubOp:
-      case DBCalc::kDBNegateOp: piece = u"-"; break;
-      case DBCalc::kDBMultOp: piece = u"*"; break;
-      case DBCalc::kDBDivideOp: piece = u"/"; break;
-      case DBCalc::kDBPowerOp: piece = u"^"; break;
-      case DBCalc::kDBConcatOp: piece = u"&"; break;
-      case DBCalc::kDBIsLessThanOp: piece = u"<"; break;
-      case DBCalc::kDBIsLessThanOrEqlOp: piece = u"<="; break;
-      case DBCalc::kDBIsSingleCharLessThanOrEqlOp: piece = u"\u2264"; break;
-      case DBCalc::kDBIsEqualOp: piece = u"="; break;
-      case DBCalc::kDBIsNotEqualOp: piece = u"<>"; break;
-      case DBCalc::kDBIsSingleCharNotEqualOp: piece = u"\u2260"; break;
-      case DBCalc::kDBIsGrtrThanOrEqlOp: piece = u">="; break;
-      case DBCalc::kDBIsSingleCharGrtrThanOrEqlOp: piece = u"\u2265"; break;
-      case DBCalc::kDBIsGrtrThanOp: piece = u">"; break;
+      case DBCalc::kDBNegateOp:
+        piece = u"-";
+        break;
+      case DBCalc::kDBMultOp:
+        piece = u"*";
+        break;
+      case DBCalc::kDBDivideOp:
+        piece = u"/";
+        break;
+      case DBCalc::kDBPowerOp:
+        piece = u"^";
+        break;
+      case DBCalc::kDBConcatOp:
+        piece = u"&";
+        break;
+      case DBCalc::kDBIsLessThanOp:
+        piece = u"<";
+        break;
+      case DBCalc::kDBIsLessThanOrEqlOp:
+        piece = u"<=";
+        break;
+      case DBCalc::kDBIsSingleCharLessThanOrEqlOp:
+        piece = u"\u2264";
+        break;
+      case DBCalc::kDBIsEqualOp:
+        piece = u"=";
+        break;
+      case DBCalc::kDBIsNotEqualOp:
+        piece = u"<>";
+        break;
+      case DBCalc::kDBIsSingleCharNotEqualOp:
+        piece = u"\u2260";
+        break;
+      case DBCalc::kDBIsGrtrThanOrEqlOp:
+        piece = u">=";
+        break;
+      case DBCalc::kDBIsSingleCharGrtrThanOrEqlOp:
+        piece = u"\u2265";
+        break;
+      case DBCalc::kDBIsGrtrThanOp:
+        piece = u">";
+        break;
       default:
         piece = DBFunctionTable::Get().GetName(opcode);
         if (piece.empty()) piece = GetPlaceholder(kUnknownName);
@@ -214,13 +308,16 @@ unistring DBCalcScan::GetQualifiedFieldName(DBFieldSpec const& field, std::uint8
   return text;
 }
 
-bool DBCalcScan::UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) {
+bool DBCalcScan::UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> const& tables,
+                           HBSerialKey<5> const& field) {
   std::uint16_t opcode = 0;
   DBCalc::Ptr node;
   while (ReadToken(tokens, opcode, node)) {
-    if (opcode != DBCalc::kDBFieldOp && opcode != DBCalc::kDBFieldRefOp) continue;
+    if (!node || (opcode != DBCalc::kDBFieldOp && opcode != DBCalc::kDBFieldRefOp)) continue;
     DBFieldSpec const& used = node->Get<DBCalc::FieldReference>().field;
-    if ((field.IsEmpty() || used.GetFieldKey() == field) && std::find(tables.begin(), tables.end(), used.GetTableKey()) != tables.end()) return true;
+    if ((field.IsEmpty() || used.GetFieldKey() == field) &&
+        std::find(tables.begin(), tables.end(), used.GetTableKey()) != tables.end())
+      return true;
   }
   return false;
 }

@@ -5,12 +5,13 @@
 
 namespace Velmar {
 
-// The stored form of a formula: each node is its opcode, what it holds and then its operands. Numbers are big-endian, counts
-// have 2 bytes, keys begin with the byte of their length. Opcodes from 1000 on take two bytes: 9B for the selectors of Get, F8
-// to FE for the later groups. For example Abs(-2) is 2D 2C 10 and the number 2.
+// The stored form of a formula: each node is its opcode, what it holds and then its operands. Numbers are
+// big-endian, counts have 2 bytes, keys begin with the byte of their length. Opcodes from 1000 on take two
+// bytes: 9B for the selectors of Get, F8 to FE for the later groups. For example Abs(-2) is 2D 2C 10 and the
+// number 2.
 //
-// Arguments of variable number stand last first behind their count, so do those of custom functions. What is missing is the
-// byte 00. All other forms are in WriteAsPolish.
+// Arguments of variable number stand last first behind their count, so do those of custom functions. What is
+// missing is the byte 00. All other forms are in WriteAsPolish.
 
 namespace {
 
@@ -22,8 +23,9 @@ constexpr unsigned char kFirstEscape = 0xF8;
 void PutCount(SwapOStream& stream, std::size_t count) { stream.Put(static_cast<std::uint16_t>(count)); }
 
 bool HasReversedArguments(std::uint16_t opcode) {
-  return opcode == DBCalc::kDBListOp || opcode == DBCalc::kDBFncCallOp || opcode == DBCalc::kDBTailCallOp || opcode == DBCalc::kDBPluginOp ||
-         opcode == DBCalc::kSetPrecisionOp || opcode == DBCalc::kSetRecursionOp || DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs;
+  return opcode == DBCalc::kDBListOp || opcode == DBCalc::kDBFncCallOp || opcode == DBCalc::kDBTailCallOp ||
+         opcode == DBCalc::kDBPluginOp || opcode == DBCalc::kSetPrecisionOp ||
+         opcode == DBCalc::kSetRecursionOp || DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs;
 }
 
 }  // namespace
@@ -31,7 +33,8 @@ bool HasReversedArguments(std::uint16_t opcode) {
 void DBCalc::WriteOpcode(SwapOStream& stream, std::uint16_t opcode) {
   for (int i = static_cast<int>(std::size(kGroups)) - 1; i >= 0; --i) {
     if (opcode < kGroups[i] || opcode > kGroups[i] + 255) continue;
-    stream.Put(static_cast<std::uint8_t>(kFirstEscape + i)).Put(static_cast<std::uint8_t>(opcode - kGroups[i]));
+    stream.Put(static_cast<std::uint8_t>(kFirstEscape + i))
+        .Put(static_cast<std::uint8_t>(opcode - kGroups[i]));
     return;
   }
   if (opcode >= kFirstSelector) stream.Put(static_cast<std::uint8_t>(kGetOp));
@@ -41,16 +44,23 @@ void DBCalc::WriteOpcode(SwapOStream& stream, std::uint16_t opcode) {
 std::uint16_t DBCalc::ReadOpcode(SwapIStream& stream) {
   std::uint8_t const byte = stream.GetByte();
   if (stream.HasFailed()) return kDBEofOp;
-  return byte < kFirstEscape || byte == 0xFF ? byte : static_cast<std::uint16_t>(kGroups[byte - kFirstEscape] + stream.GetByte());
+  return byte < kFirstEscape || byte == 0xFF
+             ? byte
+             : static_cast<std::uint16_t>(kGroups[byte - kFirstEscape] + stream.GetByte());
 }
 
-// --- Writing --------------------------------------------------------------------------------------------------
+// --- Writing
+// --------------------------------------------------------------------------------------------------
 
 void DBCalc::WriteContent(SwapOStream& stream) const {
   switch (mOpcode) {
-    case kDBSymbolOp: stream.Put(TextBuffer(Get<Symbol>().name)).Put(static_cast<std::uint8_t>(Get<Symbol>().isBracketed)); break;
+    case kDBSymbolOp:
+      stream.Put(TextBuffer(Get<Symbol>().name)).Put(static_cast<std::uint8_t>(Get<Symbol>().isBracketed));
+      break;
     case kDBNumData:
-    case kDBBoolData: Get<Number>().value.WriteAsPolish(stream); break;
+    case kDBBoolData:
+      Get<Number>().value.WriteAsPolish(stream);
+      break;
     case kDBStringData: {
       // A line break typed within the quotes is only there for the eye.
       unistring text = Get<unistring>();
@@ -58,7 +68,9 @@ void DBCalc::WriteContent(SwapOStream& stream) const {
       stream.Put(TextBuffer(text));
       break;
     }
-    case kDBKeyData: stream.PutKey(Get<HBSerialKey<5>>().GetKeyString()); break;
+    case kDBKeyData:
+      stream.PutKey(Get<HBSerialKey<5>>().GetKeyString());
+      break;
     case kDBPluginOpData: {
       std::uint32_t const plugin = Get<DBPluginOpcode>().plugin.GetValue();
       stream.PutBytes(&plugin, sizeof plugin).Put(Get<DBPluginOpcode>().function);
@@ -71,10 +83,17 @@ void DBCalc::WriteContent(SwapOStream& stream) const {
       field.Write(stream);
       break;
     }
-    case kDBVarOp: stream.Put(Get<std::uint16_t>()); break;
-    case kDBScopedVarOp: stream.Put(Get<unistring>()); break;
-    case kGetOp: stream.Put(static_cast<std::uint8_t>(Get<std::uint16_t>() - kFirstSelector)); break;
-    default: break;
+    case kDBVarOp:
+      stream.Put(Get<std::uint16_t>());
+      break;
+    case kDBScopedVarOp:
+      stream.Put(Get<unistring>());
+      break;
+    case kGetOp:
+      stream.Put(static_cast<std::uint8_t>(Get<std::uint16_t>() - kFirstSelector));
+      break;
+    default:
+      break;
   }
 }
 
@@ -119,12 +138,22 @@ DBError DBCalc::WriteAsPolish(SwapOStream& stream) const {
         function.WriteContent(stream);
         break;
       }
-      case kCaseOp: PutCount(stream, size / 2); break;
+      case kCaseOp:
+        PutCount(stream, size / 2);
+        break;
       case kChooseOp:
-      case kLetOp: PutCount(stream, size - 1); break;
-      case kEvaluateOp: PutCount(stream, size); [[fallthrough]];
-      case kGetFieldOp: PutCount(stream, 0); break;
-      case kWhileOp: PutCount(stream, node->Get<std::uint16_t>()); break;
+      case kLetOp:
+        PutCount(stream, size - 1);
+        break;
+      case kEvaluateOp:
+        PutCount(stream, size);
+        [[fallthrough]];
+      case kGetFieldOp:
+        PutCount(stream, 0);
+        break;
+      case kWhileOp:
+        PutCount(stream, node->Get<std::uint16_t>());
+        break;
       default:
         if (opcode == kDBListOp || DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs) PutCount(stream, size);
         node->WriteContent(stream);
@@ -156,7 +185,8 @@ DBError DBCalc::WriteConstant(SwapOStream& stream) const {
   return 0;
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------
+// --- Reading
+// --------------------------------------------------------------------------------------------------
 
 bool DBCalc::ReadContent(SwapIStream& stream) {
   auto const readKey = [&] {
@@ -182,8 +212,12 @@ bool DBCalc::ReadContent(SwapIStream& stream) {
       mContent = number;
       break;
     }
-    case kDBStringData: mContent = readText(); break;
-    case kDBKeyData: mContent = readKey(); break;
+    case kDBStringData:
+      mContent = readText();
+      break;
+    case kDBKeyData:
+      mContent = readKey();
+      break;
     case kDBPluginOpData: {
       std::uint32_t plugin = 0;
       stream.GetBytes(&plugin, sizeof plugin);
@@ -198,15 +232,20 @@ bool DBCalc::ReadContent(SwapIStream& stream) {
       mContent = reference;
       break;
     }
-    case kDBVarOp: mContent = stream.Get<std::uint16_t>(); break;
+    case kDBVarOp:
+      mContent = stream.Get<std::uint16_t>();
+      break;
     case kDBScopedVarOp: {
       unistring name;
       stream.Get(name);
       mContent = std::move(name);
       break;
     }
-    case kGetOp: mContent = static_cast<std::uint16_t>(kFirstSelector + stream.GetByte()); break;
-    default: break;
+    case kGetOp:
+      mContent = static_cast<std::uint16_t>(kFirstSelector + stream.GetByte());
+      break;
+    default:
+      break;
   }
   return !stream.HasFailed();
 }
@@ -229,14 +268,22 @@ DBCalc::Ptr DBCalc::ReadAsPolish(SwapIStream& stream) {
       case kDBPluginOp: {
         operands = readCount();
         DBCalc callee(ReadOpcode(stream));
-        if (callee.mOpcode != (opcode == kDBPluginOp ? kDBPluginOpData : kDBKeyData) || !callee.ReadContent(stream)) return nullptr;
+        if (callee.mOpcode != (opcode == kDBPluginOp ? kDBPluginOpData : kDBKeyData) ||
+            !callee.ReadContent(stream))
+          return nullptr;
         node->mContent = callee.mContent;
         break;
       }
-      case kIfOp: operands = 3; break;
-      case kCaseOp: operands = readCount() * 2u; break;
+      case kIfOp:
+        operands = 3;
+        break;
+      case kCaseOp:
+        operands = readCount() * 2u;
+        break;
       case kChooseOp:
-      case kLetOp: operands = readCount() + 1u; break;
+      case kLetOp:
+        operands = readCount() + 1u;
+        break;
       case kEvaluateOp:
         operands = readCount();
         readCount();
@@ -249,17 +296,27 @@ DBCalc::Ptr DBCalc::ReadAsPolish(SwapIStream& stream) {
         node->mContent = readCount();
         operands = node->Get<std::uint16_t>() + 1u;
         break;
-      case kDBListOp: operands = readCount(); break;
+      case kDBListOp:
+        operands = readCount();
+        break;
       case kSetPrecisionOp:
       case kSetRecursionOp:
-      case kDBGetVarRepOp: operands = 2; break;
-      case kDBSetVariableOp: operands = 3; break;
+      case kDBGetVarRepOp:
+        operands = 2;
+        break;
+      case kDBSetVariableOp:
+        operands = 3;
+        break;
       case kEvaluationErrorOp:
       case kIsValidOp:
-      case kIsValidExpressionOp: operands = 1; break;
+      case kIsValidExpressionOp:
+        operands = 1;
+        break;
       default:
         if (kind == kNotCallable && opcode != kDBSymbolOp) return nullptr;
-        operands = kind == kVarArgs ? readCount() : kind < kVarArgs ? static_cast<std::size_t>(DBOpcodes::Arity(kind)) : 0;
+        operands = kind == kVarArgs  ? readCount()
+                   : kind < kVarArgs ? static_cast<std::size_t>(DBOpcodes::Arity(kind))
+                                     : 0;
         if (!node->ReadContent(stream)) return nullptr;
         break;
     }
@@ -275,6 +332,9 @@ DBCalc::Ptr DBCalc::ReadAsPolish(SwapIStream& stream) {
       }
       if (HasReversedArguments(done->mOpcode)) std::reverse(done->mOperands.begin(), done->mOperands.end());
       open.pop_back();
+      // Lists are arguments of these alone, and no values.
+      std::uint16_t const outer = open.empty() ? std::uint16_t{kDBEmptyOp} : open.back().node->mOpcode;
+      if (done->mOpcode == kDBListOp && outer != kSubstituteOp && outer != kJsonSetElementOp) return nullptr;
       if (open.empty()) return done;
       open.back().node->Add(std::move(done));
       --open.back().missing;

@@ -43,6 +43,19 @@ DBProgram::Step StepOf(std::uint16_t opcode) {
 
 }  // namespace
 
+// In `s = s & "more"` the text need not be copied. Null when the variable is read more than once.
+static DBCalc const* FindLastRead(DBCalc const* value, std::uint16_t variable) {
+  constexpr int kMostNodes = 64;  // looking through long ones again and again would take too long
+  int nodes = 0;
+  DBCalc const* read = nullptr;
+  bool const isOnly = !value || value->ForEach([&](DBCalc const& node) {
+    if (++nodes > kMostNodes || node.GetOpcode() == DBCalc::kWhileOp) return false;
+    if (node.GetOpcode() != DBCalc::kDBVarOp || node.Get<std::uint16_t>() != variable) return true;
+    return !std::exchange(read, &node);
+  });
+  return isOnly ? read : nullptr;
+}
+
 // A node that is being compiled: how many of its operands are done, and places in the code that it must come
 // back to. Nothing recurses, since formulas may be deep.
 struct DBProgram::Task {
@@ -55,9 +68,9 @@ struct DBProgram::Task {
   bool isReference = false;
 };
 
-std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream) {
+std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream, std::uint16_t parameters) {
   DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-  return tree ? std::make_shared<DBProgram>(*tree) : nullptr;
+  return tree ? std::make_shared<DBProgram>(*tree, parameters) : nullptr;
 }
 
 std::uint32_t DBProgram::Emit(Step step, std::uint32_t value, std::size_t count, DBBuiltin function) {
@@ -83,7 +96,7 @@ void DBProgram::Compile(DBCalc const& tree) {
   Emit(kReturn);
 }
 
-bool DBProgram::CompileConstant(DBCalc const& node) {
+bool DBProgram::AddConstant(DBCalc const& node) {
   DBDataArg value;
   switch (node.GetOpcode()) {
     case DBCalc::kDBEmptyOp:
@@ -112,8 +125,29 @@ bool DBProgram::CompileConstant(DBCalc const& node) {
       return false;
   }
   mConstants.push_back(std::move(value));
+  return true;
+}
+
+bool DBProgram::CompileConstant(DBCalc const& node) {
+  if (!AddConstant(node)) return false;
   Emit(kConstant, static_cast<std::uint32_t>(mConstants.size() - 1));
   return true;
+}
+
+std::uint32_t DBProgram::FindPlace(DBCalc const* operand) {
+  if (!operand) return kOnStack;
+  if (operand->GetOpcode() == DBCalc::kDBVarOp) return PlaceOf(operand->Get<std::uint16_t>(), false);
+  return AddConstant(*operand) ? PlaceOf(static_cast<std::uint32_t>(mConstants.size() - 1), true) : kOnStack;
+}
+
+// One that only gives another variable its new value needs none itself, but its place counts.
+void DBProgram::CompileBind(DBCalc const* value) {
+  if (value && value->GetOpcode() == DBCalc::kDBSetVariableOp && mCode.back().step == kAssignLocal) {
+    mCode.back().step = kRebind;
+  } else {
+    Emit(kBind);
+  }
+  ++mBound;
 }
 
 bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
@@ -144,7 +178,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
            task.isReference || opcode == DBCalc::kDBFieldRefOp);
       return true;
     case DBCalc::kDBVarOp:
-      Emit(kLocal, node.Get<std::uint16_t>());
+      Emit(kLocal, node.Get<std::uint16_t>(), std::erase(mLastReads, &node));
       return true;
     case DBCalc::kDBScopedVarOp:
       Emit(kScoped, add(mNames, node.Get<unistring>()));
@@ -209,8 +243,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       if (task.done == 0) {
         task.place = mBound;
       } else if (task.done < size) {
-        Emit(kBind);
-        ++mBound;
+        CompileBind(operands[task.done - 1].get());
       }
       if (task.done < size) return go(task.done);
       Emit(kDrop, mBound = task.place);
@@ -220,8 +253,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       std::uint32_t const initial = node.Get<std::uint16_t>();
       if (task.done == 0) task.place = mBound;
       if (task.done > 0 && task.done != initial + 1 && task.done < size) {
-        Emit(kBind);
-        ++mBound;
+        CompileBind(operands[task.done - 1].get());
       }
       if (task.done == initial) {
         Emit(kBeginLoop);
@@ -244,10 +276,18 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
     case DBCalc::kDBGetVarRepOp: {
       bool const assigns = opcode == DBCalc::kDBSetVariableOp;
       std::uint32_t const values = assigns ? 2 : 1;
-      if (task.done < values) return go(task.done);
       DBCalc const* const target = size > values ? operands[values].get() : nullptr;
-      if (target && target->GetOpcode() == DBCalc::kDBVarOp) {
-        Emit(assigns ? kAssignLocal : kLocalRepetition, target->Get<std::uint16_t>());
+      bool const isLocal = target && target->GetOpcode() == DBCalc::kDBVarOp;
+      // Local variables have one repetition, whatever the number.
+      bool const isPlain =
+          assigns && isLocal && operands[1] && operands[1]->GetOpcode() == DBCalc::kDBNumData;
+      if (task.done == 0 && isPlain) {
+        DBCalc const* const read = FindLastRead(operands[0].get(), target->Get<std::uint16_t>());
+        if (read) mLastReads.push_back(read);
+      }
+      if (task.done < (isPlain ? 1 : values)) return go(task.done);
+      if (isLocal) {
+        Emit(assigns ? kAssignLocal : kLocalRepetition, target->Get<std::uint16_t>(), !isPlain);
       } else {
         bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
         Emit(assigns ? kAssignScoped : kScopedRepetition,
@@ -294,6 +334,14 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       return task.done < size ? go(size - 1 - task.done) : true;
     default: {
       bool const isVariadic = DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs;
+      Step const step = StepOf(opcode);
+      if (step >= kAdd && step <= kCompare && task.done == 1) {
+        std::uint32_t const place = FindPlace(size > 1 ? operands[1].get() : nullptr);
+        if (place != kOnStack) {
+          Emit(step, place, opcode);
+          return true;
+        }
+      }
       if (task.done < size) {
         std::uint32_t const operand = isVariadic ? size - 1 - task.done : task.done;
         return go(operand, operand == 0 && TakesReference(opcode));
@@ -303,9 +351,11 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
         if (operand && operand->GetOpcode() == DBCalc::kDBListOp)
           count += static_cast<std::uint32_t>(operand->GetOperands().size()) - 1;
       }
-      Step const step = StepOf(opcode);
-      Emit(step, isVariadic, step == kCompare ? opcode : count,
-           step == kFunction ? FindBuiltin(opcode) : nullptr);
+      if (step == kFunction) {
+        Emit(step, isVariadic, count, FindBuiltin(opcode));
+      } else {
+        Emit(step, kOnStack, opcode);
+      }
       return true;
     }
   }

@@ -8,49 +8,51 @@
 
 namespace Velmar {
 
-// A formula as it runs: steps one after the other, on a stack of values. Jumps pass over what is not evaluated. Constants are
-// shared with the values that come from them, so a program belongs to one thread.
+// A formula as it runs: steps one after the other, on a stack of values. Jumps pass over what is not
+// evaluated. Constants are shared with the values that come from them, so a program belongs to one thread.
 class DBProgram {
 public:
   enum Step : std::uint16_t {
     kReturn,
-    kConstant,        // value: which one
-    kField,           // value: which; count 1: the reference alone
-    kLocal,           // value: the variable's place
-    kScoped,          // value: which name
-    kCall,            // value: which function
+    kConstant,  // value: which one
+    kField,     // value: which; count 1: the reference alone
+    kLocal,     // value: the variable's place; count 1: nobody reads it again before it changes
+    kScoped,    // value: which name
+    kCall,      // value: which function
     kExternal,
-    kFunction,        // of the engine, by its pointer
-    kGet,             // value: the selector
-    kJump,            // value: where to
+    kFunction,  // of the engine, by its pointer
+    kGet,       // value: the selector
+    kJump,      // value: where to
     kJumpIfFalse,
-    kChoose,          // count: how many results; as many jumps follow, and one for none of them
-    kAnd,             // value: behind the second operand, which may not matter
+    kChoose,  // count: how many results; as many jumps follow, and one for none of them
+    kAnd,     // value: behind the second operand, which may not matter
     kOr,
     kEndAnd,
     kEndOr,
     kXor,
     kNot,
+    // value: where the second operand is, when it isn't on the stack
     kAdd,
     kSubtract,
     kMultiply,
     kDivide,
     kConcat,
-    kCompare,         // count: the operator
-    kBind,            // the next variable
-    kDrop,            // value: how many variables stay
-    kAssignLocal,
+    kCompare,      // count: the operator
+    kBind,         // the next variable
+    kDrop,         // value: how many variables stay
+    kAssignLocal,  // value: the variable's place; count 1: a repetition lies on the stack
+    kRebind,       // the same, for a variable that is named again; the next one stays empty
     kAssignScoped,
     kLocalRepetition,
     kScopedRepetition,
     kBeginLoop,
-    kLoopBack,        // value: the condition
-    kEndLoop,         // value: how many variables the result may use
+    kLoopBack,  // value: the condition
+    kEndLoop,   // value: how many variables the result may use
     kBeginPrecision,
     kEndPrecision,
     kBeginRecursion,
     kEndRecursion,
-    kBeginError,      // keeps the error so far aside
+    kBeginError,  // keeps the error so far aside
     kEndError,
     kEndValid,
     kEvaluate,
@@ -64,8 +66,22 @@ public:
     DBBuiltin function;
   };
 
-  explicit DBProgram(DBCalc const& tree) { Compile(tree); }
-  static std::shared_ptr<DBProgram> Read(SwapIStream& stream);  // null for damaged bytes
+  // Of a function, with so many parameters as its first variables.
+  explicit DBProgram(DBCalc const& tree, std::uint16_t parameters = 0)
+      : mParameters(parameters), mBound(parameters) {
+    Compile(tree);
+  }
+  // Null for damaged bytes.
+  static std::shared_ptr<DBProgram> Read(SwapIStream& stream, std::uint16_t parameters = 0);
+
+  std::uint16_t CountParameters() const noexcept { return mParameters; }
+  // The second operand of an operator: a constant or variable that needs no copy.
+  static constexpr std::uint32_t kOnStack = 0;
+  static constexpr std::uint32_t PlaceOf(std::uint32_t index, bool isConstant) noexcept {
+    return (index + 1) << 1 | isConstant;
+  }
+  static constexpr bool IsConstant(std::uint32_t place) noexcept { return place & 1; }
+  static constexpr std::uint32_t IndexOf(std::uint32_t place) noexcept { return (place >> 1) - 1; }
 
   Instruction const* GetStart() const noexcept { return mCode.data(); }
   DBDataArg const& GetConstant(std::uint32_t index) const noexcept { return mConstants[index]; }
@@ -78,7 +94,10 @@ private:
   struct Task;
   void Compile(DBCalc const& tree);
   bool CompileStep(Task& task, std::vector<Task>& tasks);  // true when the node is done
+  bool AddConstant(DBCalc const& node);                    // false when it is none
   bool CompileConstant(DBCalc const& node);
+  std::uint32_t FindPlace(DBCalc const* operand);
+  void CompileBind(DBCalc const* value);
   std::uint32_t Emit(Step step, std::uint32_t value = 0, std::size_t count = 0, DBBuiltin function = nullptr);
   void JumpToHere(std::uint32_t chain);
 
@@ -88,7 +107,9 @@ private:
   std::vector<unistring> mNames;
   std::vector<HBSerialKey<5>> mFunctions;
   std::vector<DBPluginOpcode> mExternals;
-  std::uint32_t mBound = 0;  // variables, where the next step is
+  std::uint16_t const mParameters;
+  std::uint32_t mBound;                   // variables, where the next step is
+  std::vector<DBCalc const*> mLastReads;  // of variables that the value around them replaces
 };
 
 }  // namespace Velmar

@@ -12,7 +12,9 @@ namespace {
 
 constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
 
-std::uint32_t AsCount(std::int64_t value) { return static_cast<std::uint32_t>(value); }  // below 0: more than any text has
+std::uint32_t AsCount(std::int64_t value) {
+  return static_cast<std::uint32_t>(value);
+}  // below 0: more than any text has
 
 DBError Concat(DBArguments const& a) {
   if (!a.values[1].GetText(a.GetFileUser()).IsEmpty()) {
@@ -26,14 +28,17 @@ DBError Concat(DBArguments const& a) {
 DBError Exact(DBArguments const& a) {
   DBFileUser const* const fileUser = a.GetFileUser();
   bool const areContainers = a[0].GetType() == kDataContainer && a[1].GetType() == kDataContainer;
-  a.Result().SetBool(areContainers ? DBData::ExactEqual(a[0].GetData(fileUser), a[1].GetData(fileUser), kDataContainer)
-                                   : a.GetText(0).View() == a.GetText(1).View());
+  a.Result().SetBool(areContainers
+                         ? DBData::ExactEqual(a[0].GetData(fileUser), a[1].GetData(fileUser), kDataContainer)
+                         : a.GetText(0).View() == a.GetText(1).View());
   return 0;
 }
 
 DBError Length(DBArguments const& a) {
-  bool const isContainer = a[0].GetType() == kDataContainer && a[0].GetData(a.GetFileUser()).GetBinaryData().GetCount() > 0;
-  a.Result().SetNumber(FixPt(isContainer ? a[0].GetData(a.GetFileUser()).GetBinaryData().GetMasterSize() : a.GetText(0).CountGraphemes()));
+  bool const isContainer =
+      a[0].GetType() == kDataContainer && a[0].GetData(a.GetFileUser()).GetBinaryData().GetCount() > 0;
+  a.Result().SetNumber(FixPt(isContainer ? a[0].GetData(a.GetFileUser()).GetBinaryData().GetMasterSize()
+                                         : a.GetText(0).CountGraphemes()));
   return 0;
 }
 
@@ -63,7 +68,8 @@ DBError Proper(DBArguments const& a) {
   return 0;
 }
 
-// --- Parts ----------------------------------------------------------------------------------------------------
+// --- Parts
+// ----------------------------------------------------------------------------------------------------
 
 // Leaves the units from begin to end.
 DBError Keep(DBArguments const& a, std::uint32_t begin, std::uint32_t end) {
@@ -72,7 +78,9 @@ DBError Keep(DBArguments const& a, std::uint32_t begin, std::uint32_t end) {
   return text.Delete(0, std::min(begin, text.GetLength()));
 }
 
-DBError Left(DBArguments const& a) { return Keep(a, 0, a.GetText(0).NextGraphemes(0, AsCount(a.GetInteger(1)))); }
+DBError Left(DBArguments const& a) {
+  return Keep(a, 0, a.GetText(0).NextGraphemes(0, AsCount(a.GetInteger(1))));
+}
 
 DBError Right(DBArguments const& a) {
   Text const& text = a.GetText(0);
@@ -85,7 +93,8 @@ DBError Middle(DBArguments const& a) {
   std::int64_t const start = std::max<std::int64_t>(a.GetInteger(1), 1);
   std::uint32_t const count = AsCount(a.GetInteger(2));
   std::uint32_t const begin = text.NextGraphemes(0, AsCount(start - 1));
-  return Keep(a, begin, begin == kPastEnd || count >= text.GetLength() ? kPastEnd : text.NextGraphemes(begin, count));
+  return Keep(a, begin,
+              begin == kPastEnd || count >= text.GetLength() ? kPastEnd : text.NextGraphemes(begin, count));
 }
 
 DBError LeftWords(DBArguments const& a) {
@@ -122,13 +131,16 @@ DBError MiddleWords(DBArguments const& a) {
   return Keep(a, begin, end);
 }
 
-// --- Searching ------------------------------------------------------------------------------------------------
+// --- Searching
+// ------------------------------------------------------------------------------------------------
 
 DBError PatternCount(DBArguments const& a) {
   Text const& text = a.GetText(0);
   Text const& pattern = a.GetText(1);
   int count = 0;
-  for (std::uint32_t at = 0; !pattern.IsEmpty() && (at = text.FindFoldingCase(pattern, at)) != kPastEnd; at += pattern.GetLength()) ++count;
+  for (std::uint32_t at = 0; !pattern.IsEmpty() && (at = text.FindFoldingCase(pattern, at)) != kPastEnd;
+       at += pattern.GetLength())
+    ++count;
   a.Result().SetNumber(FixPt(count));
   return 0;
 }
@@ -140,12 +152,15 @@ DBError Position(DBArguments const& a) {
   std::uint32_t const length = pattern.GetLength();
   std::int64_t const start = a.GetInteger(2);
   std::int32_t occurrence = a.GetNumber(3).IsNaN() ? 0 : a.GetNumber(3).AsLong();
-  std::uint32_t at = start < 0 ? kPastEnd : text.GetPositionFromGraphemeCount(start == 0 ? 1 : AsCount(start));
+  std::uint32_t at =
+      start < 0 ? kPastEnd : text.GetPositionFromGraphemeCount(start == 0 ? 1 : AsCount(start));
   if (occurrence < 0 && at >= text.GetLength()) at = text.GetLength() - 1;
   std::uint32_t found = kPastEnd;
   if (length > 0 && !text.IsEmpty() && at < text.GetLength()) {
-    while (occurrence > 0 && (found = text.FindFoldingCase(pattern, at)) != kPastEnd && --occurrence > 0) at = found + length;
-    while (occurrence < 0 && (found = text.FindPrevLiteralFoldingCase(pattern, at)) != kPastEnd && ++occurrence < 0) {
+    while (occurrence > 0 && (found = text.FindFoldingCase(pattern, at)) != kPastEnd && --occurrence > 0)
+      at = found + length;
+    while (occurrence < 0 && (found = text.FindPrevLiteralFoldingCase(pattern, at)) != kPastEnd &&
+           ++occurrence < 0) {
       if (found < length) {
         found = kPastEnd;
         break;
@@ -163,7 +178,8 @@ DBError Replace(DBArguments const& a) {
   std::int64_t const start = std::clamp<std::int64_t>(a.GetInteger(1) - 1, 0, length);
   std::int64_t const size = std::clamp<std::int64_t>(a.GetInteger(2), 0, length - start);
   std::uint32_t const begin = std::min(text.NextGraphemes(0, AsCount(start)), length);
-  std::uint32_t const end = begin == length ? length : std::min(text.NextGraphemes(begin, AsCount(size)), length);
+  std::uint32_t const end =
+      begin == length ? length : std::min(text.NextGraphemes(begin, AsCount(size)), length);
   Text const replacement(a.GetText(3));
   return a.EditText().Replace(begin, end - begin, replacement);
 }
@@ -182,6 +198,7 @@ DBError Substitute(DBArguments const& a) {
       result.Append(text.GetRange(done, at - done));
       result.Append(replacement);
       done = at + search.GetLength();
+      if (result.GetLength() > DBArguments::kLongestText) return kErrorOutOfMemory;
     }
     result.Append(text.GetRange(done, text.GetLength() - done));
     text = std::move(result);
@@ -189,7 +206,8 @@ DBError Substitute(DBArguments const& a) {
   return 0;
 }
 
-// --- Cleaning -------------------------------------------------------------------------------------------------
+// --- Cleaning
+// -------------------------------------------------------------------------------------------------
 
 bool IsSpace(char16_t c) { return Unicode::ConvertToASCII(c) == u' '; }
 
@@ -203,7 +221,8 @@ DBError Trim(DBArguments const& a) {
   return text.Delete(0, begin);
 }
 
-// Types: 0 one space between what is not Asian; 1 also where the two kinds meet; 2 one but between Asian; 3 none at all.
+// Types: 0 one space between what is not Asian; 1 also where the two kinds meet; 2 one but between Asian; 3
+// none at all.
 DBError TrimAll(DBArguments const& a) {
   constexpr char16_t kFirstAsian = u'\u2F00';
   bool const trimsWide = a.GetInteger(1) != 0;
@@ -222,7 +241,8 @@ DBError TrimAll(DBArguments const& a) {
     bool const isRun = end > at;
     bool keeps = isInside;
     if (type == 1) {
-      keeps = isInside && before > u' ' && after > u' ' && !(isAsianBefore && isAsianAfter) && (isRun || meets);
+      keeps =
+          isInside && before > u' ' && after > u' ' && !(isAsianBefore && isAsianAfter) && (isRun || meets);
     } else if (type == 2) {
       keeps = isInside && isRun && !(isAsianBefore && isAsianAfter);
     } else if (type == 3) {
