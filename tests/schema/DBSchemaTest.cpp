@@ -143,7 +143,8 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   }
   EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
 
-  DBSchema schema(*user);
+  auto edit = std::make_unique<DBSchema>(*user);
+  DBSchema& schema = *edit;
   change(schema);
   HBKey<15> records;
   records.Concat(orders, KItems);
@@ -161,6 +162,7 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
       "Customers::Name;\n"
       "Invoices: Date 3; Due 3 = Date + 30;\n";
   EXPECT_EQ(Describe(*user), after);
+  edit.reset();
   Reopen();
   EXPECT_EQ(Describe(*user), after);
 }
@@ -232,7 +234,8 @@ TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {
   DBTableProxy& proxy = user->GetTableProxy(orders);
   EXPECT_EQ(proxy.GetRowCount(), 0u);
   EXPECT_EQ(proxy.GetStatus(), 0);
-  DBSchema schema(*user);
+  auto edit = std::make_unique<DBSchema>(*user);
+  DBSchema& schema = *edit;
   ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
   ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
   EXPECT_TRUE(root.NodeExists(orders));
@@ -243,9 +246,9 @@ TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {
   EXPECT_EQ(Names(user->GetTableCatalog(), DBCatalog::kByKey), "Customers");
 
   // Nobody gets its key again, so that nothing that still names it finds another table.
-  DBSchema next(*user);
-  EXPECT_FALSE(AddTable(next, u"Orders") == orders);
-  ASSERT_EQ(next.Commit(), 0);
+  EXPECT_FALSE(AddTable(schema, u"Orders") == orders);
+  ASSERT_EQ(schema.Commit(), 0);
+  edit.reset();
   Reopen();
   EXPECT_FALSE(HBPosition(user->GetMainFile(), KNull).NodeExists(orders));
   EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByName), "Customers, Orders, Orders Copy");

@@ -13,7 +13,8 @@ class DBTableAliasTest : public SchemaTest {};
 // The graph of relationships beside a plain one that searches for its ways.
 TEST_F(DBTableAliasTest, KnowsEveryWayThroughTheGraph) {
   constexpr int kCount = 9;
-  DBSchema schema(*user);
+  auto edit = std::make_unique<DBSchema>(*user);
+  DBSchema& schema = *edit;
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
   DBRelationCatalog& relations = schema.GetRelationCatalog();
   HBSerialKey<5> const table = AddTable(schema, u"T");
@@ -78,6 +79,7 @@ TEST_F(DBTableAliasTest, KnowsEveryWayThroughTheGraph) {
     }
   }
   ASSERT_EQ(schema.Commit(), 0);
+  edit.reset();
   Reopen();
   std::vector<HBSerialKey<5>> way;
   for (int to = 0; to < kCount; ++to, way.clear()) {

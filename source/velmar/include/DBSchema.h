@@ -48,6 +48,7 @@ private:
   void ReleaseTableLocks();
 
   DBFileUser& mFileUser;
+  std::shared_ptr<DBFileUser> const mOwner;  // an edit keeps the file open
   std::unique_ptr<DBLock> mLock;
   std::unique_ptr<DBTableCatalog> mTables;
   std::unique_ptr<DBTableAliasCatalog> mAliases;

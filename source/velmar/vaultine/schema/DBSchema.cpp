@@ -15,6 +15,7 @@ namespace Velmar {
 
 DBSchema::DBSchema(DBFileUser& fileUser)
     : mFileUser(fileUser),
+      mOwner(fileUser.weak_from_this().lock()),
       mTables(std::make_unique<DBTableCatalog>(fileUser)),
       mAliases(std::make_unique<DBTableAliasCatalog>(fileUser)),
       mRelations(std::make_unique<DBRelationCatalog>(fileUser)) {
