@@ -129,7 +129,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   auto const* next = program->GetStart();
   std::uint32_t base = 0;  // of the function's variables
   auto const jump = [&](std::uint32_t to) { next = program->GetStart() + to; };
-  static DBDataArg const kNoValue(FixPt(FixPt::kNaN));
+  static DBDataArg const kNoValue{FixPt(FixPt::kNaN)};
   auto const local = [&](std::uint32_t index) -> DBDataArg const& {
     return base + index < mVariables.size() ? mVariables[base + index] : kNoValue;
   };
