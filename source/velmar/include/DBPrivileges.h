@@ -24,11 +24,8 @@ enum class DBAccessLevel : std::uint8_t { kNone = 1, kReadOnly = 2, kReadWrite =
 class VELMAR_EXPORT DBAccess {
 public:
   enum Selector : std::uint8_t { kCreate = 0, kView = 1, kEdit = 2, kDelete = 3 };
-  enum RowLevel : std::uint8_t {
-    kNoRows = 0,
-    kAllRows = 1,
-    kLimitedRows = 2
-  };  // limited: where the formula is true
+  // Limited rows are those for which a formula is true.
+  enum RowLevel : std::uint8_t { kNoRows = 0, kAllRows = 1, kLimitedRows = 2 };
 
   DBAccess() = default;                                               // nothing is allowed
   DBAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table);  // for the login of the file user
@@ -78,8 +75,7 @@ public:
     kCreateLayouts = 0x1000,
     kNormalMenus = 0x6000,
   };
-  // For a kind of objects, or one of them. The first is the access to the object; the others are the
-  // application's.
+  // For a kind of objects or one of them: the access to the object, and three that applications define.
   using AccessQuad = std::array<DBAccessLevel, 4>;
 
   static HBSerialKey<7> const& KFullAccess() noexcept;
@@ -126,8 +122,7 @@ public:
   bool CalculationUsesField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) const;
   void StripAllCalculationText();
 
-  // Layouts, scripts, value lists and other objects of an application: KLayoutDefs, KScriptDefs, KValueLists
-  // ...
+  // Objects of an application, by their kinds: KLayoutDefs, KScriptDefs, KValueLists and others.
   AccessQuad GetDefaultApplicationAccess(HBAbstractKey const& kind) const;
   void SetDefaultApplicationAccess(HBAbstractKey const& kind, AccessQuad const& access);
   AccessQuad GetApplicationAccess(HBAbstractKey const& kind, HBAbstractKey const& object) const;
@@ -152,7 +147,6 @@ protected:
 private:
   bool GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const;
   bool SetTablePos(HBPosition& position, HBSerialKey<5> const& table);
-
   DBAccess LoadTableAccess(HBSerialKey<5> const& table) const;
 
   mutable std::mutex mTablesMutex;

@@ -52,8 +52,7 @@ public:
   HBSerialKey<7> GetPrivilegesKey() const;  // KUnknown when it has none
   void SetPrivilegesKey(HBSerialKey<7> const& key);
 
-  // 212: not the password, or none that the file keeps; 210: disabled; 211: the right one, but it has
-  // expired.
+  // 212: not the password, or the file keeps none; 210: disabled; 211: the right one, but it has expired.
   DBError TestQNPassword(unistring const& password, bool ignoreDisabled) const;
   // 206: the user may not; 208: too short, with a DBMinPassLengthError; 209: it is the same; 11: too long.
   // `ownChange` is what users do with their own passwords.
@@ -80,8 +79,7 @@ public:
   bool HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& key) const;
   DBError Open(bool ignoreCheckOut = false) override;  // 207: not this user
   DBError Create(HBAbstractKey const* key = nullptr) override;
-  DBError Duplicate(
-      DBCatalogMember const& source) override;  // 216: the guest account is the only one of its kind
+  DBError Duplicate(DBCatalogMember const& source) override;  // 216: there is only one guest account
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;
   void ClearCachedData() override;

@@ -8,12 +8,10 @@
 namespace Velmar {
 
 // What a privilege set says of one table, or of all others, lies at a node:
-//   02  two bytes: the row levels of create, view, edit and delete, two bits each from the top, and the field
-//   level in the low
-//       two bits of the second. 10 03 is the read-only set: only viewing has level 1, and fields have
-//       level 3.
-//   06  the formula of create, when its level is 2; 07 that of view, 08 of edit, 09 of delete. See
-//   DBCalcFormula.cpp.
+//   02        the row levels of create, view, edit and delete, two bits each from the top, and in the low two
+//             bits of a second byte the level of fields
+//   06 to 09  the formulas of create, view, edit and delete, where their level is 2; see DBCalcFormula.cpp
+// In the read-only set 02 holds 10 03: all records may be viewed and nothing else, and all their fields.
 
 namespace {
 

@@ -16,8 +16,8 @@ namespace Velmar {
 //    1  10   salt
 //   11  20   hash of the password with the salt and the pepper
 //   31   n   check bytes; n are the low five bits of byte 12. Byte 31 + i is byte 11 + i XOR byte 1 + i.
-// A hash that begins with 5A 02 has two check bytes: 5A and 02 XOR the first two bytes of the salt. Files of
-// older versions have records without check bytes.
+// A hash that begins with 5A 02 has two check bytes: 5A and 02, each XOR the byte of the salt at its place.
+// Files of older versions have records without check bytes.
 
 namespace {
 

@@ -10,13 +10,17 @@
 namespace Velmar {
 
 // Below the node of a privilege set; DBAccess.cpp describes what is marked with a star:
-//   02              levels * of all tables without a rule of their own
-//   05 / T          rule * of table T
-//   05 / T / 05 / F access to its field F, 1 byte
-//   03              description             04  digest, 16 bytes         10  name
-//   09 / K, 09 / KO access to objects of kind K, and to object O of this kind: two bits for each element, the
-//   first lowest 0A              file options, 2 bytes, with bits 13 and 14 inverted 0C              days
-//   until passwords expire, 2 bytes                 0D  least length of a password, 2 bytes
+//   02               levels * of all tables without a rule of their own
+//   03               description
+//   04               digest, 16 bytes
+//   05 / T           rule * of table T
+//   05 / T / 05 / F  access to its field F, 1 byte
+//   09 / K, 09 / KO  access to objects of kind K and to object O of this kind: two bits for each element,
+//                    the first lowest
+//   0A               options of the file, 2 bytes, with bits 13 and 14 inverted
+//   0C               days until passwords expire, 2 bytes
+//   0D               least length of a password, 2 bytes
+//   10               name
 // In the read-only set 0A holds 03 04 for the options 0x6304, and 09 / 04 holds DE for layouts: 2, 3, 1, 3.
 
 namespace {

@@ -11,16 +11,18 @@
 namespace Velmar {
 
 // Below the node of an account:
-//   02  type, 1 byte; missing for 0       03  description
-//   04  digest, 16 bytes                  06  password; see DBPassword.cpp
-//   0A  status: the key of the date and time when the password was set. Its microseconds are flags: 0x40000
-//   it must be
-//       changed, 0x80000 the account is disabled.
+//   02  type, 1 byte; missing for 0
+//   03  description
+//   04  digest, 16 bytes
+//   06  password; see DBPassword.cpp
+//   0A  status: the key of the date and time when the password was set, with flags for its microseconds:
+//       0x40000 it must be changed, 0x80000 the account is disabled
 //   0B  key of the privilege set, without its total length
-//   10  name                              5D  data of the application
+//   10  name
+//   5D  data of the application
 // A fresh "Admin" has no 02 and no 03, and 0B holds 01 01.
-// The names of accounts of type 42 and 43 are the keys of the team and of the person or group and their
-// names, with U+FFFF between them.
+// Accounts of type 42 and 43 are named by the keys of a team and of a person or group, and by the names of
+// both, with U+FFFF between the four.
 
 namespace {
 
