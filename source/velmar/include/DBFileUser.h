@@ -17,6 +17,7 @@ namespace Velmar {
 
 class CRCContext;
 class DBAccess;
+class DBAuthFileCatalog;
 class DBCatalog;
 class DBCursor;
 class DBData;
@@ -80,6 +81,7 @@ public:
   DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
   DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
   DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept { return *mPrivilegeExtensionsCatalog; }
+  DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
@@ -188,6 +190,7 @@ private:
   std::unique_ptr<DBUserAccountCatalog> mUserAccountCatalog;
   std::unique_ptr<DBPrivilegesCatalog> mPrivilegesCatalog;
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
+  std::unique_ptr<DBAuthFileCatalog> mAuthFileCatalog;
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
   mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes

@@ -1,3 +1,4 @@
+#include "DBAuthFile.h"
 #include "DBFileUser.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -51,7 +52,8 @@ DBError DBUserAccountCatalog::Create() {
   DBFileUser& fileUser = GetFileUser();
   DBError error = CreateIfMissing(fileUser.GetPrivilegesCatalog());
   if (error == 0) error = CreateIfMissing(fileUser.GetPrivilegeExtensionsCatalog());
-  // NOT BUILT YET: authorisations of other files
+  if (error == 0) error = CreateIfMissing(fileUser.GetAuthFileCatalog());
+  if (error == 0) error = DBAuthFileCatalog::AddAuthorization(fileUser, fileUser);  // it may refer to itself
 
   auto const add = [&](HBAbstractKey const* key, unistring const& name, HBSerialKey<7> const& privileges,
                        bool isGuest) {

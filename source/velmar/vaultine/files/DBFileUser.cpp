@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFunction.h"
 #include "DBPrivilegeExtensions.h"
@@ -39,7 +40,8 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mFunctionCatalog(std::make_unique<DBFunctionCatalog>(*this, GetLocale())),
       mUserAccountCatalog(std::make_unique<DBUserAccountCatalog>(*this)),
       mPrivilegesCatalog(std::make_unique<DBPrivilegesCatalog>(*this)),
-      mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)) {}
+      mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)),
+      mAuthFileCatalog(std::make_unique<DBAuthFileCatalog>(*this)) {}
 
 std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
   std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
@@ -73,6 +75,7 @@ DBFileUser::~DBFileUser() {
   // Proxies and catalogs read the files, and give back what they have locked.
   mPrivileges.reset();
   mTableProxies.clear();
+  mAuthFileCatalog.reset();
   mPrivilegeExtensionsCatalog.reset();
   mPrivilegesCatalog.reset();
   mUserAccountCatalog.reset();

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "DBAuthFile.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
@@ -212,10 +213,19 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kCannotOpenReadOnly, 0, path);
 }
 
+// A protected file lets itself be opened from another one only when that was authorised.
+DBError DBSession::CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent) {
+  DBAuthFileCatalog& authorized = fileUser.GetAuthFileCatalog();
+  if (!parent || !authorized.GetRequiresAuthorization()) return 0;
+  DBError const error = authorized.VerifyAuthorization(*parent);
+  return error == 0 ? error : AddAuthorization(error, const_cast<DBFileUser&>(*parent), fileUser);
+}
+
 DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
                                Opening& opening) {
   if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
     if (!mine->GetPrivileges()) return kAborted;  // it is just logging in
+    if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone && !(credentials == mine->GetAuthenticationInfo());
     return isOther ? kOtherCredentials : 0;
@@ -318,7 +328,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     if (error != 0) return error;
   } else if (type == kOpenedFile && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
     if (fileUser->GetUserAccountCatalog().HasBeenTampered() || fileUser->GetPrivilegesCatalog().HasBeenTampered() ||
-        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered()) {
+        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered() || fileUser->GetAuthFileCatalog().HasBeenTampered()) {
       return FileError(kTampered, 0, file->GetPath());
     }
   }
@@ -336,7 +346,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator);
     if (isGuest) DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
-    if (type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
+    error = CheckAuthorization(*fileUser, parent);
+    if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
     if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
     if (error != 0) return error;

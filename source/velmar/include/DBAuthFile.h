@@ -1,0 +1,89 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "DBCatalog.h"
+#include "support/DateTime.h"
+#include "support/Digest.h"
+#include "support/Random.h"
+
+namespace Velmar {
+
+class DBAuthFileCatalog;
+
+// The secret that a file keeps to be let into another one. It is wiped from memory when it goes.
+class VELMAR_EXPORT DBAuthFileToken {
+public:
+  static constexpr std::size_t kSize = 64;
+
+  ~DBAuthFileToken();
+  [[nodiscard]] bool Generate() noexcept;  // false: the system has no random bytes to give
+  unistring ConvertToHex() const { return CRC::ConvertDataToBase16String(mBytes.data(), kSize); }
+  bool SetFromHex(unistring const& text);  // false, and nothing changes, unless it has 128 digits
+  unsigned char* GetBytes() noexcept { return mBytes.data(); }
+  unsigned char const* GetBytes() const noexcept { return mBytes.data(); }
+
+private:
+  std::array<unsigned char, kSize> mBytes{};
+};
+
+// One half of an authorisation: what a protected file knows of one that may open it, or that one of the
+// protected file.
+class VELMAR_EXPORT DBAuthFile : public DBCatalogMember {
+public:
+  enum AuthType : std::uint16_t { kMayOpenThis = 0, kThisMayOpen = 1 };
+
+  DBAuthFile(DBAuthFileCatalog& catalog, HBAbstractKey const& key);
+
+  AuthType GetType() const;
+  void SetType(AuthType type) { SetMemberDataSwapped(KType, static_cast<std::uint16_t>(type)); }
+  bool GetAuthUUID(UUniqueID& id) const;  // of the other file
+  void SetAuthUUID(UUniqueID const& id);
+  DateTime GetAuthDate() const;
+  void SetAuthDate(DateTime const& date);
+  unistring GetAuthUser() const;  // who authorised it
+  void SetAuthUser(unistring const& name);
+  bool GetAuthHash(SHA256& hash) const;
+  void SetAuthHash(SHA256 const& hash);
+  bool GetAuthToken(DBAuthFileToken& token) const;
+  void SetAuthToken(DBAuthFileToken const& token);
+  CRC ComputeCRC() const;
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+};
+
+// Who may open a file by referring to it from another one, and which others the file itself may open.
+class VELMAR_EXPORT DBAuthFileCatalog : public DBCatalog {
+public:
+  explicit DBAuthFileCatalog(DBFileUser& fileUser);
+
+  DBError Create() override;  // with an identity of its own; others need an authorisation from then on
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBAuthFile>(*this, key);
+  }
+
+  bool GetUUID(UUniqueID& id) const;
+  void SetUUID(UUniqueID const& id);
+  bool GetRequiresAuthorization() const;
+  void SetRequiresAuthorization(bool isRequired);
+
+  std::unique_ptr<DBAuthFile> Find(UUniqueID const& other, DBAuthFile::AuthType type);  // null: there is none
+  // Whether that file may open this one. 825, with its path in a DBFileError: it may not.
+  DBError VerifyAuthorization(DBFileUser const& accessing);
+  // Lets a file open another one from now on. Without names an administrator has done it.
+  static DBError AddAuthorization(DBFileUser const& accessing, DBFileUser const& protectedFile,
+                                  unistring const* accessingUser = nullptr,
+                                  unistring const* protectedUser = nullptr);
+  bool HasBeenTampered();
+
+protected:
+  DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+
+private:
+  CRC ComputeCRC() const;
+};
+
+}  // namespace Velmar

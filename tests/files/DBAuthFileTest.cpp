@@ -1,0 +1,81 @@
+#include "DBAuthFile.h"
+
+#include "Engine.h"
+
+namespace Velmar {
+namespace {
+
+class DBAuthFileTest : public ::testing::Test {
+protected:
+  void SetUp() override {
+    ASSERT_EQ(session.CreateFileUser(shop, engine.GetPath("Shop.jkd12")), 0);
+    ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  }
+  int OpenStockFromShop() {
+    std::shared_ptr<DBFileUser> fileUser;
+    return session.OpenFileUser(fileUser, engine.GetPath("Stock.jkd12"), shop.get()).GetCode();
+  }
+
+  Engine engine;
+  DBSession session;
+  std::shared_ptr<DBFileUser> shop;
+  std::shared_ptr<DBFileUser> stock;
+};
+
+TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
+  EXPECT_EQ(stock->GetAuthFileCatalog().VerifyAuthorization(*stock), 0);
+  EXPECT_EQ(OpenStockFromShop(), 825);
+  EXPECT_EQ(session.CloseFileUser(stock), 0);
+  EXPECT_EQ(OpenStockFromShop(), 825);
+  ASSERT_EQ(session.OpenFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*shop, *stock), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*shop, *stock), 0);  // again, with a new token
+  EXPECT_EQ(stock->GetAuthFileCatalog().GetMemberCount(), 3u);
+  EXPECT_EQ(OpenStockFromShop(), 0);
+  EXPECT_EQ(shop->GetAuthFileCatalog().VerifyAuthorization(*stock), 825);  // it leads one way
+  EXPECT_EQ(session.CloseFileUser(stock), 0);
+  EXPECT_EQ(OpenStockFromShop(), 0);
+
+  // A token that was changed or taken elsewhere opens nothing.
+  ASSERT_EQ(session.OpenFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  UUniqueID id;
+  ASSERT_TRUE(stock->GetAuthFileCatalog().GetUUID(id));
+  std::unique_ptr<DBAuthFile> const key = shop->GetAuthFileCatalog().Find(id, DBAuthFile::kThisMayOpen);
+  ASSERT_TRUE(key);
+  DBAuthFileToken token;
+  ASSERT_TRUE(key->GetAuthToken(token));
+  unistring hex = token.ConvertToHex();
+  EXPECT_FALSE(token.SetFromHex(hex + u"0"));
+  hex[5] = hex[5] == u'0' ? u'1' : u'0';
+  ASSERT_TRUE(token.SetFromHex(hex));
+  ASSERT_EQ(key->Open(), 0);
+  key->SetAuthToken(token);
+  ASSERT_EQ(key->Commit(), 0);
+  EXPECT_EQ(OpenStockFromShop(), 825);
+}
+
+TEST_F(DBAuthFileTest, RefusesFilesWithForeignChanges) {
+  // Whether others need an authorisation, and the hash of one.
+  unsigned char const values[][8] = {{6, 1, 0x17, 1, 4, 1, 1}, {6, 1, 0x17, 1, 4, 1, 5}};
+  HBKey<30> flag{HBKey<7>(values[0])};
+  flag.Append(HBKey<2>(0xF0));
+  HBKey<30> hash{HBKey<7>(values[1])};
+  hash.Append(HBKey<2>(2), HBKey<2>(13));
+  for (HBKey<30> const& path : {flag, hash}) {
+    SCOPED_TRACE(path.KeyToText().ToUTF8());
+    HBPosition root(stock->GetMainFile(), KNull);
+    unsigned char bytes[64];
+    std::uint32_t size = 0;
+    root.Get(path, bytes, size, sizeof bytes);
+    ASSERT_GE(size, 4u);
+    bytes[3] ^= 1;
+    root.Put(path, bytes, size);
+    EXPECT_TRUE(stock->GetAuthFileCatalog().HasBeenTampered());
+    bytes[3] ^= 1;
+    root.Put(path, bytes, size);
+    EXPECT_FALSE(stock->GetAuthFileCatalog().HasBeenTampered());
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
