@@ -269,6 +269,53 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   EXPECT_EQ(set.Commit(), 0);
 }
 
+TEST_F(DBUserAccountTest, ObjectsHaveRightsOfTheirOwn) {
+  using Level = DBAccessLevel;
+  DBPrivileges::AccessQuad const none = {Level::kNone, Level::kNone, Level::kNone, Level::kReadWrite};
+  DBPrivileges::AccessQuad const all = {Level::kReadWrite, Level::kReadOnly, Level::kNone, Level::kReadWrite};
+  HBSerialKey<7> const few(7);
+  HBSerialKey<7> const many(200);
+  DBPrivileges set(*file, AddSet(u"Designers", 0x6304));
+  ASSERT_EQ(set.Open(), 0);
+  set.SetDefaultApplicationAccess(KLayoutDefs, none);
+  set.SetApplicationAccess(KLayoutDefs, many, all);
+  set.SetApplicationAccess(KScriptDefs, few, all);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(set.GetApplicationAccess(KLayoutDefs, many), all);
+  EXPECT_EQ(set.GetApplicationAccess(KLayoutDefs, few), none);
+  EXPECT_EQ(set.GetMaxApplicationAccess(KLayoutDefs, 0), Level::kReadWrite);
+  EXPECT_EQ(set.GetMaxApplicationAccess(KLayoutDefs, 2), Level::kNone);
+  EXPECT_TRUE(set.AllApplicationAccessDefaulted(KValueLists));
+
+  ASSERT_EQ(set.Open(), 0);
+  set.ResetAllApplicationAccess(KLayoutDefs);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_TRUE(set.AllApplicationAccessDefaulted(KLayoutDefs));
+  EXPECT_EQ(set.GetDefaultApplicationAccess(KLayoutDefs), none);
+  EXPECT_EQ(set.GetApplicationAccess(KScriptDefs, few), all);  // scripts are another kind
+  EXPECT_FALSE(file->GetPrivilegesCatalog().HasBeenTampered());
+}
+
+// Passwords of older versions have no check bytes.
+TEST_F(DBUserAccountTest, OlderPasswordsAreReadAndRewritten) {
+  HBKey<255> path;
+  path.Concat(KUserAccounts, KItems, file->GetUserAccountCatalog().GetKeyByName(u"Admin"), HBKey<2>(6));
+  HBPosition root(file->GetMainFile(), KNull);
+  unsigned char record[64];
+  std::uint32_t size = 0;
+  root.Get(path, record, size, sizeof record);
+  ASSERT_EQ(size, 31u + (record[12] & 31));
+  std::uint32_t const whole = size;
+  root.Put(path, record, 31);
+  EXPECT_FALSE(file->GetUserAccountCatalog().HasBeenTampered());
+  EXPECT_EQ(DBUserAccount(*file, u"Admin").TestQNPassword(u"", false), 0);
+  file->GetUserAccountCatalog().UpdatePasswordMethod();
+  root.Get(path, record, size, sizeof record);
+  EXPECT_EQ(size, whole);
+  root.Put(path, record, 30);
+  EXPECT_EQ(DBUserAccount(*file, u"Admin").TestQNPassword(u"", false), 212);
+}
+
 // One byte each, changed behind the engine's back.
 TEST_F(DBUserAccountTest, RefusesFilesWithForeignChanges) {
   HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
