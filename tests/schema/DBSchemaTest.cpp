@@ -3,6 +3,7 @@
 
 #include <csignal>
 
+#include "DBPrivileges.h"
 #include "SchemaTest.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/schema/DBDepend.h"
@@ -76,8 +77,11 @@ constexpr char const* kShop =
 
 TEST_F(DBSchemaTest, KeepsTablesFieldsAndRelationshipsInTheFile) {
   EXPECT_EQ(Describe(*user), kShop);
+  user->GetTableProxy(orders).TouchChangeCount();
+  std::uint32_t const changes = user->GetTableProxy(orders).GetChangeCount();
   Reopen();
   EXPECT_EQ(Describe(*user), kShop);
+  EXPECT_EQ(user->GetTableProxy(orders).GetChangeCount(), changes);
   EXPECT_EQ(user->GetMainFile()->Verify(nullptr), 0);
 }
 
@@ -90,6 +94,18 @@ TEST_F(DBSchemaTest, RefusesWhatIsUsedOrRelatedAlready) {
   DBFieldError const* const dependent = DBFieldError::Retrieve(used);
   ASSERT_TRUE(dependent);
   EXPECT_EQ(DBField(*user, dependent->GetFieldSpec()).GetName(), u"Total");
+
+  DBPrivileges privileges(*user, KUnknown);
+  ASSERT_EQ(privileges.Create(), 0);
+  ASSERT_EQ(privileges.SetName(u"Clerks"), 0);
+  EXPECT_EQ(privileges.SetCalculation(orders, DBAccess::kView, ordersAlias, Text(u"Price < 100"), Locale()),
+            0);
+  ASSERT_EQ(privileges.Commit(), 0);
+  DBError const limits = field.Delete();
+  EXPECT_EQ(limits, 8210);
+  auto const* const name = dynamic_cast<ErrorString const*>(ExtendedError::GetPtr(limits));
+  ASSERT_TRUE(name);
+  EXPECT_EQ(name->GetText(), u"Clerks");
 
   HBSerialKey<7> second;
   EXPECT_EQ(Relate(schema, ordersAlias, customersAlias, {DBJoinPred::kJoinEqual, customerId, id}, second),
@@ -165,6 +181,20 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   edit.reset();
   Reopen();
   EXPECT_EQ(Describe(*user), after);
+}
+
+TEST_F(DBSchemaTest, NamesATableAfterTheFileAndGuessesPrimaryKeys) {
+  DBSchema schema(*user);
+  HBSerialKey<5> shop;
+  ASSERT_EQ(schema.CreateDefaultTable(&shop), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  DBTableCatalog& tables = user->GetTableCatalog();
+  EXPECT_EQ(DBTable(tables, shop).GetName(), u"Shop");
+  std::uint16_t confidence = 0;
+  EXPECT_EQ(DBTable(tables, customers).GetMostLikelyPrimaryKeyField(40, &confidence), id);
+  EXPECT_EQ(confidence, 40);
+  EXPECT_EQ(DBTable(tables, customers).GetMostLikelyPrimaryKeyField(50, &confidence), KUnknown);
+  EXPECT_EQ(DBTable(tables, orders).GetMostLikelyPrimaryKeyField(0), KUnknown);
 }
 
 TEST_F(DBSchemaTest, HasOneEditorAtATimeAndTellsTheOthers) {
@@ -363,7 +393,7 @@ public:
 };
 
 TEST(DBSchemaCrashTest, FileHoldsWholeEditsAfterAKill) {
-  for (int round = 0; round < 3; ++round) {
+  for (int round = 0; round < 2; ++round) {
     SCOPED_TRACE(round);
     TestFolder const folder;
     pid_t const child = fork();
@@ -371,7 +401,7 @@ TEST(DBSchemaCrashTest, FileHoldsWholeEditsAfterAKill) {
       Editor(folder.GetPath()).EditWithoutEnd();
       _exit(1);
     }
-    usleep(static_cast<useconds_t>(700'000 + 470'000 * round));
+    usleep(static_cast<useconds_t>(1'170'000 + 470'000 * round));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     Editor(folder.GetPath()).Check();

@@ -203,13 +203,12 @@ DBError DBCatalog::Store(bool onlyData) {
     if (file) file->WriterRelease();
     if (!copied) return kErrorReadWrite;
   }
-  DBError error;
   if (mLock->GetLock()) {
     DBLockUser const user(mFileUser, 0);
-    error = mLock->Unlock(onlyData ? 0 : 2, &user);
+    static_cast<void>(mLock->Unlock(onlyData ? 0 : 2, &user));  // it is stored, whoever has the lock
   }
   Close();
-  return error;
+  return 0;
 }
 
 // Members that are still open have nothing to lie in any more: what they have not committed is gone.

@@ -225,10 +225,10 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (error != 0) return error;
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
-    error = mLock->Unlock(2, &user);
+    static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock
   }
   Close();
-  return error;
+  return 0;
 }
 
 void DBCatalogMember::Abort() {

@@ -566,7 +566,8 @@ unistring DBField::GetOpenStoragePath() const {
   HBSerialKey<5> context;
   Text formula;
   if (GetCalculationText(kStoragePathFormula, context, formula) != kMissing) return formula.AsUnistring();
-  // Names may hold what would end the text and go on as formula.
+  // Names may hold what would end the text and go on as formula. NOT BUILT YET: containers, which also take
+  // out what folders can't be called.
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   unistring const folder = aliases.GetMemberName(aliases.GetFirstTableAliasKey(GetBaseTableKey()));
   Text path(unistring(folder + u"/" + GetName() + u"/"));

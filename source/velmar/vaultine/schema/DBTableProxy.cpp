@@ -20,7 +20,18 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
     mChangeCount = count;
 }
 
-DBTableProxy::~DBTableProxy() = default;
+// The count goes on from here when the file is opened again.
+DBTableProxy::~DBTableProxy() {
+  HBFile* const file = mFileUser.GetMainFile();
+  HBKey<30> path;
+  path.Concat(KTableCatalog, KItems, mTable);
+  HBPosition node;
+  if (!mFileUser.IsOpen() || mFileUser.IsReadOnly() || !file->IsDirty() || !node.GetAnchor(file, path))
+    return;
+  std::uint32_t stored = 0;
+  node.GetSwapped(KDataModCount, stored);
+  if (stored != mChangeCount) node.PutSwapped(KDataModCount, mChangeCount.load());
+}
 
 // A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {

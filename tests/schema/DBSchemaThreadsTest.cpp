@@ -1,0 +1,48 @@
+#include <thread>
+
+#include "SchemaTest.h"
+
+namespace Velmar {
+namespace {
+
+class DBSchemaThreadsTest : public SchemaTest {};
+
+// Others read the schema while it grows, and find every table with all that belongs to it.
+TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
+  ASSERT_EQ(user->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  auto const read = [&] {
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    std::uint32_t seen = 0;
+    for (bool isLast = false; !isLast;) {
+      isLast = isDone;
+      other.ProcessNotifications();
+      DBTableAliasCatalog& aliases = theirs->GetTableAliasCatalog();
+      DBMemberTypedIterator<DBTable> tables(theirs->GetTableCatalog(), DBCatalog::kByKey);
+      for (seen = 0; DBTable* const table = tables.GetNext(); ++seen) {
+        DBFieldCatalog& fields = theirs->GetTableProxy(table->GetKey()).GetFieldCatalog();
+        ASSERT_EQ(Names(fields, DBCatalog::kByCustomOrder), "B, A");
+        ASSERT_FALSE(aliases.GetKeyByName(table->GetName()) == KUnknown);
+        HBPosition triggers;
+        ASSERT_TRUE(fields.GetDependencyListPos(triggers, fields.GetKeyByName(u"A")));
+      }
+    }
+    EXPECT_EQ(seen, 60u);
+  };
+  std::thread readers[] = {std::thread(read), std::thread(read)};
+  for (int i = 0; i < 60; ++i) {
+    DBSchema schema(*user);
+    HBSerialKey<5> const table = AddTable(schema, unistring::FromASCII("T" + std::to_string(i)));
+    AddField(schema, table, u"A", {kDataNumber});
+    AddField(schema, table, u"B", {kDataNumber, u"A+1"});
+    schema.GetFieldCatalog(table).ShiftItemPosition(1, 1);
+    EXPECT_EQ(schema.Commit(), 0);
+  }
+  isDone = true;
+  for (std::thread& reader : readers) reader.join();
+}
+
+}  // namespace
+}  // namespace Velmar
