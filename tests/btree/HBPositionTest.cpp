@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <map>
+#include <random>
+
 #include "HBBulkPosition.h"
 #include "HBStreams.h"
 #include "TreeFile.h"
@@ -212,6 +216,43 @@ TEST_F(HBPositionTest, ReplacesAndDeletesWholeLists) {
   EXPECT_EQ(Show(root), "05() 06=63 07()");
   EXPECT_TRUE(root.DeleteBelow());
   EXPECT_EQ(Show(root), "");
+  EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+// A record goes in as one change, whether or not it has room where it belongs, is there already or is too
+// large for that.
+TEST_F(HBPositionTest, PutsWholeLists) {
+  HBPosition const rows(file.Get(), HBKey<2>(7));
+  std::map<std::uint32_t, std::map<std::uint32_t, std::string>> model;
+  std::mt19937 random(3);
+  HBPosition record;
+  for (std::uint32_t i = 0; i < 3000; ++i) {
+    std::uint32_t const row =
+        i < 2000 ? i : random() % 4000;  // first in order, then between and over the others
+    std::map<std::uint32_t, std::string>& values = model[row];
+    values.clear();
+    std::uint32_t const count = i % 100 == 99 ? 80 : random() % 12;
+    for (std::uint32_t k = 0; k < count; ++k)
+      values[random() % 300] = std::string(random() % (i % 50 == 0 ? 1001 : 40), static_cast<char>(k));
+    std::vector<HBSerialKey<5>> keys;
+    for (auto const& [key, value] : values) keys.emplace_back(key);
+    std::vector<HBPosition::KeyValue> list;
+    for (auto const& [key, value] : values) list.push_back({&keys[list.size()], value});
+    if (i % 10 == 9) std::reverse(list.begin(), list.end());
+    record.PutAnchor(rows, HBSerialKey<5>(row), list);
+    record.Put(HBSerialKey<5>(1000), "x", 1);  // the position is at the new node
+    values[1000] = "x";
+  }
+  for (auto const& [row, values] : model) {
+    SCOPED_TRACE(row);
+    ASSERT_TRUE(record.GetAnchor(rows, HBSerialKey<5>(row)));
+    std::map<std::uint32_t, std::string> found;
+    record.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+      EXPECT_EQ(state, HBPosition::kLeafNode);
+      found[static_cast<std::uint32_t>(key.GetSerialKeyValue())] = value;
+    });
+    EXPECT_EQ(found, values);
+  }
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
 

@@ -117,6 +117,13 @@ protected:
   constexpr HBAbstractKey() noexcept = default;
   ~HBAbstractKey() = default;
 
+#if defined __GNUC__ && !defined __clang__
+#pragma GCC diagnostic push
+// It takes the way of long keys for one that short ones could go.
+#pragma GCC diagnostic ignored "-Wstringop-overflow"
+#pragma GCC diagnostic ignored "-Wstringop-overread"
+#pragma GCC diagnostic ignored "-Warray-bounds"
+#endif
   // Keys are copied everywhere and mostly short: from both ends at once they take less time than a call.
   template <class Word>
   static void CopyEnds(unsigned char* to, unsigned char const* from, std::uint32_t size) noexcept {
@@ -139,6 +146,9 @@ protected:
     if (size - 8 <= 8) return CopyEnds<std::uint64_t>(to, from, size);
     std::memmove(to, from, size);
   }
+#if defined __GNUC__ && !defined __clang__
+#pragma GCC diagnostic pop
+#endif
 };
 
 // A key with room for N bytes behind its length. Without an argument it holds no defined value; a key that is too long for

@@ -31,7 +31,8 @@ struct HBAMSlot {
   std::uint32_t currentPage = 0xFFFFFFFF;  // none yet
   HSlotPos current;                        // no level: to be found again by its key
   State state = kOnNode;
-  bool nearby = false;  // the last search ended in the page where it had begun: so may the next
+  bool nearby = false;            // the last search ended in the page where it had begun: so may the next
+  bool anchorNearby = false;      // the same of the search for the anchor
   std::uint64_t modCount = 0;     // of the page when it was last looked at: unchanged, the place still holds
   std::uint16_t anchorLevel = HSlotPos::kNone;  // 0 is the root; no level: the whole place is invalid
   HBKey<255> anchorKey = KNull;   // from the root
@@ -97,7 +98,13 @@ public:
   bool SetAnchor(HBPosition const& from, HBAbstractKey const& key);
   bool SetAnchor(HBFile const* file, HBAbstractKey const& key);
   void SetAnchor(HBPosition const& from);  // at the child where `from` stands
+  struct KeyValue {
+    HBAbstractKey const* key;
+    std::string_view value;
+  };
   void PutAnchor(HBPosition const& from, HBAbstractKey const& key);
+  // With values below it, in the order of their keys: much faster than one by one.
+  void PutAnchor(HBPosition const& from, HBAbstractKey const& key, std::vector<KeyValue> const& values);
   void PutAnchor(HBFile const* file, HBAbstractKey const& key);
   bool HoistAnchor();  // to the parent node
 
@@ -116,10 +123,6 @@ public:
   void Put(HBAbstractKey const& key, unistring const& text);
   void Put(HBAbstractKey const& key, ByteBuffer const& bytes);
   // Several values as one change of the file, each short enough for one node.
-  struct KeyValue {
-    HBAbstractKey const* key;
-    std::string_view value;
-  };
   void Put(std::vector<KeyValue> const& values);
   void PutNode(HBAbstractKey const& key);  // an empty node without a value
   void PutNodeIfMissing(HBAbstractKey const& key);
@@ -149,6 +152,16 @@ public:
   NodeState GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) { return Step(key, buffer, size, maxLen, true); }
   NodeState GetPrev(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) { return Step(key, buffer, size, maxLen, false); }
 
+  // Calls a function with each child's key and state, and its value where it lies. The function uses no
+  // position of the file.
+  template <class Visit>
+  void VisitChildren(Visit&& visit) const {
+    VisitChildren(&visit,
+                  [](void* context, HBAbstractKey const& key, NodeState state, std::string_view value) {
+                    (*static_cast<std::remove_reference_t<Visit>*>(context))(key, state, value);
+                  });
+  }
+
   std::int64_t SizeOfBelow();  // the bytes of all values below
   bool ContentsIdentical(HBPosition const& other);
   // Makes the node `toKey` here equal to the node `fromKey` there, with everything below. When the source is
@@ -163,6 +176,11 @@ protected:
   bool IsLive() const noexcept;
 
 private:
+  using Visitor = void (*)(void* context, HBAbstractKey const& key, NodeState state, std::string_view value);
+  void VisitChildren(void* context, Visitor visit) const;
+  void TracePuts(std::vector<KeyValue> const& values) const;
+  HBAMSlot SearchFromHere(HBAMSlot const& from) const noexcept;
+  bool TakeAnchor(HBAMSlot& slot);
   bool Associate(HBFile* file);
   NodeState Step(HBAbstractKey& key, BlobProxy& value, bool forward);
   NodeState Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen, bool forward);

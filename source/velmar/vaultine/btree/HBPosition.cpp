@@ -14,8 +14,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
-
 HBPosition::NodeState StateOf(HPosInfo const& walker) {
   return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
 }
@@ -47,6 +45,28 @@ bool HBPosition::Associate(HBFile* file) {
   return true;
 }
 
+// A slot to search with, beginning in the page of this position: who goes from one record to the next often
+// stays there.
+HBAMSlot HBPosition::SearchFromHere(HBAMSlot const& from) const noexcept {
+  HBAMSlot slot = from;
+  if (mHBType == HBFile::kCurrentFormat && mSlot.file == from.file && &mSlot != &from) {
+    slot.currentPage = mSlot.currentPage;
+    slot.frameHint = mSlot.frameHint;
+    slot.nearby = mSlot.anchorNearby;
+    slot.current = {};
+  }
+  return slot;
+}
+
+// Moves to an anchor that was found or made with such a slot. Its children mostly lie in the same page.
+bool HBPosition::TakeAnchor(HBAMSlot& slot) {
+  slot.anchorNearby = mSlot.currentPage == slot.currentPage;
+  slot.nearby = true;
+  if (!Associate(slot.file)) return false;
+  mSlot = slot;
+  return true;
+}
+
 void HBPosition::Disassociate() {
   mSlot = {};
   mHBType = 0;
@@ -54,10 +74,11 @@ void HBPosition::Disassociate() {
 
 void HBPosition::SetAnchorToRoot(HBFile const* file) {
   if (!Associate(const_cast<HBFile*>(file))) return;
-  mSlot = {};
-  mSlot.file = const_cast<HBFile*>(file);
+  HBAMSlot root;
+  root.file = const_cast<HBFile*>(file);
+  mSlot = SearchFromHere(root);
   mSlot.anchorLevel = 0;
-  mSlot.currentKey = kBeginOfList;
+  mSlot.currentKey = HPosInfo::kBeginOfList;
 }
 
 bool HBPosition::IsLive() const noexcept {
@@ -104,7 +125,7 @@ bool HBPosition::GetAnchor(HBPosition const& from, HBAbstractKey const& key) {
     *this = from;
     return IsValid(false);
   }
-  HBAMSlot slot = from.mSlot;
+  HBAMSlot slot = SearchFromHere(from.mSlot);
   bool entered = false;
   {
     FileShare const share(slot.file);
@@ -112,8 +133,7 @@ bool HBPosition::GetAnchor(HBPosition const& from, HBAbstractKey const& key) {
     entered = walker.FindKey(key) && walker.EnterChildren();
   }
   if (entered) {
-    if (!Associate(slot.file)) return false;
-    mSlot = slot;
+    if (!TakeAnchor(slot)) return false;
   } else if (this != &from) {
     // A later operation must not act on the anchor of before.
     Associate(slot.file);
@@ -138,7 +158,7 @@ bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
     *this = from;
     return false;
   }
-  HBAMSlot slot = from.mSlot;
+  HBAMSlot slot = SearchFromHere(from.mSlot);
   bool made = false;
   {
     FileLock const lock(slot.file);
@@ -148,7 +168,7 @@ bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
       if (!made) slot.anchorLevel = HSlotPos::kNone;
     }
   }
-  if (Associate(slot.file)) mSlot = slot;
+  TakeAnchor(slot);
   return made;
 }
 
@@ -174,13 +194,34 @@ void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key) {
     DeleteBelow();
     return;
   }
-  HBAMSlot slot = from.mSlot;
+  HBAMSlot slot = SearchFromHere(from.mSlot);
   {
     FileLock const lock(slot.file);
     HPosInfo walker(slot);
     if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren()) slot.anchorLevel = HSlotPos::kNone;
   }
-  if (Associate(slot.file)) mSlot = slot;
+  TakeAnchor(slot);
+}
+
+void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key,
+                           std::vector<KeyValue> const& values) {
+  if (!from.IsLive()) return Disassociate();
+  HBAMSlot slot = SearchFromHere(from.mSlot);
+  bool made = false;
+  {
+    FileShare const share(slot.file);
+    made = HPosInfo(slot, HPosInfo::Access::kChangePage).PutList(key, values);
+  }
+  if (!made) {
+    FileLock const lock(slot.file);
+    if (!HPosInfo(slot).PutList(key, values)) {
+      PutAnchor(from, key);
+      Put(values);
+      return;
+    }
+  }
+  TakeAnchor(slot);
+  if (HBEngine::sEngine->OpTracing()) TracePuts(values);
 }
 
 void HBPosition::PutAnchor(HBFile const* file, HBAbstractKey const& key) {
@@ -293,8 +334,14 @@ void HBPosition::Put(std::vector<KeyValue> const& values) {
   FileLock const lock(mSlot.file);
   for (KeyValue const& value : values) {
     HPosInfo(mSlot).PutValue(*value.key, value.value.data(), static_cast<std::uint32_t>(value.value.size()));
-    if (HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kPut, *this, *value.key);
+    // The others mostly lie beside it.
+    mSlot.nearby = true;
   }
+  if (HBEngine::sEngine->OpTracing()) TracePuts(values);
+}
+
+void HBPosition::TracePuts(std::vector<KeyValue> const& values) const {
+  for (KeyValue const& value : values) HBOpTracer::Instance().Trace(HBOpTracer::kPut, *this, *value.key);
 }
 
 void HBPosition::PutNode(HBAbstractKey const& key) {
@@ -350,6 +397,19 @@ void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer)
   value.Rewind();
   std::uint32_t const length = value.GetRest();
   walker.PutValue(key, value.Take(length), length);
+}
+
+void HBPosition::VisitChildren(void* context, Visitor visit) const {
+  if (!IsLive()) return;
+  HBAMSlot slot = mSlot;
+  FileShare const share(slot.file);
+  HPosInfo walker(slot, HPosInfo::Access::kReadPages);
+  if (!walker.FirstChild()) return;
+  while (walker.NextSlot()) {
+    HNode const node = walker.GetNode();
+    visit(context, walker.GetCurrentKey(), StateOf(walker),
+          {reinterpret_cast<char const*>(node.Data()), node.DataLength()});
+  }
 }
 
 // --- Steps ----------------------------------------------------------------------------------------------------

@@ -7,12 +7,6 @@ namespace Velmar {
 
 // Searching and stepping. Changing data pages: HPosInfoChange.cpp; index pages: HPosInfoIndex.cpp.
 
-namespace {
-// The markers of a node's list as keys below it.
-constexpr HBKey<2> kBeginOfList(2, 0x00, 0x01, 0);
-constexpr HBKey<2> kEndOfList(2, 0x00, 0xFF, 0);
-}  // namespace
-
 HPosInfo::HPosInfo(HBAMSlot& slot, Access access)
     : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot), mAccess(access) {}
 
@@ -234,7 +228,21 @@ bool HPosInfo::LeavePage(bool forward) {
   }
 }
 
-bool HPosInfo::FirstChild() { return FindKey(kBeginOfList); }
+bool HPosInfo::FirstChild() {
+  // Mostly the list begins in the page where the walker stands.
+  if (EnsurePositioned() && mSlot.current.level == mSlot.anchorLevel + 1) {
+    HSlotPos const first{
+        mSlot.current.level,
+        static_cast<std::uint16_t>(GetPage().GetChildRange(GetPage().GetParent(mSlot.current)).first)};
+    if (GetPage().GetNode(first).IsBegin()) {
+      mSlot.current = first;
+      mSlot.currentKey = kBeginOfList;
+      mSlot.state = HBAMSlot::kOnNode;
+      return true;
+    }
+  }
+  return FindKey(kBeginOfList);
+}
 bool HPosInfo::LastChild() { return FindKey(kEndOfList); }
 
 bool HPosInfo::EnterChildren() {

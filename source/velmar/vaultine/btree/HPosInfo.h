@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "HBPosition.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -19,6 +20,10 @@ class Task;
 // page. A page that starts in the middle of a list repeats the ancestors of its first node.
 class HPosInfo {
 public:
+  // The markers of a node's list as keys below it.
+  static constexpr HBKey<2> kBeginOfList{2, 0x00, 0x01, 0};
+  static constexpr HBKey<2> kEndOfList{2, 0x00, 0xFF, 0};
+
   // Who shares the file works under the lock of the page where the walker stands, and changes nothing but its
   // nodes.
   enum class Access { kWholeFile, kReadPages, kChangePage };
@@ -52,6 +57,9 @@ public:
   bool Ascends() const noexcept { return mAscends; }
   void SetAscends(bool on) noexcept { mAscends = on; }
   bool InsertKey(HBAbstractKey const& key);  // an empty list of children, whatever was there
+  // A missing node with all its children at once, and enters it. False when that takes more than one page or
+  // the node is there.
+  bool PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values);
   bool DeleteKey(HBAbstractKey const& key);
   bool DeleteBelowAnchor();
 
@@ -96,7 +104,8 @@ private:
   bool ChangePage(std::int32_t room, Change const& change);
   bool MakeRoomForNext(Search const& search);
   bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
-  void PutInNextPage(Search& search, void const* data, std::uint32_t length);
+  template <class Put>
+  void BeginNextPage(Search& search, Put const& put);
   void DeleteChildren();
   void RemoveNode();
 

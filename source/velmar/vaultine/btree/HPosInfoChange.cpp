@@ -111,7 +111,11 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     mMadeRoom = true;
     if (!(isLast && listEnds) && mAscends && MakeRoomForNext(search)) return PutValue(key, data, length);
     if (isLast && (listEnds || (mAscends && search.depth + 1 == search.keys.count))) {
-      PutInNextPage(search, data, length);
+      BeginNextPage(search, [&](HPage& page) {
+        if (listEnds) return InsertChain(page, search, data, length, false);
+        page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
+        return HSlotPos{static_cast<std::uint16_t>(search.parent.level + 1), 0};
+      });
       mSlot.currentKey = key;
       return true;
     }
@@ -181,8 +185,10 @@ bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::i
   return true;
 }
 
-// A new page behind the walker's begins with the value.
-void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t length) {
+// A new page behind the walker's begins with what is put into the gap. It is told the page and answers with
+// its topmost node.
+template <class Put>
+void HPosInfo::BeginNextPage(Search& search, Put const& put) {
   std::uint32_t number = 0;
   HFrame* const next = mCache.GetNewPage(mSlot.file, number);
   if (!next) return;  // the file can't grow, and has been closed by force
@@ -190,14 +196,7 @@ void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t len
   GetPage().MoveEndsTo(page, search.parent);
   search.parent.index = 0;
   search.index = 0;
-  HSlotPos top;
-  if (page.GetChildRange(search.parent).IsEmpty()) {
-    // The list goes on in the page after the new one.
-    page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
-    top = {static_cast<std::uint16_t>(search.parent.level + 1), 0};
-  } else {
-    top = InsertChain(page, search, data, length, false);
-  }
+  HSlotPos const top = put(page);
   LinkAfter(mFrame, next);
   mFrame->SetDirty();
   next->SetDirty();
@@ -206,6 +205,62 @@ void HPosInfo::PutInNextPage(Search& search, void const* data, std::uint32_t len
   Hold(next);
   mSlot.current = search.depth + 1 == search.keys.count ? top : HSlotPos();
   InsertEntry(1, firstKey, number);
+}
+
+bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
+  constexpr std::size_t kMostValues = 64;
+  Search search(mSlot.anchorKey, key);
+  if (!IsValid() || !search.keys.possible || search.keys.count >= HSubKeys::kMost || !search.keys.CanBeMade())
+    return false;
+  std::uint32_t const longest = 255 - mSlot.anchorKey.Length() - key.Length();
+  HLeaf leaves[kMostValues];
+  std::int32_t room =
+      static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.keys.count - 1].length, 0)) + 2;
+  if (values.size() > kMostValues) return false;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    unsigned char const* const raw = values[i].key->GetKeyString();
+    bool const isLeaf = raw[0] >= 2 && raw[0] == raw[1] + 1 && raw[0] <= longest &&
+                        raw[1] <= HSubKeys::kLongest && values[i].value.size() <= HBFile::GetChunkSize();
+    if (!isLeaf) return false;
+    leaves[i] = {HSubKey(raw + 1), values[i].value.data(),
+                 static_cast<std::uint32_t>(values[i].value.size())};
+    if (i > 0 && leaves[i - 1].key.prefix >= leaves[i].key.prefix &&
+        values[i - 1].key->Compare(*values[i].key) >= 0) {
+      return false;
+    }
+    room += static_cast<std::int32_t>(leaves[i].Size());
+  }
+  bool const found = Locate(search, Nearby::kYes);
+  if (search.lost || found || search.depth + 1 != search.keys.count || search.siblings.IsEmpty())
+    return false;
+
+  HSlotPos node;
+  auto const put = [&](HPage& page) {
+    page.InsertNode(search.parent, search.index, search.keys.keys[search.depth], nullptr, 0);
+    node = {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)};
+    page.AddHierarchy(node, {leaves, values.size()});
+    return node;
+  };
+  if (GetPage().HasRoom(room)) {
+    put(GetPage());
+    mFrame->SetDirty();
+  } else {
+    if (LeaveToWholeFile()) return false;
+    // Not for large lists, which would leave much of the page before them empty.
+    if (room > static_cast<std::int32_t>(GetPage().GetNodeAreaSize()) / 4 ||
+        search.index == search.siblings.end || !GetPage().OnlyEndsFollow(search.parent, search.index)) {
+      return false;
+    }
+    BeginNextPage(search, put);
+    if (!node) return false;
+  }
+  mSlot.anchorKey.Append(key);
+  mSlot.anchorLevel = node.level;
+  mSlot.current = {static_cast<std::uint16_t>(node.level + 1),
+                   static_cast<std::uint16_t>(GetPage().GetChildRange(node).first)};
+  mSlot.currentKey = kBeginOfList;
+  mSlot.state = HBAMSlot::kOnNode;
+  return true;
 }
 
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {

@@ -6,7 +6,6 @@
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
-#include "HBBulkPosition.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
 
@@ -109,19 +108,13 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
 void DBRecordCursor::LoadStored() const {
   if (!mStored) mStored = std::make_unique<DBRowValues>();
   mStored->Clear();
-  HBBulkPosition values;
-  HBPosition record(mStoredPosition);
-  record.GetBegin();
-  if (!values.Grab(record)) return;
-  char bytes[1001];
-  HBKey<255> key;
-  for (std::uint32_t length = 0;;) {
-    HBPosition::NodeState const state = values.GetNext(key, bytes, length, sizeof bytes);
-    if (state == HBPosition::kNoNode) break;
-    if (key.Length() > 10) continue;
-    bool const isPlain = state == HBPosition::kLeafNode;
-    mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile, isPlain ? std::string_view(bytes, length) : std::string_view());
-  }
+  mStoredPosition.VisitChildren(
+      [this](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) {
+        if (key.Length() > 10) return;
+        bool const isPlain = state == HBPosition::kLeafNode;
+        mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile,
+                        isPlain ? bytes : std::string_view());
+      });
 }
 
 bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {

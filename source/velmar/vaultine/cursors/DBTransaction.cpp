@@ -333,23 +333,26 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBPosition& record, DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
-  bool stored = true;
+bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew,
+              DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
   std::vector<HBPosition::KeyValue> plain;
   plain.reserve(values.GetAll().size());
   for (DBRowValues::Value const& value : values.GetAll()) {
-    switch (value.kind) {
-      case DBRowValues::kBytes: plain.push_back({&value.key, value.bytes}); break;
-      case DBRowValues::kDeleted: record.Delete(value.key); break;
-      case DBRowValues::kInFile: {
-        HBKey<255> source;
-        source.Concat(path, value.key);
-        stored = record.CopyFrom(copies, source, value.key, 0, nullptr) && stored;
-        break;
-      }
-    }
+    if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, value.bytes});
   }
-  record.Put(plain);
+  if (isNew) {
+    record.PutAnchor(rows, row, plain);
+  } else {
+    record.Put(plain);
+  }
+  bool stored = true;
+  for (DBRowValues::Value const& value : values.GetAll()) {
+    if (value.kind == DBRowValues::kDeleted) record.Delete(value.key);
+    if (value.kind != DBRowValues::kInFile) continue;
+    HBKey<255> source;
+    source.Concat(path, value.key);
+    stored = record.CopyFrom(copies, source, value.key, 0, nullptr) && stored;
+  }
   return stored;
 }
 
@@ -383,16 +386,17 @@ DBError DBTransaction::Store(File& file) {
         continue;
       }
       if (held.state == kModified && held.values.IsEmpty()) continue;
-      if (held.state == kNew) {
-        record.PutAnchor(rows, rowKey);
-      } else {
+      if (held.state != kNew) {
         record.SetAnchor(rows, rowKey);
         HBSerialKey<9> count;
         record.Get(KModCount, count, 10);
         count.IncrementSerialKey(1);
         record.Put(KModCount, count);
       }
-      if (!StoreRow(record, held.values, copies, RowKey(key, row)) && error == 0) error = kErrorReadWrite;
+      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) &&
+          error == 0) {
+        error = kErrorReadWrite;
+      }
       if (held.state != kNew) continue;
       if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = row;

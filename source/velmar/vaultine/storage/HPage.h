@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <span>
 
 #include "HBKey.h"
 #include "HSlotPos.h"
@@ -153,6 +154,14 @@ inline int HNode::Compare(HSubKey const& key) const noexcept {
   return static_cast<int>(length) - key.length;
 }
 
+// A node to be written that has a value and no children.
+struct HLeaf {
+  std::uint32_t Size() const noexcept { return HNode::SizeFor(key.length, length); }
+  HSubKey key;
+  void const* data;
+  std::uint32_t length;
+};
+
 inline std::uint32_t HNode::KeyStart() const noexcept {
   std::uint32_t const length = KeyLength();
   if (length == 0) return EmptyKeyMarker() == 0xFF ? 0xFFFFFFFF : 0;
@@ -275,7 +284,8 @@ public:
   // Changing nodes. Room is the caller's care: what does not fit is not to be asked for.
   bool HasRoom(std::int32_t bytes) const noexcept { return bytes <= mFreeSpace; }
   void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data, std::uint32_t dataLength);
-  void AddHierarchy(HSlotPos parent);                // an empty list of children: its two markers
+  // A list of children: its two markers, and between them the leaves, in their order.
+  void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
   void RemoveNodes(int level, Range range);          // with everything below them
   void RemoveChildren(HSlotPos pos);
@@ -318,7 +328,7 @@ private:
   unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
   void ClearNodes() noexcept;
   void ReserveSlots(std::uint32_t count);
-  HSlot& InsertSlot(int level, std::uint32_t index);
+  HSlot* InsertSlots(HSlotPos parent, std::uint32_t index, std::uint32_t count);
   void EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot);
   std::uint32_t TakeRoom(std::uint32_t size);
   void CloseGaps(HSlot const* except = nullptr) noexcept;

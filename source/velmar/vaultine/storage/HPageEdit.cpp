@@ -18,13 +18,22 @@ void HPage::ReserveSlots(std::uint32_t count) {
   mSlotCapacity = static_cast<std::uint16_t>(capacity);
 }
 
-HPage::HSlot& HPage::InsertSlot(int level, std::uint32_t index) {
+// Makes places for new children of a node and returns the first, for the caller to fill.
+HPage::HSlot* HPage::InsertSlots(HSlotPos parent, std::uint32_t index, std::uint32_t count) {
+  int const level = parent.level + 1;
+  bool const first = GetChildRange(parent).IsEmpty();
   std::uint32_t const total = mStart[kMostLevels + 1];
-  ReserveSlots(total + 1);
+  ReserveSlots(total + count);
   HSlot* const slot = &mSlots[mStart[level] + index];
-  std::copy_backward(slot, &mSlots[total], &mSlots[total] + 1);
-  for (int i = level + 1; i < kMostLevels + 3; ++i) ++mStart[i];
-  return *slot;
+  std::copy_backward(slot, &mSlots[total], &mSlots[total] + count);
+  for (int i = level + 1; i < kMostLevels + 3; ++i) mStart[i] = static_cast<std::uint16_t>(mStart[i] + count);
+  if (parent.level == 0) return slot;
+  for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) {
+    HSlot& next = mSlots[mStart[parent.level] + i];
+    next.firstChild = (next.firstChild + count) & HSlot::kMostBytes;
+  }
+  if (first) Area()[Slot(parent).offset] |= HNode::kChildren;
+  return slot;
 }
 
 std::uint32_t HPage::TakeRoom(std::uint32_t size) {
@@ -53,13 +62,8 @@ void HPage::CloseGaps(HSlot const* except) noexcept {
 
 // Gives a node already written its place among the children of its parent.
 void HPage::EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot) {
-  int const level = parent.level + 1;
-  bool const first = GetChildRange(parent).IsEmpty();
-  slot.firstChild = FirstChildOf(level, index) & HSlot::kMostBytes;
-  InsertSlot(level, index) = slot;
-  if (parent.level == 0) return;
-  for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) ++mSlots[mStart[parent.level] + i].firstChild;
-  if (first) Area()[Slot(parent).offset] |= HNode::kChildren;
+  slot.firstChild = FirstChildOf(parent.level + 1, index) & HSlot::kMostBytes;
+  *InsertSlots(parent, index, 1) = slot;
 }
 
 void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
@@ -69,13 +73,23 @@ void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key,
   EnterNode(parent, index, HSlot(0, offset, key.length, key.Start()));
 }
 
-void HPage::AddHierarchy(HSlotPos parent) {
+void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {
+  std::uint32_t size = 2;
+  for (HLeaf const& leaf : leaves) size += leaf.Size();
+  std::uint32_t offset = TakeRoom(size);
   std::uint32_t const index = GetChildRange(parent).first;
-  std::uint32_t const offset = TakeRoom(2);
-  Area()[offset] = HNode::kBegin;
-  Area()[offset + 1] = HNode::kEnd;
-  EnterNode(parent, index, HSlot(0, offset, HNode(Area() + offset)));
-  EnterNode(parent, index + 1, HSlot(0, offset + 1, HNode(Area() + offset + 1)));
+  std::uint32_t const firstChild = FirstChildOf(parent.level + 1, index);
+  HSlot* slot = InsertSlots(parent, index, static_cast<std::uint32_t>(leaves.size()) + 2);
+  unsigned char* const area = Area();
+  area[offset] = HNode::kBegin;
+  *slot++ = HSlot(firstChild, offset, HNode(area + offset));
+  ++offset;
+  for (HLeaf const& leaf : leaves) {
+    *slot++ = HSlot(firstChild, offset, leaf.key.length, leaf.key.Start());
+    offset = static_cast<std::uint32_t>(HNode::Write(area + offset, leaf.key, leaf.data, leaf.length) - area);
+  }
+  area[offset] = HNode::kEnd;
+  *slot = HSlot(firstChild, offset, HNode(area + offset));
 }
 
 void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {
