@@ -18,7 +18,7 @@ using Key = HBSerialKey<5>;  // of a table or a field
 
 void Try(DBError const& error) {
   if (error == 0) return;
-  std::cerr << error.GetErrorString().ToUTF8() << '\n';
+  std::cerr << DBError::GetErrorDescriptionString(error).ToUTF8() << '\n';
   std::exit(1);
 }
 
@@ -57,26 +57,27 @@ int main() {
   DBSession session;
   std::shared_ptr<DBFileUser> file;
   Try(session.CreateFileUser(file, path));
-
-  DBSchema schema(*file);  // all of it comes into the file together
-  Try(schema.Open());
-  Try(schema.GetTableCatalog().Open());
-  Key const customers = AddTable(schema, u"Customers"), orders = AddTable(schema, u"Orders");
-  Key const name = AddField(schema.GetFieldCatalog(customers), u"Name", kDataText);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-  Key const customer = AddField(fields, u"Customer", kDataText);
-  Key const quantity = AddField(fields, u"Quantity", kDataNumber);
-  Key const price = AddField(fields, u"Price", kDataNumber);
-  AddField(fields, u"Total", kDataNumber, u"Quantity * Price");
-  DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
-  Try(schema.GetRelationCatalog().Open());
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  Try(relation.Create());
-  Try(relation.SetTables(graph.GetFirstTableAliasKey(customers), graph.GetFirstTableAliasKey(orders)));
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
-  Try(relation.Commit());
-  Try(schema.Commit());
+  Key orders;
   {
+    DBSchema schema(*file);  // all of it comes into the file together
+    Try(schema.Open());
+    Try(schema.GetTableCatalog().Open());
+    Key const customers = AddTable(schema, u"Customers");
+    orders = AddTable(schema, u"Orders");
+    Key const name = AddField(schema.GetFieldCatalog(customers), u"Name", kDataText);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    Key const customer = AddField(fields, u"Customer", kDataText);
+    Key const quantity = AddField(fields, u"Quantity", kDataNumber);
+    Key const price = AddField(fields, u"Price", kDataNumber);
+    AddField(fields, u"Total", kDataNumber, u"Quantity * Price");
+    DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
+    Try(schema.GetRelationCatalog().Open());
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    Try(relation.Create());
+    Try(relation.SetTables(graph.GetFirstTableAliasKey(customers), graph.GetFirstTableAliasKey(orders)));
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
+    Try(relation.Commit());
+    Try(schema.Commit());
     DBTransaction changes;  // the file gets all of them or none
     DBRecordCursor order(*file, orders);
     for (unistring const who : {u"Ada", u"Ben", u"Cleo"}) {
@@ -89,7 +90,6 @@ int main() {
     Try(changes.Commit());
   }
   Try(session.CloseFileUser(file));
-
   Try(session.OpenFileUser(file, path));
   DBRecordCursor order(*file, orders);
   DBExpressionEnv formulas(file.get(), orders);
