@@ -57,7 +57,7 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
     // The page outgrows its block and is split.
     HPage overfull(HPage::kBlockSize / 2);
     overfull.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
-    overfull.CopyNodes(page);
+    if (!overfull.CopyNodes(page)) continue;
     if (HSlotPos const leaf = overfull.FirstLeafBelow({0, 0}); leaf.level > 0) {
       static unsigned char const value[1000] = {};
       overfull.InsertNode(overfull.GetParent(leaf), leaf.index + data[1] % 2, HSubKey(KEnd.GetKeyString() + 1), value, 1000);

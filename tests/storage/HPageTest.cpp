@@ -353,7 +353,7 @@ TEST_P(HPageChanges, SplitAndJoinedPagesAreTheOldOne) {
 
   HPage joined(HPage::kBlockSize / 2);
   joined.SetNodeAreaSize(kNodeArea);
-  joined.CopyNodes(left);
+  ASSERT_TRUE(joined.CopyNodes(left));
   joined.AppendPage(right);
   EXPECT_EQ(LeavesOf(joined), LeavesOf(overfull));
   EXPECT_EQ(joined.UsedBytes(), overfull.UsedBytes());
@@ -366,7 +366,7 @@ TEST(HPage, DoesNotSplitWhatCannotFit) {
   ASSERT_TRUE(read);
   HPage overfull(HPage::kBlockSize / 2);
   overfull.SetNodeAreaSize(kNodeArea);
-  overfull.CopyNodes(*page);
+  EXPECT_TRUE(overfull.CopyNodes(*page));
   std::string const value(1000, 'v');
   overfull.InsertNode({0, 0}, 1, HSubKey(HBKey<2>(0x40).GetKeyString() + 1), value.data(), 1000);
   HPage left, right;

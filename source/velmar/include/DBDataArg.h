@@ -35,22 +35,9 @@ public:
   ~DBDataArg() {
     if (mShared) Drop();
   }
-  DBDataArg& operator=(DBDataArg const& other) noexcept {
-    if (this == &other) return *this;
-    if (other.mShared) ++other.mShared->references;
-    if (mShared) Drop();
-    mNumber = other.mNumber;
-    mShared = other.mShared;
-    mSpec = other.mSpec;
-    mType = other.mType;
-    mHasNumber = other.mHasNumber;
-    return *this;
-  }
-  DBDataArg& operator=(DBDataArg&& other) noexcept {
-    if (this == &other) return *this;
-    if (mShared) Drop();
+  DBDataArg& operator=(DBDataArg other) noexcept {
+    std::swap(mShared, other.mShared);
     mNumber = std::move(other.mNumber);
-    mShared = std::exchange(other.mShared, nullptr);
     mSpec = other.mSpec;
     mType = other.mType;
     mHasNumber = other.mHasNumber;

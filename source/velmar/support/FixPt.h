@@ -3,7 +3,6 @@
 #include <bit>
 #include <concepts>
 #include <cstdint>
-#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -76,19 +75,8 @@ public:
   ~FixPt() {
     if (IsLong()) Drop();
   }
-  FixPt& operator=(FixPt const& other) noexcept {
-    if (other.IsLong()) other.Share();
-    if (IsLong()) Drop();
-    CopyFields(other);
-    return *this;
-  }
-  FixPt& operator=(FixPt&& other) noexcept {
-    if (this == &other) return *this;
-    if (IsLong()) Drop();
-    CopyFields(other);
-    other.Forget();
-    return *this;
-  }
+  FixPt& operator=(FixPt const& other) noexcept;
+  FixPt& operator=(FixPt&& other) noexcept;
 
   ParsingResults LastParsingResults() const noexcept {
     return static_cast<ParsingResults>(mScale.flags & kStateMask);
@@ -308,9 +296,11 @@ private:
   struct LongDigits;
 
   bool IsLong() const noexcept { return mScale.flags & kLong; }
-  // In one piece, which the processor can read again at once.
   void CopyFields(FixPt const& other) noexcept {
-    std::memcpy(static_cast<void*>(this), static_cast<void const*>(&other), sizeof *this);
+    mCoefficient = other.mCoefficient;
+    mScale = other.mScale;
+    mPrecision = other.mPrecision;
+    mExtraPrecision = other.mExtraPrecision;
   }
   void Forget() noexcept {
     mCoefficient = 0;

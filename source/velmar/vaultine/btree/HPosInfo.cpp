@@ -194,7 +194,8 @@ bool HPosInfo::LeavePage(bool forward) {
   GetNode().AppendKeyTo(left);
   HSubKey const leftKey(left.GetKeyString() + 1);
   std::uint16_t const level = mSlot.current.level;
-  for (int pages = 0;; ++pages) {
+  // The end of the list lies in the second page, what follows it in the third at the latest.
+  for (int pages = 0; pages < 3; ++pages) {
     std::uint32_t const next = forward ? GetPage().GetNextPage() : GetPage().GetPreviousPage();
     HFrame* const frame = next ? Pin(next) : nullptr;
     if (!frame) return false;
@@ -206,7 +207,10 @@ bool HPosInfo::LeavePage(bool forward) {
       return false;
     }
     mSlot.current = {level, static_cast<std::uint16_t>(forward ? 0 : count - 1)};
-    if (GetNode().Compare(leftKey) != 0) return true;
+    if (int const order = GetNode().Compare(leftKey); order != 0) {
+      if ((order > 0) == forward) return true;
+      break;
+    }
     if (count > 1) {
       mSlot.current.index = static_cast<std::uint16_t>(forward ? 1 : count - 2);
       return true;
@@ -226,6 +230,10 @@ bool HPosInfo::LeavePage(bool forward) {
       }
     }
   }
+  // Links that lead back would never end.
+  mSlot.file->ForceClose(824);
+  Lose();
+  return false;
 }
 
 bool HPosInfo::FirstChild() {

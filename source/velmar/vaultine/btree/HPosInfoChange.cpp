@@ -13,12 +13,11 @@ namespace {
 // The least free bytes of a page that make a merge worth trying.
 constexpr std::int32_t kThinPage = 3057;
 
-// With room for the nodes of nearly two pages.
-HPage& CopyToLargePage(HPage const& page) {
+// With room for the nodes of nearly two pages. Null for a damaged one.
+HPage* CopyToLargePage(HPage const& page) {
   static thread_local HPage large(HPage::kBlockSize - 100);
   large.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
-  large.CopyNodes(page);
-  return large;
+  return large.CopyNodes(page) ? &large : nullptr;
 }
 
 }  // namespace
@@ -58,9 +57,14 @@ bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
     return true;
   }
   if (LeaveToWholeFile()) return false;
-  HPage& overfull = CopyToLargePage(GetPage());
-  HSlotPos const changed = change(overfull);
-  SplitPage(mFrame, overfull, ChooseSplit(overfull, changed));
+  HPage* const overfull = CopyToLargePage(GetPage());
+  if (!overfull) {
+    mSlot.file->ForceClose(824);
+    Lose();
+    return false;
+  }
+  HSlotPos const changed = change(*overfull);
+  SplitPage(mFrame, *overfull, ChooseSplit(*overfull, changed));
   mSlot.current = {};
   return true;
 }
@@ -172,10 +176,15 @@ bool HPosInfo::MakeRoomForNext(Search const& search) {
 bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
   HBKey<255> oldFirst;
   right->GetPage().GetFirstKey(oldFirst);
-  HPage& both = CopyToLargePage(left->GetPage());
-  both.AppendPage(right->GetPage());
-  if (!lastLeft) lastLeft = both.ChooseSplit(wanted);
-  if (!left->GetPage().TakeParts(both, lastLeft, right->GetPage())) return false;
+  HPage* const both = CopyToLargePage(left->GetPage());
+  if (!both) return false;
+  both->AppendPage(right->GetPage());
+  if (!lastLeft) lastLeft = both->ChooseSplit(wanted);
+  if (!left->GetPage().TakeParts(*both, lastLeft, right->GetPage())) {
+    // What does not fit stays as it was; what can't be read again was damaged.
+    if (left->GetPage().CountOf(1) == 0 || right->GetPage().CountOf(1) == 0) mSlot.file->ForceClose(824);
+    return false;
+  }
   left->SetDirty();
   right->SetDirty();
   HBKey<255> newFirst;
@@ -343,7 +352,7 @@ void HPosInfo::DeleteChildren() {
     if (!frame) return;
     HPage& page = frame->GetPage();
     HSlotPos const repeated{level, 0};
-    if (page.CountOf(level) == 0) {
+    if (page.CountOf(level) == 0 || page.IsIndex() || page.GetPreviousPage() != mFrame->GetPageNumber()) {
       mCache.UnpinPage(2, frame);
       mSlot.file->ForceClose(824);
       return;

@@ -164,9 +164,12 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   } else {
     HPage overfull(HPage::kBlockSize / 2);
     overfull.SetNodeAreaSize(static_cast<std::uint16_t>(frame->GetPage().GetNodeAreaSize()));
-    overfull.CopyNodes(frame->GetPage());
-    HSlotPos const top = insert(overfull);
-    SplitPage(frame, overfull, ChooseSplit(overfull, top));
+    if (overfull.CopyNodes(frame->GetPage())) {
+      HSlotPos const top = insert(overfull);
+      SplitPage(frame, overfull, ChooseSplit(overfull, top));
+    } else {
+      mSlot.file->ForceClose(824);
+    }
   }
   mCache.UnpinPage(2, frame);
 }
@@ -225,7 +228,7 @@ void HPosInfo::CollapseRoot(HFrame* root) {
       mCache.UnpinPage(2, child);
       return;
     }
-    page.CopyNodes(child->GetPage());
+    if (!page.CopyNodes(child->GetPage())) mSlot.file->ForceClose(824);
     root->SetDirty();
     mCache.FreePage(child);
   }
@@ -300,7 +303,7 @@ Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
   if (!source) return 824;
   HFrame* const target = mCache.WriteNewPage(mSlot.file, to);
   HPage& page = target->GetPage();
-  page.CopyNodes(source->GetPage());
+  bool const copied = page.CopyNodes(source->GetPage());
   page.SetPreviousPage(source->GetPage().GetPreviousPage());
   page.SetNextPage(source->GetPage().GetNextPage());
   target->SetDirty();
@@ -329,7 +332,7 @@ Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
   source->ClearDirty();
   mCache.UnpinPage(2, source);
   mCache.UnpinPage(2, target);
-  return parent ? 0 : 824;
+  return parent && copied ? 0 : 824;
 }
 
 Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {

@@ -186,21 +186,23 @@ void HPage::ToDiskFmt(unsigned char* block) const noexcept {
 }
 
 // Takes nodes in disk order, in up to two pieces.
-void HPage::LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
+bool HPage::LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
                       std::size_t secondSize) {
   ClearNodes();
   std::copy_n(second, secondSize, std::copy_n(first, firstSize, Area()));
   mEnd = static_cast<std::uint32_t>(firstSize + secondSize);
   mFreeSpace = mNodeAreaSize - static_cast<std::int32_t>(mEnd);
-  [[maybe_unused]] bool const sound = ParseNodes(mEnd, false);
-  assert(sound && "nodes of our own making");
+  if (ParseNodes(mEnd, false)) return true;
+  ClearNodes();
+  return false;
 }
 
-void HPage::CopyNodes(HPage const& source) {
+bool HPage::CopyNodes(HPage const& source) {
   unsigned char nodes[2 * kBlockSize];
   mLevel = source.mLevel;
   unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), {}, nullptr);
-  LoadNodes(nodes, end - nodes, nullptr, 0);
+  // After a change, the nodes of a damaged page can stand in an order that reads as another tree.
+  return LoadNodes(nodes, end - nodes, nullptr, 0) && std::equal(std::begin(mStart), std::end(mStart), source.mStart);
 }
 
 bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
@@ -235,9 +237,8 @@ bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
   std::size_t const rightSize = (ancestorsEnd - ancestors) + (end - split);
   if (leftSize > mNodeAreaSize || rightSize > right.mNodeAreaSize) return false;
   mLevel = right.mLevel = source.mLevel;
-  right.LoadNodes(ancestors, ancestorsEnd - ancestors, split, end - split);
-  LoadNodes(nodes, leftSize, nullptr, 0);
-  return true;
+  bool const sound = right.LoadNodes(ancestors, ancestorsEnd - ancestors, split, end - split);
+  return LoadNodes(nodes, leftSize, nullptr, 0) && sound;
 }
 
 // --- Finding the way ------------------------------------------------------------------------------------------

@@ -228,9 +228,9 @@ public:
   bool FromDiskFmt(bool repair);
   void ToDiskFmt(unsigned char* block) const noexcept;
 
-  void CopyNodes(HPage const& source);
+  [[nodiscard]] bool CopyNodes(HPage const& source);  // false for a damaged page
   // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind copies
-  // of their ancestors. Only the nodes of a damaged page can fail to fit; both pages then stay as they were.
+  // of their ancestors. False for a damaged page.
   [[nodiscard]] bool TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
   // Whether nothing follows a gap but the ends of the lists around it; `index` is that of the first of these.
   bool OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept;
@@ -322,7 +322,7 @@ private:
     return index < CountOf(level) ? mSlots[mStart[level] + index].firstChild : CountOf(level + 1);
   }
   bool ParseNodes(std::uint32_t used, bool repair);
-  void LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second, std::size_t secondSize);
+  bool LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second, std::size_t secondSize);
   unsigned char* WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
                              unsigned char** marked) const noexcept;
   unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "../fuzz/DamagedFile.h"
+#include "../support/FileFaults.h"
+#include "TreeFile.h"
+
+namespace Velmar {
+namespace {
+
+// What fuzzing found once; see tests/fuzz/HBFileFuzz.cpp.
+TEST(HBFileDamageTest, EndsTheUseOfDamagedFiles) {
+  TreeFile engine;
+  int files = 0;
+  for (auto const& entry : std::filesystem::directory_iterator(TEST_DATA "/damaged")) {
+    SCOPED_TRACE(entry.path().filename().string());
+    std::ifstream stream(entry.path(), std::ios::binary);
+    std::string const bytes{std::istreambuf_iterator<char>(stream), {}};
+    DamagedFile damaged(engine.GetPath("damaged.jkd12"));
+    EXPECT_NE(damaged.Use(reinterpret_cast<unsigned char const*>(bytes.data()), bytes.size()), 0);
+    ++files;
+  }
+  EXPECT_GT(files, 0);
+}
+
+std::string ReadFile(UniversalPath const& path) {
+  std::ifstream stream(path.StdioPath(), std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {
+  TreeFile file;
+  UniversalPath const path = file.GetPath();
+  HBPosition root;
+  root.SetAnchorToRoot(file.Get());
+  for (int i = 1; i <= 2000; ++i) root.Put(HBSerialKey<9>(i), "value", 5);
+  HBFile second(path);
+  EXPECT_EQ(second.Open(File::kPermissionReadWrite), 20402);  // in use
+  EXPECT_EQ(second.CreateOpen(), 20406);                      // and not to be overwritten
+  ASSERT_EQ(file->Close(), 0);
+  std::string const sound = ReadFile(path);
+
+  struct { char const* what; std::size_t size; std::size_t at; std::string bytes; int error; } const cases[] = {
+      {"nothing", 0, 0, "", 807},
+      {"a text", 20000, 0, std::string(20000, 'x'), 807},
+      {"blocks of another size", sound.size(), 20, std::string("\0\0\x20\0", 4), 807},
+      {"a layout of long ago", sound.size(), 19, "3", 816},
+      {"not closed, and sound", sound.size(), 2048, std::string(1, '\0'), 0},
+      {"not closed, its end gone", sound.size() - 8192, 2048, std::string(1, '\0'), 805},
+      {"not closed, a page of it damaged", sound.size(), 2048, std::string(1, '\0') + std::string(3 * 4096, '\x55'), 805},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.what);
+    std::string bytes = sound;
+    if (!c.bytes.empty()) bytes.replace(c.at, c.bytes.size(), c.bytes);
+    bytes.resize(c.size);
+    std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
+    EXPECT_EQ(second.Open(File::kPermissionReadWrite).GetCode(), c.error);
+    if (c.error == 0) {
+      EXPECT_EQ(second.Close(), 0);
+    } else {
+      EXPECT_EQ(ReadFile(path), bytes);  // refused as it is
+    }
+  }
+}
+
+TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
+  TreeFile file;
+  HBPosition root;
+  root.SetAnchorToRoot(file.Get());
+  for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "before", 6);
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    root.SetAnchorToRoot(file.Get());
+    for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "after", 5);
+    EXPECT_EQ(file->Close(), 809);
+  }
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  char value[10];
+  std::uint32_t size = 0;
+  for (int i = 1; i <= 1000; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, 10), HBPosition::kLeafNode);
+    ASSERT_EQ(std::string(value, size), "before");
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
