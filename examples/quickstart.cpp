@@ -1,27 +1,100 @@
-// An invoice in the customer's own forms: what people typed becomes exact values, and these become texts again.
-#include <algorithm>
+// A shop keeps its customers and their orders in one file.
+#include <cstdlib>
 #include <iostream>
-#include <vector>
 
-#include "support/DateTime.h"
-#include "support/FixPt.h"
-#include "support/Locale.h"
+#include "DBExpressionEnv.h"
+#include "DBFieldCatalog.h"
+#include "DBRecordCursor.h"
+#include "DBRelation.h"
+#include "DBSession.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "VaultineController.h"
 
 using namespace Velmar;
+using Key = HBSerialKey<5>;  // of a table or a field
+
+void Try(DBError const& error) {
+  if (error == 0) return;
+  std::cerr << DBError::GetErrorDescriptionString(error).ToUTF8() << '\n';
+  std::exit(1);
+}
+
+Key AddTable(DBSchema& schema, unistring const& name) {
+  DBTable table(schema.GetTableCatalog(), KUnknown);
+  Try(table.Create());
+  Try(table.SetName(name));
+  Try(table.Commit());
+  Try(schema.GetFieldCatalog(table.GetKey()).Open());
+  return table.GetKey();
+}
+
+Key AddField(DBFieldCatalog& fields, unistring const& name, DBDataType type, unistring const& formula = u"") {
+  DBField field(fields, KUnknown);
+  Try(field.Create());
+  Try(field.SetName(name));
+  field.SetFieldType(formula.empty() ? DBField::kDataField : DBField::kCalculation);
+  field.SetDataType(type);
+  if (!formula.empty()) Try(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula)));
+  Try(field.Commit());
+  return field.GetKey();
+}
+
+void Enter(DBTransaction& changes, DBRecordCursor& record, Key const& field, unistring const& typed) {
+  DBData value;
+  Try(value.SetAsText(typed, record.GetFileUser().GetLocale()));
+  DBField const definition(record.GetTableProxy().GetFieldCatalog(), field);
+  Try(record.PutData(changes, value, DBFieldSpec(record.GetTableAliasKey(), field), definition));
+}
 
 int main() {
-  Locale const german(Locale::kGerman);
-
-  FixPt const price(u"1.234,50", german);
-  FixPt total = price * FixPt(u"1,19", german);
-  total.Round(2);
-  DateTime due(u"15.02.2024", german);
-  due.SetDaysSinceEpoch(due.GetDaysSinceEpoch() + 14);
-  std::cout << "To pay: " << total.AsUnistring(german).ToUTF8() << " by " << due.AsUnistring(german).ToUTF8()
-            << '\n';
-
-  std::vector<unistring> customers = {u"Zorn", u"Öztürk", u"Adler", u"Ärmel", u"Otto"};
-  std::sort(customers.begin(), customers.end(),
-            [&](unistring const& a, unistring const& b) { return german->Compare(a, b) < 0; });
-  for (unistring const& customer : customers) std::cout << customer.ToUTF8() << '\n';
+  UniversalPath const path(u"/tmp/Shop.jkd12");
+  static_cast<void>(path.Delete());
+  VaultineController engine;
+  engine.Start(true, 64 << 10, nullptr, false, false);  // with a cache of 64 MB
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  Try(session.CreateFileUser(file, path));
+  Key orders;
+  {
+    DBSchema schema(*file);  // all of it comes into the file together
+    Try(schema.Open());
+    Try(schema.GetTableCatalog().Open());
+    Key const customers = AddTable(schema, u"Customers");
+    orders = AddTable(schema, u"Orders");
+    Key const name = AddField(schema.GetFieldCatalog(customers), u"Name", kDataText);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    Key const customer = AddField(fields, u"Customer", kDataText);
+    Key const quantity = AddField(fields, u"Quantity", kDataNumber);
+    Key const price = AddField(fields, u"Price", kDataNumber);
+    AddField(fields, u"Total", kDataNumber, u"Quantity * Price");
+    DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
+    Try(schema.GetRelationCatalog().Open());
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    Try(relation.Create());
+    Try(relation.SetTables(graph.GetFirstTableAliasKey(customers), graph.GetFirstTableAliasKey(orders)));
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
+    Try(relation.Commit());
+    Try(schema.Commit());
+    DBTransaction changes;  // the file gets all of them or none
+    DBRecordCursor order(*file, orders);
+    for (unistring const who : {u"Ada", u"Ben", u"Cleo"}) {
+      Try(order.Create(changes));
+      Enter(changes, order, customer, who);
+      Enter(changes, order, quantity, u"3");
+      Enter(changes, order, price, u"19.90");
+    }
+    Enter(changes, order, quantity, u"12");  // the total of the last one follows
+    Try(changes.Commit());
+  }
+  Try(session.CloseFileUser(file));
+  Try(session.OpenFileUser(file, path));
+  DBRecordCursor order(*file, orders);
+  DBExpressionEnv formulas(file.get(), orders);
+  formulas.SetCursors(&order, nullptr);
+  for (DBData line; order.GetNext(); std::cout << line.GetAsText().AsUnistring().ToUTF8() << '\n') {
+    Try(formulas.Evaluate(Text(u"Customer & \"\t\" & Quantity & \" x \" & Price & \" = \" & Total"), line));
+  }
 }

@@ -35,9 +35,22 @@ public:
   ~DBDataArg() {
     if (mShared) Drop();
   }
-  DBDataArg& operator=(DBDataArg other) noexcept {
-    std::swap(mShared, other.mShared);
+  DBDataArg& operator=(DBDataArg const& other) noexcept {
+    if (this == &other) return *this;
+    if (other.mShared) ++other.mShared->references;
+    if (mShared) Drop();
+    mNumber = other.mNumber;
+    mShared = other.mShared;
+    mSpec = other.mSpec;
+    mType = other.mType;
+    mHasNumber = other.mHasNumber;
+    return *this;
+  }
+  DBDataArg& operator=(DBDataArg&& other) noexcept {
+    if (this == &other) return *this;
+    if (mShared) Drop();
     mNumber = std::move(other.mNumber);
+    mShared = std::exchange(other.mShared, nullptr);
     mSpec = other.mSpec;
     mType = other.mType;
     mHasNumber = other.mHasNumber;

@@ -48,21 +48,6 @@ FixPt::FixPt(double value, int precision) : FixPt() {
   Set(std::u16string_view(wide, end - text), Separators());
 }
 
-FixPt& FixPt::operator=(FixPt const& other) noexcept {
-  if (other.IsLong()) other.Share();
-  if (IsLong()) Drop();
-  CopyFields(other);
-  return *this;
-}
-
-FixPt& FixPt::operator=(FixPt&& other) noexcept {
-  if (this == &other) return *this;
-  if (IsLong()) Drop();
-  CopyFields(other);
-  other.Forget();
-  return *this;
-}
-
 void FixPt::Share() const noexcept { mLong->owners.fetch_add(1, std::memory_order_relaxed); }
 
 void FixPt::Drop() noexcept {
@@ -345,6 +330,7 @@ void FixPt::Split(FixPt& whole, FixPt& fraction) const {
 std::int64_t FixPt::AsLongLong() const {
   constexpr std::int64_t kLimit = std::numeric_limits<std::int64_t>::max();
   if (IsNaN()) return 0;
+  if (!(mScale.flags & (kLong | kRounded)) && mScale.exponent == 0) return mCoefficient;
   FixPt whole(*this);
   whole.Truncate(0);
   std::uint64_t room[2];

@@ -3,6 +3,7 @@
 #include <bit>
 #include <concepts>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -75,8 +76,19 @@ public:
   ~FixPt() {
     if (IsLong()) Drop();
   }
-  FixPt& operator=(FixPt const& other) noexcept;
-  FixPt& operator=(FixPt&& other) noexcept;
+  FixPt& operator=(FixPt const& other) noexcept {
+    if (other.IsLong()) other.Share();
+    if (IsLong()) Drop();
+    CopyFields(other);
+    return *this;
+  }
+  FixPt& operator=(FixPt&& other) noexcept {
+    if (this == &other) return *this;
+    if (IsLong()) Drop();
+    CopyFields(other);
+    other.Forget();
+    return *this;
+  }
 
   ParsingResults LastParsingResults() const noexcept {
     return static_cast<ParsingResults>(mScale.flags & kStateMask);
@@ -296,11 +308,9 @@ private:
   struct LongDigits;
 
   bool IsLong() const noexcept { return mScale.flags & kLong; }
+  // In one piece, which the processor can read again at once.
   void CopyFields(FixPt const& other) noexcept {
-    mCoefficient = other.mCoefficient;
-    mScale = other.mScale;
-    mPrecision = other.mPrecision;
-    mExtraPrecision = other.mExtraPrecision;
+    std::memcpy(static_cast<void*>(this), static_cast<void const*>(&other), sizeof *this);
   }
   void Forget() noexcept {
     mCoefficient = 0;

@@ -1,5 +1,7 @@
 #include "DBCalcScan.h"
 
+#include <array>
+
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -62,9 +64,18 @@ bool DBCalcScan::IsWhitespace(char16_t c) noexcept {
 }
 
 bool DBCalcScan::IsIdentifierChar(char16_t c) noexcept {
-  constexpr std::u16string_view kStops = u"\"$&()*+,-/;<=>[\\]^}\u00B6\u2260\u2264\u2265";
-  c = Unicode::ConvertToASCII(c);
-  return c != 0 && kStops.find(c) == kStops.npos;
+  // A bit for each character of ASCII.
+  static constexpr auto kStops = [] {
+    std::array<std::uint64_t, 2> bits{1, 0};
+    for (char const stop : std::string_view("\"$&()*+,-/;<=>[\\]^}"))
+      bits[stop / 64] |= std::uint64_t{1} << stop % 64;
+    return bits;
+  }();
+  if (c >= 0x80) {
+    c = Unicode::ConvertToASCII(c);
+    if (c >= 0x80) return c != kParagraph && c != u'\u2260' && c != u'\u2264' && c != u'\u2265';
+  }
+  return !(kStops[c / 64] >> c % 64 & 1);
 }
 
 DBCalcScan::DBCalcScan(Locale const& locale, DBTableAliasCatalog* names) : mLocale(locale), mNames(names) {
@@ -161,6 +172,9 @@ bool DBCalcScan::SkipComment(Token& token) {
 
 bool DBCalcScan::GetPunct(Token& token) {
   char16_t const first = At(mPosition);
+  if ((first >= u'a' && first <= u'z') || (first >= u'A' && first <= u'Z') ||
+      (first >= u'0' && first <= u'9'))
+    return false;
   char16_t const second = At(mPosition + 1);
   token.opcode = first == u'<' && second == u'>'        ? DBCalc::kDBIsNotEqualOp
                  : first == u'=' && second == u'\u0338' ? DBCalc::kDBIsSingleCharNotEqualOp
@@ -352,9 +366,10 @@ void DBCalcScan::GetWord(Token& token) {
   std::uint32_t const begin = mPosition;
   token.begin = begin;
   mPosition = std::max(mPosition, mWordsEnd);
-  while (mPosition < mText.size() && (IsIdentifierChar(mText[mPosition]) || Folded(mPosition) == u'$') &&
-         !(Folded(mPosition) == u':' && Folded(mPosition + 1) == u':')) {
-    ++mPosition;
+  for (; mPosition < mText.size(); ++mPosition) {
+    char16_t const c = mText[mPosition];
+    if (!IsIdentifierChar(c) && Unicode::ConvertToASCII(c) != u'$') break;
+    if (Unicode::ConvertToASCII(c) == u':' && Folded(mPosition + 1) == u':') break;
   }
   mWordsEnd = mPosition;
   if (mPosition == begin) {

@@ -50,6 +50,16 @@ bool CompareNumbers(std::uint16_t opcode, FixPt const& a, FixPt const& b) {
   }
 }
 
+void Compute(DBProgram::Step step, FixPt& number, FixPt const& other) {
+  if (step == DBProgram::kAdd) {
+    number.Add(other, number);
+  } else if (step == DBProgram::kSubtract) {
+    number.Subtract(other, number);
+  } else {
+    number.Multiply(other, number);
+  }
+}
+
 }  // namespace
 
 DBCalcSolver::DBCalcSolver(DBFileUser const* fileUser) : mFileUser(fileUser) {}
@@ -127,12 +137,9 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
 void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   DBProgram const* program = mFrames.back().program;
   auto const* next = program->GetStart();
-  std::uint32_t base = 0;  // of the function's variables
+  mVariables.resize(program->CountSlots());
+  DBDataArg* variables = mVariables.data();  // of the function
   auto const jump = [&](std::uint32_t to) { next = program->GetStart() + to; };
-  static DBDataArg const kNoValue{FixPt(FixPt::kNaN)};
-  auto const local = [&](std::uint32_t index) -> DBDataArg const& {
-    return base + index < mVariables.size() ? mVariables[base + index] : kNoValue;
-  };
   // The operands of an operator. The second one is only taken off the stack if it lies there.
   struct Operands {
     DBDataArg& first;
@@ -141,7 +148,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   auto const getOperands = [&](std::uint32_t place) -> Operands {
     if (place == DBProgram::kOnStack) return {mValues[mValues.size() - 2], mValues.back()};
     std::uint32_t const index = DBProgram::IndexOf(place);
-    return {mValues.back(), DBProgram::IsConstant(place) ? program->GetConstant(index) : local(index)};
+    return {mValues.back(), DBProgram::IsConstant(place) ? program->GetConstant(index) : variables[index]};
   };
   auto const dropSecond = [&](std::uint32_t place) {
     if (place == DBProgram::kOnStack) mValues.pop_back();
@@ -161,13 +168,13 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
     switch (step.step) {
       case DBProgram::kReturn: {
         Frame const& frame = mFrames.back();
-        std::size_t const variables = frame.variables;
+        std::size_t const end = frame.variables;
         mFrames.pop_back();
         if (mFrames.empty()) return;
-        mVariables.resize(variables);
+        mVariables.resize(end);
         program = mFrames.back().program;
         next = static_cast<DBProgram::Instruction const*>(mFrames.back().next);
-        base = mFrames.back().variables;
+        variables = mVariables.data() + mFrames.back().variables;
         break;
       }
       case DBProgram::kConstant:
@@ -177,12 +184,25 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         ReadField(program->GetField(step.value), env, options, step.count != 0);
         break;
       case DBProgram::kLocal:
-        if (step.count != 0 && base + step.value < mVariables.size()) {
-          mValues.push_back(std::move(mVariables[base + step.value]));
+        if (next->step == DBProgram::kStore) {
+          variables[next++->value] = variables[step.value];
+        } else if (step.count != 0) {
+          mValues.push_back(std::move(variables[step.value]));
         } else {
-          mValues.push_back(local(step.value));
+          mValues.push_back(variables[step.value]);
         }
         break;
+      case DBProgram::kUpdate: {
+        DBDataArg& a = variables[step.value];
+        DBDataArg const& b = getOperands(next->value).second;
+        if (!AreNumbers(a, b) || mPrecisions.back() != kDefaultPrecision) {
+          mValues.push_back(std::move(a));
+          break;
+        }
+        Compute(next->step, a.TakeNumber(), b.GetNumber());
+        next += 2;
+        break;
+      }
       case DBProgram::kScoped:
         ReadScoped(program->GetName(step.value));
         break;
@@ -213,16 +233,18 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
           return;
         }
         // The first argument was evaluated last, and is the first variable.
-        auto const variables = static_cast<std::uint32_t>(mVariables.size());
+        auto const begin = static_cast<std::uint32_t>(mVariables.size());
         for (std::uint16_t i = 0; i < step.count; ++i) mVariables.push_back(Pop());
         // The function may have got other parameters since this formula was stored.
+        static DBDataArg const kNoValue{FixPt(FixPt::kNaN)};
         if (step.count != function->CountParameters())
-          mVariables.resize(variables + function->CountParameters(), kNoValue);
+          mVariables.resize(begin + function->CountParameters(), kNoValue);
+        mVariables.resize(begin + function->CountSlots());
         mFrames.back().next = next;
-        mFrames.push_back({function, function->GetStart(), variables});
+        mFrames.push_back({function, function->GetStart(), begin});
         program = function;
         next = function->GetStart();
-        base = variables;
+        variables = mVariables.data() + begin;
         break;
       }
       case DBProgram::kExternal:
@@ -285,14 +307,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
           callOperator(step, b);
           break;
         }
-        FixPt& number = a.TakeNumber();
-        if (step.step == DBProgram::kAdd) {
-          number.Add(b.GetNumber(), number);
-        } else if (step.step == DBProgram::kSubtract) {
-          number.Subtract(b.GetNumber(), number);
-        } else {
-          number.Multiply(b.GetNumber(), number);
-        }
+        Compute(step.step, a.TakeNumber(), b.GetNumber());
         dropSecond(step.value);
         break;
       }
@@ -321,21 +336,13 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       }
 
-      case DBProgram::kBind:
-        mVariables.push_back(Pop());
-        break;
-      case DBProgram::kDrop:
-        mVariables.resize(base + step.value);
+      case DBProgram::kStore:
+        variables[step.value] = std::move(Top());
+        mValues.pop_back();
         break;
       case DBProgram::kAssignLocal:
         if (step.count != 0) mValues.pop_back();
-        if (base + step.value < mVariables.size()) mVariables[base + step.value] = Top();
-        break;
-      case DBProgram::kRebind:
-        if (step.count != 0) mValues.pop_back();
-        if (base + step.value < mVariables.size()) mVariables[base + step.value] = std::move(Top());
-        mValues.pop_back();
-        mVariables.emplace_back();
+        variables[step.value] = Top();
         break;
       case DBProgram::kAssignScoped: {
         DBDataArg const repetition = Pop();
@@ -343,7 +350,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       }
       case DBProgram::kLocalRepetition:
-        Top() = local(step.value);
+        Top() = variables[step.value];
         break;
       case DBProgram::kScopedRepetition: {
         DBDataArg const repetition = Pop();
@@ -353,6 +360,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
 
       case DBProgram::kBeginLoop:
         mPasses.push_back(0);
+        for (std::uint16_t i = 0; i < step.count; ++i) variables[step.value + i].SetEmpty(kDataText);
         break;
       case DBProgram::kLoopBack:
         if (++mPasses.back() > mLimits.back()) {
@@ -363,7 +371,6 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       case DBProgram::kEndLoop:
         mPasses.pop_back();
-        while (mVariables.size() < base + step.value) mVariables.emplace_back().SetEmpty(kDataText);
         break;
 
       case DBProgram::kBeginPrecision:
@@ -482,6 +489,10 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
 
 void DBCalcSolver::ReadScoped(unistring const& name) {
   DBDataArg& value = mValues.emplace_back();
+  if (name.empty()) {
+    value.SetToNaN();
+    return;
+  }
   bool const isGlobal = name.size() > 1 && name[1] == u'$';
   if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars())
                        .GetVariableValue(name, value.EditData(mFileUser))) {

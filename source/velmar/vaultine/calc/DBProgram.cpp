@@ -65,6 +65,7 @@ struct DBProgram::Task {
   std::uint32_t chain =
       kNone;  // of jumps to its end, linked through their values; of a loop, the place of its condition
   std::uint32_t exit = kNone;
+  std::uint32_t begin = kNone;
   bool isReference = false;
 };
 
@@ -135,19 +136,36 @@ bool DBProgram::CompileConstant(DBCalc const& node) {
 }
 
 std::uint32_t DBProgram::FindPlace(DBCalc const* operand) {
+  std::uint32_t slot = 0;
   if (!operand) return kOnStack;
-  if (operand->GetOpcode() == DBCalc::kDBVarOp) return PlaceOf(operand->Get<std::uint16_t>(), false);
+  if (operand->GetOpcode() == DBCalc::kDBVarOp)
+    return FindSlot(*operand, slot) ? PlaceOf(slot, false) : kOnStack;
   return AddConstant(*operand) ? PlaceOf(static_cast<std::uint32_t>(mConstants.size() - 1), true) : kOnStack;
 }
 
-// One that only gives another variable its new value needs none itself, but its place counts.
-void DBProgram::CompileBind(DBCalc const* value) {
-  if (value && value->GetOpcode() == DBCalc::kDBSetVariableOp && mCode.back().step == kAssignLocal) {
-    mCode.back().step = kRebind;
+bool DBProgram::FindSlot(DBCalc const& variable, std::uint32_t& slot) const {
+  auto const number = variable.Get<std::uint16_t>();
+  if (number >= mVisible.size()) return false;
+  slot = mVisible[number];
+  return true;
+}
+
+// Gives the value of a definition to its variable.
+void DBProgram::CompileBind() {
+  Instruction& last = mCode.back();
+  if (last.step == kAssignLocal && last.count == 0) {
+    // It only changes another variable. The number counts, though nobody can name it.
+    last.step = kStore;
+    mVisible.push_back(last.value);
+    Instruction* const update = mCode.size() > 2 ? &last - 2 : nullptr;
+    if (update && update->step == kLocal && update->count == 1 && update->value == last.value &&
+        update[1].step >= kAdd && update[1].step <= kMultiply && update[1].value != kOnStack) {
+      update->step = kUpdate;
+    }
   } else {
-    Emit(kBind);
+    Emit(kStore, mSlots);
+    mVisible.push_back(mSlots++);
   }
-  ++mBound;
 }
 
 bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
@@ -161,7 +179,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   auto const go = [&](std::uint32_t operand, bool isReference = false) {
     ++task.done;
     tasks.push_back({operand < size && operands[operand] ? operands[operand].get() : &kEmpty, 0, kNone, kNone,
-                     kNone, isReference});
+                     kNone, kNone, isReference});
     return false;
   };
   auto const jumpToEnd = [&] { task.chain = Emit(kJump, task.chain); };
@@ -178,7 +196,11 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
            task.isReference || opcode == DBCalc::kDBFieldRefOp);
       return true;
     case DBCalc::kDBVarOp:
-      Emit(kLocal, node.Get<std::uint16_t>(), std::erase(mLastReads, &node));
+      if (std::uint32_t slot = 0; FindSlot(node, slot)) {
+        Emit(kLocal, slot, std::erase(mLastReads, &node));
+      } else {
+        Emit(kConstant, add(mConstants, DBDataArg(FixPt(FixPt::kNaN))));
+      }
       return true;
     case DBCalc::kDBScopedVarOp:
       Emit(kScoped, add(mNames, node.Get<unistring>()));
@@ -241,34 +263,34 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
 
     case DBCalc::kLetOp:
       if (task.done == 0) {
-        task.place = mBound;
+        task.place = static_cast<std::uint32_t>(mVisible.size());
       } else if (task.done < size) {
-        CompileBind(operands[task.done - 1].get());
+        CompileBind();
       }
       if (task.done < size) return go(task.done);
-      Emit(kDrop, mBound = task.place);
+      mVisible.resize(task.place);
       return true;
     case DBCalc::kWhileOp: {
       // initial values · begin · condition · to the end if false · changed values · back · end · result
       std::uint32_t const initial = node.Get<std::uint16_t>();
-      if (task.done == 0) task.place = mBound;
-      if (task.done > 0 && task.done != initial + 1 && task.done < size) {
-        CompileBind(operands[task.done - 1].get());
-      }
+      if (task.done == 0) task.place = static_cast<std::uint32_t>(mVisible.size());
+      if (task.done > 0 && task.done != initial + 1 && task.done < size) CompileBind();
       if (task.done == initial) {
-        Emit(kBeginLoop);
+        task.begin = Emit(kBeginLoop);
         task.chain = here();
       } else if (task.done == initial + 1) {
         task.exit = Emit(kJumpIfFalse, kNone);
-        Emit(kDrop, mBound);  // each pass binds the changed variables anew
+        mCode[task.begin].value = mSlots;
       }
       if (task.done == size - 1) {
+        // The result may name them, also when there was no pass.
+        mCode[task.begin].count = static_cast<std::uint16_t>(mSlots - mCode[task.begin].value);
         Emit(kLoopBack, task.chain);
         JumpToHere(task.exit);
-        Emit(kEndLoop, mBound);
+        Emit(kEndLoop);
       }
       if (task.done < size) return go(task.done);
-      Emit(kDrop, mBound = task.place);
+      mVisible.resize(task.place);
       return true;
     }
 
@@ -277,7 +299,8 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       bool const assigns = opcode == DBCalc::kDBSetVariableOp;
       std::uint32_t const values = assigns ? 2 : 1;
       DBCalc const* const target = size > values ? operands[values].get() : nullptr;
-      bool const isLocal = target && target->GetOpcode() == DBCalc::kDBVarOp;
+      std::uint32_t slot = 0;
+      bool const isLocal = target && target->GetOpcode() == DBCalc::kDBVarOp && FindSlot(*target, slot);
       // Local variables have one repetition, whatever the number.
       bool const isPlain =
           assigns && isLocal && operands[1] && operands[1]->GetOpcode() == DBCalc::kDBNumData;
@@ -287,7 +310,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       }
       if (task.done < (isPlain ? 1 : values)) return go(task.done);
       if (isLocal) {
-        Emit(assigns ? kAssignLocal : kLocalRepetition, target->Get<std::uint16_t>(), !isPlain);
+        Emit(assigns ? kAssignLocal : kLocalRepetition, slot, !isPlain);
       } else {
         bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
         Emit(assigns ? kAssignScoped : kScopedRepetition,

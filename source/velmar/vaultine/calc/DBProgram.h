@@ -9,14 +9,16 @@
 namespace Velmar {
 
 // A formula as it runs: steps one after the other, on a stack of values. Jumps pass over what is not
-// evaluated. Constants are shared with the values that come from them, so a program belongs to one thread.
+// evaluated. Every variable has a slot of its own in the frame of its formula or function; the parameters
+// come first. Constants are shared with the values that come from them, so a program belongs to one thread.
 class DBProgram {
 public:
   enum Step : std::uint16_t {
     kReturn,
     kConstant,  // value: which one
     kField,     // value: which; count 1: the reference alone
-    kLocal,     // value: the variable's place; count 1: nobody reads it again before it changes
+    kLocal,     // value: the slot; count 1: nobody reads it again before it changes
+    kUpdate,    // the same, when the next two steps compute its new value and store it
     kScoped,    // value: which name
     kCall,      // value: which function
     kExternal,
@@ -38,16 +40,14 @@ public:
     kDivide,
     kConcat,
     kCompare,      // count: the operator
-    kBind,         // the next variable
-    kDrop,         // value: how many variables stay
-    kAssignLocal,  // value: the variable's place; count 1: a repetition lies on the stack
-    kRebind,       // the same, for a variable that is named again; the next one stays empty
+    kStore,        // value: the slot
+    kAssignLocal,  // the same, and the value stays; count 1: a repetition lies on the stack
     kAssignScoped,
     kLocalRepetition,
     kScopedRepetition,
-    kBeginLoop,
-    kLoopBack,  // value: the condition
-    kEndLoop,   // value: how many variables the result may use
+    kBeginLoop,  // value: the first of the slots that each pass fills; count: how many
+    kLoopBack,   // value: the condition
+    kEndLoop,
     kBeginPrecision,
     kEndPrecision,
     kBeginRecursion,
@@ -67,14 +67,15 @@ public:
   };
 
   // Of a function, with so many parameters as its first variables.
-  explicit DBProgram(DBCalc const& tree, std::uint16_t parameters = 0)
-      : mParameters(parameters), mBound(parameters) {
+  explicit DBProgram(DBCalc const& tree, std::uint16_t parameters = 0) : mParameters(parameters) {
+    for (std::uint16_t i = 0; i < parameters; ++i) mVisible.push_back(mSlots++);
     Compile(tree);
   }
   // Null for damaged bytes.
   static std::shared_ptr<DBProgram> Read(SwapIStream& stream, std::uint16_t parameters = 0);
 
   std::uint16_t CountParameters() const noexcept { return mParameters; }
+  std::uint32_t CountSlots() const noexcept { return mSlots; }
   // The second operand of an operator: a constant or variable that needs no copy.
   static constexpr std::uint32_t kOnStack = 0;
   static constexpr std::uint32_t PlaceOf(std::uint32_t index, bool isConstant) noexcept {
@@ -97,7 +98,8 @@ private:
   bool AddConstant(DBCalc const& node);                    // false when it is none
   bool CompileConstant(DBCalc const& node);
   std::uint32_t FindPlace(DBCalc const* operand);
-  void CompileBind(DBCalc const* value);
+  bool FindSlot(DBCalc const& variable, std::uint32_t& slot) const;
+  void CompileBind();
   std::uint32_t Emit(Step step, std::uint32_t value = 0, std::size_t count = 0, DBBuiltin function = nullptr);
   void JumpToHere(std::uint32_t chain);
 
@@ -108,7 +110,9 @@ private:
   std::vector<HBSerialKey<5>> mFunctions;
   std::vector<DBPluginOpcode> mExternals;
   std::uint16_t const mParameters;
-  std::uint32_t mBound;                   // variables, where the next step is
+  std::uint32_t mSlots = 0;
+  std::vector<std::uint32_t>
+      mVisible;  // slots of the variables where the next step is, by their stored numbers
   std::vector<DBCalc const*> mLastReads;  // of variables that the value around them replaces
 };
 

@@ -69,10 +69,9 @@ DBError Subtract(DBArguments const& a) { return AddOrSubtract(a, true); }
 template <class Operation>
 DBError Combine(DBArguments const& a, Operation&& operation) {
   if (a.AreAllEmpty()) return 0;
-  FixPt const number = a.GetNumber(0);
   FixPt result = a.MakeNumber();
-  int const error = operation(number, a.GetNumber(1), result);
-  a.Result().SetNumber(result);
+  int const error = operation(a.GetNumber(0), a.GetNumber(1), result);
+  a.Result().TakeNumber() = std::move(result);
   return error;
 }
 

@@ -333,16 +333,21 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew,
-              DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
+bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew, DBRowValues const& values,
+              HBPosition const& copies, HBKey<30> const& path) {
   std::vector<HBPosition::KeyValue> plain;
-  plain.reserve(values.GetAll().size());
+  plain.reserve(values.GetAll().size() + 1);
   for (DBRowValues::Value const& value : values.GetAll()) {
     if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, value.bytes});
   }
   if (isNew) {
     record.PutAnchor(rows, row, plain);
   } else {
+    record.SetAnchor(rows, row);
+    HBSerialKey<9> changes(0);
+    record.Get(KModCount, changes, 10);
+    changes.IncrementSerialKey(1);
+    plain.push_back({&KModCount, {reinterpret_cast<char const*>(changes.GetKeyString() + 1), changes.Length()}});
     record.Put(plain);
   }
   bool stored = true;
@@ -386,17 +391,7 @@ DBError DBTransaction::Store(File& file) {
         continue;
       }
       if (held.state == kModified && held.values.IsEmpty()) continue;
-      if (held.state != kNew) {
-        record.SetAnchor(rows, rowKey);
-        HBSerialKey<9> count;
-        record.Get(KModCount, count, 10);
-        count.IncrementSerialKey(1);
-        record.Put(KModCount, count);
-      }
-      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) &&
-          error == 0) {
-        error = kErrorReadWrite;
-      }
+      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) && error == 0) error = kErrorReadWrite;
       if (held.state != kNew) continue;
       if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = row;
