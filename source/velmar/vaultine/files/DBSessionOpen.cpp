@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "DBAuthFile.h"
+#include "DBFieldCatalog.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
@@ -41,6 +42,7 @@ enum : int {
   kNoPermission = 20402,
   kNoPath = 20405,
 };
+constexpr std::uint32_t kDependencyListVersion = 10;
 constexpr char16_t const* kVersionText = u"\"18.0\"";
 
 DBError FileError(int code, int inner, UniversalPath const& path, unistring const& text = {}) { return DBFileError(code, Error(inner), path, text); }
@@ -120,13 +122,17 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   return fileUser != nullptr;
 }
 
-bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* /*parent*/) const {
+bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* parent) const {
   UniversalPath path;
   path.SetName(name);
   unistring const wanted = path.GetBasename();
   fileUser.reset();
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
     if (!fileUser && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted)) fileUser = candidate;
+  }
+  if (fileUser && parent && parent != fileUser.get()) {
+    DBAuthFileCatalog& authorized = fileUser->GetAuthFileCatalog();
+    if (authorized.GetRequiresAuthorization() && authorized.VerifyAuthorization(*parent) != 0) fileUser.reset();
   }
   return fileUser != nullptr;
 }
@@ -358,16 +364,21 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   return 0;
 }
 
-// Changes of fields that waited for nobody to work in their tables.
+// Changes of fields that waited for nobody to work in their tables. Older files also get lists of what depends on
+// their fields.
 DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
   if (!fileUser.IsExclusive() || fileUser.IsReadOnly()) return 0;
+  bool const mayRebuild = !(fileUser.GetMainFile()->GetOpeningFlag() & HBFile::kOpenForRecover);
+  bool isOutdated = false;
   DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
   while (DBTable* const table = tables.GetNext()) {
-    DBError const error = DBRecordContext::Get().ApplySchemaChanges(fileUser, HBSerialKey<5>(table->GetKey()), true);
+    HBSerialKey<5> const key(table->GetKey());
+    DBError const error = DBRecordContext::Get().ApplySchemaChanges(fileUser, key, true);
     if (error != 0 && error != 8003) return error;
+    isOutdated |= DBFieldCatalog::GetDependencyListVersion(fileUser, key) < kDependencyListVersion;
   }
-  return 0;
+  return isOutdated && mayRebuild ? DBFieldCatalog::RebuildDependencyLists(fileUser) : DBError();
 }
 
 DBError DBSession::FinishFileUserObject(DBFileUser& fileUser, bool isNew) {

@@ -1,0 +1,207 @@
+#include "DBSession.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "DBExpressionEnv.h"
+#include "DBPrivileges.h"
+#include "DBUserAccount.h"
+#include "Engine.h"
+#include "support/Debug.h"
+
+namespace Velmar {
+namespace {
+
+class DBSessionTest : public ::testing::Test {
+protected:
+  void SetUp() override { ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0); }
+
+  void AddAccount(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
+    DBUserAccount account(*file, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(privileges);
+    ASSERT_EQ(account.SetPassword(password, false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+
+  Engine engine;
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+};
+
+// The code, the code of what was behind it, and the file.
+std::string Describe(DBError const& error) {
+  auto const* const detail = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+  std::string text = std::to_string(error.GetCode());
+  if (detail)
+    text +=
+        " " + std::to_string(detail->GetFileError().GetCode()) + " " + detail->GetPath().GetName().ToUTF8();
+  return text;
+}
+
+TEST_F(DBSessionTest, EachRefusalSaysWhy) {
+  std::string const folder = engine.GetPath().StdioPath().substr(0, engine.GetPath().StdioPath().rfind('/'));
+  std::ofstream(folder + "/Notes.jkd12") << std::string(9000, 'x');
+  std::ofstream(folder + "/Empty.jkd12");
+  auto const open = [&](UniversalPath const& path) {
+    std::shared_ptr<DBFileUser> opened;
+    std::string const result = Describe(DBSession().OpenFileUser(opened, path));
+    EXPECT_FALSE(opened);
+    return result;
+  };
+  EXPECT_EQ(open(engine.GetPath("Missing.jkd12")), "802 20405 Missing.jkd12");
+  EXPECT_EQ(open(UniversalPath(u"Shop")), "802 20405 Shop");  // beside which file?
+  EXPECT_EQ(open(engine.GetPath("Notes.jkd12")), "807 0 Notes.jkd12");
+  EXPECT_EQ(open(engine.GetPath("Empty.jkd12")), "807 0 Empty.jkd12");
+  EXPECT_EQ(open(engine.GetPath()), "803 20402 Shop.jkd12");
+
+  std::shared_ptr<DBFileUser> made;
+  EXPECT_EQ(session.OpenFileUser(made, std::vector<UniversalPath>()), 100);
+  EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath())), "800 20402 Shop.jkd12");
+  EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath("Nowhere/New.jkd12"))),
+            "800 20405 New.jkd12");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath())),
+            "800 20406 Shop.jkd12");  // never replaced
+  EXPECT_FALSE(made);
+}
+
+TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(session.OpenFileUser(again, engine.GetPath("Shop")), 0);  // the usual extension
+  EXPECT_EQ(again, file);
+  EXPECT_EQ(session.OpenFileUser(again, engine.GetPath(), nullptr, {u"Somebody", u"else"}), 13);
+  EXPECT_EQ(again, file);
+  again.reset();
+  DBFile const* const open = file->GetMainFile();
+  EXPECT_TRUE(DBSession::IsFileOpen(open));
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_FALSE(DBSession::IsFileOpen(open));
+}
+
+// A user who types one wrong password after the other, at a file that somebody else has open.
+TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
+  struct Typist : DBSession {
+    DBError Authenticate(DBError const& previous, LoginFlags flags, UniversalPath const&,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&) override {
+      EXPECT_EQ(previous, 212);
+      EXPECT_EQ((flags.bits & LoginFlags::kRepeated) != 0, attempts > 0);
+      credentials =
+          DBAuthenticationInfo(u"Ann", u"Guess " + unistring::FromASCII(std::to_string(++attempts)));
+      return 0;
+    }
+    int attempts = 0;
+  } typist;
+  std::string log;
+  gDebugger.SetOutput([&](std::string_view line) { log += line; });
+  for (int level = 0; level < Debug::kLevels; ++level) gDebugger.SetBit(level, true);
+
+  AddAccount(u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
+  DBUserAccount admin(*file, u"Admin");  // who has no password is let in without a question
+  ASSERT_EQ(admin.Open(), 0);
+  ASSERT_EQ(admin.SetPassword(u"Abracadabra", false), 0);
+  ASSERT_EQ(admin.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> theirs;
+  EXPECT_EQ(Describe(typist.OpenFileUser(theirs, engine.GetPath())), "212 212 Shop.jkd12");
+  EXPECT_EQ(typist.attempts, 5);
+  EXPECT_FALSE(theirs);
+  EXPECT_FALSE(typist.HasFileUsers());
+  EXPECT_EQ(typist.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Ann", u"Open Sesame"}), 0);
+
+  for (int level = 0; level < Debug::kLevels; ++level) gDebugger.SetBit(level, false);
+  gDebugger.SetOutput(nullptr);
+  for (char const* const secret : {"Guess", "Sesame", "Abracadabra"})
+    EXPECT_EQ(log.find(secret), std::string::npos);
+}
+
+// Root may write everything, so it becomes nobody for a while.
+TEST_F(DBSessionTest, FilesOfOthersAreOnlyRead) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const path = engine.GetPath().StdioPath();
+  std::string const folder = path.substr(0, path.rfind('/'));
+  ASSERT_EQ(chmod(path.c_str(), 0444) | chmod(folder.c_str(), 0555), 0);
+  uid_t const me = geteuid();
+  ASSERT_TRUE(me != 0 || seteuid(65534) == 0);
+  std::shared_ptr<DBFileUser> made;
+  EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath("New.jkd12"))), "800 20402 New.jkd12");
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  if (file) {
+    EXPECT_TRUE(file->IsReadOnly());
+    EXPECT_NE(DBUserAccount(*file, u"Admin").Open(), 0);
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  ASSERT_EQ(seteuid(me), 0);
+  ASSERT_EQ(chmod(folder.c_str(), 0755), 0);
+}
+
+TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
+  AddAccount(u"Ann", u"x", DBPrivileges::KReadOnly());
+  file->GetPreferences().numbers[1] = 7;
+  file->SavePreferences();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"ann", u"x"}), 0);
+  EXPECT_EQ(file->GetPreferences().numbers[1], 7);
+  struct {
+    char16_t const* formula;
+    unistring expected;
+  } const cases[] = {
+      {u"Get ( AccountName )", u"ann"},
+      {u"Get ( AccountPrivilegeSetName )", u"[Read-Only Access]"},
+      {u"Get ( CurrentPrivilegeSetName )", u"[Read-Only Access]"},
+      {u"Get ( AccountType )", u"Quenlar File"},
+      {u"Get ( FileName )", u"Shop"},
+      {u"Get ( FilePath )", engine.GetPath().GetUserEntryFormat()},
+      {u"Get ( MultiUserState ) & Get ( UserCount ) & Get ( EncryptionState )", u"010"},
+      {u"Get ( RecordID ) & Get ( TotalRecordCount ) & Get ( ScriptName )", u"0"},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.formula).ToUTF8());
+    DBData value;
+    EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(c.formula)), value), 0);
+    EXPECT_EQ(value.GetAsText().AsUnistring(), c.expected);
+  }
+}
+
+TEST_F(DBSessionTest, VariablesHaveNamesWithRepetitions) {
+  struct {
+    char16_t const* name;
+    char16_t const* kept;
+  } const cases[] = {{u"$a", u"$a"},         {u"$$a", u"$$a"},   {u"$a[1]", u"$a"},  {u"$a[2]", u"$a\\2"},
+                     {u"$a[02]", u"$a\\02"}, {u"$", nullptr},    {u"$$", nullptr},   {u"a", nullptr},
+                     {u"$[2]", nullptr},     {u"$a[]", nullptr}, {u"$a[x]", nullptr}};
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.name).ToUTF8());
+    unistring name = c.name;
+    EXPECT_EQ(DBVarMap::ValidVariableName(name), c.kept != nullptr);
+    EXPECT_EQ(name, c.kept ? c.kept : c.name);
+  }
+  DBVarMap& variables = file->GetScopedVars();
+  auto const set = [&](unistring const& name, unistring const& text) {
+    DBData value;
+    static_cast<void>(value.SetAsText(text, file->GetLocale()));
+    EXPECT_TRUE(variables.SetVariableValue(name, value, true));
+  };
+  set(u"$Folder[1]", u"old");
+  set(u"$folder", u"/data/$more");
+  set(u"$more[3]", u"x");
+  unistring name;
+  ASSERT_TRUE(variables.GetVarNameAt(name, 1));
+  EXPECT_EQ(name, u"$Folder");
+  ASSERT_TRUE(variables.GetVarNameAt(name, 2));
+  EXPECT_EQ(name, u"$more[3]");
+  EXPECT_FALSE(variables.GetVarNameAt(name, 3));
+
+  std::vector<UniversalPath> paths{UniversalPath(u"$FOLDER/Shop.jkd12"),
+                                   UniversalPath(u"x$folder/Shop.jkd12")};
+  file->ExpandVariables(paths);
+  ASSERT_EQ(paths.size(), 2u);
+  EXPECT_EQ(paths[0], UniversalPath(u"/data/$more/Shop.jkd12"));
+  EXPECT_EQ(paths[1], UniversalPath(u"x$folder/Shop.jkd12"));
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,96 @@
+#include <thread>
+
+#include "../cursors/Shop.h"
+#include "DBUserAccount.h"
+
+namespace Velmar {
+namespace {
+
+class DBSessionThreadsTest : public Shop {};
+
+// Sixteen users want the same file. The first to open it lets the others in until it closes the file again;
+// then the last one closes it for good and somebody opens it anew. Some don't know the password.
+TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
+  constexpr int kUsers = 16;
+  constexpr int kRounds = 4;
+  AddOrder(u"All", u"0", u"1");
+  {
+    DBUserAccount admin(*file, u"Admin");
+    ASSERT_EQ(admin.Open(), 0);
+    ASSERT_EQ(admin.SetPassword(u"Sunflower", false), 0);
+    ASSERT_EQ(admin.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+
+  std::atomic<int> changes{0};
+  auto const work = [&](DBFileUser& mine) {
+    {
+      DBTransaction transaction;
+      DBRecordCursor made(mine, orders);
+      ASSERT_EQ(made.Create(transaction), 0);
+      ASSERT_EQ(Put(made, transaction, u"Quantity", u"2"), 0);
+      ASSERT_EQ(Put(made, transaction, u"Price", u"3"), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    // Everybody adds one to the same number.
+    DBRecordCursor cursor(mine, orders);
+    ASSERT_TRUE(cursor.GetNext());
+    for (;;) {
+      DBTransaction transaction;
+      DBError error = cursor.OpenRow(transaction);
+      if (error == 301) {
+        std::this_thread::yield();
+        continue;
+      }
+      ASSERT_EQ(error, 0);
+      int const quantity = std::stoi(Get(cursor, u"Quantity"));
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(quantity + 1))), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+      ++changes;
+      return;
+    }
+  };
+  auto const use = [&](int user) {
+    bool const isStranger = user % 8 == 7;
+    DBSession mySession;
+    for (int round = 0; round < (isStranger ? 1 : kRounds); ++round) {
+      std::shared_ptr<DBFileUser> mine;
+      DBError error;
+      do {
+        error = mySession.OpenFileUser(mine, engine.GetPath(), nullptr,
+                                       {u"Admin", isStranger ? u"Rose" : u"Sunflower"});
+        if (error == 803) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      } while (error == 803);
+      if (isStranger) {
+        EXPECT_EQ(error, 212);
+        EXPECT_FALSE(mine);
+        continue;
+      }
+      ASSERT_EQ(error, 0);
+      static_cast<void>(mine->SetShareable(true));
+      work(*mine);
+      mySession.ProcessNotifications();
+      EXPECT_EQ(mySession.CloseFileUser(mine), 0);
+    }
+    EXPECT_FALSE(mySession.HasFileUsers());
+  };
+  std::vector<std::thread> users;
+  for (int user = 0; user < kUsers; ++user) users.emplace_back(use, user);
+  for (std::thread& user : users) user.join();
+
+  bool isClosed = false;
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Admin", u"Sunflower"}), 0);
+  ASSERT_TRUE(file);
+  EXPECT_TRUE(file->IsExclusive());
+  EXPECT_EQ(changes, 14 * kRounds);
+  Orders const all = GetOrders(*file);
+  ASSERT_EQ(all.size(), 1u + 14 * kRounds);
+  EXPECT_EQ(all.front(), "1 All 56 x 1 = 56");
+  for (int i = 1; i <= 14 * kRounds; ++i) EXPECT_EQ(all[i], std::to_string(i + 1) + "  2 x 3 = 6");
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_FALSE(session.FindFileUser(file, engine.GetPath(), nullptr, &isClosed));
+  EXPECT_FALSE(isClosed);
+}
+
+}  // namespace
+}  // namespace Velmar
