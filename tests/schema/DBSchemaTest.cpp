@@ -170,8 +170,17 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   EXPECT_TRUE(schema.IsOpen());
   EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
 
-  ASSERT_EQ(work.Unlock(0), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  // Asked whether to try again, the user waits for the other one to finish.
+  struct Patient : InteractiveErrorHandler {
+    explicit Patient(DBLock& work) : work(work) {}
+    void Process(Error& error) override {
+      EXPECT_EQ(error, 8003);
+      EXPECT_EQ(work.Unlock(0), 0);
+      error = 16;
+    }
+    DBLock& work;
+  } patient(work);
+  ASSERT_EQ(schema.Commit(&patient), 0);
   char const* const after =
       "Clients: Name 1;\n"
       "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity * Price; CustomerName 1 = "

@@ -1,0 +1,156 @@
+#include "SchemaTest.h"
+#include "support/Digest.h"
+
+namespace Velmar {
+namespace {
+
+// Notes in folders: members that are changed one by one, unlike tables and fields.
+class Note : public DBCatalogMember {
+public:
+  Note(DBCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
+  void SetContent(char const* content) {
+    CRCContext context;
+    context.Update(content, std::strlen(content));
+    SetMemberData(KCount, context.Get().GetBytes(), CRC::kSize);
+  }
+};
+
+class Notes : public DBCatalog, public M_DBNameList, public M_DBCustomList, public M_DBCrcIndex {
+public:
+  explicit Notes(DBFileUser& fileUser)
+      : DBCatalog(fileUser, KValueLists, KValueLists, 0),
+        M_DBNameList(static_cast<DBCatalog&>(*this)),
+        M_DBCustomList(static_cast<DBCatalog&>(*this)),
+        M_DBCrcIndex(static_cast<DBCatalog&>(*this)) {}
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<Note>(*this, key);
+  }
+};
+
+class DBCatalogTest : public SchemaTest {
+protected:
+  void SetUp() override {
+    SchemaTest::SetUp();
+    ASSERT_EQ(user->SetShareable(true), 0);
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    notes.emplace(*user);
+    theirNotes.emplace(*theirs);
+  }
+  void TearDown() override {
+    notes.reset();
+    theirNotes.reset();
+  }
+  HBSerialKey<7> Add(char16_t const* name, std::uint64_t flags = 0, char const* content = nullptr) {
+    Note note(*notes, KUnknown);
+    EXPECT_EQ(note.Create(), 0);
+    EXPECT_EQ(note.SetName(name), 0);
+    note.SetMemberFlags(flags);
+    if (content) note.SetContent(content);
+    EXPECT_EQ(note.Commit(), 0);
+    return note.GetKey();
+  }
+
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  std::optional<Notes> notes;
+  std::optional<Notes> theirNotes;
+};
+
+TEST_F(DBCatalogTest, MembersHaveOneEditorEach) {
+  HBSerialKey<7> const first = Add(u"First");
+  HBSerialKey<7> const second = Add(u"Second");
+  Note mine(*notes, first);
+  Note same(*theirNotes, first);
+  Note another(*theirNotes, second);
+  ASSERT_EQ(mine.Open(), 0);
+  ASSERT_EQ(mine.SetName(u"Mine"), 0);
+  EXPECT_EQ(same.Open(), 8003);
+  EXPECT_EQ(same.GetName(), u"First");
+  ASSERT_EQ(another.Open(), 0);
+  ASSERT_EQ(another.SetName(u"Theirs"), 0);
+  EXPECT_EQ(notes->Open(), 8003);
+  ASSERT_EQ(another.Commit(), 0);
+  ASSERT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(Names(*theirNotes, DBCatalog::kByName), "Mine, Theirs");
+  EXPECT_EQ(theirNotes->GetKeyByName(u"MINE"), first);
+
+  ASSERT_EQ(same.Delete(), 0);
+  EXPECT_FALSE(same.Exists());
+  EXPECT_EQ(mine.Open(), 10);
+  EXPECT_EQ(notes->GetMemberCount(), 1u);
+  EXPECT_FALSE(notes->MemberExists(first));
+  {
+    Note given(*notes, KUnknown);
+    ASSERT_EQ(given.Create(), 0);
+    given.Abort();
+  }
+  EXPECT_EQ(notes->GetMemberCount(), 1u);
+  EXPECT_TRUE(second < Add(u"Third"));
+}
+
+TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
+  HBSerialKey<7> const key = Add(u"Old");
+  for (bool const inCatalog : {false, true}) {
+    SCOPED_TRACE(inCatalog);
+    if (inCatalog) {
+      ASSERT_EQ(notes->Open(), 0);
+    }
+    Note note(*notes, key);
+    ASSERT_EQ(note.Open(), 0);
+    ASSERT_EQ(note.SetName(u"Outer"), 0);
+    ASSERT_EQ(note.Open(), 0);
+    ASSERT_EQ(note.SetName(u"Inner"), 0);
+    note.Abort();
+    EXPECT_EQ(note.GetName(), u"Outer");
+    ASSERT_EQ(note.Open(), 0);
+    ASSERT_EQ(note.SetName(u"Kept"), 0);
+    ASSERT_EQ(note.Commit(), 0);
+    EXPECT_EQ(note.GetName(), u"Kept");
+    EXPECT_EQ(Note(*theirNotes, key).GetName(), u"Old");
+    note.Abort();
+    EXPECT_EQ(note.GetName(), u"Old");
+    notes->Abort();
+  }
+  ASSERT_EQ(notes->Open(), 0);
+  ASSERT_EQ(Change<Note>(*notes, key, [](Note& note) { note.CheckOut(); }), 0);
+  EXPECT_EQ(Note(*notes, key).Open(), 309);
+  EXPECT_EQ(Note(*theirNotes, key).Open(), 8003);
+  ASSERT_EQ(notes->Commit(), 0);
+  EXPECT_EQ(Note(*theirNotes, key).Open(), 309);
+  EXPECT_EQ(Note(*theirNotes, key).Open(true), 0);
+}
+
+TEST_F(DBCatalogTest, FindsMembersByNameKindAndContent) {
+  HBSerialKey<7> const folder = Add(u"Same", DBCatalogMember::kMFolderBegin);
+  HBSerialKey<7> const first = Add(u"same", 0, "one");
+  HBSerialKey<7> const second = Add(u"SAME", 0, "two");
+  Add(u"Sample", 0, "one");
+  Add(DBCatalogMember::FolderEndName.c_str(), DBCatalogMember::kMFolderEnd);
+  HBKey<7> key;
+  EXPECT_EQ(notes->GetKeyByName(u"same"), folder);
+  EXPECT_TRUE(notes->GetKeyByName(u"same", key, false, true) && key == first);
+  ASSERT_EQ(Note(*notes, folder).Delete(), 0);
+  ASSERT_EQ(Note(*notes, first).Delete(), 0);
+  EXPECT_EQ(notes->GetKeyByName(u"same"), second);
+  EXPECT_EQ(notes->GetKeyByName(u"sam"), KUnknown);
+  EXPECT_EQ(notes->GetMemberCount(), 3u);
+  EXPECT_EQ(notes->GetMemberCount(true), 2u);
+
+  DBCatalog::DBMemberIterator found(*notes, DBCatalog::kByCustomOrder);
+  found.AddFilter(std::make_unique<DBNameFilter>(*notes, u"MPL"));
+  EXPECT_EQ(found.GetNumberAccessible(), 2u);  // the end of the folder too
+  ASSERT_TRUE(found.Next());
+  EXPECT_EQ(found.Current().GetName(), u"Sample");
+  EXPECT_EQ(found.GetTrueIndexFromIndex(1), 2u);
+
+  CRCContext context;
+  context.Update("one", 3);
+  CRC const one = context.Get();
+  ASSERT_TRUE(notes->GetFirstKeyByCRC(one, key));
+  EXPECT_EQ(Note(*notes, key).GetName(), u"Sample");
+  ASSERT_EQ(Change<Note>(*notes, key, [](Note& note) { note.SetContent("three"); }), 0);
+  EXPECT_FALSE(notes->GetFirstKeyByCRC(one, key));
+}
+
+}  // namespace
+}  // namespace Velmar
