@@ -219,13 +219,12 @@ void HPosInfo::BeginNextPage(Search& search, Put const& put) {
 bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
-  if (!IsValid() || !search.keys.possible || search.keys.count >= HSubKeys::kMost || !search.keys.CanBeMade())
-    return false;
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
+  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || values.size() > kMostValues) return false;
   std::uint32_t const longest = 255 - mSlot.anchorKey.Length() - key.Length();
   HLeaf leaves[kMostValues];
   std::int32_t room =
       static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.keys.count - 1].length, 0)) + 2;
-  if (values.size() > kMostValues) return false;
   for (std::size_t i = 0; i < values.size(); ++i) {
     unsigned char const* const raw = values[i].key->GetKeyString();
     bool const isLeaf = raw[0] >= 2 && raw[0] == raw[1] + 1 && raw[0] <= longest &&
