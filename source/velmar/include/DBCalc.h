@@ -135,6 +135,7 @@ public:
   template <class... Operands>
   static Ptr Make(std::uint16_t opcode, Operands&&... operands) {
     Ptr node = std::make_unique<DBCalc>(opcode);
+    node->mOperands.reserve(sizeof...(operands));
     (node->mOperands.push_back(std::forward<Operands>(operands)), ...);
     return node;
   }

@@ -102,7 +102,7 @@ private:
     std::uint32_t references = 1;
   };
   static std::vector<std::unique_ptr<Shared>>& KeptValues();
-  static Shared* Take();
+  static Shared* Take(DBFileUser const* fileUser);
   static void GiveBack(Shared* shared) noexcept;
   void Drop() noexcept {
     if (--mShared->references == 0) GiveBack(mShared);

@@ -7,8 +7,7 @@
 
 namespace Velmar {
 
-// --- Editing
-// --------------------------------------------------------------------------------------------------
+// --- Editing -----------------------------------------------------------------------------------------------
 
 // Values return to pools and live on: what a long text needed is given back.
 constexpr std::uint32_t kKeptUnits = 4096;
@@ -120,21 +119,28 @@ void TextBuffer::ReplaceAllNewLines(char16_t c) {
   });
 }
 
-// --- Characters
-// -----------------------------------------------------------------------------------------------
+// --- Characters --------------------------------------------------------------------------------------------
+
+static bool IsBreak(std::u16string_view text, std::uint32_t position) noexcept {
+  char16_t const next = text[position];
+  return (next != u'\n' && next < 0x01AA) || Unicode::IsComplexGraphemeBreak(text[position - 1], next);
+}
 
 std::uint32_t TextBuffer::NextGrapheme(std::uint32_t position) const noexcept {
   std::u16string_view const text = View();
   if (position >= text.size()) return kPastEnd;
-  for (++position; position < text.size(); ++position) {
-    char16_t const next = text[position];
-    if ((next != u'\n' && next < 0x01AA) || Unicode::IsComplexGraphemeBreak(text[position - 1], next)) break;
+  for (++position; position < text.size() && !IsBreak(text, position); ++position) {
   }
   return position;
 }
 
 std::uint32_t TextBuffer::NextGraphemes(std::uint32_t position, std::uint32_t count) const noexcept {
-  while (count-- > 0 && position != kPastEnd) position = NextGrapheme(position);
+  std::u16string_view const text = View();
+  for (; count > 0; --count) {
+    if (position >= text.size()) return kPastEnd;
+    for (++position; position < text.size() && !IsBreak(text, position); ++position) {
+    }
+  }
   return position;
 }
 
@@ -142,10 +148,7 @@ std::uint32_t TextBuffer::PreviousGraphemes(std::uint32_t position, std::uint32_
   std::u16string_view const text = View();
   position = std::min(position, GetLength());
   for (; count > 0 && position > 0; --count) {
-    for (--position; position > 0; --position) {
-      char16_t const next = text[position];
-      if ((next != u'\n' && next < 0x01AA) || Unicode::IsComplexGraphemeBreak(text[position - 1], next))
-        break;
+    for (--position; position > 0 && !IsBreak(text, position); --position) {
     }
   }
   return position;
@@ -165,13 +168,13 @@ std::uint32_t TextBuffer::GetPositionFromGraphemeCount(std::uint32_t count) cons
 }
 
 std::uint32_t TextBuffer::GetGraphemeCountFromPosition(std::uint32_t position) const noexcept {
+  std::u16string_view const text = View();
   std::uint32_t count = 1;
-  for (std::uint32_t at = NextGrapheme(0); at <= position && at != kPastEnd; at = NextGrapheme(at)) ++count;
-  return count;
+  for (std::uint32_t at = 1; at <= position && at < text.size(); ++at) count += IsBreak(text, at);
+  return position >= text.size() && !text.empty() ? count + 1 : count;
 }
 
-// --- Forms for formulas and addresses
-// -------------------------------------------------------------------------
+// --- Forms for formulas and addresses ----------------------------------------------------------------------
 
 namespace {
 

@@ -28,7 +28,7 @@ DBError Constant(DBArguments const& a) {
   return 0;
 }
 
-// --- Comparisons ----------------------------------------------------------------------------------------------
+// --- Comparisons -------------------------------------------------------------------------------------------
 
 // The kinds of both values decide what they are compared as.
 enum Way { kNever, kAsTexts, kAsNumbers, kAsContainers, kAsSeconds };

@@ -31,9 +31,12 @@ struct DBArguments {
   FixPt MakeNumber() const {
     FixPt number;
     number.SetPrecision(GetNumber(0));
+    PrepareNumber(number);
+    return number;
+  }
+  void PrepareNumber(FixPt& number) const {
     number.MinPrecision(precision);
     if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
-    return number;
   }
   // A short formula can double a text again and again: it ends with error 2 before it has taken all memory.
 #ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION

@@ -75,7 +75,7 @@ unistring DBCalc::GetEnglishNameOfDBOpcode(std::uint16_t opcode) {
   return unistring::FromASCII(*name ? std::string(name) : std::to_string(opcode));
 }
 
-// --- Random numbers -------------------------------------------------------------------------------------------
+// --- Random numbers ----------------------------------------------------------------------------------------
 
 namespace {
 

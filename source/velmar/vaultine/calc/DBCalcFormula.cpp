@@ -72,7 +72,7 @@ Text Quoted(Text const& text) {
 
 DBScanError const* DBScanError::Retrieve(Error const& error) noexcept { return dynamic_cast<DBScanError const*>(ExtendedError::GetPtr(error)); }
 
-// --- Formulas in memory ---------------------------------------------------------------------------------------
+// --- Formulas in memory ------------------------------------------------------------------------------------
 
 DBCalcFormula* DBCalcFormula::Get(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key) {
   HBPosition formula;
@@ -111,7 +111,7 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
     DBError error;
     if (!mProgram) {
       BufferSwapIStream stream(mPolish.data(), mPolish.size());
-      mProgram = DBProgram::Read(stream);
+      mProgram = DBProgram::Read(stream, mFileUser);
     }
     if (mProgram) {
       DBExpressionEnv env(mFileUser, mContext == KUnknown && parent ? parent->GetTableAliasKey() : mContext);
@@ -139,7 +139,7 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
   }
 }
 
-// --- Formulas in files ----------------------------------------------------------------------------------------
+// --- Formulas in files -------------------------------------------------------------------------------------
 
 DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text const& text, HBSerialKey<5> const& context,
                            DBTableAliasCatalog* names, Locale const& locale, unsigned options) {

@@ -10,8 +10,7 @@ namespace Velmar {
 void DBCalcScan::Setup() { DBFunctionTable::Get().Reload(); }
 void DBCalcScan::UnSetup() { DBFunctionTable::Get().Clear(); }
 
-// --- Custom functions
-// -----------------------------------------------------------------------------------------
+// --- Custom functions --------------------------------------------------------------------------------------
 
 unistring DBFunctionNames::Fold(unistring const& name) {
   unistring folded = name;
@@ -44,8 +43,7 @@ bool DBFunctionNames::FindArity(HBAbstractKey const& key, std::uint16_t& arity) 
   return false;
 }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 bool DBCalcScan::IsValidName(unistring const& name, bool allowColon) {
   if (name.empty() || Unicode::IsNumber(name.front()) || Unicode::ConvertToASCII(name.front()) == u'.' ||
@@ -90,8 +88,7 @@ bool DBCalcScan::IsBuiltinFunctionName(unistring const& name) {
   return table.FindCall(name) || table.FindSelector(name) || table.FindExternal(name, external);
 }
 
-// --- Variables within texts
-// -----------------------------------------------------------------------------------
+// --- Variables within texts --------------------------------------------------------------------------------
 
 bool DBCalcScan::IsVariable(Text const& text, std::uint32_t position, std::uint32_t& length) {
   length = 0;

@@ -41,7 +41,7 @@ DBCalc::Ptr MakeNumber(int value) { return std::make_unique<DBCalc>(DBCalc::kDBN
 
 }  // namespace
 
-// --- Tokens ---------------------------------------------------------------------------------------------------
+// --- Tokens ------------------------------------------------------------------------------------------------
 
 std::uint16_t DBCalcParse::Peek() {
   if (!mHasPending) {
@@ -122,7 +122,7 @@ DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5>
   return DBScanError(mError, mErrorBegin, mErrorEnd);
 }
 
-// --- Expressions ----------------------------------------------------------------------------------------------
+// --- Expressions -------------------------------------------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseExpr(int level) {
   if (Thread::OutOfStack()) return Fail(kOutOfStack);
@@ -195,7 +195,7 @@ DBCalc::Ptr DBCalcParse::ParseRepetition(Ptr reference) {
   return DBCalc::Make(DBCalc::kDBGetVarRepOp, std::move(repetition), std::move(reference));
 }
 
-// --- Arguments ------------------------------------------------------------------------------------------------
+// --- Arguments ---------------------------------------------------------------------------------------------
 
 // A form that may give a field, not only its value.
 bool DBCalcParse::IsFieldLike(DBCalc const& node) noexcept {
@@ -338,7 +338,7 @@ DBCalc::Ptr DBCalcParse::ParseEvaluate() {
   return node;
 }
 
-// --- Let and While --------------------------------------------------------------------------------------------
+// --- Let and While -----------------------------------------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseLet() {
   Ptr node = DBCalc::Make(DBCalc::kLetOp);
@@ -427,7 +427,7 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   return DBCalc::Make(DBCalc::kDBSetVariableOp, std::move(value), std::move(repetition), std::move(target));
 }
 
-// --- Functions with a variable number of arguments ------------------------------------------------------------
+// --- Functions with a variable number of arguments ---------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseVariableArguments(std::uint16_t opcode) {
   DBFunctionInfo const& info = *DBOpcodes::FindFunction(opcode);
@@ -531,7 +531,7 @@ DBCalc::Ptr DBCalcParse::ParseFieldAndArgument(std::uint16_t opcode) {
   return DBCalc::Make(opcode, std::move(first), std::move(second));
 }
 
-// --- Functions of files and applications ----------------------------------------------------------------------
+// --- Functions of files and applications -------------------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseCustomCall(Ptr call) {
   std::uint16_t arity = 0;

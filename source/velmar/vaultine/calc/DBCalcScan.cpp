@@ -105,8 +105,7 @@ bool DBCalcScan::SkipTill(char16_t c) noexcept {
   return mPosition < mText.size();
 }
 
-// --- One token
-// ------------------------------------------------------------------------------------------------
+// --- One token ---------------------------------------------------------------------------------------------
 
 DBCalcScan::Token DBCalcScan::ScanToken() {
   Token token;
@@ -172,9 +171,7 @@ bool DBCalcScan::SkipComment(Token& token) {
 
 bool DBCalcScan::GetPunct(Token& token) {
   char16_t const first = At(mPosition);
-  if ((first >= u'a' && first <= u'z') || (first >= u'A' && first <= u'Z') ||
-      (first >= u'0' && first <= u'9'))
-    return false;
+  if (IsIdentifierChar(first)) return false;
   char16_t const second = At(mPosition + 1);
   token.opcode = first == u'<' && second == u'>'        ? DBCalc::kDBIsNotEqualOp
                  : first == u'=' && second == u'\u0338' ? DBCalc::kDBIsSingleCharNotEqualOp
@@ -259,8 +256,7 @@ bool DBCalcScan::GetNumber(Token& token) {
   return true;
 }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 // U+E003 "(" table "|" field ")", both as numbers: what other parts of the engine write into formulas.
 bool DBCalcScan::GetFieldFromKeys(Token& token) {
@@ -344,7 +340,7 @@ bool DBCalcScan::FindVariable(unistring const& name, Token& token) const {
 
 // Names may hold blanks, so "a and b" looks like one. Where to cut it, or npos.
 std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
-  if (text.find_first_of(u" \t\r\n\u3000") == text.npos) return text.npos;
+  if (std::none_of(text.begin(), text.end(), IsWhitespace)) return text.npos;
   // Most operators come soon, and a formula may be one long row of them.
   for (std::size_t length = 256;; length *= 2) {
     TextIterator words(text.substr(0, length), mLocale);
@@ -451,8 +447,7 @@ bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
   return true;
 }
 
-// --- Fields
-// ---------------------------------------------------------------------------------------------------
+// --- Fields ------------------------------------------------------------------------------------------------
 
 unistring DBCalcScan::GetIdentifierName(Token& token) {
   std::uint32_t const begin = mPosition;

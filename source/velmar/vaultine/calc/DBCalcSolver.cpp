@@ -86,7 +86,7 @@ DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
   DBFunction const function(mFileUser->GetFunctionCatalog(), key);
   if (!function.GetBody(polish)) return nullptr;
   BufferSwapIStream stream(polish.data(), polish.size());
-  mFunctions.push_back({key, DBProgram::Read(stream, function.GetArity())});
+  mFunctions.push_back({key, DBProgram::Read(stream, mFileUser, function.GetArity())});
   return mFunctions.back().program.get();
 }
 
@@ -131,8 +131,7 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
   return mError == kMissing ? DBError() : mError;
 }
 
-// --- The steps
-// ------------------------------------------------------------------------------------------------
+// --- The steps ---------------------------------------------------------------------------------------------
 
 void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
   DBProgram const* program = mFrames.back().program;
@@ -444,11 +443,10 @@ void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpres
     arguments->SetToNaN();
     Merge(error);
   }
-  mValues.resize(mValues.size() - count + 1);
+  while (count-- > 1) mValues.pop_back();
 }
 
-// --- Fields and variables
-// -------------------------------------------------------------------------------------
+// --- Fields and variables ----------------------------------------------------------------------------------
 
 void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env, Options& options,
                              bool isReference) {
@@ -520,8 +518,7 @@ void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& repetiti
   }
 }
 
-// --- What is not part of the engine, and texts that are formulas
-// ----------------------------------------------
+// --- What is not part of the engine, and texts that are formulas -------------------------------------------
 
 void DBCalcSolver::CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env) {
   DBDataVect arguments;
@@ -576,7 +573,7 @@ void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bo
     Merge(error);
     return;
   }
-  DBProgram program(*tree);
+  DBProgram program(*tree, mFileUser);
   DBCalcSolver solver(mFileUser);
   Options inner;
   inner.readOptions = options.readOptions;

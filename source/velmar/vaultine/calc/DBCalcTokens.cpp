@@ -88,8 +88,7 @@ bool NeedsNode(std::uint16_t opcode) {
 
 }  // namespace
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 void DBCalcScan::SaveText(std::uint16_t kind, std::u16string_view text) {
   mTokens->Put(static_cast<std::uint8_t>(kind))
@@ -144,8 +143,7 @@ DBError DBCalcScan::Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<
   return parser.DoParse(tree, text, context, nullptr, &tokens) == 0 ? 0 : 1200;
 }
 
-// --- Showing
-// --------------------------------------------------------------------------------------------------
+// --- Showing -----------------------------------------------------------------------------------------------
 
 DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
   text.Reset();

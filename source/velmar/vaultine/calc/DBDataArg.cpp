@@ -10,12 +10,22 @@ constexpr std::size_t kKeptValues = 64;
 }
 
 // Values come and go with every step of a formula: each thread keeps some.
-DBDataArg::Shared* DBDataArg::Take() {
+DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
   auto& kept = KeptValues();
-  if (kept.empty()) return new Shared;
-  Shared* const shared = kept.back().release();
-  kept.pop_back();
-  shared->references = 1;
+  Shared* shared = nullptr;
+  if (kept.empty()) {
+    shared = new Shared;
+  } else {
+    shared = kept.back().release();
+    kept.pop_back();
+    shared->references = 1;
+  }
+  // It may come from another file.
+  if (fileUser) {
+    shared->data.SetFileUser(fileUser);
+  } else {
+    shared->data.SetLocale(Locale());
+  }
   return shared;
 }
 
@@ -37,8 +47,7 @@ void DBDataArg::GiveBack(Shared* shared) noexcept {
 
 DBData const& DBDataArg::GetData(DBFileUser const* fileUser) const {
   if (!mShared) {
-    mShared = Take();
-    mShared->data.SetFileUser(fileUser);
+    mShared = Take(fileUser);
     if (mHasNumber) {
       mShared->data.SetAsNumber(mNumber, mType);
     } else {
@@ -52,7 +61,7 @@ DBData& DBDataArg::EditData(DBFileUser const* fileUser) {
   if (!mShared) {
     GetData(fileUser);
   } else if (mShared->references > 1) {
-    Shared* const own = Take();
+    Shared* const own = Take(fileUser);
     own->data = mShared->data;
     Drop();
     mShared = own;
@@ -86,8 +95,18 @@ void DBDataArg::SetDateTime(DateTime const& value, DBDataType type, DBFileUser c
 }
 
 void DBDataArg::SetText(std::u16string_view text, DBFileUser const* fileUser) {
-  DBData& data = EditData(fileUser);
-  static_cast<void>(data.SetAsText(text, data.GetLocale()));
+  if (mShared && mShared->references > 1) {
+    // Others keep the old value, which the text may be a part of.
+    Shared* const own = Take(fileUser);
+    static_cast<void>(own->data.SetAsText(text, mShared->data.GetLocale()));
+    Drop();
+    mShared = own;
+    mHasNumber = false;
+    mSpec = nullptr;
+  } else {
+    DBData& data = EditData(fileUser);
+    static_cast<void>(data.SetAsText(text, data.GetLocale()));
+  }
   mType = kDataText;
 }
 

@@ -51,7 +51,7 @@ int DBExpressionEnv::Evaluate(Text const& formula, DBData& result) const {
   DBDataArg value;
   DBError error = parser.DoParse(tree, formula, mTable);
   if (tree) {
-    DBProgram program(*tree);
+    DBProgram program(*tree, mFileUser);
     DBCalcSolver::Options options;
     error = DBCalcSolver(mFileUser).Solve(program, *this, value, options);
   } else {

@@ -191,7 +191,7 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   Put(key, kind);
 }
 
-// --- What the schema asks -------------------------------------------------------------------------------------
+// --- What the schema asks ----------------------------------------------------------------------------------
 
 class Formulas : public DBFormulaContext {
 public:

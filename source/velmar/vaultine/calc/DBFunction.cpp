@@ -90,7 +90,7 @@ void DBFunction::SetIsAvailableToUser(bool available) {
   SetMemberData(KAvailable, &value, 1);
 }
 
-// --- Its body -------------------------------------------------------------------------------------------------
+// --- Its body ----------------------------------------------------------------------------------------------
 
 DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters, DBCalcScan::Variables& variables) const {
   char16_t const separator = GetFileUser().GetLocale().international().GetListSeparator();
@@ -170,7 +170,7 @@ void DBFunction::StripAllCalculationText() {
 
 DBError DBFunction::DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
 
-// --- The catalog ----------------------------------------------------------------------------------------------
+// --- The catalog -------------------------------------------------------------------------------------------
 
 DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
     : DBCatalog(fileUser, KGlobalFunctions, KGlobalFunctions, kPreloadAllMembers | kNeedMemberNameUnique),

@@ -78,7 +78,7 @@ unistring DBFunctionTable::GetName(std::uint16_t opcode) const {
   return found == mLocalized.end() ? unistring() : found->second;
 }
 
-// --- Functions of applications --------------------------------------------------------------------------------
+// --- Functions of applications -----------------------------------------------------------------------------
 
 bool DBFunctionTable::FindExternal(std::u16string_view name, DBPluginOpcode& id) const {
   std::shared_lock const lock(mMutex);

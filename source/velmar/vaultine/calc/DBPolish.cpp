@@ -49,8 +49,7 @@ std::uint16_t DBCalc::ReadOpcode(SwapIStream& stream) {
              : static_cast<std::uint16_t>(kGroups[byte - kFirstEscape] + stream.GetByte());
 }
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 void DBCalc::WriteContent(SwapOStream& stream) const {
   switch (mOpcode) {
@@ -185,8 +184,7 @@ DBError DBCalc::WriteConstant(SwapOStream& stream) const {
   return 0;
 }
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 bool DBCalc::ReadContent(SwapIStream& stream) {
   auto const readKey = [&] {

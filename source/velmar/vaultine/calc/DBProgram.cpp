@@ -69,9 +69,10 @@ struct DBProgram::Task {
   bool isReference = false;
 };
 
-std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream, std::uint16_t parameters) {
+std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream, DBFileUser const* fileUser,
+                                           std::uint16_t parameters) {
   DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-  return tree ? std::make_shared<DBProgram>(*tree, parameters) : nullptr;
+  return tree ? std::make_shared<DBProgram>(*tree, fileUser, parameters) : nullptr;
 }
 
 std::uint32_t DBProgram::Emit(Step step, std::uint32_t value, std::size_t count, DBBuiltin function) {
@@ -111,10 +112,10 @@ bool DBProgram::AddConstant(DBCalc const& node) {
       break;
     }
     case DBCalc::kDBStringData:
-      value.SetText(node.Get<unistring>(), nullptr);
+      value.SetText(node.Get<unistring>(), mFileUser);
       break;
     case DBCalc::kDBParagraphOp:
-      value.SetText(u"\r", nullptr);
+      value.SetText(u"\r", mFileUser);
       break;
     case DBCalc::kTrueOp:
       value.SetBool(true);

@@ -66,13 +66,15 @@ public:
     DBBuiltin function;
   };
 
-  // Of a function, with so many parameters as its first variables.
-  explicit DBProgram(DBCalc const& tree, std::uint16_t parameters = 0) : mParameters(parameters) {
+  // Of a function, with so many parameters as its first variables. Dates and numbers in texts are the file's.
+  explicit DBProgram(DBCalc const& tree, DBFileUser const* fileUser = nullptr, std::uint16_t parameters = 0)
+      : mFileUser(fileUser), mParameters(parameters) {
     for (std::uint16_t i = 0; i < parameters; ++i) mVisible.push_back(mSlots++);
     Compile(tree);
   }
   // Null for damaged bytes.
-  static std::shared_ptr<DBProgram> Read(SwapIStream& stream, std::uint16_t parameters = 0);
+  static std::shared_ptr<DBProgram> Read(SwapIStream& stream, DBFileUser const* fileUser = nullptr,
+                                         std::uint16_t parameters = 0);
 
   std::uint16_t CountParameters() const noexcept { return mParameters; }
   std::uint32_t CountSlots() const noexcept { return mSlots; }
@@ -109,6 +111,7 @@ private:
   std::vector<unistring> mNames;
   std::vector<HBSerialKey<5>> mFunctions;
   std::vector<DBPluginOpcode> mExternals;
+  DBFileUser const* const mFileUser;
   std::uint16_t const mParameters;
   std::uint32_t mSlots = 0;
   std::vector<std::uint32_t>

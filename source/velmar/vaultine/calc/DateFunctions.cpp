@@ -34,7 +34,7 @@ DBError Timestamp(DBArguments const& a) {
   return result == kErrorOutOfRange ? kBadDate : 0;
 }
 
-// --- Parts ----------------------------------------------------------------------------------------------------
+// --- Parts -------------------------------------------------------------------------------------------------
 
 template <class Part>
 DBError GetPartOfDate(DBArguments const& a, Part&& part) {

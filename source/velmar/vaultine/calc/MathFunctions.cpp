@@ -12,8 +12,7 @@ constexpr int kBadValue = 1218;
 constexpr int kBadDate = 500;
 constexpr int kBadTime = 501;
 
-// --- + and -
-// --------------------------------------------------------------------------------------------------
+// --- + and - -----------------------------------------------------------------------------------------------
 
 // What comes of two kinds of values: a date less a date is a number of days, a date and a time are a
 // timestamp.
@@ -63,16 +62,15 @@ DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
 DBError Add(DBArguments const& a) { return AddOrSubtract(a, false); }
 DBError Subtract(DBArguments const& a) { return AddOrSubtract(a, true); }
 
-// --- Other operators
-// ------------------------------------------------------------------------------------------
+// --- Other operators ---------------------------------------------------------------------------------------
 
 template <class Operation>
 DBError Combine(DBArguments const& a, Operation&& operation) {
   if (a.AreAllEmpty()) return 0;
-  FixPt result = a.MakeNumber();
-  int const error = operation(a.GetNumber(0), a.GetNumber(1), result);
-  a.Result().TakeNumber() = std::move(result);
-  return error;
+  if (!a[0].IsNumber()) a.Result().SetNumber(FixPt(a.GetNumber(0)));
+  FixPt& number = a.Result().TakeNumber();
+  a.PrepareNumber(number);
+  return operation(number, a.GetNumber(1), number);
 }
 
 DBError Multiply(DBArguments const& a) {
@@ -98,8 +96,7 @@ DBError Div(DBArguments const& a) {
   return 0;
 }
 
-// --- One number
-// -----------------------------------------------------------------------------------------------
+// --- One number --------------------------------------------------------------------------------------------
 
 // Empty values and "?" stay as they are.
 template <class Operation>
@@ -177,8 +174,7 @@ DBError Log(DBArguments const& a) {
   return Compute(a, 5, [](FixPt const& n, FixPt& r) { return n.Log(r); });
 }
 
-// --- Angles, in radians
-// ---------------------------------------------------------------------------------------
+// --- Angles, in radians ------------------------------------------------------------------------------------
 
 template <double (FixPt::*function)() const>
 DBError Trigonometry(DBArguments const& a) {
@@ -219,8 +215,7 @@ DBError Random(DBArguments const& a) {
   return 0;
 }
 
-// --- Counting and finance
-// -------------------------------------------------------------------------------------
+// --- Counting and finance ----------------------------------------------------------------------------------
 
 DBError Factorial(DBArguments const& a) {
   if (a[0].IsEmpty() || (a.count > 1 && a[1].IsEmpty())) {

@@ -68,11 +68,14 @@ DBError Proper(DBArguments const& a) {
   return 0;
 }
 
-// --- Parts
-// ----------------------------------------------------------------------------------------------------
+// --- Parts -------------------------------------------------------------------------------------------------
 
 // Leaves the units from begin to end.
 DBError Keep(DBArguments const& a, std::uint32_t begin, std::uint32_t end) {
+  if (Text const& text = a.GetText(0); text.GetStyleEntryCount() == 0) {
+    begin = std::min(begin, text.GetLength());
+    return a.SetText(text.View().substr(begin, end > begin ? end - begin : 0));
+  }
   Text& text = a.EditText();
   if (end < text.GetLength()) text.Delete(end, kPastEnd);
   return text.Delete(0, std::min(begin, text.GetLength()));
@@ -131,8 +134,7 @@ DBError MiddleWords(DBArguments const& a) {
   return Keep(a, begin, end);
 }
 
-// --- Searching
-// ------------------------------------------------------------------------------------------------
+// --- Searching ---------------------------------------------------------------------------------------------
 
 DBError PatternCount(DBArguments const& a) {
   Text const& text = a.GetText(0);
@@ -206,8 +208,7 @@ DBError Substitute(DBArguments const& a) {
   return 0;
 }
 
-// --- Cleaning
-// -------------------------------------------------------------------------------------------------
+// --- Cleaning ----------------------------------------------------------------------------------------------
 
 bool IsSpace(char16_t c) { return Unicode::ConvertToASCII(c) == u' '; }
 
