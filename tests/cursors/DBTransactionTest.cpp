@@ -61,6 +61,22 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   EXPECT_EQ(Get(cursor, u"Place"), "Oslo");
 }
 
+TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_EQ(Put(cursor, transaction, u"Customer", std::u16string(2000, u'x')), 809);  // too long to stay in memory
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 809);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_EQ(transaction.GetRowCount(), 1);
+  transaction.Abort();
+  EXPECT_EQ(GetOrders(*file), before);
+}
+
 TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;

@@ -24,6 +24,7 @@ enum : int {
   kNoWriteAccess = 201,
   kRecordInUse = 301,
   kTableInUse = 302,
+  kDiskFull = 809,
   kLockedElsewhere = 8003,
 };
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
@@ -257,7 +258,14 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (!isGlobal && value.SaveBytes(*mFileUser, type, bytes)) {
     mWorking->Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
   } else {
-    if (!isGlobal) place.SetAnchor(mFileUser->GetTempFile(), GetKeyPath());
+    if (!isGlobal) {
+      HBFile* const copies = mFileUser->GetTempFile();
+      if (std::uint64_t const free = copies->GetFreeSpaceOnVol(); free < DBSession::GetMinDiskSpaceForWrites()) {
+        DBLockMgr::SendLowDiskEvent(*copies, free);
+        return kDiskFull;
+      }
+      place.SetAnchor(copies, GetKeyPath());
+    }
     if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0) return error;
     if (isGlobal) {
       mProxy->SetGlobalRecordDirty();
