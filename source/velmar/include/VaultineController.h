@@ -4,38 +4,54 @@
 #include <cstdint>
 #include <memory>
 
-#include "support/Export.h"
+#include "DBError.h"
 
 namespace Velmar {
 
 class DBLockMgr;
+class DBMesg;
 class HBEncryptionInfo;
 
-// Starts and stops the engine. An application makes one, before anything else of the engine and on the thread that also
-// destroys it; sessions and files must be gone by then.
+// The engine as a whole. An application makes one controller, starts the engine with it before anything else, and stops
+// it when its last session has gone; it may start it again. One thread does all that; the rest may be called by any.
 class VELMAR_EXPORT VaultineController {
 public:
   VaultineController();
-  virtual ~VaultineController();
+  virtual ~VaultineController();  // stops the engine
   VaultineController(VaultineController const&) = delete;
   VaultineController& operator=(VaultineController const&) = delete;
 
-  // The cache holds pages of all files. Without information about encryption new files are not encrypted.
-  virtual void Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
+  // An engine that runs goes on as it is. False when the system has no memory or thread for it: then nothing of it runs.
+  virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
                      bool transactSupport);
   virtual void Shutdown();
 
+  // Ends what waits for locks and refuses new ones, ahead of Shutdown. The next start takes it back.
+  void SetQuitting();
+  bool IsQuitting() const noexcept { return mQuitting; }
+
+  DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }  // null while the engine does not run
   static std::uint32_t GetEngineBuildNumber() noexcept { return 378649; }
-  void SetQuitting() noexcept { mIsQuitting.store(true, std::memory_order_relaxed); }  // long work may end early
-  bool IsQuitting() const noexcept { return mIsQuitting.load(std::memory_order_relaxed); }
-  DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }
+
+  // Notifications that the notify thread delivers to the sessions of this process, in their order.
+  void ForwardMesg(DBMesg* message);  // takes it over
+  std::uint32_t GetSendMesgCount() const;
+  DBError WaitForNotificationFowarding();  // of all that came before; 16: it takes more than a second
 
   static VaultineController* sEngineController;
 
 private:
+  class DBBackgroundThread;
+  class DBNotifyThread;
+
+  bool StartServices();
+  void StopServices();
+
+  std::unique_ptr<DBBackgroundThread> const mBackgroundThread;
+  std::unique_ptr<DBNotifyThread> const mNotifyThread;
   std::unique_ptr<DBLockMgr> mLockMgr;
-  bool mIsStarted = false;
-  std::atomic<bool> mIsQuitting{false};
+  bool mStarted = false;
+  std::atomic<bool> mQuitting{false};
 };
 
 }  // namespace Velmar

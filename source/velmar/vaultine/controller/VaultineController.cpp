@@ -1,10 +1,18 @@
 #include "VaultineController.h"
 
+#include <cassert>
+#include <new>
+
+#include "DBCalc.h"
 #include "DBCalcScan.h"
+#include "DBData.h"
+#include "DBNotifications.h"
 #include "DBResource.h"
 #include "support/Debug.h"
-#include "support/Thread.h"
+#include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
+#include "vaultine/controller/DBBackgroundThread.h"
+#include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -12,9 +20,20 @@
 
 namespace Velmar {
 
+namespace {
+
+constexpr int kTimedOut = 16;
+
+void Forward(DBMesg const& message) { VaultineController::sEngineController->ForwardMesg(new DBMesg(message)); }
+
+}  // namespace
+
 VaultineController* VaultineController::sEngineController = nullptr;
 
-VaultineController::VaultineController() {
+// NOT BUILT YET: the network, which posts to the background thread.
+VaultineController::VaultineController()
+    : mBackgroundThread(std::make_unique<DBBackgroundThread>()), mNotifyThread(std::make_unique<DBNotifyThread>()) {
+  assert(!sEngineController);
   sEngineController = this;
   Thread::InitializeSupport();
 }
@@ -25,30 +44,73 @@ VaultineController::~VaultineController() {
   sEngineController = nullptr;
 }
 
-void VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
+bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
                                bool transactSupport) {
-  if (mIsStarted) return;
-  bool const isForced = gDebugger.HasExtraFlag("pageLevelLockingOnDebugOnly");
-  DebugPrint(14) << "VaultineController::Start with pageLevelLocks: " << (pageLevelLocking || isForced) << ", oldFlag: " << pageLevelLocking;
-  HBEngine::Startup(multithreadedAccess, cacheSizeKB, encryption, pageLevelLocking || isForced, transactSupport);
-  static_cast<void>(DBResource::OpenResource());  // without it errors have numbers, but no words
+  if (mStarted) return true;
+  bool const lockPages = pageLevelLocking || gDebugger.HasExtraFlag("pageLevelLockingOnDebugOnly");
+  DebugPrint(14) << "VaultineController::Start with pageLevelLocks: " << int{lockPages} << ", oldFlag: " << int{pageLevelLocking};
+  try {
+    HBEngine::Startup(multithreadedAccess, cacheSizeKB, encryption, lockPages, transactSupport);
+  } catch (std::bad_alloc const&) {
+    return false;
+  }
+  mQuitting = false;
+  try {
+    mStarted = StartServices();
+  } catch (std::bad_alloc const&) {
+  }
+  if (!mStarted) StopServices();
+  return mStarted;
+}
+
+bool VaultineController::StartServices() {
+  // Without its texts the engine is silent, but it serves its files.
+  if (!DBResource::OpenResource()) DebugPrint(2) << "VaultineController::Start found no texts.";
   DBCalcScan::Setup();
   InstallFormulas();
   InstallFiles();
   InstallCursors();
+  if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
+  DBData::InitTempBufferPool();
   mLockMgr = std::make_unique<DBLockMgr>();
-  mIsStarted = true;
+  if (!mBackgroundThread->Start() || !mNotifyThread->Start()) return false;
+  DBNotifications::SetForwarder(&Forward);
+  return true;  // NOT BUILT YET: the cache of containers
 }
 
-void VaultineController::Shutdown() {
+// Undoes a start, however far it came.
+void VaultineController::StopServices() {
   SetQuitting();
-  if (!mIsStarted) return;
-  mLockMgr->Shutdown();
+  DBNotifications::SetForwarder(nullptr);
+  mNotifyThread->Stop();
+  mBackgroundThread->Stop();
   mLockMgr.reset();
   DBCalcScan::UnSetup();
   DBResource::CloseResource();
+  DBData::ClearCachedTempBuffers();
   HBEngine::Shutdown();
-  mIsStarted = false;
+}
+
+void VaultineController::Shutdown() {
+  mQuitting = true;
+  if (!mStarted) return;
+  StopServices();
+  mStarted = false;
+}
+
+void VaultineController::SetQuitting() {
+  mQuitting = true;
+  if (mLockMgr) mLockMgr->SetQuitting();
+}
+
+// --- Notifications --------------------------------------------------------------------------------------------
+
+void VaultineController::ForwardMesg(DBMesg* message) { mNotifyThread->Forward(std::unique_ptr<DBMesg>(message)); }
+std::uint32_t VaultineController::GetSendMesgCount() const { return mNotifyThread->CountMessages(); }
+
+DBError VaultineController::WaitForNotificationFowarding() {
+  constexpr std::int32_t kLongest = 1000;
+  return mNotifyThread->WaitUntilForwarded(kLongest) ? 0 : kTimedOut;
 }
 
 }  // namespace Velmar

@@ -18,7 +18,13 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEn
                        bool pageLevelLocking, bool transactSupport) {
   MutexHolder lock(sStartLock);
   if (!sEngine) {
-    new HBEngine(multithreadedAccess, cacheSizeKB, encryption, pageLevelLocking, transactSupport);
+    try {
+      new HBEngine(multithreadedAccess, cacheSizeKB, encryption, pageLevelLocking, transactSupport);
+    } catch (...) {
+      EngineEventSender::Accept(false);
+      sEngine = nullptr;  // there was no memory for the cache
+      throw;
+    }
   } else if (cacheSizeKB > sEngine->mCache->GetCacheSize()) {
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
