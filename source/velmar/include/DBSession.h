@@ -1,9 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -19,6 +23,7 @@ namespace Velmar {
 class Certificate;
 class DBNotifications;
 class DBTransaction;
+class DeferredJob;
 class QNCertVerifyCallBackInfo;
 
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and lets it
@@ -112,6 +117,21 @@ public:
   // True when the session runs the function itself, now or on another thread.
   virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/) { return false; }
 
+  // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the session takes
+  // the jobs over, and drops them when their file is closed.
+  // True when the work is taken care of, and the error tells how: 7100 when it will be done, or else how the same work of
+  // another job has failed. False when the caller is to do it himself. Only without `defer` it waits for the same work.
+  bool ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBError& error);
+  DBError LookupDeferredJob(DeferredJob const& job, bool defer);  // 0: nobody does or did the same work
+  bool AddDeferredJob(std::unique_ptr<DeferredJob> job);          // false: the engine is about to stop
+  bool HasDeferredJob() const;                                    // one at work, or one that has failed
+  void PauseDeferredJobs();                                       // once the one at work is done
+  void ResumeDeferredJobs();
+  static void PerformDeferredJob(std::unique_ptr<DeferredJob> job);
+  // Where jobs wait for a thread. False when it takes no more: the job is then gone.
+  using JobQueue = bool (*)(std::unique_ptr<DeferredJob> job);
+  static void SetJobQueue(JobQueue queue) noexcept { sJobQueue = queue; }
+
   LockableList<DBTransaction*>& GetTransactionList() noexcept { return mTransactions; }  // those that hold records
 
   // A folder of its own, made when it is first asked for and deleted with the session.
@@ -175,6 +195,14 @@ private:
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
   void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
 
+  bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
+  std::unique_ptr<DeferredJob> PickHighestPriorityJob();
+  void StartNextJob();
+  DBError FindFailure(DeferredJob const& job);
+  void DeferredJobFinished(std::unique_ptr<DeferredJob> job);
+  void DrainDeferredJobs(DBFileUser const& fileUser);
+  void EndDeferredJobs();
+
   DBAuthenticationInfo mCredentials;
   unistring mName;
   std::uint32_t const mSessionId;
@@ -197,6 +225,17 @@ private:
     bool summariesEnabled = true;
     bool cacheNaNSummaries = true;
   } mSummaries;
+
+  mutable std::mutex mJobsMutex;  // guards those below
+  std::condition_variable mJobEnded;
+  std::deque<std::unique_ptr<DeferredJob>> mWaitingJobs;
+  std::deque<std::unique_ptr<DeferredJob>> mFailedJobs;
+  DeferredJob* mRunningJob = nullptr;    // queued for a thread, or performed
+  std::optional<std::int32_t> mJobFile;  // the file of that job until all is done that belongs to it
+  bool mJobHasThread = false;
+  bool mJobsPaused = false;
+  static inline std::atomic<JobQueue> sJobQueue{nullptr};
+
   std::unique_ptr<DBNotifications> mNotifications;  // needs all the others
 
   static LockableList<DBSession*> sSessionList;

@@ -10,6 +10,7 @@ namespace Velmar {
 
 class DBLockMgr;
 class DBMesg;
+class DeferredJob;
 class HBEncryptionInfo;
 
 // The engine as a whole. An application makes one controller, starts the engine with it before anything else, and stops
@@ -33,8 +34,12 @@ public:
   DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }  // null while the engine does not run
   static std::uint32_t GetEngineBuildNumber() noexcept { return 378649; }
 
+  // Sessions queue their jobs here; the background thread sees to them. False once the engine stops: the job is then gone.
+  bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
+  bool IsDeferredJobThread() const;  // whether the caller is on the background thread
+
   // Notifications that the notify thread delivers to the sessions of this process, in their order.
-  void ForwardMesg(DBMesg* message);  // takes it over
+  void ForwardMesg(std::unique_ptr<DBMesg> message);
   std::uint32_t GetSendMesgCount() const;
   DBError WaitForNotificationFowarding();  // of all that came before; 16: it takes more than a second
 

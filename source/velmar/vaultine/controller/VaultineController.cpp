@@ -8,6 +8,7 @@
 #include "DBData.h"
 #include "DBNotifications.h"
 #include "DBResource.h"
+#include "DBSession.h"
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
@@ -24,7 +25,8 @@ namespace {
 
 constexpr int kTimedOut = 16;
 
-void Forward(DBMesg const& message) { VaultineController::sEngineController->ForwardMesg(new DBMesg(message)); }
+void Forward(DBMesg const& message) { VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message)); }
+bool QueueJob(std::unique_ptr<DeferredJob> job) { return VaultineController::sEngineController->QueueDeferredJob(std::move(job)); }
 
 }  // namespace
 
@@ -73,7 +75,8 @@ bool VaultineController::StartServices() {
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();
   mLockMgr = std::make_unique<DBLockMgr>();
-  if (!mBackgroundThread->Start() || !mNotifyThread->Start()) return false;
+  if (!mBackgroundThread->StartJobs() || !mNotifyThread->Start()) return false;
+  DBSession::SetJobQueue(&QueueJob);
   DBNotifications::SetForwarder(&Forward);
   return true;  // NOT BUILT YET: the cache of containers
 }
@@ -103,9 +106,14 @@ void VaultineController::SetQuitting() {
   if (mLockMgr) mLockMgr->SetQuitting();
 }
 
+// --- Jobs -----------------------------------------------------------------------------------------------------
+
+bool VaultineController::QueueDeferredJob(std::unique_ptr<DeferredJob> job) { return mBackgroundThread->QueueJob(std::move(job)); }
+bool VaultineController::IsDeferredJobThread() const { return Thread::CurrentThread() == mBackgroundThread.get(); }
+
 // --- Notifications --------------------------------------------------------------------------------------------
 
-void VaultineController::ForwardMesg(DBMesg* message) { mNotifyThread->Forward(std::unique_ptr<DBMesg>(message)); }
+void VaultineController::ForwardMesg(std::unique_ptr<DBMesg> message) { mNotifyThread->Forward(std::move(message)); }
 std::uint32_t VaultineController::GetSendMesgCount() const { return mNotifyThread->CountMessages(); }
 
 DBError VaultineController::WaitForNotificationFowarding() {

@@ -5,6 +5,7 @@
 #include "DBNotifications.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "DeferredJob.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -44,6 +45,7 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
 
 DBSession::~DBSession() {
   sSessionList.AtomicRemoveItem(this);  // from now on nobody sends it anything
+  EndDeferredJobs();
   mNullFileUser.reset();
   static_cast<void>(DBSession::CloseAllFileUsers());
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
@@ -127,6 +129,7 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
 }
 
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
+  DrainDeferredJobs(fileUser);
   {
     LockMutex const lock(mOpeningMutex);  // an opening finds the file user before this, or not at all
     fileUser.SetIsValid(false);

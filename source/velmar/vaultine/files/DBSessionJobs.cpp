@@ -1,0 +1,176 @@
+#include <algorithm>
+
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "DeferredJob.h"
+
+namespace Velmar {
+
+// A session has one job at work at a time: from the moment it is queued for the engine's threads until those whom it
+// concerns have been told. The others wait, and the newest is next, since it is for what the user looks at now. A job that
+// failed is kept for a while, so that its work is not tried again at once.
+
+namespace {
+
+constexpr int kWorkDeferred = 7100;
+constexpr int kFileMissing = 100;
+constexpr std::uint32_t kSecondsOfFailure = 30;
+
+// Whose job the thread is at: it must never wait for itself.
+constinit thread_local DBSession const* sOwnSession = nullptr;
+
+}  // namespace
+
+// --- On the engine's threads ----------------------------------------------------------------------------------
+
+void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
+  DBSession* session = nullptr;
+  sSessionList.ForEach([&](DBSession* candidate) {
+    if (candidate->mSessionId != job->GetSessionID()) return true;
+    session = candidate;
+    std::lock_guard const lock(session->mJobsMutex);
+    session->mJobHasThread = true;  // from now on the session does not end without it
+    return false;
+  });
+  if (!session) return;
+
+  DBSessionInfo::Get().sessionId = session->mSessionId;
+  sOwnSession = session;
+  if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber())) job->Perform(*fileUser);
+  session->DeferredJobFinished(std::move(job));
+  sOwnSession = nullptr;
+}
+
+void DBSession::DeferredJobFinished(std::unique_ptr<DeferredJob> job) {
+  std::int32_t const fileSerial = job->GetSerialNumber();
+  std::vector<JobNotifier> notifiers;
+  {
+    std::lock_guard const lock(mJobsMutex);
+    mRunningJob = nullptr;
+    notifiers = job->GetNotifiers();
+    job->ReleaseBlockers();
+    job->SetNotified();
+    if (job->GetError() != 0) mFailedJobs.push_back(std::move(job));
+  }
+  job.reset();
+  for (JobNotifier const& notifier : notifiers) notifier.Notify(mSessionId, fileSerial);
+
+  std::lock_guard const lock(mJobsMutex);
+  mJobHasThread = false;
+  mJobFile.reset();
+  if (!mJobsPaused) StartNextJob();
+  mJobEnded.notify_all();
+}
+
+// --- Queue ----------------------------------------------------------------------------------------------------
+
+// These three are called under the mutex.
+bool DBSession::QueueDeferredJob(std::unique_ptr<DeferredJob> job) {
+  mRunningJob = job.get();
+  mJobFile = job->GetSerialNumber();
+  JobQueue const queue = sJobQueue;
+  if (queue && queue(std::move(job))) return true;
+  mRunningJob = nullptr;
+  mJobFile.reset();
+  return false;
+}
+
+std::unique_ptr<DeferredJob> DBSession::PickHighestPriorityJob() {
+  if (mWaitingJobs.empty()) return nullptr;
+  std::unique_ptr<DeferredJob> job = std::move(mWaitingJobs.back());
+  mWaitingJobs.pop_back();
+  return job;
+}
+
+// An engine that stops takes no more jobs. Then all of them go, and who waits for them hears of it.
+void DBSession::StartNextJob() {
+  while (std::unique_ptr<DeferredJob> job = PickHighestPriorityJob()) {
+    if (QueueDeferredJob(std::move(job))) return;
+  }
+}
+
+bool DBSession::AddDeferredJob(std::unique_ptr<DeferredJob> job) {
+  std::lock_guard const lock(mJobsMutex);
+  if (!mJobFile && !mJobsPaused) return QueueDeferredJob(std::move(job));
+  mWaitingJobs.push_back(std::move(job));
+  return true;
+}
+
+DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
+  if (sOwnSession) return 0;
+  std::shared_ptr<JobBlocker> blocker;
+  {
+    std::lock_guard const lock(mJobsMutex);
+    DeferredJob* match = mRunningJob && *mRunningJob == job ? mRunningJob : nullptr;
+    if (!match) {
+      auto const found = std::find_if(mWaitingJobs.begin(), mWaitingJobs.end(), [&](auto const& waiting) { return *waiting == job; });
+      if (found == mWaitingJobs.end()) return FindFailure(job);
+      match = found->get();
+      std::rotate(found, found + 1, mWaitingJobs.end());  // it is next
+    }
+    if (defer) {
+      match->AddNotifierFromJob(job);
+      return kWorkDeferred;
+    }
+    blocker = match->CreateBlocker();
+  }
+  return blocker->Wait();
+}
+
+DBError DBSession::FindFailure(DeferredJob const& job) {
+  Tick const now = Tick::CurrentTick();
+  std::erase_if(mFailedJobs, [&](auto const& failed) { return failed->SecondsSinceNotified(now) > kSecondsOfFailure; });
+  auto const found = std::find_if(mFailedJobs.begin(), mFailedJobs.end(), [&](auto const& failed) { return *failed == job; });
+  if (found == mFailedJobs.end()) return 0;
+  (*found)->RemoveNotifierFromJob(job);
+  return (*found)->GetError();
+}
+
+bool DBSession::ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBError& error) {
+  if (!job) return false;
+  error = LookupDeferredJob(*job, defer);
+  if (error != 0) return true;
+  if (!defer) return false;
+  error = AddDeferredJob(std::move(job)) ? kWorkDeferred : kFileMissing;
+  return true;
+}
+
+bool DBSession::HasDeferredJob() const {
+  std::lock_guard const lock(mJobsMutex);
+  return mJobFile || !mFailedJobs.empty();
+}
+
+// --- Pausing and dropping -------------------------------------------------------------------------------------
+
+void DBSession::PauseDeferredJobs() {
+  std::unique_lock lock(mJobsMutex);
+  mJobsPaused = true;
+  if (sOwnSession != this) mJobEnded.wait(lock, [this] { return !mJobFile; });
+}
+
+void DBSession::ResumeDeferredJobs() {
+  std::lock_guard const lock(mJobsMutex);
+  mJobsPaused = false;
+  if (!mJobFile) StartNextJob();
+}
+
+// NOT BUILT YET: functions that the job at work may have handed to the session's thread, which is this one.
+void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
+  std::int32_t const file = fileUser.GetSerialNumber();
+  std::unique_lock lock(mJobsMutex);
+  std::erase_if(mWaitingJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
+  std::erase_if(mFailedJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
+  if (sOwnSession != this) mJobEnded.wait(lock, [&] { return mJobFile != file; });
+}
+
+// The session has left the list, so that a job that no thread has begun finds it gone.
+void DBSession::EndDeferredJobs() {
+  std::unique_lock lock(mJobsMutex);
+  mJobsPaused = true;
+  mWaitingJobs.clear();
+  mJobEnded.wait(lock, [this] { return !mJobHasThread; });
+  mRunningJob = nullptr;
+  mJobFile.reset();
+}
+
+}  // namespace Velmar

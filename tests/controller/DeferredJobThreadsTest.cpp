@@ -1,0 +1,182 @@
+#include "DeferredJob.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "../support/TestFolder.h"
+#include "DBNotifications.h"
+#include "DBSession.h"
+#include "VaultineController.h"
+#include "support/ApplicationInfo.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kWorkDeferred = 7100;
+constexpr int kFileMissing = 100;
+
+// A session with a file, and jobs that are known by their numbers. The first one waits until it may go on.
+class DeferredJobThreadsTest : public testing::Test {
+protected:
+  class Work : public DeferredJob {
+  public:
+    Work(DeferredJobThreadsTest& test, int number, int error = 0) : DeferredJob(*test.file, KUnknown), mTest(test), mNumber(number), mOutcome(error) {}
+    void Perform(DBFileUser& fileUser) override {
+      EXPECT_EQ(fileUser.GetSerialNumber(), GetSerialNumber());
+      if (mNumber == 1) {
+        mTest.begun.V();
+        mTest.go.P();
+      }
+      std::lock_guard const lock(mTest.mutex);
+      mTest.done.push_back(mNumber);
+      SetError(mOutcome);
+    }
+    bool operator==(DeferredJob const& other) const override {
+      return DeferredJob::operator==(other) && mNumber == static_cast<Work const&>(other).mNumber;
+    }
+
+  private:
+    DeferredJobThreadsTest& mTest;
+    int const mNumber;
+    int const mOutcome;
+  };
+
+  void Start(int applicationType = ApplicationInfo::kServer) {
+    ApplicationInfo::SetApplicationType(applicationType);
+    ASSERT_TRUE(controller.Start(true, 16384, nullptr, false, false));
+    session = std::make_unique<DBSession>();
+    ASSERT_EQ(session->CreateFileUser(file, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"))), 0);
+  }
+  std::unique_ptr<Work> MakeWork(int number, int error = 0) { return std::make_unique<Work>(*this, number, error); }
+  void StartFirst() {
+    ASSERT_TRUE(session->AddDeferredJob(MakeWork(1)));
+    begun.P();
+  }
+  void WaitUntilDone() {
+    while (session->HasDeferredJob()) std::this_thread::yield();
+  }
+
+  TestFolder folder;
+  VaultineController controller;
+  std::unique_ptr<DBSession> session;
+  std::shared_ptr<DBFileUser> file;
+  Semaphore begun;
+  Semaphore go;
+  std::mutex mutex;
+  std::vector<int> done;
+};
+
+class DeferredJobOrderThreadsTest : public DeferredJobThreadsTest, public testing::WithParamInterface<int> {};
+
+TEST_P(DeferredJobOrderThreadsTest, TheNewestIsNext) {
+  Start(GetParam());
+  StartFirst();
+  for (int number = 2; number <= 4; ++number) EXPECT_TRUE(session->AddDeferredJob(MakeWork(number)));
+  EXPECT_EQ(session->LookupDeferredJob(*MakeWork(2), true), kWorkDeferred);  // somebody wants it anew
+  EXPECT_EQ(session->LookupDeferredJob(*MakeWork(5), true), 0);
+  go.V();
+  WaitUntilDone();
+  EXPECT_EQ(done, (std::vector{1, 2, 4, 3}));
+
+  StartFirst();
+  std::thread release([&] { go.V(); });
+  session->PauseDeferredJobs();
+  EXPECT_EQ(done.size(), 5);
+  EXPECT_TRUE(session->AddDeferredJob(MakeWork(6)));
+  EXPECT_FALSE(session->HasDeferredJob());
+  session->ResumeDeferredJobs();
+  WaitUntilDone();
+  EXPECT_EQ(done.back(), 6);
+  release.join();
+}
+
+INSTANTIATE_TEST_SUITE_P(, DeferredJobOrderThreadsTest, testing::Values(ApplicationInfo::kServer, ApplicationInfo::kTool));
+
+TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
+  Start();
+  DBError error;
+  EXPECT_FALSE(session->ScheduleJob(MakeWork(1, 5), false, error));  // the caller does it himself
+  EXPECT_TRUE(session->ScheduleJob(MakeWork(1, 5), true, error));
+  EXPECT_EQ(error, kWorkDeferred);
+  begun.P();
+  std::thread other([&] {
+    DBError outcome;
+    EXPECT_TRUE(session->ScheduleJob(MakeWork(1), false, outcome));
+    EXPECT_EQ(outcome, 5);
+  });
+  go.V();
+  other.join();
+  EXPECT_TRUE(session->ScheduleJob(MakeWork(1), true, error));
+  EXPECT_EQ(error, 5);
+  EXPECT_EQ(done, std::vector{1});
+}
+
+TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
+  Start();
+  for (bool const closesFile : {true, false}) {
+    SCOPED_TRACE(closesFile);
+    StartFirst();
+    auto waiting = MakeWork(2);
+    std::shared_ptr<JobBlocker> const blocker = waiting->CreateBlocker();
+    EXPECT_TRUE(session->AddDeferredJob(std::move(waiting)));
+    std::thread other([&] {
+      EXPECT_EQ(blocker->Wait(), kFileMissing);
+      go.V();
+    });
+    if (closesFile) {
+      UniversalPath const path = file->GetUniversalPath();
+      EXPECT_EQ(session->CloseFileUser(file), 0);
+      EXPECT_EQ(session->OpenFileUser(file, path), 0);
+    } else {
+      file.reset();  // the job has the file open until it is done
+      session.reset();
+    }
+    EXPECT_EQ(std::exchange(done, {}), std::vector{1});
+    other.join();
+  }
+  controller.Shutdown();
+}
+
+TEST_F(DeferredJobThreadsTest, AQueuedJobFindsItsSessionGone) {
+  Start(ApplicationInfo::kTool);
+  StartFirst();
+  std::shared_ptr<JobBlocker> blocker;
+  {
+    DBSession other;
+    auto job = std::make_unique<DeferredJob>(other.GetNullFileUser(), KUnknown);
+    blocker = job->CreateBlocker();
+    EXPECT_TRUE(other.AddDeferredJob(std::move(job)));
+  }
+  go.V();
+  EXPECT_EQ(blocker->Wait(), kFileMissing);
+}
+
+std::vector<std::string> sHeard;
+
+TEST_F(DeferredJobThreadsTest, TellsItsSessionWhatHasChanged) {
+  Start();
+  DBNotifications::SetInsertCallback([](DBNotifications&, DBMesg& message) {
+    HBKey<255> key;
+    EXPECT_TRUE(message.GetMesgKey(key));
+    sHeard.push_back(std::to_string(message.AttnCode()) + " " + key.KeyToText().ToUTF8());
+    return true;
+  });
+  JobNotifier value;
+  value.rowPath.Concat(KItems, HBSerialKey<5>(9));
+  value.field = DBFieldSpec(HBSerialKey<5>(129), HBSerialKey<5>(5), 300);
+  JobNotifier owned;
+  owned.ownerKey = HBSerialKey<5>(7);
+  owned.ownerIndex = 258;
+  auto job = MakeWork(2);
+  for (JobNotifier const& notifier : {value, owned, JobNotifier()}) job->AddNotifier(notifier);
+  EXPECT_TRUE(session->AddDeferredJob(std::move(job)));
+  WaitUntilDone();
+  DBNotifications::SetInsertCallback(nullptr);
+  EXPECT_EQ(sHeard, (std::vector<std::string>{"4102 8001.05.09.0580AC", "4103 07.0102", "0 "}));
+}
+
+}  // namespace
+
+}  // namespace Velmar
