@@ -1,5 +1,6 @@
 #include "DBPrivileges.h"
 
+#include "DBQueryProgramRunner.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
 
@@ -148,6 +149,7 @@ TEST_F(DBAccessTest, ReadersChangeNothing) {
   EXPECT_EQ(cursor.Delete(transaction, 1), 200);
   EXPECT_EQ(cursor.Create(transaction), 200);
   EXPECT_EQ(DBSchema(*user).Open(), 207);
+  EXPECT_EQ(DBQueryProgramRunner(*user).DeleteTable(orders, false, 0), 9);
   EXPECT_EQ(user->GetPrivilegeSetNameNonLocalized(), u"[Read-Only Access]");
 }
 

@@ -3,6 +3,7 @@
 
 #include <csignal>
 
+#include "DBQueryProgramRunner.h"
 #include "Shop.h"
 
 namespace Velmar {
@@ -117,6 +118,27 @@ TEST_F(DBTransactionTest, DeletesRecords) {
   ASSERT_EQ(DBRecordCursor(*file, orders).DeleteAll(transaction), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), Orders());
+}
+
+// All records at once, also for those who are at work in the table.
+TEST_F(DBTransactionTest, EmptiesTables) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  EXPECT_EQ(GetOrders(*theirs), before);
+  DBQueryProgramRunner runner(*file);
+  EXPECT_EQ(runner.DeleteTable(orders, false, 0), 3);  // the catalog still has it
+  DBLockUser const user(*file, 7);
+  ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*file, orders), 0, nullptr), 0);
+  EXPECT_EQ(runner.DeleteTable(orders, true, 7), 0);
+  EXPECT_EQ(GetOrders(*file), Orders());
+  other.ProcessNotifications();
+  EXPECT_EQ(GetOrders(*theirs), Orders());
+  AddOrder(u"Cleo", u"1", u"1");  // the lock is gone
+  EXPECT_EQ(other.CloseFileUser(theirs), 0);
+  Reopen();
+  EXPECT_EQ(GetOrders(*file), (Orders{"3 Cleo 1 x 1 = 1"}));
 }
 
 // Works in the file of a folder, in a process of its own or in this one.

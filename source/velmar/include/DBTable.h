@@ -45,6 +45,8 @@ public:
   DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
   // The last step of a commit that deletes tables: their data go, and others may work again.
   void FinishDeletion(bool committed);
+  // What lies under the key of a table that the catalog has no more.
+  static void DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table);
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

@@ -101,9 +101,14 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
   switch (message.AttnCode() & kTypeMask) {
     case kRecord: {
       HBSerialKey<5> const table([&] { key.Extract(part, 1); return part; }());
-      if (key.SubKeyCount() < 3) return true;
-      key.Extract(part, 3);
-      fileUser->GetTableProxy(table).NotifyRecordChange(HBSerialKey<9>(part), message.AttnCode());
+      HBSerialKey<9> row(KAll);
+      if (key.SubKeyCount() >= 3) {
+        key.Extract(part, 3);
+        row = HBSerialKey<9>(part);
+      } else if (key.SubKeyCount() != 1 || !(message.AttnCode() & kDeleted)) {
+        return true;
+      }
+      fileUser->GetTableProxy(table).NotifyRecordChange(row, message.AttnCode());
       return true;
     }
     case kCatalogMember: return fileUser->NotifyCatalogChange(key, true);

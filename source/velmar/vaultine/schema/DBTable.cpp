@@ -166,15 +166,17 @@ DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handl
   return error;
 }
 
+void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {
+  // The list of all records is one for all sessions, and would come back.
+  fileUser.GetTableProxy(table).DeleteAllRows();
+  fileUser.GetMainFile()->GetMasterRecList(table).Clear();
+  HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
+}
+
 void DBTableCatalog::FinishDeletion(bool committed) {
   DBFileUser& fileUser = GetFileUser();
   for (auto const& [key, lock] : mDeleted) {
-    if (committed) {
-      // The list of all records is one for all sessions, and would come back.
-      fileUser.GetTableProxy(key).DeleteAllRows();
-      fileUser.GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Clear();
-      HBPosition(fileUser.GetMainFile(), KNull).Delete(key);
-    }
+    if (committed) DeleteData(fileUser, HBSerialKey<5>(key));
     static_cast<void>(lock->Unlock(0));
   }
   mDeleted.clear();
