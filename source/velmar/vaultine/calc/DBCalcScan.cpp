@@ -405,8 +405,11 @@ void DBCalcScan::GetWord(Token& token) {
     constexpr unsigned kMayBeText =
         DBCalcFormula::kQuoteUnknownNames | DBCalcFormula::kQuoteNonFormulas | DBCalcFormula::kQuoteAll;
     if ((token.error == kNoField || token.error == kNoNames) && !isTable && !(mOptions & kMayBeText)) {
-      if (std::uint16_t const opcode = DBFunctionTable::Get().FindCall(word)) {
-        token.opcode = opcode;
+      Token call;
+      GetCall(word, call);
+      if (call.error == 0) {
+        token.opcode = call.opcode;
+        token.node = std::move(call.node);
         token.error = 0;
       }
     }

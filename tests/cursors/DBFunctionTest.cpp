@@ -1,0 +1,114 @@
+#include "DBFunction.h"
+
+#include "DBExpressionEnv.h"
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+// Formulas of a file: its functions, and the fields of a record.
+class DBFunctionTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddOrder(u"Ann", u"3", u"7.5");
+  }
+  DBError Define(unistring const& name, unistring const& parameters, unistring const& body) {
+    DBFunctionCatalog& catalog = file->GetFunctionCatalog();
+    HBKey<7> key(KUnknown);
+    bool const isKnown = catalog.GetKeyByName(name, key, true);
+    DBFunction function(catalog, key);
+    DBError error = isKnown ? function.Open() : function.Create();
+    if (error == 0) error = function.Set(name, parameters, Text(body));
+    return error == 0 ? function.Commit() : error;
+  }
+  // The text of the value and of the error.
+  std::string Evaluate(unistring const& formula) {
+    DBRecordCursor cursor(*file, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+    EXPECT_TRUE(cursor.GetNext());
+    DBExpressionEnv env(file.get(), cursor.GetTableAliasKey());
+    env.SetCursors(&cursor, nullptr);
+    DBData value;
+    int const error = env.Evaluate(Text(formula), value);
+    std::string const text = value.GetAsText().AsUnistring().ToUTF8();
+    return error == 0 ? text : text + " #" + std::to_string(error);
+  }
+};
+
+TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
+  ASSERT_EQ(Define(u"Half", u"x", u"x / 2"), 0);
+  ASSERT_EQ(Define(u"Fib", u"n", u"If(n < 2; n; Fib(n - 1) + Fib(n - 2))"), 0);
+  ASSERT_EQ(Define(u"Join", u"a; b; c", u"Let([d = a & b; a = d & c]; a & \"/\" & b & Half(c))"), 0);
+  ASSERT_EQ(Define(u"Down", u"n", u"If(n = 0; \"end\"; Down(n - 1))"), 0);
+  ASSERT_EQ(Define(u"Answer", u"", u"42"), 0);
+  struct {
+    char16_t const* formula;
+    char const* value;
+  } const cases[] = {
+      {u"Fib(15)", "610"},
+      {u"Join(1; 2; 6) & Join(\"x\"; \"y\"; 4)", "126/23xy4/y2"},
+      {u"answer + Half(Answer)", "63"},
+      {u"Half(Price) * Quantity", "11.25"},
+      {u"Down(40000)", "end"},
+      {u"Down(60000)", "? #7"},
+      {u"SetRecursion(Down(60000); 70000)", "end"},
+      {u"Half(1; 2)", "? #1202"},
+      {u"Join(1; 2)", "? #1201"},
+      {u"Half", "? #1201"},
+  };
+  for (auto const& c : cases) EXPECT_EQ(Evaluate(c.formula), c.value) << unistring(c.formula).ToUTF8();
+
+  // A formula that was stored sees the function of today.
+  ASSERT_EQ(Define(u"Half", u"x", u"x * 0.5 & \"!\""), 0);
+  EXPECT_EQ(Evaluate(u"Half(3)"), "1.5!");
+}
+
+TEST_F(DBFunctionTest, ReadsFields) {
+  struct {
+    char16_t const* formula;
+    char const* value;
+  } const cases[] = {
+      {u"Let(t = Price * Quantity; If(t > 100; \"big\"; t))", "22.5"},
+      {u"Orders::Customer & Left(Customer; 1)", "AnnA"},
+      {u"${Price} + 1", "8.5"},
+      {u"GetField(\"Pri\" & \"ce\")", "7.5"},
+      {u"GetField(\"1 + 1\")", "? #102"},
+      {u"GetField(\"\")", ""},
+      {u"GetFieldName(Price)", "Orders::Price"},
+      {u"GetFieldName(Evaluate(\"Price\"))", "Orders::Price"},
+      {u"Evaluate(\"Price * 2\")", "15"},
+      {u"IsValidExpression(\"Price +\") & IsValidExpression(\"Price\")", "01"},
+      {u"Let([$a = 5; $a[2] = 6; $$b = Price]; $a & $a[2] & $$b)", "567.5"},
+      {u"$a & \"-\" & $$b", "5-7.5"},
+      {u"Prize", "? #102"},
+      {u"Stock::Price", "? #106"},
+  };
+  for (auto const& c : cases) EXPECT_EQ(Evaluate(c.formula), c.value) << unistring(c.formula).ToUTF8();
+}
+
+TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
+  auto const getText = [&] {
+    DBRecordCursor cursor(*file, orders);
+    Text text;
+    HBSerialKey<5> context;
+    EXPECT_EQ(FieldOf(cursor, u"Total").GetCalculationText(DBField::kFieldFormula, context, text), 0);
+    return text.AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(getText(), "Quantity * Price");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  HBKey<7> key;
+  ASSERT_TRUE(fields.GetKeyByName(u"Price", key, true));
+  DBField price(fields, key);
+  ASSERT_EQ(price.Open(), 0);
+  ASSERT_EQ(price.SetName(u"Unit Price"), 0);
+  ASSERT_EQ(price.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(getText(), "Quantity * Unit Price");
+  EXPECT_EQ(Evaluate(u"Total"), "22.5");
+}
+
+}  // namespace
+}  // namespace Velmar
