@@ -2,11 +2,21 @@
 #include <lua5.4/lua.hpp>
 
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "Benchmark.h"
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
+#include "DBFieldCatalog.h"
+#include "DBFunction.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "VaultineController.h"
 #include "vaultine/calc/DBProgram.h"
 
 using namespace Velmar;
@@ -28,6 +38,9 @@ public:
     if (luaL_loadstring(mState, text.c_str()) != LUA_OK) Fail(lua_tostring(mState, -1));
   }
   void Forget() { lua_pop(mState, 1); }
+  void Define(std::string const& text) {
+    if (luaL_dostring(mState, text.c_str()) != LUA_OK) Fail(lua_tostring(mState, -1));
+  }
   // The chunk that was loaded last; its result as a text.
   std::string Run() {
     lua_pushvalue(mState, -1);
@@ -99,6 +112,115 @@ void CompareParsing() {
       });
 }
 
+void Check(DBError const& error, char const* what) {
+  if (error != 0) Fail(std::string("can't ") + what);
+}
+
+// A function that calls itself, and a formula for each record of a file.
+class Shop {
+public:
+  explicit Shop(std::string const& path) {
+    Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))), "create a file");
+    DBSchema schema(*mFile);
+    Check(schema.Open(), "open the schema");
+    Check(schema.GetTableCatalog().Open(), "open the tables");
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    Check(table.Create(), "create a table");
+    Check(table.SetName(u"Orders"), "name a table");
+    Check(table.Commit(), "keep a table");
+    mTable = HBSerialKey<5>(table.GetKey());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
+    Check(fields.Open(), "open the fields");
+    for (char16_t const* name : {u"Price", u"Quantity"}) {
+      DBField field(fields, KUnknown);
+      Check(field.Create(), "create a field");
+      Check(field.SetName(name), "name a field");
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(kDataNumber);
+      Check(field.Commit(), "keep a field");
+      mFields.emplace_back(field.GetKey());
+    }
+    Check(schema.Commit(), "keep the schema");
+    DBFunction function(mFile->GetFunctionCatalog(), KUnknown);
+    Check(function.Create(), "create a function");
+    Check(function.Set(u"Fib", u"n", Text(unistring(u"If(n < 2; n; Fib(n - 1) + Fib(n - 2))"))),
+          "define a function");
+    Check(function.Commit(), "keep a function");
+  }
+
+  void AddRecords() {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*mFile, mTable);
+    for (int i = 0; i < kRecords; ++i) {
+      Check(cursor.Create(transaction), "create a record");
+      for (int field = 0; field < 2; ++field) {
+        DBData value;
+        value.SetAsNumber(FixPt(i % (field ? 11 : 37)));
+        DBField const place(cursor.GetTableProxy().GetFieldCatalog(), mFields[field]);
+        Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mFields[field]), place), "put a value");
+      }
+      if (i % 1000 == 999) Check(transaction.Commit(), "keep records");
+    }
+  }
+
+  void CompareCalls() {
+    std::unique_ptr<DBProgram> const program = Compile(u"Fib(20)");
+    DBCalcSolver solver(mFile.get());
+    DBExpressionEnv const env(mFile.get(), mTable);
+    Lua peer;
+    peer.Define("function fib(n) if n < 2 then return n else return fib(n - 1) + fib(n - 2) end end");
+    peer.Load("return fib(20)");
+    constexpr int kCalls = 21891;
+    CompareWithPeer(
+        "formula_fibonacci", "lua", kCalls,
+        [&] {
+          DBDataArg value;
+          DBCalcSolver::Options options;
+          Check(solver.Solve(*program, env, value, options), "call a function");
+          if (!(value.GetNumber() == FixPt(6765))) Fail("wrong number");
+        },
+        [&] { peer.RunOnly(); });
+  }
+
+  void CompareRecords() {
+    std::unique_ptr<DBProgram> const program = Compile(u"Let(t = Price * Quantity; If(t > 100; \"big\"; t))");
+    DBCalcSolver solver(mFile.get());
+    Lua peer;
+    peer.Define("rows = {}; for i = 0, 99999 do rows[i + 1] = {price = i % 37, quantity = i % 11} end");
+    peer.Load(
+        "local x; for i = 1, #rows do local row = rows[i]; local t = row.price * row.quantity; "
+        "if t > 100 then x = \"big\" else x = t end end return x");
+    CompareWithPeer(
+        "formula_of_records", "lua", kRecords,
+        [&] {
+          DBRecordCursor cursor(*mFile, mTable);
+          DBExpressionEnv env(mFile.get(), mTable);
+          env.SetCursors(&cursor, nullptr);
+          while (cursor.GetNext()) {
+            DBDataArg value;
+            DBCalcSolver::Options options;
+            Check(solver.Solve(*program, env, value, options), "evaluate a formula");
+          }
+        },
+        [&] { peer.RunOnly(); });
+  }
+
+private:
+  static constexpr int kRecords = 100'000;
+
+  std::unique_ptr<DBProgram> Compile(char16_t const* formula) {
+    DBCalcParse parser(mFile->GetLocale(), &mFile->GetTableAliasCatalog());
+    DBCalc::Ptr tree;
+    Check(parser.DoParse(tree, Text(unistring(formula)), mTable), "parse a formula");
+    return std::make_unique<DBProgram>(*tree, mFile.get());
+  }
+
+  DBSession mSession;
+  std::shared_ptr<DBFileUser> mFile;
+  HBSerialKey<5> mTable;
+  std::vector<HBSerialKey<5>> mFields;
+};
+
 }  // namespace
 
 int main() {
@@ -124,4 +246,16 @@ int main() {
       "n = n + #string.upper(string.sub(s, 5, 9)) + string.find(s, \"brown\", 1, true); i = i + 1 end "
       "return n");
   CompareParsing();
+
+  std::string folder = std::filesystem::temp_directory_path() / "velmar-formulas-XXXXXX";
+  if (!mkdtemp(folder.data())) Fail("can't make a folder");
+  {
+    VaultineController controller;
+    controller.Start(true, 64 << 10, nullptr, false, false);
+    Shop shop(folder + "/Shop.jkd12");
+    shop.CompareCalls();
+    shop.AddRecords();
+    shop.CompareRecords();
+  }
+  std::filesystem::remove_all(folder);
 }
