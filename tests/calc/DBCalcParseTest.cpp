@@ -27,6 +27,23 @@ TEST(DBCalcParse, StoresTheBytesOfFiles) {
   }
 }
 
+// Calls that end a formula are stored as 1C, fields that a function wants themselves as 17.
+TEST(DBCalcParse, MarksLastCallsAndFields) {
+  DBCalc::Ptr const call = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, HBSerialKey<5>(1));
+  DBCalc::Ptr const field = std::make_unique<DBCalc>(
+      DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(HBSerialKey<5>(1), HBSerialKey<5>(2)), 4});
+  // If(f; Let(x = f; f); Max(field; -field))
+  DBCalc::Ptr tree = DBCalc::Make(
+      DBCalc::kIfOp, call->DeepCopy(), DBCalc::Make(DBCalc::kLetOp, call->DeepCopy(), call->DeepCopy()),
+      DBCalc::Make(129, field->DeepCopy(), DBCalc::Make(DBCalc::kDBNegateOp, field->DeepCopy())));
+  tree->Optimize();
+  BufferSwapOStream stream;
+  ASSERT_EQ(tree->WriteAsPolish(stream), 0);
+  EXPECT_EQ(Hex(stream.GetBytes().data(), stream.GetBytes().size()),
+            "4B 1B 00 00 14 02 01 01 DF 00 01 1B 00 00 14 02 01 01 1C 00 00 14 02 01 01 "
+            "81 00 02 2C 16 04 02 01 01 02 01 02 00 01 17 04 02 01 01 02 01 02 00 01");
+}
+
 // As it was typed, but with ";" and with the names of functions as they are today.
 TEST(DBCalcParse, ShowsTheTextAgain) {
   struct {

@@ -23,6 +23,7 @@ struct Formula {
     }
     if (!tree) return;
     tokens = stream.GetBytes();
+    tree->Optimize();
     BufferSwapOStream bytes;
     EXPECT_EQ(tree->WriteAsPolish(bytes), 0);
     polish = bytes.GetBytes();

@@ -126,7 +126,7 @@ public:
     std::uint16_t format = 0;  // FixPt::FormatOptions
     friend bool operator==(Number const& a, Number const& b) noexcept { return a.value == b.value; }
   };
-  // A number for: a local variable; the selector of Get; the first variables of While; the flag of Evaluate.
+  // A number for: a local variable; the selector of Get; the first variables of While; whether Evaluate is to give a field itself.
   using Content = std::variant<std::monostate, std::uint16_t, Number, unistring, Symbol, FieldReference, HBSerialKey<5>, DBPluginOpcode>;
   using Ptr = std::unique_ptr<DBCalc>;
   static constexpr std::size_t kMaxArguments = 1000;
@@ -159,6 +159,10 @@ public:
   // Visits the whole tree, operands after their node, while the function answers true.
   bool ForEach(std::function<bool(DBCalc const&)> const& visit) const;
   void GetAllFields(DBUniqueFieldSpecList& fields) const;
+
+  // To be called on the whole tree before it is stored: marks the calls that end the formula, and the fields that a
+  // function wants themselves and not their value.
+  void Optimize();
 
   // The form that is stored and evaluated; see DBPolish.cpp.
   DBError WriteAsPolish(SwapOStream& stream) const;

@@ -41,8 +41,11 @@ bool operator==(DBCalc const& a, DBCalc const& b) {
       if (left != right) return false;
       continue;
     }
-    if (left->mOpcode != right->mOpcode || left->mContent != right->mContent || left->mOperands.size() != right->mOperands.size()) return false;
-    for (std::size_t i = 0; i < left->mOperands.size(); ++i) open.emplace_back(left->mOperands[i].get(), right->mOperands[i].get());
+    if (left->mOpcode != right->mOpcode || left->mContent != right->mContent ||
+        left->mOperands.size() != right->mOperands.size())
+      return false;
+    for (std::size_t i = 0; i < left->mOperands.size(); ++i)
+      open.emplace_back(left->mOperands[i].get(), right->mOperands[i].get());
   }
   return true;
 }
@@ -63,9 +66,71 @@ bool DBCalc::ForEach(std::function<bool(DBCalc const&)> const& visit) const {
 void DBCalc::GetAllFields(DBUniqueFieldSpecList& fields) const {
   fields = DBUniqueFieldSpecList();
   ForEach([&](DBCalc const& node) {
-    if (node.mOpcode == kDBFieldOp || node.mOpcode == kDBFieldRefOp) fields.Add(node.Get<FieldReference>().field);
+    if (node.mOpcode == kDBFieldOp || node.mOpcode == kDBFieldRefOp)
+      fields.Add(node.Get<FieldReference>().field);
     return true;
   });
+}
+
+void DBCalc::Optimize() {
+  enum Position { kInside, kLast, kAsField };
+  constexpr std::uint16_t kNPVOp = 141;
+  std::vector<std::pair<DBCalc*, Position>> open{{this, kLast}};
+  while (!open.empty()) {
+    auto const [node, position] = open.back();
+    open.pop_back();
+    auto const visit = [&](std::size_t begin, std::size_t end, Position where) {
+      for (std::size_t i = begin; i < std::min(end, node->mOperands.size()); ++i) {
+        if (node->mOperands[i]) open.emplace_back(node->mOperands[i].get(), where);
+      }
+    };
+    std::size_t const size = node->mOperands.size();
+    switch (node->mOpcode) {
+      case kDBFieldOp:
+        if (position == kAsField) node->mOpcode = kDBFieldRefOp;
+        break;
+      case kDBFncCallOp:
+        if (position == kLast) node->mOpcode = kDBTailCallOp;
+        visit(0, size, kInside);
+        break;
+      case kEvaluateOp:
+      case kGetFieldOp:
+        node->mContent = static_cast<std::uint16_t>(position == kAsField);
+        visit(0, size, kInside);
+        break;
+      case kIfOp:
+      case kChooseOp:
+        visit(0, 1, kInside);
+        visit(1, size, position);
+        break;
+      case kCaseOp:
+        for (std::size_t i = 0; i < size; ++i) visit(i, i + 1, i % 2 ? position : kInside);
+        break;
+      case kLetOp:
+      case kWhileOp:
+        visit(0, size - 1, kInside);
+        visit(size - 1, size, position);
+        break;
+      case kDBPluginOp:
+        break;
+      case kGetSummaryOp:
+        visit(0, size, kAsField);
+        break;
+      case kExtendOp:
+      case kLastOp:
+      case kGetRepetitionOp:
+      case kGetNthRecordOp:
+      case kNPVOp:
+      case kLookupOp:
+      case kLookupNextOp:
+        visit(0, 1, kAsField);
+        visit(1, size, kInside);
+        break;
+      default:
+        visit(0, size, DBOpcodes::IsAggregate(node->mOpcode) ? kAsField : kInside);
+        break;
+    }
+  }
 }
 
 unistring DBCalc::GetEnglishNameOfDBOpcode(std::uint16_t opcode) {

@@ -154,6 +154,7 @@ DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text 
   BufferSwapOStream polish;
   DBError error = parser.DoParse(tree, text, context, nullptr, &tokens);
   if (error != 0) return ShouldQuote(error, options) ? Set(position, key, Quoted(text), context, names, locale, 0) : error;
+  tree->Optimize();
   error = tree->WriteAsPolish(polish);
   if (error == 0) Store(position, key, context, tokens.GetBytes(), polish.GetBytes());
   return error;

@@ -26,10 +26,6 @@ constexpr std::uint16_t kSteadySelectors[] = {1001, 1002, 1005, 1006, 1008, 1012
                                               1032, 1034, 1036, 1037, 1038, 1040, 1043, 1054, 1055, 1059, 1060, 1063, 1068, 1069,
                                               1072, 1073, 1074, 1075, 1077, 1081, 1089, 1090, 1094, 1095, 1120, 1124};
 
-bool IsAggregate(std::uint16_t opcode) {
-  return (opcode >= 127 && opcode <= 133) || opcode == 135 || opcode == 160 || opcode == 161;
-}
-
 class Walk {
 public:
   Walk(DBField& field, DBField::CalculationSelector selector, HBSerialKey<5> const& context, HBPosition& dependencies)
@@ -144,8 +140,8 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
     default: break;
   }
   DBCalcNArgs const kind = DBOpcodes::GetNumberOfArgs(opcode);
-  if (kind == kOneField || (IsAggregate(opcode) && last == 0)) {
-    Follow(node, 0, (IsAggregate(opcode) ? 0 : use) | kArgument | kAsWhole);
+  if (kind == kOneField || (DBOpcodes::IsAggregate(opcode) && last == 0)) {
+    Follow(node, 0, (DBOpcodes::IsAggregate(opcode) ? 0 : use) | kArgument | kAsWhole);
   } else if (kind == kFieldAndArg) {
     Follow(node, 0, use | kArgument | kAsWhole);
     Follow(node, 1, inner);

@@ -115,6 +115,7 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   BufferSwapOStream tokens;
   BufferSwapOStream polish;
   if (DBError const error = parser.DoParse(tree, body, KUnknown, &variables, &tokens); error != 0) return error;
+  tree->Optimize();
   if (DBError const error = tree->WriteAsPolish(polish); error != 0) return error;
   HBPosition node;
   if (!GetDataPos(node, KFunction, true)) return kMissing;

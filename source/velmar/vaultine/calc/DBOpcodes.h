@@ -29,6 +29,10 @@ struct DBFunctionInfo {
 
 // The functions, constants and word operators of formulas, and what is known about every other opcode.
 struct DBOpcodes {
+  // Sum, Average and the like: of several values, or of one field over many records.
+  static constexpr bool IsAggregate(std::uint16_t opcode) noexcept {
+    return (opcode >= 127 && opcode <= 133) || opcode == 135 || opcode == 160 || opcode == 161;
+  }
   static std::span<DBFunctionInfo const> GetFunctions() noexcept;  // by opcode
   static DBFunctionInfo const* FindFunction(std::uint16_t opcode) noexcept;
   static DBCalcNArgs GetNumberOfArgs(std::uint16_t opcode) noexcept;

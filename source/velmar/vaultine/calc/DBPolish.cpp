@@ -148,7 +148,8 @@ DBError DBCalc::WriteAsPolish(SwapOStream& stream) const {
         PutCount(stream, size);
         [[fallthrough]];
       case kGetFieldOp:
-        PutCount(stream, 0);
+        PutCount(stream,
+                 std::holds_alternative<std::uint16_t>(node->mContent) ? node->Get<std::uint16_t>() : 0);
         break;
       case kWhileOp:
         PutCount(stream, node->Get<std::uint16_t>());
@@ -284,11 +285,11 @@ DBCalc::Ptr DBCalc::ReadAsPolish(SwapIStream& stream) {
         break;
       case kEvaluateOp:
         operands = readCount();
-        readCount();
+        node->mContent = readCount();
         break;
       case kGetFieldOp:
         operands = 1;
-        readCount();
+        node->mContent = readCount();
         break;
       case kWhileOp:
         node->mContent = readCount();
