@@ -42,6 +42,10 @@ public:
       mFile->WriterRelease();
     }
   }
+  // Whether others work in the file at the same time.
+  bool IsShared() const noexcept { return mCell != nullptr; }
+  // True when it is time to take the whole file and split such pages.
+  bool NoteOutgrownPage(std::uint32_t page) const { return mFile->mFileLock->NoteOutgrownPage(page); }
   FileShare(FileShare const&) = delete;
   FileShare& operator=(FileShare const&) = delete;
 

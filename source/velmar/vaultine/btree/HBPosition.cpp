@@ -293,14 +293,18 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
   if (!IsLive()) return;
   unsigned char const* const data = value.Take(length);
   bool ascends = false;
+  bool needsWholeFile = false;
   {
     FileShare const share(mSlot.file);
     HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
+    if (share.IsShared()) walker.LetOutgrow();
     walker.PutValue(key, data, length);
-    if (!walker.NeedsWholeFile()) return;
     ascends = walker.Ascends();
+    needsWholeFile = walker.NeedsWholeFile();
+    if (!needsWholeFile && !(walker.HasOutgrown() && share.NoteOutgrownPage(mSlot.currentPage))) return;
   }
-  FileLock const lock(mSlot.file);
+  FileLock const lock(mSlot.file);  // which first splits the pages that have outgrown their blocks
+  if (!needsWholeFile) return;
   HPosInfo walker(mSlot);
   walker.SetAscends(ascends);
   walker.PutValue(key, data, length);

@@ -29,6 +29,9 @@ public:
     return root.Delete(key);
   }
 
+  void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) override {
+    HPosInfo::SplitOutgrownPages(file, pages);
+  }
   void CreateInitialPages(HBFile& file) override { HPosInfo::CreateInitialPages(file); }
   Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override { return Velmar::VerifyFilePages(file, stats); }
   bool VerifySlots(HFrame& frame) override {

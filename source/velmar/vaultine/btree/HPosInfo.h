@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "HBPosition.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -56,6 +57,11 @@ public:
   // on.
   bool Ascends() const noexcept { return mAscends; }
   void SetAscends(bool on) noexcept { mAscends = on; }
+  // Lets the page outgrow its block. The caller, who shares the file, then notes it in the storage lock
+  // before he lets go of the walker.
+  void LetOutgrow() noexcept { mMayOutgrow = true; }
+  bool HasOutgrown() const noexcept { return mHasOutgrown; }
+  static void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages);
   bool InsertKey(HBAbstractKey const& key);  // an empty list of children, whatever was there
   // A missing node with all its children at once, and enters it. False when that takes more than one page or
   // the node is there.
@@ -131,6 +137,8 @@ private:
   bool mNeedsWholeFile = false;
   bool mMadeRoom = false;
   bool mAscends = false;
+  bool mMayOutgrow = false;
+  bool mHasOutgrown = false;
 };
 
 }  // namespace Velmar

@@ -108,9 +108,16 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   if (!GetPage().HasRoom(room) && !mMadeRoom) {
     mAscends = mAscends || ((before == mSlot.currentPage || before == GetPage().GetPreviousPage()) &&
                             mSlot.currentKey.Compare(key) < 0);
-    if (LeaveToWholeFile()) return false;
     // Keys that arrive in order leave full pages behind.
     bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
+    if (mMayOutgrow && !mAscends && !isLast && GetPage().MayOutgrow(room) && mCache.AddOutgrownPage()) {
+      InsertChain(GetPage(), search, data, length, false);
+      mFrame->SetDirty();
+      mSlot.currentKey = key;
+      mSlot.current = {};
+      return mHasOutgrown = true;
+    }
+    if (LeaveToWholeFile()) return false;
     bool const listEnds = search.index < search.siblings.end;
     mMadeRoom = true;
     if (!(isLast && listEnds) && mAscends && MakeRoomForNext(search)) return PutValue(key, data, length);
@@ -135,6 +142,21 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     if (search.depth + 1 < search.keys.count) mSlot.current = {};
     return top;
   });
+}
+
+void HPosInfo::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) {
+  HBAMSlot slot;
+  slot.file = &file;
+  HPosInfo walker(slot);
+  for (std::uint32_t const page : pages) {
+    HFrame* const frame = file.IsOpen() ? walker.Pin(page) : nullptr;
+    // Meanwhile nodes may have gone again; and one page can be noted twice.
+    if (frame && frame->GetPage().GetFreeSpace() < 0) {
+      walker.SplitPage(frame, frame->GetPage(), frame->GetPage().ChooseSplit());
+    }
+    walker.mCache.UnpinPage(2, frame);
+  }
+  walker.mCache.RemoveOutgrownPages(pages.size());
 }
 
 // Keys that ascend between others, as when several threads put keys that are nearly in order: what lies

@@ -31,7 +31,7 @@ HBFile::HBFile(UniversalPath const& path)
       mSerialNumber(GetNewSerialNumber()),
       mRandomSeed((Tick::CurrentTick().GetValue() + 35) * 11),
       mName(path.GetBasename()),
-      mFileLock(std::make_unique<HFileLock>()),
+      mFileLock(std::make_unique<HFileLock>(*this)),
       mIndexSearches(std::max(Machine::GetProcessorCount(), 2)),
       mRootPosition(HBTree::Get().NewPosition()),
       mTempKey(1) {

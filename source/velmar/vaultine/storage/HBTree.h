@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "support/Error.h"
 
 namespace Velmar {
@@ -27,6 +30,8 @@ public:
   virtual void Disassociate(HBPosition& position) = 0;
   virtual bool DeleteNode(HBFile& file, HBAbstractKey const& key) = 0;
 
+  // Called by the storage lock; see there.
+  virtual void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) = 0;
   virtual void CreateInitialPages(HBFile& file) = 0;
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
   virtual bool VerifySlots(HFrame& frame) = 0;

@@ -375,11 +375,13 @@ bool HCacheMgr::TakeOverFrame(HFrame& frame) {
   if (!frame.mHashed) return true;
   if (!TryEndResidence(frame)) return false;
   if (frame.IsDirty()) {
-    if (!MayWrite(frame, *file)) return false;
+    // A page that has outgrown its block waits for its split.
+    bool const fits = frame.GetPage().GetFreeSpace() >= 0;
+    if (!MayWrite(frame, *file) || (!fits && file->IsOpen())) return false;
     mSwapCount.fetch_add(1, std::memory_order_relaxed);
     // A failed write has closed the file by force; its pages are of no more use. The mark goes last: a flush of
     // the file that still sees it waits for this page.
-    static_cast<void>(ConvertAndWrite(frame, *file));
+    if (fits) static_cast<void>(ConvertAndWrite(frame, *file));
     frame.ClearDirty();
   }
   Unhash(frame);

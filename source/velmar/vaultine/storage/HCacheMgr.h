@@ -68,6 +68,17 @@ public:
   // must be unpinned.
   HFrame* FindIndexPage(HBFile* file, std::uint32_t page, bool& pinned);
 
+  // Pages that have outgrown their blocks stay in the cache until they are split: no more than it can bear.
+  bool AddOutgrownPage() noexcept {
+    if (mOutgrownCount.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed) / 8)
+      return false;
+    mOutgrownCount.fetch_add(1, std::memory_order_relaxed);
+    return true;
+  }
+  void RemoveOutgrownPages(std::size_t count) noexcept {
+    mOutgrownCount.fetch_sub(static_cast<std::uint32_t>(count), std::memory_order_relaxed);
+  }
+
   HFrame* GetNewPage(HBFile* file, std::uint32_t& page);    // an empty page, pinned; null when the file can't grow
   HFrame* WriteNewPage(HBFile* file, std::uint32_t page);   // the same under a page number that the caller chose
   void FreePage(HFrame* frame);                             // and unpins it
@@ -194,6 +205,7 @@ private:
   std::atomic<std::uint32_t> mFrameCount{0};
   std::atomic<std::uint32_t> mFramesInUse{0};  // the first so many have a page, though perhaps no file's
   std::atomic<std::uint32_t> mResidentCount{0};
+  std::atomic<std::uint32_t> mOutgrownCount{0};
   std::uint32_t mFramesMade = 0;               // to these positions may keep pointers
   std::atomic<std::uint32_t> mSweepHand{0};
   std::atomic<BucketTable*> mBuckets{nullptr};

@@ -2,6 +2,10 @@
 
 #include <pthread.h>
 
+#include <utility>
+
+#include "vaultine/storage/HBTree.h"
+
 namespace Velmar {
 
 namespace {
@@ -20,12 +24,12 @@ bool SpinUntil(Condition const& condition) noexcept {
 
 void HFileLock::Grab(Thread* thread) {
   if (!SpinUntil([&] { return ReentrantMutex::TryGrab(thread); })) ReentrantMutex::Grab(thread);
-  if (mDepth++ == 0) WaitForSharers();
+  if (mDepth++ == 0) Begin();
 }
 
 bool HFileLock::TryGrab(Thread* thread) {
   if (!ReentrantMutex::TryGrab(thread)) return false;
-  if (mDepth++ == 0) WaitForSharers();
+  if (mDepth++ == 0) Begin();
   return true;
 }
 
@@ -44,6 +48,21 @@ bool HFileLock::TryGrabAlone() {
 void HFileLock::Release() {
   if (--mDepth == 0) mExclusive.store(false, std::memory_order_release);
   ReentrantMutex::Release();
+}
+
+void HFileLock::Begin() {
+  WaitForSharers();
+  if (mOutgrownCount.load(std::memory_order_relaxed) == 0) return;
+  std::vector<std::uint32_t> const pages = std::exchange(mOutgrownPages, {});
+  mOutgrownCount.store(0, std::memory_order_relaxed);
+  HBTree::Get().SplitOutgrownPages(mFile, pages);
+}
+
+bool HFileLock::NoteOutgrownPage(std::uint32_t page) {
+  std::lock_guard lock(mOutgrownMutex);
+  mOutgrownPages.push_back(page);
+  mOutgrownCount.store(static_cast<std::uint32_t>(mOutgrownPages.size()), std::memory_order_relaxed);
+  return mOutgrownPages.size() >= 32;
 }
 
 void HFileLock::WaitForSharers() noexcept {

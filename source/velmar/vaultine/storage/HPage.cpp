@@ -27,15 +27,18 @@ HPage::HPage(std::uint32_t spare) : mCapacity(kBlockSize - kHeaderSize + spare) 
   std::memset(mImage, 0, size);
 }
 
-HPage::HPage(unsigned char* image, HSlot* slots, std::uint16_t slotCapacity) noexcept
-    : mImage(image), mSlots(slots), mCapacity(kBlockSize - kHeaderSize), mSlotCapacity(slotCapacity) {}
+HPage::HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint16_t slotCapacity) noexcept
+    : mImage(image),
+      mSlots(slots),
+      mCapacity(kBlockSize - kHeaderSize + spare),
+      mSlotCapacity(slotCapacity) {}
 
 // The page itself, its slots, its image: a search goes through them in this order.
 HPage* HPage::PlaceIn(unsigned char* room) noexcept {
   constexpr std::size_t kSlots = (sizeof(HPage) + 63) / 64 * 64;
-  constexpr std::size_t kImage = kRoom - kBlockSize - 64;
+  constexpr std::size_t kImage = kRoom - kBlockSize - kRoomToOutgrow - 64;
   HSlot* const slots = reinterpret_cast<HSlot*>(room + kSlots);
-  return new (room) HPage(room + kImage, slots, (kImage - kSlots) / sizeof(HSlot));
+  return new (room) HPage(room + kImage, kRoomToOutgrow, slots, (kImage - kSlots) / sizeof(HSlot));
 }
 
 void HPage::FormatEmpty() noexcept {

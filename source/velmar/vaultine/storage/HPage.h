@@ -187,6 +187,7 @@ public:
   // A page with all that belongs to it in one piece of memory of kRoom bytes, which the caller provides and which
   // must be aligned to 64.
   static constexpr std::uint32_t kRoom = 6144;
+  static constexpr std::uint32_t kRoomToOutgrow = 512;
   static HPage* PlaceIn(unsigned char* room) noexcept;
   // Brings in what a search reads first. The page may be in use by others.
   void Prefetch() const noexcept {
@@ -283,6 +284,9 @@ public:
 
   // Changing nodes. Room is the caller's care: what does not fit is not to be asked for.
   bool HasRoom(std::int32_t bytes) const noexcept { return bytes <= mFreeSpace; }
+  bool MayOutgrow(std::int32_t bytes) const noexcept {
+    return bytes <= mFreeSpace + static_cast<std::int32_t>(mCapacity) - mNodeAreaSize;
+  }
   void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data, std::uint32_t dataLength);
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
@@ -314,7 +318,7 @@ private:
     std::uint32_t keyStart;
   };
 
-  HPage(unsigned char* image, HSlot* slots, std::uint16_t slotCapacity) noexcept;
+  HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint16_t slotCapacity) noexcept;
 
   unsigned char* Area() const noexcept { return mImage + kHeaderSize; }
   HSlot& Slot(HSlotPos pos) const noexcept { return mSlots[mStart[pos.level] + pos.index]; }
