@@ -80,6 +80,10 @@ TEST_F(DBFunctionTest, ReadsFields) {
       {u"IsValidExpression(\"Price +\") & IsValidExpression(\"Price\")", "01"},
       {u"Let([$a = 5; $a[2] = 6; $$b = Price]; $a & $a[2] & $$b)", "567.5"},
       {u"$a & \"-\" & $$b", "5-7.5"},
+      {u"Price[1] + GetRepetition(Price; 1)", "15"},
+      {u"Price[2]", "? #14"},
+      {u"Extend(Price)", "7.5"},
+      {u"GetFieldName(Price[1])", "Orders::Price"},
       {u"Prize", "? #102"},
       {u"Stock::Price", "? #106"},
   };

@@ -53,6 +53,7 @@ private:
   DBDataArg Pop();
   DBProgram* FindFunction(HBSerialKey<5> const& key);
   void ReadField(DBFieldSpec const& field, DBExpressionEnv const& env, Options& options, bool isReference);
+  void ReadRepetition(DBExpressionEnv const& env, Options& options, bool extends);
   void ReadScoped(unistring const& name);
   void AssignScoped(unistring const& name, DBDataArg const& repetition);
   unistring MakeVariableKey(unistring const& name, DBDataArg const& repetition) const;

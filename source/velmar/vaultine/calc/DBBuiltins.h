@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -23,8 +24,10 @@ struct DBArguments {
   FixPt const& GetNumber(std::uint32_t index) const { return values[index].GetNumber(); }
   // As a count or position: what is no number is 0.
   std::int64_t GetInteger(std::uint32_t index) const {
+    // Small enough to be negated and added.
+    constexpr std::int64_t kMost = std::int64_t{1} << 60;
     FixPt const& number = GetNumber(index);
-    return number.IsNaN() ? 0 : number.AsLongLong();
+    return number.IsNaN() ? 0 : std::clamp(number.AsLongLong(), -kMost, kMost);
   }
   Locale GetLocale(std::uint32_t index) const { return values[index].GetData(GetFileUser()).GetLocale(); }
   // For arithmetic that may round. Guard digits are for what follows: 1/3*3 is 1.

@@ -23,6 +23,7 @@ constexpr int kMissing = 101;
 constexpr int kNoFieldReference = 102;
 constexpr int kNotAvailable = 113;
 constexpr int kNoRecord = 1224;
+constexpr std::uint16_t kAllOptions = 0xFFFF;
 constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
 
@@ -251,7 +252,13 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
       case DBProgram::kFunction:
         if (step.count == 0) mValues.emplace_back();
-        CallBuiltin(step.function, std::max<std::uint32_t>(step.count, 1), env, step.value != 0);
+        if (step.value & DBProgram::kHasResult) mInputWasSeen = true;
+        CallBuiltin(step.function, std::max<std::uint32_t>(step.count, 1), env,
+                    step.value & DBProgram::kTakesLastFirst);
+        if (step.value & DBProgram::kReadsSelf) {
+          mFieldWasRead = true;
+          mInputWasSeen = mInputWasSeen || !Top().IsEmpty();
+        }
         break;
 
       case DBProgram::kJump:
@@ -418,6 +425,10 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
       case DBProgram::kGetField:
         EvaluateText(env, options, step.step == DBProgram::kGetField);
         break;
+      case DBProgram::kGetRepetition:
+      case DBProgram::kExtend:
+        ReadRepetition(env, options, step.step == DBProgram::kExtend);
+        break;
       case DBProgram::kIsValidExpression:
         if (mFileUser) {
           Top().SetBool(IsValidExpression(env));
@@ -483,6 +494,33 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
     mHasMoreRepetitions =
         cursor->GetData(*further, place, field, DBData::kPresenceOnly, options.readOptions) == 0;
   }
+}
+
+// Of the field on the stack. Extend gives its first one to all repetitions of a calculation.
+void DBCalcSolver::ReadRepetition(DBExpressionEnv const& env, Options& options, bool extends) {
+  std::int32_t const repetition = extends ? 1 : Pop().GetNumber().AsLong();
+  DBDataArg& value = Top();
+  if (!value.GetSpec() || !mFileUser) {
+    if (extends) value.SetToNaN();
+    Merge(kNoFieldReference);
+    return;
+  }
+  DBFieldSpec place = *value.GetSpec();
+  DBCursor const* const cursor = env.GetCursor(place.GetTableKey());
+  DBField const field(mFileUser->GetTableProxy(place.GetTableKey()).GetFieldCatalog(), place.GetFieldKey());
+  if (!cursor || repetition < 1 || repetition > field.GetMaxRepetitions()) {
+    value.SetToNaN();
+    Merge(cursor ? kErrorOutOfRange : kNoRecord);
+    return;
+  }
+  mFieldWasRead = true;
+  place.SetRepetition(static_cast<std::int16_t>(repetition));
+  DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts,
+                                        extends ? kAllOptions : options.readOptions);
+  value.Update();
+  value.SetSpec(&mReferences.emplace_back(place));
+  mInputWasSeen = mInputWasSeen || (error == 0 && !value.IsEmpty());
+  Merge(error);
 }
 
 void DBCalcSolver::ReadScoped(unistring const& name) {

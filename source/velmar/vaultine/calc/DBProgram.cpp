@@ -35,6 +35,10 @@ DBProgram::Step StepOf(std::uint16_t opcode) {
       return DBProgram::kIsValidExpression;
     case DBCalc::kGetFieldOp:
       return DBProgram::kGetField;
+    case DBCalc::kGetRepetitionOp:
+      return DBProgram::kGetRepetition;
+    case DBCalc::kExtendOp:
+      return DBProgram::kExtend;
     default:
       return opcode >= DBCalc::kDBIsLessThanOp && opcode <= DBCalc::kDBIsGrtrThanOp ? DBProgram::kCompare
                                                                                     : DBProgram::kFunction;
@@ -376,7 +380,14 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
           count += static_cast<std::uint32_t>(operand->GetOperands().size()) - 1;
       }
       if (step == kFunction) {
-        Emit(step, isVariadic, count, FindBuiltin(opcode));
+        std::uint32_t flags = 0;
+        if (isVariadic) flags |= kTakesLastFirst;
+        if (opcode == DBCalc::kSelfOp) flags |= kReadsSelf;
+        if (opcode == DBCalc::kIsEmptyOp || opcode == DBCalc::kGetAsBooleanOp ||
+            opcode == DBCalc::kGetFieldNameOp) {
+          flags |= kHasResult;
+        }
+        Emit(step, flags, count, FindBuiltin(opcode));
       } else {
         Emit(step, kOnStack, opcode);
       }

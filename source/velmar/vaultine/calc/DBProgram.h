@@ -22,7 +22,7 @@ public:
     kScoped,    // value: which name
     kCall,      // value: which function
     kExternal,
-    kFunction,  // of the engine, by its pointer
+    kFunction,  // of the engine, by its pointer; value: FunctionFlags
     kGet,       // value: the selector
     kJump,      // value: where to
     kJumpIfFalse,
@@ -57,7 +57,14 @@ public:
     kEndValid,
     kEvaluate,
     kGetField,
+    kGetRepetition,
+    kExtend,
     kIsValidExpression,
+  };
+  enum FunctionFlags : std::uint32_t {
+    kTakesLastFirst = 1,
+    kHasResult = 2,  // also when every field that was read is empty
+    kReadsSelf = 4,
   };
   struct Instruction {
     Step step;
