@@ -19,7 +19,9 @@ TEST(DBNotifyThreadsTest, ASessionLearnsWhichRecordsAnotherOneChanges) {
   ASSERT_TRUE(controller.Start(true, 16384, nullptr, false, false));
   DBSession writer, reader;
   std::shared_ptr<DBFileUser> written, read;
-  ASSERT_EQ(writer.CreateFileUser(written, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"))), 0);
+  ASSERT_EQ(
+      writer.CreateFileUser(written, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"))),
+      0);
   DBSchema schema(*written);
   ASSERT_EQ(schema.Open(), 0);
   DBTable table(schema.GetTableCatalog(), KUnknown);

@@ -22,7 +22,8 @@ class DeferredJobThreadsTest : public testing::Test {
 protected:
   class Work : public DeferredJob {
   public:
-    Work(DeferredJobThreadsTest& test, int number, int error = 0) : DeferredJob(*test.file, KUnknown), mTest(test), mNumber(number), mOutcome(error) {}
+    Work(DeferredJobThreadsTest& test, DBFileUser const& fileUser, int number, int error = 0)
+        : DeferredJob(fileUser, KUnknown), mTest(test), mNumber(number), mOutcome(error) {}
     void Perform(DBFileUser& fileUser) override {
       EXPECT_EQ(fileUser.GetSerialNumber(), GetSerialNumber());
       if (mNumber == 1) {
@@ -47,9 +48,13 @@ protected:
     ApplicationInfo::SetApplicationType(applicationType);
     ASSERT_TRUE(controller.Start(true, 16384, nullptr, false, false));
     session = std::make_unique<DBSession>();
-    ASSERT_EQ(session->CreateFileUser(file, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"))), 0);
+    ASSERT_EQ(
+        session->CreateFileUser(file, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"))),
+        0);
   }
-  std::unique_ptr<Work> MakeWork(int number, int error = 0) { return std::make_unique<Work>(*this, number, error); }
+  std::unique_ptr<Work> MakeWork(int number, int error = 0) {
+    return std::make_unique<Work>(*this, *file, number, error);
+  }
   void StartFirst() {
     ASSERT_TRUE(session->AddDeferredJob(MakeWork(1)));
     begun.P();
@@ -92,7 +97,8 @@ TEST_P(DeferredJobOrderThreadsTest, TheNewestIsNext) {
   release.join();
 }
 
-INSTANTIATE_TEST_SUITE_P(, DeferredJobOrderThreadsTest, testing::Values(ApplicationInfo::kServer, ApplicationInfo::kTool));
+INSTANTIATE_TEST_SUITE_P(, DeferredJobOrderThreadsTest,
+                         testing::Values(ApplicationInfo::kServer, ApplicationInfo::kTool));
 
 TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
   Start();
@@ -139,24 +145,30 @@ TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
   controller.Shutdown();
 }
 
-TEST_F(DeferredJobThreadsTest, AQueuedJobFindsItsSessionGone) {
+// A tool has one thread for the jobs of all sessions.
+TEST_F(DeferredJobThreadsTest, AFileClosesWhileItsJobWaitsForAThread) {
   Start(ApplicationInfo::kTool);
+  ASSERT_EQ(file->SetShareable(true), 0);
   StartFirst();
-  std::shared_ptr<JobBlocker> blocker;
-  {
-    DBSession other;
-    auto job = std::make_unique<DeferredJob>(other.GetNullFileUser(), KUnknown);
-    blocker = job->CreateBlocker();
-    EXPECT_TRUE(other.AddDeferredJob(std::move(job)));
-  }
-  go.V();
+  DBSession other;
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(other.OpenFileUser(opened, file->GetUniversalPath()), 0);
+  auto job = std::make_unique<Work>(*this, *opened, 2);
+  std::shared_ptr<JobBlocker> const blocker = job->CreateBlocker();
+  EXPECT_TRUE(other.AddDeferredJob(std::move(job)));
+  EXPECT_EQ(other.CloseFileUser(opened), 0);
   EXPECT_EQ(blocker->Wait(), kFileMissing);
+  EXPECT_TRUE(session->AddDeferredJob(MakeWork(3)));
+  go.V();
+  WaitUntilDone();
+  EXPECT_EQ(done, (std::vector{1, 3}));
 }
 
 std::vector<std::string> sHeard;
 
 TEST_F(DeferredJobThreadsTest, TellsItsSessionWhatHasChanged) {
   Start();
+  sHeard.clear();
   DBNotifications::SetInsertCallback([](DBNotifications&, DBMesg& message) {
     HBKey<255> key;
     EXPECT_TRUE(message.GetMesgKey(key));

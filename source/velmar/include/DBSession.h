@@ -198,6 +198,7 @@ private:
   bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
   std::unique_ptr<DeferredJob> PickHighestPriorityJob();
   void StartNextJob();
+  void DropQueuedJob();
   DBError FindFailure(DeferredJob const& job);
   void DeferredJobFinished(std::unique_ptr<DeferredJob> job);
   void DrainDeferredJobs(DBFileUser const& fileUser);

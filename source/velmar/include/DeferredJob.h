@@ -30,8 +30,8 @@ private:
   DBError mError;
 };
 
-// What a job brings up to date: a field of a record, a whole record, or something with a key and an index of its own. The
-// session of the job is told when it has changed.
+// What a job brings up to date: a field of a record, a whole record, or something with a key and an index of
+// its own. The session of the job is told when it has changed.
 struct VELMAR_EXPORT JobNotifier {
   HBKey<9> rowPath = KNull;  // below the table
   DBFieldSpec field;
@@ -40,12 +40,14 @@ struct VELMAR_EXPORT JobNotifier {
 
   void Notify(std::uint32_t sessionId, std::int32_t fileSerial) const;
   friend bool operator==(JobNotifier const& a, JobNotifier const& b) noexcept {
-    return a.rowPath == b.rowPath && a.field == b.field && a.ownerKey == b.ownerKey && a.ownerIndex == b.ownerIndex;
+    return a.rowPath == b.rowPath && a.field == b.field && a.ownerKey == b.ownerKey &&
+           a.ownerIndex == b.ownerIndex;
   }
 };
 
-// Work that a session does later, on a thread of the engine; subclasses do it in Perform. It names its session and file by
-// their numbers, so that both may go before it runs. Any thread may add notifiers; all else is done by its session.
+// Work that a session does later, on a thread of the engine; subclasses do it in Perform. It names its
+// session and file by their numbers, so that both may go before it runs. Any thread may add notifiers; all
+// else is done by its session.
 class VELMAR_EXPORT DeferredJob {
 public:
   DeferredJob() = default;

@@ -13,8 +13,9 @@ class DBMesg;
 class DeferredJob;
 class HBEncryptionInfo;
 
-// The engine as a whole. An application makes one controller, starts the engine with it before anything else, and stops
-// it when its last session has gone; it may start it again. One thread does all that; the rest may be called by any.
+// The engine as a whole. An application makes one controller, starts the engine with it before anything else,
+// and stops it when its last session has gone; it may start it again. One thread does all that; the rest may
+// be called by any.
 class VELMAR_EXPORT VaultineController {
 public:
   VaultineController();
@@ -22,19 +23,21 @@ public:
   VaultineController(VaultineController const&) = delete;
   VaultineController& operator=(VaultineController const&) = delete;
 
-  // An engine that runs goes on as it is. False when the system has no memory or thread for it: then nothing of it runs.
-  virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
-                     bool transactSupport);
+  // An engine that runs goes on as it is. False when the system has no memory or thread for it: then nothing
+  // of it runs.
+  virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
+                     bool pageLevelLocking, bool transactSupport);
   virtual void Shutdown();
 
-  // Ends what waits for locks and refuses new ones, ahead of Shutdown. The next start takes it back.
-  void SetQuitting();
+  // Ahead of Shutdown: long work may end early. The next start takes it back.
+  void SetQuitting() noexcept { mQuitting = true; }
   bool IsQuitting() const noexcept { return mQuitting; }
 
   DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }  // null while the engine does not run
   static std::uint32_t GetEngineBuildNumber() noexcept { return 378649; }
 
-  // Sessions queue their jobs here; the background thread sees to them. False once the engine stops: the job is then gone.
+  // Sessions queue their jobs here; the background thread sees to them. False once the engine stops: the job
+  // is then gone.
   bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
   bool IsDeferredJobThread() const;  // whether the caller is on the background thread
 

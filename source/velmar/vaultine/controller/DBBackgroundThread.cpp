@@ -36,7 +36,7 @@ VaultineController::DBBackgroundThread::DBBackgroundThread() {
   SetTaskHandler(this);
 }
 
-// --- Calls of other threads -----------------------------------------------------------------------------------
+// --- Calls of other threads --------------------------------------------------------------------------------
 
 bool VaultineController::DBBackgroundThread::StartJobs() {
   mQuitting = false;
@@ -62,7 +62,7 @@ void VaultineController::DBBackgroundThread::Stop() {
   }
 }
 
-// --- The thread -----------------------------------------------------------------------------------------------
+// --- The thread --------------------------------------------------------------------------------------------
 
 void VaultineController::DBBackgroundThread::Main() {
   constexpr unsigned kWorkers = 5;
@@ -77,7 +77,8 @@ void VaultineController::DBBackgroundThread::Main() {
       std::unique_ptr<DeferredJob> job = std::move(mJobs.front());
       mJobs.pop_front();
       if (hasWorkers) {
-        static_cast<void>(workers.PostTask(std::make_unique<DeferredJobTask>(std::move(job))));  // they end below
+        // It only fails once they have ended, which is below.
+        static_cast<void>(workers.PostTask(std::make_unique<DeferredJobTask>(std::move(job))));
       } else {
         DBSession::PerformDeferredJob(std::move(job));
       }
@@ -98,19 +99,29 @@ bool VaultineController::DBBackgroundThread::Continue(Task&) {
 void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message) {
   mIsHandling = true;
   switch (message->GetCode()) {
-    case kQuit: mQuitting = true; break;
-    case kTick: OnTick(); break;
-    case kJob: mJobs.push_back(static_cast<DeferredJobRequest&>(*message).TakeJob()); break;
-    case kCollectLocks: CollectLocks(); break;
+    case kQuit:
+      mQuitting = true;
+      break;
+    case kTick:
+      OnTick();
+      break;
+    case kJob:
+      mJobs.push_back(static_cast<DeferredJobRequest&>(*message).TakeJob());
+      break;
+    case kCollectLocks:
+      CollectLocks();
+      break;
   }
   mIsHandling = false;
 }
 
-// NOT BUILT YET: keeping the connections of guests alive, the host's own session, plug-ins, and logins to external sources.
+// NOT BUILT YET: keeping the connections of guests alive, the host's own session, plug-ins, and logins to
+// external sources.
 void VaultineController::DBBackgroundThread::OnTick() {
   constexpr std::uint32_t kMostTicks = 200;
   // A file that was closed can leave requests for its locks behind.
-  if (++mTicksSinceCollection >= kMostTicks || DBFileUser::sCloseCount != mCloseCountAtCollection) CollectLocks();
+  if (++mTicksSinceCollection >= kMostTicks || DBFileUser::sCloseCount != mCloseCountAtCollection)
+    CollectLocks();
   mTimer->SetTilTriggerTime(1);
 }
 

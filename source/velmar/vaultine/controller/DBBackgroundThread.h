@@ -11,9 +11,9 @@
 
 namespace Velmar {
 
-// The engine's housekeeping, once a second, and the jobs of sessions, which a few threads of its own perform. Tools have
-// no such threads: there the jobs run on this one, and its other work is done whenever they ask whether to go on. The
-// controller starts and stops it.
+// The engine's housekeeping, once a second, and the jobs of sessions, which a few threads of its own perform.
+// Tools have no such threads: there the jobs run on this one, and its other work is done whenever they ask
+// whether to go on. The controller starts and stops it.
 class VaultineController::DBBackgroundThread : public Thread, public TaskHandler {
 public:
   DBBackgroundThread();

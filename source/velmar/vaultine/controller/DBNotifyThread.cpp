@@ -31,7 +31,6 @@ void VaultineController::DBNotifyThread::Main() {
   for (;;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
     if (message->GetCode() == kQuit) return;
-    if (message->GetCode() != kDeliver) continue;
     mPending.ProcessMessages(
         [](DBSession*, DBMesg& notification) {
           // Those for guests on other machines go out on their connections, never through here.

@@ -6,8 +6,8 @@
 
 namespace Velmar {
 
-// Hands notifications to the sessions that they are for, so that whoever changes a record does not do the work of all who
-// look at it. Any thread forwards; the controller starts and stops it.
+// Hands notifications to the sessions that they are for, so that whoever changes a record does not do the
+// work of all who look at it. Any thread forwards; the controller starts and stops it.
 class VaultineController::DBNotifyThread : public Thread {
 public:
   DBNotifyThread() { SetName(u"DBNotifyThread"); }

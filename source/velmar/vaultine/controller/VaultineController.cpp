@@ -25,8 +25,12 @@ namespace {
 
 constexpr int kTimedOut = 16;
 
-void Forward(DBMesg const& message) { VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message)); }
-bool QueueJob(std::unique_ptr<DeferredJob> job) { return VaultineController::sEngineController->QueueDeferredJob(std::move(job)); }
+void Forward(DBMesg const& message) {
+  VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message));
+}
+bool QueueJob(std::unique_ptr<DeferredJob> job) {
+  return VaultineController::sEngineController->QueueDeferredJob(std::move(job));
+}
 
 }  // namespace
 
@@ -34,7 +38,8 @@ VaultineController* VaultineController::sEngineController = nullptr;
 
 // NOT BUILT YET: the network, which posts to the background thread.
 VaultineController::VaultineController()
-    : mBackgroundThread(std::make_unique<DBBackgroundThread>()), mNotifyThread(std::make_unique<DBNotifyThread>()) {
+    : mBackgroundThread(std::make_unique<DBBackgroundThread>()),
+      mNotifyThread(std::make_unique<DBNotifyThread>()) {
   assert(!sEngineController);
   sEngineController = this;
   Thread::InitializeSupport();
@@ -46,11 +51,13 @@ VaultineController::~VaultineController() {
   sEngineController = nullptr;
 }
 
-bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
+bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSizeKB,
+                               HBEncryptionInfo const* encryption, bool pageLevelLocking,
                                bool transactSupport) {
   if (mStarted) return true;
   bool const lockPages = pageLevelLocking || gDebugger.HasExtraFlag("pageLevelLockingOnDebugOnly");
-  DebugPrint(14) << "VaultineController::Start with pageLevelLocks: " << int{lockPages} << ", oldFlag: " << int{pageLevelLocking};
+  DebugPrint(14) << "VaultineController::Start with pageLevelLocks: " << int{lockPages}
+                 << ", oldFlag: " << int{pageLevelLocking};
   try {
     HBEngine::Startup(multithreadedAccess, cacheSizeKB, encryption, lockPages, transactSupport);
   } catch (std::bad_alloc const&) {
@@ -83,7 +90,8 @@ bool VaultineController::StartServices() {
 
 // Undoes a start, however far it came.
 void VaultineController::StopServices() {
-  SetQuitting();
+  if (mLockMgr) mLockMgr->SetQuitting();
+  DBSession::SetJobQueue(nullptr);
   DBNotifications::SetForwarder(nullptr);
   mNotifyThread->Stop();
   mBackgroundThread->Stop();
@@ -95,25 +103,26 @@ void VaultineController::StopServices() {
 }
 
 void VaultineController::Shutdown() {
-  mQuitting = true;
+  SetQuitting();
   if (!mStarted) return;
   StopServices();
   mStarted = false;
 }
 
-void VaultineController::SetQuitting() {
-  mQuitting = true;
-  if (mLockMgr) mLockMgr->SetQuitting();
+// --- Jobs --------------------------------------------------------------------------------------------------
+
+bool VaultineController::QueueDeferredJob(std::unique_ptr<DeferredJob> job) {
+  return mBackgroundThread->QueueJob(std::move(job));
+}
+bool VaultineController::IsDeferredJobThread() const {
+  return Thread::CurrentThread() == mBackgroundThread.get();
 }
 
-// --- Jobs -----------------------------------------------------------------------------------------------------
+// --- Notifications -----------------------------------------------------------------------------------------
 
-bool VaultineController::QueueDeferredJob(std::unique_ptr<DeferredJob> job) { return mBackgroundThread->QueueJob(std::move(job)); }
-bool VaultineController::IsDeferredJobThread() const { return Thread::CurrentThread() == mBackgroundThread.get(); }
-
-// --- Notifications --------------------------------------------------------------------------------------------
-
-void VaultineController::ForwardMesg(std::unique_ptr<DBMesg> message) { mNotifyThread->Forward(std::move(message)); }
+void VaultineController::ForwardMesg(std::unique_ptr<DBMesg> message) {
+  mNotifyThread->Forward(std::move(message));
+}
 std::uint32_t VaultineController::GetSendMesgCount() const { return mNotifyThread->CountMessages(); }
 
 DBError VaultineController::WaitForNotificationFowarding() {

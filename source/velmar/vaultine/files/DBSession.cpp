@@ -85,13 +85,17 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSer
 }
 
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial) {
-  std::shared_ptr<DBFileUser> found;
+  // Outside of the list's lock, since one of these pointers can become the last one, and closes the file.
+  std::vector<std::shared_ptr<DBFileUser>> fileUsers;
   sSessionList.ForEach([&](DBSession* session) {
     if (session->mSessionId != sessionId) return true;
-    found = session->GetFileUserRefFromID(fileSerial);
+    fileUsers = session->mFileUsers.GetCopy();
     return false;
   });
-  return found;
+  for (std::shared_ptr<DBFileUser>& fileUser : fileUsers) {
+    if (fileUser->GetSerialNumber() == fileSerial) return std::move(fileUser);
+  }
+  return nullptr;
 }
 
 std::uint32_t DBSession::CountAllNotifications() {

@@ -6,9 +6,9 @@
 
 namespace Velmar {
 
-// A session has one job at work at a time: from the moment it is queued for the engine's threads until those whom it
-// concerns have been told. The others wait, and the newest is next, since it is for what the user looks at now. A job that
-// failed is kept for a while, so that its work is not tried again at once.
+// A session has one job at work at a time: from the moment it is queued for the engine's threads until those
+// whom it concerns have been told. The others wait, and the newest is next, since it is for what the user
+// looks at now. A job that failed is kept for a while, so that its work is not tried again at once.
 
 namespace {
 
@@ -21,14 +21,15 @@ constinit thread_local DBSession const* sOwnSession = nullptr;
 
 }  // namespace
 
-// --- On the engine's threads ----------------------------------------------------------------------------------
+// --- On the engine's threads -------------------------------------------------------------------------------
 
 void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
   DBSession* session = nullptr;
   sSessionList.ForEach([&](DBSession* candidate) {
     if (candidate->mSessionId != job->GetSessionID()) return true;
+    std::lock_guard const lock(candidate->mJobsMutex);
+    if (candidate->mRunningJob != job.get()) return false;  // dropped meanwhile
     session = candidate;
-    std::lock_guard const lock(session->mJobsMutex);
     session->mJobHasThread = true;  // from now on the session does not end without it
     return false;
   });
@@ -36,7 +37,8 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
 
   DBSessionInfo::Get().sessionId = session->mSessionId;
   sOwnSession = session;
-  if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber())) job->Perform(*fileUser);
+  if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber()))
+    job->Perform(*fileUser);
   session->DeferredJobFinished(std::move(job));
   sOwnSession = nullptr;
 }
@@ -62,9 +64,9 @@ void DBSession::DeferredJobFinished(std::unique_ptr<DeferredJob> job) {
   mJobEnded.notify_all();
 }
 
-// --- Queue ----------------------------------------------------------------------------------------------------
+// --- Queue -------------------------------------------------------------------------------------------------
 
-// These three are called under the mutex.
+// These four are called under the mutex.
 bool DBSession::QueueDeferredJob(std::unique_ptr<DeferredJob> job) {
   mRunningJob = job.get();
   mJobFile = job->GetSerialNumber();
@@ -89,6 +91,15 @@ void DBSession::StartNextJob() {
   }
 }
 
+// The one that is queued for a thread, as long as none has begun it. It stays in the queue.
+void DBSession::DropQueuedJob() {
+  if (!mJobFile || mJobHasThread) return;
+  mRunningJob->SetError(kFileMissing);
+  mRunningJob->ReleaseBlockers();
+  mRunningJob = nullptr;
+  mJobFile.reset();
+}
+
 bool DBSession::AddDeferredJob(std::unique_ptr<DeferredJob> job) {
   std::lock_guard const lock(mJobsMutex);
   if (!mJobFile && !mJobsPaused) return QueueDeferredJob(std::move(job));
@@ -103,7 +114,8 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
     std::lock_guard const lock(mJobsMutex);
     DeferredJob* match = mRunningJob && *mRunningJob == job ? mRunningJob : nullptr;
     if (!match) {
-      auto const found = std::find_if(mWaitingJobs.begin(), mWaitingJobs.end(), [&](auto const& waiting) { return *waiting == job; });
+      auto const found = std::find_if(mWaitingJobs.begin(), mWaitingJobs.end(),
+                                      [&](auto const& waiting) { return *waiting == job; });
       if (found == mWaitingJobs.end()) return FindFailure(job);
       match = found->get();
       std::rotate(found, found + 1, mWaitingJobs.end());  // it is next
@@ -119,8 +131,10 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
 
 DBError DBSession::FindFailure(DeferredJob const& job) {
   Tick const now = Tick::CurrentTick();
-  std::erase_if(mFailedJobs, [&](auto const& failed) { return failed->SecondsSinceNotified(now) > kSecondsOfFailure; });
-  auto const found = std::find_if(mFailedJobs.begin(), mFailedJobs.end(), [&](auto const& failed) { return *failed == job; });
+  std::erase_if(mFailedJobs,
+                [&](auto const& failed) { return failed->SecondsSinceNotified(now) > kSecondsOfFailure; });
+  auto const found = std::find_if(mFailedJobs.begin(), mFailedJobs.end(),
+                                  [&](auto const& failed) { return *failed == job; });
   if (found == mFailedJobs.end()) return 0;
   (*found)->RemoveNotifierFromJob(job);
   return (*found)->GetError();
@@ -140,7 +154,7 @@ bool DBSession::HasDeferredJob() const {
   return mJobFile || !mFailedJobs.empty();
 }
 
-// --- Pausing and dropping -------------------------------------------------------------------------------------
+// --- Pausing and dropping ----------------------------------------------------------------------------------
 
 void DBSession::PauseDeferredJobs() {
   std::unique_lock lock(mJobsMutex);
@@ -160,17 +174,17 @@ void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   std::unique_lock lock(mJobsMutex);
   std::erase_if(mWaitingJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
   std::erase_if(mFailedJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
+  if (mJobFile == file) DropQueuedJob();
+  if (!mJobFile && !mJobsPaused) StartNextJob();
   if (sOwnSession != this) mJobEnded.wait(lock, [&] { return mJobFile != file; });
 }
 
-// The session has left the list, so that a job that no thread has begun finds it gone.
 void DBSession::EndDeferredJobs() {
   std::unique_lock lock(mJobsMutex);
   mJobsPaused = true;
   mWaitingJobs.clear();
-  mJobEnded.wait(lock, [this] { return !mJobHasThread; });
-  mRunningJob = nullptr;
-  mJobFile.reset();
+  DropQueuedJob();
+  mJobEnded.wait(lock, [this] { return !mJobFile; });
 }
 
 }  // namespace Velmar

@@ -9,7 +9,7 @@
 
 namespace Velmar {
 
-// --- JobNotifier ----------------------------------------------------------------------------------------------
+// --- JobNotifier -------------------------------------------------------------------------------------------
 
 void JobNotifier::Notify(std::uint32_t sessionId, std::int32_t fileSerial) const {
   std::shared_ptr<DBFileUser> const fileUser = DBSession::GetFileUserRefFromIDs(sessionId, fileSerial);
@@ -27,14 +27,15 @@ void JobNotifier::Notify(std::uint32_t sessionId, std::int32_t fileSerial) const
       // NOT BUILT YET: values that depend on the field and are not stored
     }
   } else if (!(ownerKey == KUnknown)) {
-    unsigned char const index[] = {static_cast<unsigned char>(ownerIndex >> 8), static_cast<unsigned char>(ownerIndex)};
+    unsigned char const index[] = {static_cast<unsigned char>(ownerIndex >> 8),
+                                   static_cast<unsigned char>(ownerIndex)};
     key.Concat(ownerKey, HBKey<3>(index, sizeof index));
     type = DBNotifications::kLayout;
   }
   DBNotifications::SendMesg(*fileUser, key, type ? type | DBNotifications::kLocal : 0);
 }
 
-// --- DeferredJob ----------------------------------------------------------------------------------------------
+// --- DeferredJob -------------------------------------------------------------------------------------------
 
 DeferredJob::DeferredJob(DBFileUser const& fileUser, HBSerialKey<5> const& baseTable)
     : mSessionId(fileUser.GetSessionID()), mFileSerial(fileUser.GetSerialNumber()), mBaseTable(baseTable) {}
@@ -46,7 +47,8 @@ DeferredJob::~DeferredJob() {
 }
 
 bool DeferredJob::operator==(DeferredJob const& other) const {
-  return typeid(*this) == typeid(other) && mSessionId == other.mSessionId && mFileSerial == other.mFileSerial && mBaseTable == other.mBaseTable;
+  return typeid(*this) == typeid(other) && mSessionId == other.mSessionId &&
+         mFileSerial == other.mFileSerial && mBaseTable == other.mBaseTable;
 }
 
 void DeferredJob::AddNotifier(JobNotifier const& notifier) {
@@ -57,7 +59,8 @@ void DeferredJob::AddNotifier(JobNotifier const& notifier) {
 void DeferredJob::AddNotifierFromJob(DeferredJob const& job) {
   std::vector<JobNotifier> const others = job.GetNotifiers();
   LockMutex const lock(mMutex);
-  if (!others.empty() && std::find(mNotifiers.begin(), mNotifiers.end(), others.front()) == mNotifiers.end()) mNotifiers.push_back(others.front());
+  if (!others.empty() && std::find(mNotifiers.begin(), mNotifiers.end(), others.front()) == mNotifiers.end())
+    mNotifiers.push_back(others.front());
 }
 
 void DeferredJob::RemoveNotifierFromJob(DeferredJob const& job) {
@@ -86,7 +89,9 @@ std::uint32_t DeferredJob::SecondsSinceNotified(Tick now) const {
   return mLastNotified.IsNever() ? 0 : now.DiffSecs(mLastNotified);
 }
 
-std::shared_ptr<JobBlocker> DeferredJob::CreateBlocker() { return mBlockers.emplace_back(std::make_shared<JobBlocker>()); }
+std::shared_ptr<JobBlocker> DeferredJob::CreateBlocker() {
+  return mBlockers.emplace_back(std::make_shared<JobBlocker>());
+}
 
 void DeferredJob::ReleaseBlockers() {
   for (std::shared_ptr<JobBlocker> const& blocker : std::exchange(mBlockers, {})) blocker->Release(mError);
