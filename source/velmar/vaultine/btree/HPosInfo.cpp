@@ -39,6 +39,7 @@ void HPosInfo::Hold(HFrame* frame) noexcept {
   Unpin();
   mFrame = frame;
   if (frame && mAccess != Access::kWholeFile) frame->LockPage(mAccess == Access::kChangePage);
+  if (frame && mAccess == Access::kChangePage) frame->GetPage().PrefetchEnd();
   mSlot.currentPage = frame ? frame->GetPageNumber() : kNoPage;
 }
 

@@ -195,6 +195,11 @@ public:
     for (int i = 0; i < 8; ++i) __builtin_prefetch(begin + 64 * i);
   }
 
+  // What a new node will be written to.
+  void PrefetchEnd() const noexcept {
+    __builtin_prefetch(Area() + mEnd, 1);
+    __builtin_prefetch(Area() + mEnd + 64, 1);
+  }
   void PrefetchNode(int level, std::uint32_t index) const noexcept {
     if (index >= CountOf(level)) return;
     unsigned char const* const node = Area() + mSlots[mStart[level] + index].offset;
