@@ -77,7 +77,8 @@ void DBCalc::Optimize() {
   constexpr std::uint16_t kNPVOp = 141;
   std::vector<std::pair<DBCalc*, Position>> open{{this, kLast}};
   while (!open.empty()) {
-    auto const [node, position] = open.back();
+    DBCalc* const node = open.back().first;
+    Position const position = open.back().second;
     open.pop_back();
     auto const visit = [&](std::size_t begin, std::size_t end, Position where) {
       for (std::size_t i = begin; i < std::min(end, node->mOperands.size()); ++i) {
