@@ -44,6 +44,20 @@ TEST(DBCalcParse, MarksLastCallsAndFields) {
             "81 00 02 2C 16 04 02 01 01 02 01 02 00 01 17 04 02 01 01 02 01 02 00 01");
 }
 
+// Files hold the same formula whatever the language it was typed in.
+TEST(DBCalcParse, FollowsTheLanguage) {
+  Formula const english(u"Round(1.25; 1) & Left(\"a\"; 1E3)");
+  DBCalcParse parser(Locale(Locale::kGerman), nullptr);
+  DBCalc::Ptr tree;
+  BufferSwapOStream tokens;
+  ASSERT_EQ(parser.DoParse(tree, Text(u"Round(1,25; 1) & Left(\"a\"; 1E3)"), KUnknown, nullptr, &tokens), 0);
+  EXPECT_EQ(tokens.GetBytes(), english.tokens);
+  BufferSwapIStream stream(english.tokens.data(), english.tokens.size());
+  Text shown;
+  EXPECT_EQ(parser.UnTokenize(shown, stream), 0);
+  EXPECT_EQ(shown.AsUnistring(), u"Round(1,25; 1) & Left(\"a\"; 1E3)");
+}
+
 // As it was typed, but with ";" and with the names of functions as they are today.
 TEST(DBCalcParse, ShowsTheTextAgain) {
   struct {

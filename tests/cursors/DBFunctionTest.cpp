@@ -84,6 +84,7 @@ TEST_F(DBFunctionTest, ReadsFields) {
       {u"Price[2]", "? #14"},
       {u"Extend(Price)", "7.5"},
       {u"GetFieldName(Price[1])", "Orders::Price"},
+      {u"Let($f = \"Evaluate($f)\"; Evaluate($f))", "? #7"},
       {u"Prize", "? #102"},
       {u"Stock::Price", "? #106"},
   };
