@@ -329,6 +329,8 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
 
 bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
   if (key.IsEmpty() || !FindKey(key) || GetNode().IsMarker()) return false;
+  // Mostly those behind it go next.
+  GetPage().PrefetchNode(mSlot.current.level, mSlot.current.index + 4u);
   if (mAccess != Access::kWholeFile) {
     // With one page alone the node must be all that goes: no page may get empty or worth a merge.
     HPage::Range const siblings = GetPage().GetChildRange(GetPage().GetParent(mSlot.current));
