@@ -166,6 +166,17 @@ TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
   }
 }
 
+TEST_F(DBSessionTest, FilesTellWhatTheyAllow) {
+  EXPECT_FALSE(file->IsGuestAccountEnabled());
+  EXPECT_TRUE(file->IsOpenNonShareable());
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  EXPECT_FALSE(file->IsOpenNonShareable());
+  using Keywords = std::vector<unistring>;
+  EXPECT_EQ(file->GetEnabledExtendedPrivileges(), (Keywords{u"qnapp", u"qnreauthenticate10"}));
+  file->GetPreferences().flags |= DocumentPrefs::kShareOnNetwork;
+  EXPECT_EQ(file->GetEnabledExtendedPrivileges(), (Keywords{u"*qnapp", u"qnreauthenticate10"}));
+}
+
 TEST_F(DBSessionTest, VariablesHaveNamesWithRepetitions) {
   struct {
     char16_t const* name;

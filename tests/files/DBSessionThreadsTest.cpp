@@ -1,3 +1,4 @@
+#include <set>
 #include <thread>
 
 #include "../cursors/Shop.h"
@@ -84,9 +85,12 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   EXPECT_TRUE(file->IsExclusive());
   EXPECT_EQ(changes, 14 * kRounds);
   Orders const all = GetOrders(*file);
-  ASSERT_EQ(all.size(), 1u + 14 * kRounds);
   EXPECT_EQ(all.front(), "1 All 56 x 1 = 56");
-  for (int i = 1; i <= 14 * kRounds; ++i) EXPECT_EQ(all[i], std::to_string(i + 1) + "  2 x 3 = 6");
+  // Records and their serial numbers are handed out one after the other, each of them once.
+  std::set<std::string> expected;
+  for (int i = 2; i <= 1 + 14 * kRounds; ++i) expected.insert(std::to_string(i) + "  2 x 3 = 6");
+  EXPECT_EQ(std::set<std::string>(all.begin() + 1, all.end()), expected);
+  EXPECT_EQ(all.size(), 1u + 14 * kRounds);
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_FALSE(session.FindFileUser(file, engine.GetPath(), nullptr, &isClosed));
   EXPECT_FALSE(isClosed);

@@ -102,7 +102,13 @@ public:
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
   virtual bool HasGlobalAccess() const;
   bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
+  bool HasNormalMenuAccess() const;
   bool HasExtendedPrivilege(unistring const& keyword) const;
+  // Those that any privilege set has, with a "*" before those whose files are shared by themselves.
+  std::vector<unistring> GetEnabledExtendedPrivileges() const;
+  bool EnableQnappWithFullAccess();
+  bool IsOpenNonShareable() const;  // no network access is enabled
+  bool IsGuestAccountEnabled() const;
   unistring GetPrivilegeSetNameNonLocalized() const;
   // What tells this file's accounts from those of others, at the front of their checksums.
   virtual void InitSecureCRC(CRCContext& context) const;

@@ -103,6 +103,8 @@ public:
   static bool IsFileOpen(DBFile const* file);
   static DBSession* GetSessionFromID(std::uint32_t id);
   static std::shared_ptr<DBFileUser> GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial);
+  // Who that is, as people know them. False: nobody.
+  static bool GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name, unistring& account);
   static std::uint32_t CountAllNotifications();
   static std::uint32_t CountValidSessions();
   static LockableList<DBSession*>& GetSessionList() noexcept { return sSessionList; }

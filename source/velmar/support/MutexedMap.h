@@ -39,6 +39,16 @@ public:
     return copy;
   }
 
+  // Under the lock, until the visitor answers false. Only for objects that are removed before they are destroyed:
+  // nobody has to keep them meanwhile, but the pointer tells whether they are still to be had.
+  template <class Visitor>
+  void ForEach(Visitor&& visit) const {
+    std::lock_guard lock(mMutex);
+    for (auto const& [address, object] : mObjects) {
+      if (!visit(*address, object)) return;
+    }
+  }
+
 private:
   mutable std::mutex mMutex;
   std::map<T const*, std::weak_ptr<T>> mObjects;

@@ -224,6 +224,40 @@ bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
          DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key).IsPrivilegeSetInList(GetPrivileges()->GetKey());
 }
 
+bool DBFileUser::HasNormalMenuAccess() const {
+  constexpr std::uint16_t kBoth = 0x6000;
+  return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & kBoth) == kBoth;
+}
+
+std::vector<unistring> DBFileUser::GetEnabledExtendedPrivileges() const {
+  std::vector<unistring> keywords;
+  DBMemberTypedIterator<DBPrivilegeExtensions> privileges(*mPrivilegeExtensionsCatalog, DBCatalog::kByKey);
+  while (DBPrivilegeExtensions* const privilege = privileges.GetNext()) {
+    if (!privilege->AnyPrivilegeSetInList()) continue;
+    unistring const keyword = privilege->GetName();
+    bool const isMarked = (mPreferences.flags & DocumentPrefs::kShareOnNetwork && keyword.CaseInsensitiveEqual(u"qnapp")) ||
+                          (mPreferences.flags & DocumentPrefs::kSharePages && keyword.CaseInsensitiveEqual(u"qnpagelane"));
+    keywords.push_back(isMarked ? unistring(u"*" + keyword) : keyword);
+  }
+  return keywords;
+}
+
+bool DBFileUser::EnableQnappWithFullAccess() {
+  DBPrivilegeExtensions privilege(*this, DBPrivilegeExtensions::kApp);
+  if (privilege.Open() != 0) return false;
+  privilege.AddPrivilegeSet(KIndex);
+  return privilege.Commit() == 0;
+}
+
+bool DBFileUser::IsOpenNonShareable() const {
+  for (char16_t const* const keyword : {u"qnapp", u"qnpagelane", u"qnxdbc", u"qnxml", u"qnphp"}) {
+    if (mPrivilegeExtensionsCatalog->IsEnabled(keyword)) return false;
+  }
+  return true;
+}
+
+bool DBFileUser::IsGuestAccountEnabled() const { return DBUserAccount(*mUserAccountCatalog, KIndex).IsEnabled(); }
+
 unistring DBFileUser::GetPrivilegeSetNameNonLocalized() const {
   return IsOpen() && GetPrivileges() ? GetPrivileges()->GetNameNonLocalized() : unistring();
 }

@@ -26,11 +26,7 @@ public:
   }
   unistring GetDisplayName(DBFileUser const& fileUser) override { return fileUser.GetDisplayName(); }
   bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name, unistring& account) override {
-    std::shared_ptr<DBFileUser> const fileUser = DBSession::GetFileUserRefFromIDs(user.GetSessionId(), fileId);
-    if (!fileUser) return false;
-    name = fileUser->GetSession().GetShortSessionName();
-    account = fileUser->GetAuthenticationInfo().GetUserNameW();
-    return true;
+    return DBSession::GetUserNames(user.GetSessionId(), fileId, name, account);
   }
   bool GetAccountName(DBLockUser const& user, std::int32_t fileId, unistring& account) override {
     unistring name;

@@ -78,10 +78,29 @@ DBSession* DBSession::GetSessionFromID(std::uint32_t id) {
 }
 
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSerial) const {
-  for (std::shared_ptr<DBFileUser>& fileUser : mFileUsers.GetCopy()) {
-    if (fileUser->GetSerialNumber() == fileSerial) return std::move(fileUser);
-  }
-  return nullptr;
+  std::shared_ptr<DBFileUser> found;
+  mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+    if (fileUser.GetSerialNumber() == fileSerial) found = pointer.lock();
+    return !found;
+  });
+  return found;
+}
+
+// Others ask for it while its session may be closing the file, so they must not hold the file user.
+bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name, unistring& account) {
+  bool found = false;
+  sSessionList.ForEach([&](DBSession* session) {
+    if (session->mSessionId != sessionId) return true;
+    session->mFileUsers.ForEach([&](DBFileUser const& fileUser, auto const&) {
+      if (fileUser.GetSerialNumber() != fileSerial) return true;
+      name = session->GetShortSessionName();
+      account = fileUser.GetAuthenticationInfo().GetUserNameW();
+      found = true;
+      return false;
+    });
+    return false;
+  });
+  return found;
 }
 
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial) {
