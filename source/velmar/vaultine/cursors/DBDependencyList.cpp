@@ -1,5 +1,8 @@
 #include "vaultine/cursors/DBDependencyList.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -22,7 +25,9 @@ std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey c
   std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mLists.clear();
   mSchemaVersion = version;
-  auto const [place, isNew] = mLists.try_emplace(list);
+  std::uint64_t name = 0;
+  std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
+  auto const [place, isNew] = mLists.try_emplace(name);
   if (!isNew) return place->second;
   HBPosition position;
   HBKey<255> key;

@@ -43,7 +43,7 @@ private:
   bool mHasMoreRepetitions = false;
   DBData mValue;
   std::uint32_t mSchemaVersion = 0;
-  std::map<HBKey<6>, std::vector<Dependent>> mLists;
+  std::map<std::uint64_t, std::vector<Dependent>> mLists;  // by the bytes of their keys, which are short
 };
 
 }  // namespace Velmar

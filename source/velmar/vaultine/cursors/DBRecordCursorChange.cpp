@@ -273,7 +273,9 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
       mWorking->Set(key, value.IsEmpty() ? DBRowValues::kDeleted : DBRowValues::kInFile);
     }
   }
-  mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
+  if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
+    mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
+  }
   if (!HasAccessFlag(kEvaluatingDependents)) static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
   return 0;
 }
