@@ -84,7 +84,7 @@ TEST_F(DBLockCompletionTest, RefusesChangesWhenTheDiskIsNearlyFull) {
 
 TEST_F(DBLockCompletionTest, OpensCatalogsForChange) {
   DBFileUser fileUser;
-  fileUser.described = {1, nullptr, id, id, false, true, &file, u"table"};
+  fileUser.described = {1, nullptr, id, id, false, true, &file};
   std::unique_ptr<DBBundleLock> bundle, second;
   HBKey<255> count;
   ASSERT_EQ(DBBundleLock::Create(bundle, fileUser, KItems, kDBLockW, &count).GetCode(), 0);
