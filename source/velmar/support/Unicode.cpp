@@ -61,7 +61,8 @@ bool IsComplexGraphemeBreak(char16_t unit, char16_t next) noexcept {
 std::size_t CountGraphemes(std::u16string_view text) noexcept {
   std::size_t count = text.empty() ? 0 : 1;
   for (std::size_t i = 1; i < text.size(); ++i) {
-    if (IsComplexGraphemeBreak(text[i - 1], text[i])) ++count;
+    bool const isPlain = text[i] != u'\n' && text[i] < 0x01AA;
+    count += isPlain || IsComplexGraphemeBreak(text[i - 1], text[i]);
   }
   return count;
 }
