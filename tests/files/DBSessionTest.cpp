@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "DBExpressionEnv.h"
+#include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
 #include "Engine.h"
@@ -67,6 +68,44 @@ TEST_F(DBSessionTest, EachRefusalSaysWhy) {
   EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath())),
             "800 20406 Shop.jkd12");  // never replaced
   EXPECT_FALSE(made);
+}
+
+TEST_F(DBSessionTest, OtherVersionsAreRefused) {
+  auto const open = [&](UniversalPath const& path) {
+    DBError const error = session.OpenFileUser(file, path);
+    auto const* const detail = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+    return std::to_string(error.GetCode()) + (detail ? " " + detail->GetMiscString().ToUTF8() : "");
+  };
+  HBKey<5> version;
+  version.Concat(KStatus, KVersion);
+  HBKey<5> text;
+  text.Concat(KStatus, KDescription);
+  struct {
+    std::uint16_t version;
+    char16_t const* text;
+    char const* expected;
+  } const cases[] = {{1801, u"19.0", "806 19.0"}, {1207, u"", "816 1207.0"}, {1300, u"13.0", "0"}};
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.version);
+    if (!file) {
+      ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("New" + std::to_string(c.version) + ".jkd12")),
+                0);
+    }
+    UniversalPath const path = file->GetUniversalPath();
+    HBPosition root(file->GetMainFile(), KNull);
+    root.PutSwapped(version, c.version);
+    root.Put(text, unistring(c.text));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(open(path), c.expected);
+  }
+  ASSERT_TRUE(file);
+  std::string const whole = file->GetUniversalPath().StdioPath();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::ifstream in(whole, std::ios::binary);
+  std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  bytes[19] = '3';  // the layout before this one
+  std::ofstream(engine.GetPath("Old.jd5").StdioPath(), std::ios::binary) << bytes;
+  EXPECT_EQ(open(engine.GetPath("Old.jd5")), "806 5.0");
 }
 
 TEST_F(DBSessionTest, OneSessionHasAFileOnce) {

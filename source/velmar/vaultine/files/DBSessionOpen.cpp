@@ -35,7 +35,7 @@ enum : int {
   kSingleUser = 803,
   kCannotOpenReadOnly = 804,
   kDamaged = 805,
-  kNewerVersion = 806,
+  kOtherVersion = 806,
   kTampered = 808,
   kNotAllowed = 812,
   kCannotConvert = 816,
@@ -56,6 +56,15 @@ HBKey<5> StatusKey(HBAbstractKey const& key) {
   HBKey<5> path;
   path.Concat(KStatus, key);
   return path;
+}
+
+// Files of the former layout only tell their version by their extension.
+DBError OlderFile(UniversalPath const& path) {
+  static constexpr std::pair<char16_t const*, char16_t const*> kVersions[] = {{u"QN", u"2.0"}, {u"JD3", u"3.0"}, {u"JD5", u"5.0"}};
+  for (auto const& [extension, version] : kVersions) {
+    if (path.GetExtension().CaseInsensitiveEqual(extension)) return FileError(kOtherVersion, 0, path, version);
+  }
+  return FileError(kOtherVersion, 0, path, u"1.0");
 }
 
 bool ReadLocale(HBFile& file, Locale& locale) {
@@ -187,6 +196,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       case 213: error = kInvalidAccount; break;
       case kDamaged: error = DamagedFile(path); break;
       case 807: error = FileError(code, 0, path); break;
+      case kCannotConvert: error = OlderFile(path); break;
       case kNoPermission: {
         File probe(path);
         bool const isInUse = file->Exists() && probe.Open(File::kPermissionProbe) == 0;
@@ -213,7 +223,7 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
     unistring text;
     root.Get(StatusKey(KDescription), text);
     if (text.empty()) text = unistring::FromASCII(std::to_string(version) + ".0");
-    return FileError(version < least ? kCannotConvert : kNewerVersion, 0, path, text);
+    return FileError(version < least ? kCannotConvert : kOtherVersion, 0, path, text);
   }
   if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly()) return 0;
   return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kCannotOpenReadOnly, 0, path);
