@@ -104,17 +104,13 @@ bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, u
 }
 
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial) {
-  // Outside of the list's lock, since one of these pointers can become the last one, and closes the file.
-  std::vector<std::shared_ptr<DBFileUser>> fileUsers;
+  std::shared_ptr<DBFileUser> found;
   sSessionList.ForEach([&](DBSession* session) {
     if (session->mSessionId != sessionId) return true;
-    fileUsers = session->mFileUsers.GetCopy();
+    found = session->GetFileUserRefFromID(fileSerial);
     return false;
   });
-  for (std::shared_ptr<DBFileUser>& fileUser : fileUsers) {
-    if (fileUser->GetSerialNumber() == fileSerial) return std::move(fileUser);
-  }
-  return nullptr;
+  return found;
 }
 
 std::uint32_t DBSession::CountAllNotifications() {
