@@ -68,6 +68,7 @@ private:
   DBError GetCreateAccess() const;
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   DBError LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count);
+  DBError HoldRow(DBTransaction& transaction);
   DBError DeleteRow(DBTransaction& transaction);
   DBDependencyList& GetDependencies();
 

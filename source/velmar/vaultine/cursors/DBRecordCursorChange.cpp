@@ -38,18 +38,23 @@ DBDependencyList& DBRecordCursor::GetDependencies() {
 
 // --- Records for change ---------------------------------------------------------------------------------------
 
-// From here on nobody else changes the record. Its new values stay with the transaction.
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
+  DBError const error = HoldRow(transaction);
+  return error != 0 ? error : SetupRow();
+}
+
+// From here on nobody else changes the record. Its new values stay with the transaction.
+DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   DBTransaction::RowState const state = transaction.GetRowState(*this);
   if (!mFileUser->IsOpen()) return kFileClosed;
   if (state == DBTransaction::kDeleted) return kNoRecord;
-  if (state != DBTransaction::kNotHeld) return SetupRow();
+  if (state != DBTransaction::kNotHeld) return 0;
   if (mFileUser->IsAboutToClose()) return kFileClosed;
   if (!mRow.IsKnownKey()) return kNoRecord;
   bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
   if (isTemporary) {
     transaction.AddRow(*this, DBTransaction::kModified);
-    return SetupRow();
+    return 0;
   }
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
 
@@ -70,7 +75,7 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
     return error;
   }
   transaction.AddRow(*this, DBTransaction::kModified);
-  return SetupRow();
+  return 0;
 }
 
 DBError DBRecordCursor::GetCreateAccess() const {
@@ -199,7 +204,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
 DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
   if (!IsDeleteable()) return kNoAccess;
   if (transaction.GetRowState(*this) == DBTransaction::kNew) return transaction.RemoveRow(*this);
-  if (DBError const error = OpenRow(transaction); error != 0) return error;
+  if (DBError const error = HoldRow(transaction); error != 0) return error;
   transaction.AddRow(*this, DBTransaction::kDeleted);
   mProxy->PruneRecordSets(mRow.GetKey());
   return 0;
@@ -207,6 +212,11 @@ DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
 
 DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count) {
   if (!mRow.IsKnownKey()) return kNoRecord;
+  if (count == 1) {
+    DBError const error = DeleteRow(transaction);
+    ResetState();
+    return error;
+  }
   DBRecordCursor row(*this);
   DBError error;
   while (count-- > 0 && error == 0) {
