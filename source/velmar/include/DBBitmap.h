@@ -50,11 +50,13 @@ public:
   bool Load(HBPosition& position, std::uint64_t row);
   bool LoadNext(HBPosition& position, std::uint64_t first);   // the first block with rows, from that of a block on
   bool LoadPrev(HBPosition& position, std::uint64_t behind);  // the last one before the block that begins there
-  void Store(HBPosition& position);
+  void Store(HBPosition& position, bool isNew = false);  // new: there is nothing of it yet
   void Flush(HBPosition& position) {
     if (IsDirty()) Store(position);
   }
   static bool Test(HBPosition& position, HBSerialKey<9> const& rid);  // without loading the block
+  static bool IsRowKey(HBAbstractKey const& key) noexcept { return key.Length() <= 9 && key.IsValidSerialKey(); }
+  static bool IsSoundEntry(std::uint64_t row, std::uint32_t length) noexcept;
 
   bool Set(HBSerialKey<9> const& rid) noexcept { return SetRow(RowNumber(rid)); }    // true when it was not there
   bool Clr(HBSerialKey<9> const& rid) noexcept { return ClearRow(RowNumber(rid)); }  // true when it was there
@@ -68,6 +70,7 @@ public:
   // Sets so many rows in a row, as far as the block goes. Moves both on to the next block, and returns how many were new.
   std::uint32_t SetBits(std::uint64_t& row, std::int64_t& count) noexcept;
 
+  void Take(std::uint64_t first, std::uint64_t const* bits) noexcept;  // a bit for each row, the first the lowest
   void Clear() noexcept;
   bool IsClear() const noexcept;
   std::uint32_t GetCount() const noexcept;

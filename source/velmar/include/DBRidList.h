@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
@@ -16,10 +17,12 @@ class DBFileUser;
 class DBFilterCalc;
 class DBRidListIter;
 class DBRowFilter;
+class RowChunks;
 
-// A set of rows of one table, kept as blocks below one node of a file. What has changed last is in memory until another
-// block is needed, and with Flush. Operations on a list without a node do nothing and answer false or 0. A locking list
-// may be shared between threads.
+// A set of rows of one table, stored below one node of a file. The rows that were needed stay in memory, and changes are
+// made there: Flush stores them, and so does the end of the list. Meanwhile nobody else may change that node; Flush(true)
+// makes the list read it anew. Operations on a list without a node do nothing and answer false or 0. When a stored list
+// proves to be damaged, its file is closed and the list has no node any more. A locking list may be shared between threads.
 class VELMAR_EXPORT DBAbstractRidList {
 public:
   DBAbstractRidList(DBAbstractRidList const&) = delete;
@@ -66,34 +69,30 @@ public:
   friend std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list);
 
 protected:
-  explicit DBAbstractRidList(bool locking) : mLocking(locking) {}
+  explicit DBAbstractRidList(bool locking);
   bool Initialize(HBPosition const& position, HBAbstractKey const& key, bool create);
 
 private:
   friend class DBRidListIter;
   class Lock;
-  enum class Operation { kAnd, kOr, kDiff, kInvert };
 
   virtual HBPosition& GetRidListPosition() = 0;
   HBPosition& Position() const { return const_cast<DBAbstractRidList*>(this)->GetRidListPosition(); }
 
   // Under the list's lock.
+  bool HasRow(std::uint64_t row);
   void InternalClear();
-  void WriteCached() { mCached.Flush(Position()); }
-  void GoToBlock(std::uint64_t row);  // makes it the cached one
-  bool LoadBlock(DBBitmap& block, std::uint64_t row);
-  bool LoadNextBlock(DBBitmap& block, std::uint64_t first);
-  bool LoadPrevBlock(DBBitmap& block, std::uint64_t behind);
-  void StoreBlock(DBBitmap const& block);
   void NotifyOfChange(std::uint64_t from, std::uint64_t to) noexcept;
-  void Combine(DBAbstractRidList& other, Operation operation);
-  void InternalCopy(DBAbstractRidList& other);
-  std::int64_t CountRows();
+  void Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b);
+  std::int64_t CountRows(std::int64_t most = INT64_MAX);  // stops when there are more
   bool FindRank(std::int64_t rank, DBRow& row);
+  std::uint32_t FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places, std::uint32_t most);
+
+  bool CombineAll(int operation, DBAbstractRidList& a, DBAbstractRidList& b);  // false when one has no node, or both are one
   void Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser const& fileUser);
 
   std::int64_t mCount = -1;  // -1: not known
-  DBBitmap mCached;          // while it is valid, it holds what counts for its block
+  std::unique_ptr<RowChunks> mRows;
   std::vector<DBRidListIter*> mIterators;
   bool mUnbound = true;
   bool const mLocking;
@@ -129,7 +128,8 @@ private:
   HBTempPosition mPosition;
 };
 
-// Walks a list in the order of the rows, also while rows are added and removed. Must not outlive its list.
+// Walks a list in the order of the rows, also while rows are added and removed. Must not outlive its list. One thread at
+// a time; others may change the list meanwhile.
 class VELMAR_EXPORT DBRidListIter {
 public:
   DBRidListIter() noexcept = default;
@@ -142,12 +142,28 @@ public:
   void Disassociate();
   bool IsAssociated() const noexcept { return mList != nullptr; }
 
-  void GetBegin() noexcept { mRow = 0; }
-  void GetEnd() noexcept { mRow = DBBitmap::kEndRow; }
-  bool AtEOF() const noexcept { return mRow == DBBitmap::kEndRow; }
-  bool NextRid(HBSerialKey<9>& out);
-  bool PrevRid(HBSerialKey<9>& out);
-  void GotoRid(HBSerialKey<9> const& rid) noexcept { mRow = DBBitmap::RowNumber(rid); }
+  void GetBegin() noexcept { GoTo(0); }
+  void GetEnd() noexcept { GoTo(DBBitmap::kEndRow); }
+  bool AtEOF() const noexcept { return mRow == DBBitmap::kEndRow && mState != kRewound; }
+  bool NextRid(HBSerialKey<9>& out) {
+    if (mState.load(std::memory_order_acquire) == kCurrent && mAt + 1 < mCount) {
+      ++mAt;
+    } else if (!Step(true)) {
+      return false;
+    }
+    out = mRow = mFirst + mPlaces[mAt];
+    return true;
+  }
+  bool PrevRid(HBSerialKey<9>& out) {
+    if (mState.load(std::memory_order_acquire) == kCurrent && mAt > 0) {
+      --mAt;
+    } else if (!Step(false)) {
+      return false;
+    }
+    out = mRow = mFirst + mPlaces[mAt];
+    return true;
+  }
+  void GotoRid(HBSerialKey<9> const& rid) noexcept { GoTo(DBBitmap::RowNumber(rid)); }
   bool GetRid(HBSerialKey<9> const& rid);  // goes there too
   bool GetFirstRid(HBSerialKey<9>& out) {
     GetBegin();
@@ -160,15 +176,24 @@ public:
 
 private:
   friend class DBAbstractRidList;
-  bool Step(DBAbstractRidList& list, bool forward);
-  void Invalidate() noexcept {
-    GetBegin();
-    mBlock.SetValid(false);
+  // A list marks its iterators when it changes. Rewound: it has another node now, and the walk begins again.
+  enum State : std::uint8_t { kStale, kCurrent, kRewound };
+  static constexpr std::uint32_t kMostPlaces = 64;
+
+  void GoTo(std::uint64_t row) noexcept {
+    mRow = row;
+    mState = kStale;
   }
+  bool Step(bool forward);  // to rows that are not at hand
 
   DBAbstractRidList* mList = nullptr;
-  DBBitmap mBlock;
   std::uint64_t mRow = 0;  // where it stands: 0 before the first row, kEndRow behind the last
+  // Rows around that one, as the list had them when they were taken out.
+  std::uint64_t mFirst = 0;
+  std::uint32_t mAt = 0;
+  std::uint32_t mCount = 0;
+  std::atomic<std::uint8_t> mState{kStale};
+  std::uint16_t mPlaces[kMostPlaces];
 };
 
 std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list);

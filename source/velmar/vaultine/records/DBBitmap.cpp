@@ -25,8 +25,6 @@ namespace {
 constexpr std::uint32_t kBytes = DBBitmap::kWords * 4;
 constexpr int kDamaged = 824;
 
-bool IsRowKey(HBAbstractKey const& key) noexcept { return key.Length() <= 9 && key.IsValidSerialKey(); }
-
 }  // namespace
 
 bool DBBitmap::GetPrevLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept {
@@ -90,10 +88,15 @@ bool DBBitmap::TakeEntry(std::uint64_t row, unsigned char const* value, std::uin
     SetRow(row);
     return true;
   }
-  std::uint32_t const at = static_cast<std::uint32_t>(row - mFirst);
-  if (at % 32 != 0 || length % 4 != 0 || at / 8 + length > kBytes) return false;
-  std::memcpy(mWords + at / 32, value, length);
+  if (!IsSoundEntry(row, length)) return false;
+  std::memcpy(mWords + (row - mFirst) / 32, value, length);
   return true;
+}
+
+// Whole words, which lie in one block.
+bool DBBitmap::IsSoundEntry(std::uint64_t row, std::uint32_t length) noexcept {
+  std::uint64_t const at = row % kRows;
+  return length == 0 || (at % 32 == 0 && length % 4 == 0 && at / 8 + length <= kBytes);
 }
 
 bool DBBitmap::LoadNext(HBPosition& position, std::uint64_t first) {
@@ -113,7 +116,7 @@ bool DBBitmap::LoadPrev(HBPosition& position, std::uint64_t behind) {
   return position.GetPrev(key) != HBPosition::kNoNode && IsRowKey(key) && Load(position, key.GetSerialKeyValue());
 }
 
-void DBBitmap::Store(HBPosition& position) {
+void DBBitmap::Store(HBPosition& position, bool isNew) {
   struct Entry {
     std::uint64_t key;
     std::uint32_t word;
@@ -141,9 +144,9 @@ void DBBitmap::Store(HBPosition& position) {
     while (next != entries + count && next->key < key) ++next;
     if (next == entries + count || next->key != key) stale.push_back(key);
   };
-  if (position.Get(HBSerialKey<9>(mFirst)) != HBPosition::kNoNode) check(mFirst);
+  if (!isNew && position.Get(HBSerialKey<9>(mFirst)) != HBPosition::kNoNode) check(mFirst);
   HBKey<255> key;
-  while (position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) && Contains(key.GetSerialKeyValue())) check(key.GetSerialKeyValue());
+  while (!isNew && position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) && Contains(key.GetSerialKeyValue())) check(key.GetSerialKeyValue());
   for (std::uint64_t const row : stale) position.Delete(HBSerialKey<9>(row));
   for (std::uint32_t i = 0; i < count; ++i) {
     position.Put(HBSerialKey<9>(entries[i].key), mWords + entries[i].word, entries[i].words * 4);
@@ -231,6 +234,13 @@ std::uint32_t DBBitmap::SetBits(std::uint64_t& row, std::int64_t& count) noexcep
   if (changed) mDirty = true;
   row = mFirst + kRows;
   return changed;
+}
+
+void DBBitmap::Take(std::uint64_t first, std::uint64_t const* bits) noexcept {
+  mFirst = first;
+  for (std::uint32_t i = 0; i < kWords; ++i) mWords[i] = __builtin_bswap32(static_cast<std::uint32_t>(bits[i / 2] >> i % 2 * 32));
+  SetValid(true);
+  mDirty = true;
 }
 
 void DBBitmap::Clear() noexcept {

@@ -7,71 +7,78 @@
 #include "HBFile.h"
 #include "support/Task.h"
 #include "vaultine/records/DBValueContext.h"
+#include "vaultine/records/RowChunks.h"
 
 namespace Velmar {
 
 // A list has no header below its node, and its count is not stored: the blocks tell it.
 
-// Holds one list, or two in the order of their addresses.
+// Holds up to three lists, in the order of their addresses.
 class DBAbstractRidList::Lock {
 public:
-  explicit Lock(DBAbstractRidList const& list) : Lock(list, list) {}
-  Lock(DBAbstractRidList const& a, DBAbstractRidList const& b) : mFirst(&a), mSecond(&b == &a ? nullptr : &b) {
-    if (mSecond && std::less<>()(mSecond, mFirst)) std::swap(mFirst, mSecond);
-    if (mFirst->mLocking) mFirst->mMutex.Grab();
-    if (mSecond && mSecond->mLocking) mSecond->mMutex.Grab();
+  explicit Lock(DBAbstractRidList const& list) noexcept : Lock(list, list, list) {}
+  Lock(DBAbstractRidList const& a, DBAbstractRidList const& b) noexcept : Lock(a, b, b) {}
+  Lock(DBAbstractRidList const& a, DBAbstractRidList const& b, DBAbstractRidList const& c) noexcept : mLists{&a, &b, &c} {
+    if (&a != &b || &b != &c) std::sort(std::begin(mLists), std::end(mLists), std::less<>());
+    for (int i = 0; i < 3; ++i) {
+      if (IsMine(i)) mLists[i]->mMutex.Grab();
+    }
   }
   ~Lock() {
-    if (mSecond && mSecond->mLocking) mSecond->mMutex.Release();
-    if (mFirst->mLocking) mFirst->mMutex.Release();
+    for (int i = 2; i >= 0; --i) {
+      if (IsMine(i)) mLists[i]->mMutex.Release();
+    }
   }
   Lock(Lock const&) = delete;
   Lock& operator=(Lock const&) = delete;
 
 private:
-  DBAbstractRidList const* mFirst;
-  DBAbstractRidList const* mSecond;
+  bool IsMine(int i) const noexcept { return mLists[i]->mLocking && (i == 0 || mLists[i] != mLists[i - 1]); }
+  DBAbstractRidList const* mLists[3];
 };
 
+DBAbstractRidList::DBAbstractRidList(bool locking) : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}
 DBAbstractRidList::~DBAbstractRidList() = default;
 
 // --- The node -------------------------------------------------------------------------------------------------
 
 bool DBAbstractRidList::Initialize(HBPosition const& position, HBAbstractKey const& key, bool create) {
   Lock const lock(*this);
-  if (!mUnbound) WriteCached();
+  if (!mUnbound) mRows->Write();
   HBPosition from(position);
+  HBPosition& own = GetRidListPosition();
   bool const anchored = from.IsValid(false);
-  mUnbound = !anchored;
-  bool const found = anchored && (create ? (Position().SetAnchor(from, key), Position().IsValid(false)) : Position().GetAnchor(from, key));
-  if (!found) mUnbound = true;
-  mCached.SetValid(false);
+  bool const found = anchored && (create ? (own.SetAnchor(from, key), own.IsValid(false)) : own.GetAnchor(from, key));
+  mUnbound = !found;
+  mRows->SetNode(own);
   mCount = -1;
-  for (DBRidListIter* const iterator : mIterators) iterator->Invalidate();
+  for (DBRidListIter* const iterator : mIterators) iterator->mState = DBRidListIter::kRewound;
   return found;
 }
 
 void DBAbstractRidList::Disassociate() {
   Lock const lock(*this);
-  if (!mUnbound) WriteCached();
+  if (!mUnbound) mRows->Write();
   mUnbound = true;
-  mCached.SetValid(false);
-  Position().Disassociate();
+  mRows->Drop();
+  GetRidListPosition().Disassociate();
   mCount = -1;
 }
 
-bool DBAbstractRidList::IsValid() const { return !mUnbound && Position().IsValid(true); }
+bool DBAbstractRidList::IsValid() const { return !mUnbound && !mRows->IsDamaged() && Position().IsValid(true); }
 
 void DBAbstractRidList::CopyNodeTo(HBPosition& position) {
   Lock const lock(*this);
-  WriteCached();
+  if (!IsValid()) return;
+  mRows->Write();
   position.CopyFromAnchor(Position(), 0);
 }
 
 void DBAbstractRidList::CopyNodeFrom(HBPosition const& position) {
   Lock const lock(*this);
-  mCached.SetValid(false);
-  Position().CopyFromAnchor(position, 0);
+  if (!IsValid()) return;
+  mRows->Drop();
+  GetRidListPosition().CopyFromAnchor(position, 0);
   mCount = -1;
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
@@ -79,48 +86,16 @@ void DBAbstractRidList::CopyNodeFrom(HBPosition const& position) {
 void DBAbstractRidList::Flush(bool drop) {
   Lock const lock(*this);
   if (!IsValid()) return;
-  WriteCached();
-  if (drop) mCached.SetValid(false);
-}
-
-// --- Blocks ---------------------------------------------------------------------------------------------------
-// Whoever looks beyond the cached block writes it first, so that what is stored tells which blocks have rows.
-
-void DBAbstractRidList::GoToBlock(std::uint64_t row) {
-  if (mCached.IsValid() && mCached.Contains(row)) return;
-  WriteCached();
-  mCached.Load(Position(), row);
-  mCached.SetValid(true);
-}
-
-bool DBAbstractRidList::LoadBlock(DBBitmap& block, std::uint64_t row) {
-  if (!mCached.IsValid() || !mCached.Contains(row)) return block.Load(Position(), row);
-  block = mCached;
-  block.SetDirty(false);
-  return !block.IsClear();
-}
-
-bool DBAbstractRidList::LoadNextBlock(DBBitmap& block, std::uint64_t first) {
-  WriteCached();
-  return block.LoadNext(Position(), first);
-}
-
-bool DBAbstractRidList::LoadPrevBlock(DBBitmap& block, std::uint64_t behind) {
-  WriteCached();
-  return block.LoadPrev(Position(), behind);
-}
-
-void DBAbstractRidList::StoreBlock(DBBitmap const& block) {
-  if (!mCached.IsValid() || mCached.GetFirst() != block.GetFirst()) WriteCached();
-  mCached = block;
-  mCached.SetValid(true);
-  mCached.SetDirty(true);
+  mRows->Write();
+  if (drop) mRows->Drop();
 }
 
 void DBAbstractRidList::NotifyOfChange(std::uint64_t from, std::uint64_t to) noexcept {
   for (DBRidListIter* const iterator : mIterators) {
-    DBBitmap& block = iterator->mBlock;
-    if (from <= block.GetLast() && to >= block.GetFirst()) block.SetValid(false);
+    if (from >= iterator->mFirst + RowChunk::kRows || to < iterator->mFirst) continue;
+    // One that was sent back to the begin stays so.
+    std::uint8_t current = DBRidListIter::kCurrent;
+    iterator->mState.compare_exchange_strong(current, DBRidListIter::kStale);
   }
 }
 
@@ -129,9 +104,7 @@ void DBAbstractRidList::NotifyOfChange(std::uint64_t from, std::uint64_t to) noe
 void DBAbstractRidList::Add(HBSerialKey<9> const& rid) {
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
-  if (row == DBBitmap::kEndRow || mUnbound) return;
-  GoToBlock(row);
-  if (!mCached.SetRow(row)) return;
+  if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Set(row % RowChunk::kRows)) return;
   if (mCount >= 0) ++mCount;
   NotifyOfChange(row, row);
 }
@@ -140,34 +113,35 @@ void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) 
   std::uint64_t const first = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
   if (first == DBBitmap::kEndRow || count < 1 || mUnbound) return;
+  std::uint64_t const last = first + static_cast<std::uint64_t>(count) - 1;
   std::int64_t added = 0;
-  std::int64_t rest = count;
-  for (std::uint64_t row = first; rest > 0;) {
-    GoToBlock(row);
-    added += mCached.SetBits(row, rest);
+  for (std::uint64_t row = first; row <= last;) {
+    RowChunk& chunk = mRows->Get(RowChunk::NumberOf(row));
+    std::uint64_t const end = std::min(last, chunk.GetFirstRow() + RowChunk::kRows - 1);
+    added += chunk.SetRun(static_cast<std::uint32_t>(row - chunk.GetFirstRow()), static_cast<std::uint32_t>(end - chunk.GetFirstRow()));
+    row = end + 1;
   }
   if (added == 0) return;
   if (mCount >= 0) mCount += added;
-  NotifyOfChange(first, first + static_cast<std::uint64_t>(count));
+  NotifyOfChange(first, last);
 }
 
 bool DBAbstractRidList::Remove(HBSerialKey<9> const& rid) {
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
-  if (row == DBBitmap::kEndRow || mUnbound) return false;
-  GoToBlock(row);
-  if (!mCached.ClearRow(row)) return false;
+  if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Clear(row % RowChunk::kRows)) return false;
   if (mCount > 0) --mCount;
   NotifyOfChange(row, row);
   return true;
 }
 
+bool DBAbstractRidList::HasRow(std::uint64_t row) {
+  return row != DBBitmap::kEndRow && !mUnbound && mRows->Get(RowChunk::NumberOf(row)).Test(row % RowChunk::kRows);
+}
+
 bool DBAbstractRidList::IsSet(HBSerialKey<9> const& rid) {
-  std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
-  if (row == DBBitmap::kEndRow || mUnbound) return false;
-  GoToBlock(row);
-  return mCached.TestRow(row);
+  return HasRow(DBBitmap::RowNumber(rid));
 }
 
 bool DBAbstractRidList::IsSet(HBPosition const& position, HBAbstractKey const& key, HBSerialKey<9> const& rid) {
@@ -177,12 +151,16 @@ bool DBAbstractRidList::IsSet(HBPosition const& position, HBAbstractKey const& k
 
 // --- Counting -------------------------------------------------------------------------------------------------
 
-std::int64_t DBAbstractRidList::CountRows() {
+std::int64_t DBAbstractRidList::CountRows(std::int64_t most) {
   if (mCount >= 0) return mCount;
   std::int64_t count = 0;
-  DBBitmap block;
-  for (std::uint64_t first = 0; IsValid() && LoadNextBlock(block, first); first = block.GetFirst() + DBBitmap::kRows) count += block.GetCount();
-  return mCount = count;
+  std::uint64_t number = 0;
+  while (RowChunk const* const chunk = IsValid() ? mRows->GetNext(number) : nullptr) {
+    count += chunk->GetCount();
+    if (count > most) return count;
+    number = chunk->GetNumber() + 1;
+  }
+  return mCount = IsValid() ? count : 0;
 }
 
 std::int64_t DBAbstractRidList::GetCount() {
@@ -192,40 +170,29 @@ std::int64_t DBAbstractRidList::GetCount() {
 
 bool DBAbstractRidList::IsClear() {
   Lock const lock(*this);
-  if (mCount >= 0) return mCount == 0;
-  if (mCached.IsValid() && !mCached.IsClear()) return false;
-  DBBitmap block;
-  if (IsValid() && LoadNextBlock(block, 0)) return false;
-  mCount = 0;
-  return true;
+  return CountRows(0) == 0;
 }
 
 bool DBAbstractRidList::HasOneRid() {
   Lock const lock(*this);
-  if (mCount >= 0) return mCount == 1;
-  std::int64_t count = 0;
-  DBBitmap block;
-  for (std::uint64_t first = 0; count <= 1 && IsValid() && LoadNextBlock(block, first); first = block.GetFirst() + DBBitmap::kRows) {
-    count += block.GetCount();
-  }
-  if (count <= 1) mCount = count;
-  return count == 1;
+  return CountRows(1) == 1;
 }
 
 bool DBAbstractRidList::GetRowOffset(DBRow& row) {
   Lock const lock(*this);
-  std::uint64_t const number = DBBitmap::RowNumber(row.GetKey());
-  std::int64_t before = 0;
-  DBBitmap block;
+  std::uint64_t const wanted = DBBitmap::RowNumber(row.GetKey());
   row.SetOffset(0);
-  for (std::uint64_t first = 0; IsValid() && LoadNextBlock(block, first); first = block.GetFirst() + DBBitmap::kRows) {
-    if (block.GetLast() < number) {
-      before += block.GetCount();
-      continue;
+  if (!HasRow(wanted)) return false;
+  std::int64_t before = 0;
+  std::uint64_t number = 0;
+  while (RowChunk const* const chunk = mRows->GetNext(number)) {
+    number = chunk->GetNumber();
+    if (number == RowChunk::NumberOf(wanted)) {
+      row.SetOffset(before + chunk->GetRank(wanted % RowChunk::kRows));
+      return true;
     }
-    if (!block.TestRow(number)) return false;
-    row.SetOffset(before + block.GetRank(number));
-    return true;
+    before += chunk->GetCount();
+    ++number;
   }
   return false;
 }
@@ -235,23 +202,21 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row) {
     row.Set(KBegin, 0);
     return false;
   }
-  // Counts on from the row's own block when that lies on the way.
+  // Counts on from the row's own chunk when that lies on the way.
   std::int64_t before = 0;
-  std::uint64_t first = 0;
-  DBBitmap block;
-  std::uint64_t const number = DBBitmap::RowNumber(row.GetKey());
-  if (row.IsKnownOffset() && row.IsKnownKey() && rank >= row.GetOffset() && LoadBlock(block, number) && block.TestRow(number)) {
-    before = row.GetOffset() - block.GetRank(number);
-    first = block.GetFirst();
+  std::uint64_t number = 0;
+  std::uint64_t const from = DBBitmap::RowNumber(row.GetKey());
+  if (row.IsKnownOffset() && row.IsKnownKey() && rank >= row.GetOffset() && HasRow(from)) {
+    number = RowChunk::NumberOf(from);
+    before = row.GetOffset() - mRows->Get(number).GetRank(from % RowChunk::kRows);
   }
-  while (IsValid() && LoadNextBlock(block, first)) {
-    std::int64_t const count = block.GetCount();
-    if (before + count >= rank) {
-      row.Set(HBSerialKey<9>(block.GetRow(static_cast<std::uint32_t>(rank - before))), rank);
+  while (RowChunk const* const chunk = IsValid() ? mRows->GetNext(number) : nullptr) {
+    if (rank <= before + chunk->GetCount()) {
+      row.Set(HBSerialKey<9>(chunk->GetFirstRow() + chunk->GetPlace(static_cast<std::uint32_t>(rank - before))), rank);
       return true;
     }
-    before += count;
-    first = block.GetFirst() + DBBitmap::kRows;
+    before += chunk->GetCount();
+    number = chunk->GetNumber() + 1;
   }
   row.Set(KEnd, 0);
   return false;
@@ -259,35 +224,30 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row) {
 
 bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
   Lock const lock(*this);
-  if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey()) {
-    DBBitmap block;
-    std::uint64_t const number = DBBitmap::RowNumber(row.GetKey());
-    if (LoadBlock(block, number) && block.TestRow(number)) return true;
-  }
+  if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() && HasRow(DBBitmap::RowNumber(row.GetKey()))) return true;
   return FindRank(rank, row);
 }
 
 bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
   Lock const lock(*this);
-  std::uint64_t const number = DBBitmap::RowNumber(row.GetKey());
+  std::uint64_t at = DBBitmap::RowNumber(row.GetKey());
   if (row.IsKnownOffset()) {
-    DBBitmap block;
     // A row that was taken out of the list left its rank to the next one.
-    bool const isThere = number != DBBitmap::kEndRow && LoadBlock(block, number) && block.TestRow(number);
     std::int64_t rank = 0;
     if (__builtin_add_overflow(row.GetOffset(), delta, &rank)) rank = delta;
-    if (!isThere && delta > 0) --rank;
+    if (delta > 0 && !HasRow(at)) --rank;
     return FindRank(rank, row);
   }
-  DBRidListIter iterator;
-  iterator.mRow = number;
   // Without a rank it goes at least one step, back for 0.
   for (std::int64_t step = std::max<std::int64_t>(delta > 0 ? delta : -delta, 1); step > 0; --step) {
-    if (!iterator.Step(*this, delta > 0)) {
+    std::uint64_t first = 0;
+    std::uint16_t place = 0;
+    if (FindRows(at, delta > 0, first, &place, 1) == 0) {
       row.Set(delta > 0 ? KEnd : KBegin, 0);
       return false;
     }
-    row.Set(HBSerialKey<9>(iterator.mRow), 0);
+    at = first + place;
+    row.Set(HBSerialKey<9>(at), 0);
   }
   return true;
 }
@@ -295,69 +255,31 @@ bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
 // --- Two lists ------------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::InternalClear() {
-  if (mCount != 0 && IsValid()) Position().DeleteBelow();
+  mRows->Clear();
   mCount = 0;
-  mCached.SetValid(false);
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
 void DBAbstractRidList::Clear() {
   Lock const lock(*this);
-  if (mUnbound) return;
-  mCount = -1;
-  InternalClear();
-}
-
-void DBAbstractRidList::InternalCopy(DBAbstractRidList& other) {
-  if (!IsValid()) return;
-  if (other.IsValid()) {
-    other.WriteCached();
-    mCached.SetValid(false);
-    if (Position().CopyFromAnchor(other.Position(), 0)) {
-      mCount = other.mCount;
-      NotifyOfChange(0, DBBitmap::kEndRow);
-      return;
-    }
-  }
-  mCount = -1;
-  InternalClear();
+  if (IsValid()) InternalClear();
 }
 
 void DBAbstractRidList::Copy(DBAbstractRidList& other) {
   if (&other == this) return;
   Lock const lock(*this, other);
-  InternalCopy(other);
+  if (!IsValid()) return;
+  if (!other.IsValid()) return InternalClear();
+  mRows->Copy(*other.mRows);
+  mCount = other.mCount;
+  NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
-// Works through the blocks that the operation can change. Both lists are valid and locked.
-void DBAbstractRidList::Combine(DBAbstractRidList& other, Operation operation) {
-  WriteCached();
-  other.WriteCached();
-  mCached.SetValid(false);
-  bool const walksOther = operation != Operation::kAnd;
-  DBAbstractRidList& walked = walksOther ? other : *this;
-  DBAbstractRidList& looked = walksOther ? *this : other;
-  DBBitmap block;
-  DBBitmap match;
-  std::int64_t added = 0;
-  std::int64_t removed = 0;
-  for (std::uint64_t first = 0; walked.LoadNextBlock(block, first); first = block.GetFirst() + DBBitmap::kRows) {
-    looked.LoadBlock(match, block.GetFirst());
-    DBBitmap& mine = walksOther ? match : block;
-    std::uint32_t changed = 0;
-    switch (operation) {
-      case Operation::kAnd: removed += changed = block.And(match); break;
-      case Operation::kOr: added += changed = match.Or(block); break;
-      case Operation::kDiff: removed += changed = match.Diff(block); break;
-      case Operation::kInvert:
-        block.Diff(match);
-        std::swap(block, match);
-        changed = 1;
-        break;
-    }
-    if (changed) mine.Store(Position());
-  }
-  mCount = mCount < 0 || operation == Operation::kInvert ? -1 : mCount + added - removed;
+// Makes this what two valid lists give. A damaged one is found while it is read; without its rows nothing is right.
+void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
+  mRows->Combine(static_cast<RowChunk::Operation>(operation), *a.mRows, *b.mRows);
+  if (!a.IsValid() || !b.IsValid()) mRows->Clear();
+  mCount = -1;
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
@@ -366,7 +288,7 @@ void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
   Lock const lock(*this, other);
   if (!IsValid()) return;
   if (other.IsValid()) {
-    Combine(other, Operation::kAnd);
+    Combine(RowChunk::kAnd, *this, other);
   } else {
     InternalClear();
   }
@@ -375,69 +297,52 @@ void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
 void DBAbstractRidList::OrRids(DBAbstractRidList& other) {
   if (&other == this) return;
   Lock const lock(*this, other);
-  if (IsValid() && other.IsValid()) Combine(other, Operation::kOr);
+  if (IsValid() && other.IsValid()) Combine(RowChunk::kOr, *this, other);
 }
 
 void DBAbstractRidList::PruneRids(DBAbstractRidList& other) {
-  if (&other == this) {
-    Clear();
-    return;
-  }
+  if (&other == this) return Clear();
   Lock const lock(*this, other);
-  if (IsValid() && other.IsValid()) Combine(other, Operation::kDiff);
+  if (IsValid() && other.IsValid()) Combine(RowChunk::kDiff, *this, other);
 }
 
 void DBAbstractRidList::InvertRids(DBAbstractRidList& other) {
-  if (&other == this) {
-    Clear();
-    return;
-  }
+  if (&other == this) return Clear();
   Lock const lock(*this, other);
-  if (!IsValid() || !other.IsValid()) {
-    InternalCopy(other);
-    return;
+  if (!IsValid()) return;
+  if (other.IsValid()) {
+    Combine(RowChunk::kDiff, other, *this);
+  } else {
+    InternalClear();
   }
-  // Rows that only this list has go first, and the walk over the other's blocks does the rest.
-  Combine(other, Operation::kAnd);
-  Combine(other, Operation::kInvert);
+}
+
+bool DBAbstractRidList::CombineAll(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
+  Lock const lock(*this, a, b);
+  if (&a == &b || !IsValid() || !a.IsValid() || !b.IsValid()) return false;
+  Combine(operation, a, b);
+  return true;
 }
 
 void DBAbstractRidList::AndRids(DBAbstractRidList& a, DBAbstractRidList& b) {
-  if (this == &a) {
-    AndRids(b);
-  } else if (this == &b) {
-    AndRids(a);
-  } else {
+  if (CombineAll(RowChunk::kAnd, a, b)) return;
+  if (a.IsValid() && b.IsValid()) {
     Copy(a);
-    AndRids(b);
+  } else {
+    Clear();
   }
 }
 
 void DBAbstractRidList::OrRids(DBAbstractRidList& a, DBAbstractRidList& b) {
-  if (!a.IsValid()) {
-    Copy(b);
-  } else if (!b.IsValid()) {
-    Copy(a);
-  } else if (this == &a) {
-    OrRids(b);
-  } else if (this == &b) {
-    OrRids(a);
-  } else {
-    Copy(a);
-    OrRids(b);
-  }
+  if (!CombineAll(RowChunk::kOr, a, b)) Copy(a.IsValid() ? a : b);
 }
 
 void DBAbstractRidList::DiffRids(DBAbstractRidList& a, DBAbstractRidList& b) {
-  if (!a.IsValid() || &a == &b) {
-    Clear();
-  } else if (!b.IsValid()) {
+  if (CombineAll(RowChunk::kDiff, a, b)) return;
+  if (&a != &b && a.IsValid()) {
     Copy(a);
-  } else if (this == &b) {
-    InvertRids(a);
   } else {
-    Copy(a);
-    PruneRids(b);
+    Clear();
   }
 }
 
@@ -485,63 +390,59 @@ void DBRidListIter::Associate(DBAbstractRidList& list) {
   Disassociate();
   DBAbstractRidList::Lock const lock(list);
   mList = &list;
-  Invalidate();
   list.mIterators.push_back(this);
 }
 
 void DBRidListIter::Disassociate() {
-  if (!mList) return;
-  {
+  if (mList) {
     DBAbstractRidList::Lock const lock(*mList);
     std::erase(mList->mIterators, this);
   }
   mList = nullptr;
-  Invalidate();
+  GetBegin();
 }
 
-bool DBRidListIter::NextRid(HBSerialKey<9>& out) {
+// The next rows behind one, or the last before it: their places in a chunk that begins at `first`, ascending. Row 0 is
+// never one: it stands for the place before the first.
+std::uint32_t DBAbstractRidList::FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places,
+                                          std::uint32_t most) {
+  if (from == (forward ? DBBitmap::kEndRow : 0) || !IsValid()) return 0;
+  std::uint64_t number = from == DBBitmap::kEndRow ? RowChunk::kNone : RowChunk::NumberOf(from);
+  std::uint32_t count = 0;
+  if (number != RowChunk::kNone) {
+    RowChunk const& chunk = mRows->Get(number);
+    first = chunk.GetFirstRow();
+    std::uint32_t const place = from % RowChunk::kRows;
+    count = forward ? chunk.GetPlacesFrom(place + 1, places, most) : chunk.GetPlacesBefore(place, places, most);
+  }
+  if (count == 0) {
+    RowChunk const* const chunk = forward ? mRows->GetNext(number + 1) : mRows->GetPrevious(number);
+    if (!chunk) return 0;
+    first = chunk->GetFirstRow();
+    count = forward ? chunk->GetPlacesFrom(0, places, most) : chunk->GetPlacesBefore(RowChunk::kRows, places, most);
+  }
+  if (first != 0 || count == 0 || places[0] != 0) return count;
+  std::copy(places + 1, places + count, places);
+  return count - 1;
+}
+
+bool DBRidListIter::Step(bool forward) {
   if (!mList) return false;
   DBAbstractRidList::Lock const lock(*mList);
-  if (!Step(*mList, true)) return false;
-  out = mRow;
-  return true;
-}
-
-bool DBRidListIter::PrevRid(HBSerialKey<9>& out) {
-  if (!mList) return false;
-  DBAbstractRidList::Lock const lock(*mList);
-  if (!Step(*mList, false)) return false;
-  out = mRow;
-  return true;
-}
-
-// Under the list's lock. Running off an end leaves it there.
-bool DBRidListIter::Step(DBAbstractRidList& list, bool forward) {
-  std::uint64_t const offEnd = forward ? DBBitmap::kEndRow : 0;
-  if (mRow == offEnd || list.mUnbound) return false;
-  std::uint64_t found = DBBitmap::kEndRow;
-  if ((mBlock.IsValid() && mBlock.Contains(mRow)) || (mRow != DBBitmap::kEndRow && list.LoadBlock(mBlock, mRow))) {
-    found = forward ? mBlock.NextRow(mRow) : mBlock.PrevRow(mRow);
+  if (mState.exchange(kStale) == kRewound) mRow = 0;
+  mCount = mList->FindRows(mRow, forward, mFirst, mPlaces, kMostPlaces);
+  if (mCount == 0) {
+    mRow = forward ? DBBitmap::kEndRow : 0;
+    return false;
   }
-  std::uint64_t const first = mRow == DBBitmap::kEndRow ? mRow : DBBitmap::FirstOfBlock(mRow);
-  while (found == DBBitmap::kEndRow) {
-    std::uint64_t const from = mBlock.IsValid() && mBlock.Contains(mRow) ? mBlock.GetFirst() : first;
-    bool const more = forward ? list.LoadNextBlock(mBlock, from + DBBitmap::kRows) : list.LoadPrevBlock(mBlock, from);
-    if (!more) break;
-    mRow = forward ? mBlock.GetFirst() : mBlock.GetLast();
-    found = forward ? mBlock.NextRow(DBBitmap::kEndRow) : mBlock.PrevRow(mBlock.GetLast() + 1);
-  }
-  mRow = found == DBBitmap::kEndRow ? offEnd : found;
-  // Row 0 is never one: it stands for the place before the first.
-  return mRow != offEnd;
+  mAt = forward ? 0 : mCount - 1;
+  mState = kCurrent;
+  return true;
 }
 
 bool DBRidListIter::GetRid(HBSerialKey<9> const& rid) {
   GotoRid(rid);
-  if (!mList || mRow == DBBitmap::kEndRow) return false;
-  DBAbstractRidList::Lock const lock(*mList);
-  if (!(mBlock.IsValid() && mBlock.Contains(mRow))) mList->LoadBlock(mBlock, mRow);
-  return mBlock.TestRow(mRow);
+  return mList && mList->IsSet(rid);
 }
 
 // --- Text -----------------------------------------------------------------------------------------------------

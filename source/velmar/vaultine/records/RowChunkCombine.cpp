@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <cstring>
+
+#include "vaultine/records/RowChunk.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kBitBytes = RowChunk::kWords * 8;
+
+template <class Function>
+void CombineWords(std::uint64_t* to, std::uint64_t const* a, std::uint64_t const* b,
+                  Function function) noexcept {
+  for (std::uint32_t i = 0; i < RowChunk::kWords; ++i) to[i] = function(a[i], b[i]);
+}
+
+}  // namespace
+
+void RowChunk::Combine(Operation operation, RowChunk const& a, RowChunk const& b) {
+  if (a.mForm == kRuns && b.mForm == kRuns) return CombineRuns(operation, a, b);
+  if (operation == kAnd && (a.mForm == kPlaces || b.mForm == kPlaces)) {
+    return a.mForm == kPlaces && (b.mForm != kPlaces || a.mSize < b.mSize) ? Filter(a, b, true)
+                                                                           : Filter(b, a, true);
+  }
+  if (operation == kDiff && a.mForm == kPlaces) return Filter(a, b, false);
+  if (operation == kOr && a.mForm == kPlaces && b.mForm == kPlaces &&
+      a.mSize + b.mSize <= static_cast<int>(kMostPlaces)) {
+    return Unite(a, b);
+  }
+
+  Bits bitsA, bitsB;
+  std::uint64_t const* const wordsA = a.mForm == kBits ? a.Words() : (a.GetBits(bitsA), bitsA.words);
+  std::uint64_t const* const wordsB = b.mForm == kBits ? b.Words() : (b.GetBits(bitsB), bitsB.words);
+  Reserve(kBitBytes);
+  switch (operation) {
+    case kAnd:
+      CombineWords(Words(), wordsA, wordsB, [](auto x, auto y) { return x & y; });
+      break;
+    case kOr:
+      CombineWords(Words(), wordsA, wordsB, [](auto x, auto y) { return x | y; });
+      break;
+    case kDiff:
+      CombineWords(Words(), wordsA, wordsB, [](auto x, auto y) { return x & ~y; });
+      break;
+  }
+  TakeWords(reinterpret_cast<Bits const*>(Words())->Count());
+}
+
+// The places of `a` that are in `b`, or that are not.
+void RowChunk::Filter(RowChunk const& a, RowChunk const& b, bool keep) {
+  Bits bits;
+  std::uint64_t const* const words = b.mForm == kBits ? b.Words() : (b.GetBits(bits), bits.words);
+  Reserve(a.mSize * 2u);
+  std::uint16_t const* const from = a.Places();
+  std::uint16_t* const to = Places();
+  std::uint32_t count = 0;
+  for (std::uint32_t i = 0; i < a.mSize; ++i) {
+    std::uint32_t const place = from[i];
+    to[count] = static_cast<std::uint16_t>(place);
+    count += (words[place / 64] >> place % 64 & 1) == keep;
+  }
+  mForm = kPlaces;
+  mSize = static_cast<std::uint16_t>(count);
+  mCount = count;
+}
+
+// Both together, each place once. Without branches on the places, which nobody can foretell.
+void RowChunk::Unite(RowChunk const& a, RowChunk const& b) {
+  Reserve((a.mSize + b.mSize) * 2u);
+  std::uint16_t const* x = a.Places();
+  std::uint16_t const* y = b.Places();
+  std::uint16_t const* const endX = x + a.mSize;
+  std::uint16_t const* const endY = y + b.mSize;
+  std::uint16_t* to = Places();
+  while (x != endX && y != endY) {
+    std::uint16_t const placeX = *x, placeY = *y;
+    *to++ = std::min(placeX, placeY);
+    x += placeX <= placeY;
+    y += placeY <= placeX;
+  }
+  to = std::copy(x, endX, to);
+  to = std::copy(y, endY, to);
+  mForm = kPlaces;
+  mCount = static_cast<std::uint32_t>(to - Places());
+  mSize = static_cast<std::uint16_t>(mCount);
+}
+
+void RowChunk::CombineRuns(Operation operation, RowChunk const& a, RowChunk const& b) {
+  Reserve((a.mSize + b.mSize) * static_cast<std::uint32_t>(sizeof(Run)));
+  Run const* x = a.Runs();
+  Run const* y = b.Runs();
+  Run const* const endX = x + a.mSize;
+  Run const* const endY = y + b.mSize;
+  Run* to = Runs();
+  std::uint32_t count = 0;
+  auto const add = [&](std::uint32_t first, std::uint32_t last) {
+    *to++ = {static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(last)};
+    count += last - first + 1;
+  };
+  switch (operation) {
+    case kAnd:
+      while (x != endX && y != endY) {
+        std::uint32_t const first = std::max(x->first, y->first), last = std::min(x->last, y->last);
+        if (first <= last) add(first, last);
+        x->last < y->last ? ++x : ++y;
+      }
+      break;
+    case kOr:
+      while (x != endX || y != endY) {
+        Run const& next = y == endY || (x != endX && x->first <= y->first) ? *x++ : *y++;
+        if (to != Runs() && to[-1].last + 1 >= next.first) {
+          if (next.last > to[-1].last) {
+            count += next.last - to[-1].last;
+            to[-1].last = next.last;
+          }
+        } else {
+          add(next.first, next.last);
+        }
+      }
+      break;
+    case kDiff:
+      for (; x != endX; ++x) {
+        std::uint32_t first = x->first;
+        while (y != endY && y->last < first) ++y;
+        for (; y != endY && y->first <= x->last; ++y) {
+          if (y->first > first) add(first, y->first - 1u);
+          first = y->last + 1u;
+          if (first > x->last) break;  // the run may reach into the next one too
+        }
+        if (first <= x->last) add(first, x->last);
+      }
+      break;
+  }
+  mForm = kRuns;
+  mCount = count;
+  mSize = static_cast<std::uint16_t>(to - Runs());
+  if (mSize > kMostRuns || 2u * mSize > mCount) Unfold();
+}
+
+}  // namespace Velmar

@@ -1,0 +1,309 @@
+#include "vaultine/records/RowChunks.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "HBBulkPosition.h"
+#include "HBFile.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kBatch = 256;  // chunks that are read in one go when somebody walks
+constexpr int kDamaged = 824;
+constexpr std::uint32_t kAllBlocks = (1u << RowChunk::kBlocks) - 1;
+
+}  // namespace
+
+std::size_t RowChunks::LowerBound(std::uint64_t number) const noexcept {
+  if (mChunks.empty() || number <= mChunks.front().GetNumber()) return 0;
+  // Where it is in a list without gaps; it never stands behind that.
+  std::uint64_t const guess = number - mChunks.front().GetNumber();
+  if (guess < mChunks.size() && mChunks[guess].GetNumber() == number) return guess;
+  auto const end =
+      mChunks.begin() + static_cast<std::ptrdiff_t>(std::min<std::uint64_t>(guess, mChunks.size()));
+  return static_cast<std::size_t>(std::lower_bound(mChunks.begin(), end, number,
+                                                   [](RowChunk const& chunk, std::uint64_t wanted) {
+                                                     return chunk.GetNumber() < wanted;
+                                                   }) -
+                                  mChunks.begin());
+}
+
+void RowChunks::Drop() noexcept {
+  mChunks.clear();
+  mIsKnownAtFront = mIsNew = false;
+}
+
+void RowChunks::Clear() noexcept {
+  mChunks.clear();
+  mIsKnownAtFront = mIsNew = true;
+}
+
+// --- Reading
+// --------------------------------------------------------------------------------------------------
+
+RowChunk& RowChunks::Find(std::uint64_t number) {
+  std::size_t at = LowerBound(number);
+  if (at == mChunks.size() || mChunks[at].GetNumber() != number) {
+    if (IsKnownBefore(at)) {
+      mChunks.emplace(mChunks.begin() + static_cast<std::ptrdiff_t>(at), number);
+      mChunks[at].isKnownBehind = true;
+    } else {
+      MakeRoom(at);
+      Read(at, number, 1);
+    }
+  }
+  mLast = at;
+  return mChunks[at];
+}
+
+// Counts the memory now and then, since counting takes time too.
+void RowChunks::MakeRoom(std::size_t& at) {
+  if (++mReads % 16 != 0) return;
+  std::size_t bytes = mChunks.size() * sizeof(RowChunk);
+  for (RowChunk const& chunk : mChunks) bytes += chunk.GetMemory();
+  if (bytes <= mMostBytes) return;
+  Write();
+  Drop();
+  at = 0;
+}
+
+// Reads a chunk, which is not in memory, and those that follow, up to the next one that is. Puts them at
+// `at`.
+void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) {
+  std::uint64_t const end = at < mChunks.size() ? mChunks[at].GetNumber() : RowChunk::kNone;
+  std::vector<RowChunk> read;
+  read.emplace_back(number);
+  RowChunk::Bits bits;
+  std::memset(bits.words, 0, sizeof bits.words);
+  bool hasRows = false, isFull = false, sound = true;
+  if (HBBulkPosition bulk; mPosition && bulk.Grab(*mPosition)) {
+    unsigned char value[DBBitmap::kWords * 4 + 1];  // longer ones show themselves
+    std::uint32_t length = 0;
+    HBKey<255> key(HBSerialKey<9>(read.back().GetFirstRow()));
+    std::uint64_t free = 0;  // the first row that the next entry may hold
+    bool found = bulk.Get(key, value, length, sizeof value) != HBPosition::kNoNode;
+    if (!found) found = bulk.GetNext(key, value, length, sizeof value) != HBPosition::kNoNode;
+    for (; found && DBBitmap::IsRowKey(key);
+         found = bulk.GetNext(key, value, length, sizeof value) != HBPosition::kNoNode) {
+      std::uint64_t const row = key.GetSerialKeyValue();
+      if (std::uint64_t const next = RowChunk::NumberOf(row); next != read.back().GetNumber()) {
+        if (next >= end) break;
+        isFull = read.size() == most;
+        if (isFull) break;
+        if (hasRows) read.back().Take(bits);
+        read.back().isKnownBehind = true;
+        read.emplace_back(next);
+        std::memset(bits.words, 0, sizeof bits.words);
+      }
+      sound = row >= free && DBBitmap::IsSoundEntry(row, length);
+      if (!sound) break;
+      free = row + std::max(length * 8, 1u);
+      hasRows = true;
+      std::uint32_t const place = static_cast<std::uint32_t>(row - read.back().GetFirstRow());
+      if (length == 0) bits.words[place / 64] |= 1ull << place % 64;
+      for (std::uint32_t i = 0; i < length; i += 4) {
+        std::uint32_t word;
+        std::memcpy(&word, value + i, 4);
+        std::uint32_t const to = place + i * 8;
+        bits.words[to / 64] |= static_cast<std::uint64_t>(__builtin_bswap32(word)) << to % 64;
+      }
+    }
+  }
+  read.back().isKnownBehind = !isFull;
+  if (!sound) {
+    // Nobody shall work with the wrong rows.
+    mIsDamaged = true;
+    mPosition->GetFilePtr()->ForceClose(kDamaged);
+    Clear();
+    at = 0;
+    read.resize(1);
+    read[0].isKnownBehind = true;
+  } else if (hasRows) {
+    read.back().Take(bits);
+  }
+  mChunks.insert(mChunks.begin() + static_cast<std::ptrdiff_t>(at), std::make_move_iterator(read.begin()),
+                 std::make_move_iterator(read.end()));
+}
+
+RowChunk* RowChunks::GetNext(std::uint64_t number) {
+  for (std::size_t at = LowerBound(number);; ++number, at = LowerBound(number)) {
+    if (!IsKnownBefore(at) && (at == mChunks.size() || mChunks[at].GetNumber() != number)) {
+      MakeRoom(at);
+      Read(at, number, kBatch);
+      at = LowerBound(number);
+    }
+    for (; at < mChunks.size(); ++at) {
+      if (mChunks[at].GetCount() != 0) {
+        mLast = at;
+        return &mChunks[at];
+      }
+      if (!mChunks[at].isKnownBehind) break;
+    }
+    if (at == mChunks.size()) return nullptr;
+    number = mChunks[at].GetNumber();
+  }
+}
+
+RowChunk* RowChunks::GetPrevious(std::uint64_t number) {
+  while (number != 0) {
+    std::size_t const at = LowerBound(number);
+    bool const isNext = at < mChunks.size() ? mChunks[at].GetNumber() == number : number == RowChunk::kNone;
+    if (!IsKnownBefore(at) && !(at > 0 && mChunks[at - 1].GetNumber() + 1 == number)) {
+      HBKey<255> key;
+      if (number == RowChunk::kNone) {
+        mPosition->GetEnd();
+      } else {
+        mPosition->Get(HBSerialKey<9>(number * RowChunk::kRows));
+      }
+      bool const found = mPosition->GetPrev(key) != HBPosition::kNoNode && DBBitmap::IsRowKey(key);
+      std::uint64_t const stored = found ? RowChunk::NumberOf(key.GetSerialKeyValue()) : 0;
+      if (found && (at == 0 || stored > mChunks[at - 1].GetNumber())) {
+        // The one from which we came may have had to make room.
+        RowChunk& chunk = Get(stored);
+        std::size_t const behind = LowerBound(number);
+        if (behind < mChunks.size() ? mChunks[behind].GetNumber() == number : number == RowChunk::kNone)
+          chunk.isKnownBehind = true;
+        if (chunk.GetCount() != 0) return &chunk;
+        number = stored;
+        continue;
+      }
+      if (isNext) (at == 0 ? mIsKnownAtFront : mChunks[at - 1].isKnownBehind) = true;
+    }
+    if (at == 0) return nullptr;
+    mLast = at - 1;
+    if (mChunks[at - 1].GetCount() != 0) return &mChunks[at - 1];
+    number = mChunks[at - 1].GetNumber();
+  }
+  return nullptr;
+}
+
+bool RowChunks::LoadAll() {
+  std::uint64_t number = 0;
+  while (RowChunk const* const chunk = GetNext(number)) {
+    // What is not there any more had to make room.
+    if (number != 0 && mChunks.front().GetNumber() >= number) return false;
+    number = chunk->GetNumber() + 1;
+  }
+  for (std::size_t i = 0; i <= mChunks.size(); ++i) {
+    if (!IsKnownBefore(i) &&
+        !(i < mChunks.size() && mChunks[i].GetNumber() == (i ? mChunks[i - 1].GetNumber() + 1 : 0)))
+      return false;
+  }
+  return true;
+}
+
+// --- Writing
+// --------------------------------------------------------------------------------------------------
+
+void RowChunks::Write() {
+  if (!mPosition) return;
+  if (mIsNew) mPosition->DeleteBelow();
+  for (RowChunk& chunk : mChunks) {
+    if (chunk.changedBlocks == 0) continue;
+    RowChunk::Bits bits;
+    chunk.GetBits(bits);
+    for (std::uint32_t block = 0; block < RowChunk::kBlocks; ++block) {
+      if (!(chunk.changedBlocks >> block & 1)) continue;
+      DBBitmap stored;
+      stored.Take(chunk.GetFirstRow() + block * DBBitmap::kRows, bits.words + block * (DBBitmap::kRows / 64));
+      stored.Store(*mPosition, mIsNew);
+    }
+    chunk.changedBlocks = 0;
+  }
+  mIsNew = false;
+}
+
+// --- Two lists
+// ------------------------------------------------------------------------------------------------
+
+void RowChunks::Combine(RowChunk::Operation operation, RowChunks& a, RowChunks& b) {
+  // A few rows more or less leave most of what is stored as it is.
+  bool const isSmall = &a == this && operation != RowChunk::kAnd && b.mChunks.size() < mChunks.size() / 4;
+  if (!isSmall && a.LoadAll() && b.LoadAll()) {
+    Merge(operation, a, b);
+  } else if (&b != this) {
+    if (&a != this) CopyNode(a);
+    Apply(operation, b, false);
+  } else if (operation == RowChunk::kDiff) {
+    // What only this list has goes first, so that a walk over the other one finds all the rest.
+    Apply(RowChunk::kAnd, a, false);
+    Apply(RowChunk::kDiff, a, true);
+  } else {
+    Apply(operation, a, false);
+  }
+}
+
+// Chunk by chunk, for lists of any size. In reverse this is taken away from the other list.
+void RowChunks::Apply(RowChunk::Operation operation, RowChunks& other, bool reverse) {
+  RowChunks& walked = operation == RowChunk::kAnd ? *this : other;
+  RowChunk result;
+  std::uint64_t number = 0;
+  while (RowChunk const* const next = walked.GetNext(number)) {
+    number = next->GetNumber();
+    RowChunk& mine = Get(number);
+    RowChunk const& theirs = other.Get(number);
+    reverse ? result.Combine(operation, theirs, mine) : result.Combine(operation, mine, theirs);
+    if (reverse || result.GetCount() != mine.GetCount()) {
+      mine.SwapRows(result);
+      mine.changedBlocks = kAllBlocks;
+    }
+    ++number;
+  }
+}
+
+void RowChunks::CopyNode(RowChunks& other) {
+  other.Write();
+  mPosition->CopyFromAnchor(*other.mPosition, 0);
+  Drop();
+}
+
+// Into new chunks, when both are in memory.
+void RowChunks::Merge(RowChunk::Operation operation, RowChunks const& a, RowChunks const& b) {
+  // The memory of the former ones serves them.
+  std::vector<RowChunk> former;
+  if (&a != this && &b != this) former = std::move(mChunks);
+  std::vector<RowChunk> made;
+  made.reserve(std::max(a.mChunks.size(), b.mChunks.size()));
+  auto x = a.mChunks.begin();
+  auto y = b.mChunks.begin();
+  while (x != a.mChunks.end() || y != b.mChunks.end()) {
+    std::uint64_t const numberX = x != a.mChunks.end() ? x->GetNumber() : RowChunk::kNone;
+    std::uint64_t const numberY = y != b.mChunks.end() ? y->GetNumber() : RowChunk::kNone;
+    RowChunk& chunk = made.emplace_back(std::min(numberX, numberY));
+    RowChunk* const old = made.size() <= former.size() ? &former[made.size() - 1] : nullptr;
+    if (old) chunk.SwapRows(*old);
+    if (numberX == numberY) {
+      chunk.Combine(operation, *x, *y);
+    } else if (numberX < numberY && operation != RowChunk::kAnd) {
+      chunk.CopyRows(*x);
+    } else if (numberY < numberX && operation == RowChunk::kOr) {
+      chunk.CopyRows(*y);
+    } else {
+      chunk.ClearRows();
+    }
+    x += numberX <= numberY;
+    y += numberY <= numberX;
+    chunk.isKnownBehind = true;
+    chunk.changedBlocks = kAllBlocks;
+    if (chunk.GetCount() == 0) {
+      if (old) chunk.SwapRows(*old);
+      made.pop_back();
+    }
+  }
+  mChunks = std::move(made);
+  mIsKnownAtFront = mIsNew = true;
+}
+
+void RowChunks::Copy(RowChunks& other) {
+  RowChunks none;
+  none.Clear();
+  if (other.LoadAll()) {
+    Merge(RowChunk::kOr, other, none);
+  } else {
+    CopyNode(other);
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "vaultine/records/RowChunk.h"
+
+namespace Velmar {
+
+class HBPosition;
+
+// The rows of one list: the chunks of it that were needed are in memory, where all changes are made, and
+// Write brings these to the list's node. A list that outgrows its memory is written and begins to load anew.
+// Used under the lock of its list; a chunk that it gave out holds until it is asked for the next one.
+class RowChunks {
+public:
+  static constexpr std::size_t kMostBytes =
+      16 << 20;  // for some 8 million scattered rows, or 130 million in a row
+
+  explicit RowChunks(std::size_t mostBytes = kMostBytes) noexcept : mMostBytes(mostBytes) {}
+  // The anchor of the list; all rows are forgotten.
+  void SetNode(HBPosition& position) noexcept {
+    mPosition = &position;
+    mIsDamaged = false;
+    Drop();
+  }
+  bool IsDamaged() const noexcept { return mIsDamaged; }
+
+  RowChunk& Get(std::uint64_t number) {
+    if (mLast < mChunks.size() && mChunks[mLast].GetNumber() == number) return mChunks[mLast];
+    return Find(number);
+  }
+  RowChunk* GetNext(std::uint64_t number);      // the first with rows, from a number on; null for none
+  RowChunk* GetPrevious(std::uint64_t number);  // the last with rows before a number
+  bool LoadAll();                               // false when that is too much
+  void Write();
+  void Drop() noexcept;   // forgets all rows, also what was not written
+  void Clear() noexcept;  // leaves a list without rows
+
+  // Makes this what two lists give; either may be this one, but not both.
+  void Combine(RowChunk::Operation operation, RowChunks& a, RowChunks& b);
+  void Copy(RowChunks& other);
+
+private:
+  std::size_t LowerBound(std::uint64_t number) const noexcept;
+  bool IsKnownBefore(std::size_t at) const noexcept {
+    return at == 0 ? mIsKnownAtFront : mChunks[at - 1].isKnownBehind;
+  }
+  RowChunk& Find(std::uint64_t number);
+  void MakeRoom(std::size_t& at);
+  void Read(std::size_t& at, std::uint64_t number, std::uint32_t most);
+  void Merge(RowChunk::Operation operation, RowChunks const& a, RowChunks const& b);
+  void Apply(RowChunk::Operation operation, RowChunks& other, bool reverse);
+  void CopyNode(RowChunks& other);
+
+  std::size_t const mMostBytes;
+  HBPosition* mPosition = nullptr;
+  std::vector<RowChunk> mChunks;  // by number; also those without rows that somebody asked for
+  std::size_t mLast = 0;          // where the last one was found
+  std::uint32_t mReads = 0;       // since the memory was counted
+  bool mIsKnownAtFront = false;   // no rows are stored before the first chunk
+  bool mIsNew = false;            // nothing that is stored counts any more
+  bool mIsDamaged = false;
+};
+
+}  // namespace Velmar
