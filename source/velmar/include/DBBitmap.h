@@ -22,6 +22,9 @@ public:
   static std::uint64_t RowNumber(HBAbstractKey const& rid) noexcept {
     return rid[1] == 1 && rid[2] == 0xFF ? kEndRow : rid.GetSerialKeyValue();
   }
+  static std::uint64_t RowNumber(HBSerialKey<9> const& rid) noexcept {
+    return rid[1] == 1 && rid[2] == 0xFF ? kEndRow : rid.GetValue();
+  }
   static std::uint64_t FirstOfBlock(std::uint64_t row) noexcept { return row - row % kRows; }
   static void GetLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept { out = FirstOfBlock(RowNumber(rid)); }
   static void GetNextLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept { out = FirstOfBlock(RowNumber(rid)) + kRows; }

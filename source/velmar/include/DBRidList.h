@@ -75,6 +75,7 @@ protected:
 private:
   friend class DBRidListIter;
   class Lock;
+  class Locks;
 
   virtual HBPosition& GetRidListPosition() = 0;
   HBPosition& Position() const { return const_cast<DBAbstractRidList*>(this)->GetRidListPosition(); }

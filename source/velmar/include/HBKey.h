@@ -206,14 +206,41 @@ template <int N>
 class HBSerialKey : public HBKey<N> {
 public:
   HBSerialKey() noexcept : HBKey<N>(KNull) {}
-  explicit HBSerialKey(std::uint64_t value) noexcept { this->SetSerialKeyValue(value); }
+  explicit HBSerialKey(std::uint64_t value) noexcept { *this = value; }
   HBSerialKey(HBAbstractKey const& other) noexcept : HBKey<N>(other) {}
   using HBKey<N>::operator=;
   HBSerialKey& operator=(std::uint64_t value) noexcept {
+    if constexpr (kIsWide) {
+      if (value < kFirst[5]) {
+        std::uint32_t const count = 1u + (value >= kFirst[2]) + (value >= kFirst[3]) + (value >= kFirst[4]);
+        std::uint32_t const bytes = __builtin_bswap32(static_cast<std::uint32_t>(value - kFirst[count] + kMarks[count]) << (32 - 8 * count));
+        unsigned char* const raw = this->GetKeyString();
+        raw[0] = static_cast<unsigned char>(count + 1);
+        raw[1] = static_cast<unsigned char>(count);
+        std::memcpy(raw + 2, &bytes, sizeof bytes);
+        return *this;
+      }
+    }
     this->SetSerialKeyValue(value);
     return *this;
   }
-  std::uint64_t GetValue() const noexcept { return this->GetSerialKeyValue(); }
+  std::uint64_t GetValue() const noexcept {
+    if constexpr (kIsWide) {
+      unsigned char const* const raw = this->GetKeyString();
+      if (std::uint32_t const count = raw[1]; raw[0] == count + 1u && count - 1 < 4) {
+        std::uint32_t bytes;
+        std::memcpy(&bytes, raw + 2, sizeof bytes);
+        return (__builtin_bswap32(bytes) >> (32 - 8 * count) & ~kMarks[count]) + kFirst[count];
+      }
+    }
+    return this->GetSerialKeyValue();
+  }
+
+private:
+  // Up to four bytes are written and read in one step where there is room for them: lists of rows live from it.
+  static constexpr bool kIsWide = N >= 5;
+  static constexpr std::uint32_t kFirst[] = {0, 0, 0x80, 0x4080, 0x204080, 0x10204080};
+  static constexpr std::uint32_t kMarks[] = {0, 0, 0x8000, 0xC00000, 0xE0000000};
 };
 
 // Keys of one number of fixed width.

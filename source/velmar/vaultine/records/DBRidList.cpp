@@ -13,28 +13,43 @@ namespace Velmar {
 
 // A list has no header below its node, and its count is not stored: the blocks tell it.
 
-// Holds up to three lists, in the order of their addresses.
 class DBAbstractRidList::Lock {
 public:
-  explicit Lock(DBAbstractRidList const& list) noexcept : Lock(list, list, list) {}
-  Lock(DBAbstractRidList const& a, DBAbstractRidList const& b) noexcept : Lock(a, b, b) {}
-  Lock(DBAbstractRidList const& a, DBAbstractRidList const& b, DBAbstractRidList const& c) noexcept : mLists{&a, &b, &c} {
-    if (&a != &b || &b != &c) std::sort(std::begin(mLists), std::end(mLists), std::less<>());
-    for (int i = 0; i < 3; ++i) {
-      if (IsMine(i)) mLists[i]->mMutex.Grab();
-    }
+  explicit Lock(DBAbstractRidList const& list) : mList(list) {
+    if (mList.mLocking) mList.mMutex.Grab();
   }
   ~Lock() {
-    for (int i = 2; i >= 0; --i) {
-      if (IsMine(i)) mLists[i]->mMutex.Release();
-    }
+    if (mList.mLocking) mList.mMutex.Release();
   }
   Lock(Lock const&) = delete;
   Lock& operator=(Lock const&) = delete;
 
 private:
-  bool IsMine(int i) const noexcept { return mLists[i]->mLocking && (i == 0 || mLists[i] != mLists[i - 1]); }
+  DBAbstractRidList const& mList;
+};
+
+// Several lists, in the order of their addresses and each once.
+class DBAbstractRidList::Locks {
+public:
+  explicit Locks(std::initializer_list<DBAbstractRidList const*> lists) {
+    std::copy(lists.begin(), lists.end(), mLists);
+    std::sort(mLists, mLists + lists.size(), std::less<>());
+    mEnd = std::unique(mLists, mLists + lists.size());
+    for (auto list = mLists; list != mEnd; ++list) {
+      if ((*list)->mLocking) (*list)->mMutex.Grab();
+    }
+  }
+  ~Locks() {
+    while (mEnd-- != mLists) {
+      if ((*mEnd)->mLocking) (*mEnd)->mMutex.Release();
+    }
+  }
+  Locks(Locks const&) = delete;
+  Locks& operator=(Locks const&) = delete;
+
+private:
   DBAbstractRidList const* mLists[3];
+  DBAbstractRidList const** mEnd;
 };
 
 DBAbstractRidList::DBAbstractRidList(bool locking) : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}
@@ -267,7 +282,7 @@ void DBAbstractRidList::Clear() {
 
 void DBAbstractRidList::Copy(DBAbstractRidList& other) {
   if (&other == this) return;
-  Lock const lock(*this, other);
+  Locks const locks{this, &other};
   if (!IsValid()) return;
   if (!other.IsValid()) return InternalClear();
   mRows->Copy(*other.mRows);
@@ -285,7 +300,7 @@ void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractR
 
 void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
   if (&other == this) return;
-  Lock const lock(*this, other);
+  Locks const locks{this, &other};
   if (!IsValid()) return;
   if (other.IsValid()) {
     Combine(RowChunk::kAnd, *this, other);
@@ -296,19 +311,19 @@ void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
 
 void DBAbstractRidList::OrRids(DBAbstractRidList& other) {
   if (&other == this) return;
-  Lock const lock(*this, other);
+  Locks const locks{this, &other};
   if (IsValid() && other.IsValid()) Combine(RowChunk::kOr, *this, other);
 }
 
 void DBAbstractRidList::PruneRids(DBAbstractRidList& other) {
   if (&other == this) return Clear();
-  Lock const lock(*this, other);
+  Locks const locks{this, &other};
   if (IsValid() && other.IsValid()) Combine(RowChunk::kDiff, *this, other);
 }
 
 void DBAbstractRidList::InvertRids(DBAbstractRidList& other) {
   if (&other == this) return Clear();
-  Lock const lock(*this, other);
+  Locks const locks{this, &other};
   if (!IsValid()) return;
   if (other.IsValid()) {
     Combine(RowChunk::kDiff, other, *this);
@@ -318,7 +333,7 @@ void DBAbstractRidList::InvertRids(DBAbstractRidList& other) {
 }
 
 bool DBAbstractRidList::CombineAll(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
-  Lock const lock(*this, a, b);
+  Locks const locks{this, &a, &b};
   if (&a == &b || !IsValid() || !a.IsValid() || !b.IsValid()) return false;
   Combine(operation, a, b);
   return true;

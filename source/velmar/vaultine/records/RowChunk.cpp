@@ -259,8 +259,7 @@ RowChunk::Run const* RowChunk::FindRun(std::uint32_t place) const noexcept {
   return behind == Runs() ? nullptr : behind - 1;
 }
 
-bool RowChunk::Test(std::uint32_t place) const noexcept {
-  if (mForm == kBits) return Words()[place / 64] >> place % 64 & 1;
+bool RowChunk::TestPlace(std::uint32_t place) const noexcept {
   if (mForm == kRuns) {
     Run const* const run = FindRun(place);
     return run && run->last >= place;

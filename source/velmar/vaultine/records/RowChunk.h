@@ -43,7 +43,9 @@ public:
   void SwapRows(RowChunk& other) noexcept;
   void ClearRows() noexcept { mSize = mCount = 0, mForm = kPlaces; }
 
-  bool Test(std::uint32_t place) const noexcept;
+  bool Test(std::uint32_t place) const noexcept {
+    return mForm == kBits ? Words()[place / 64] >> place % 64 & 1 : TestPlace(place);
+  }
   std::uint32_t GetRank(std::uint32_t place) const noexcept;  // how many rows there are up to and with it
   std::uint32_t GetPlace(std::uint32_t rank) const noexcept;  // counted from 1, at most the count
   // The first places from one on, or the last before one, as many as there is room for. Ascending in both
@@ -72,6 +74,7 @@ private:
   void Grow(std::uint32_t bytes);
   Run const* FindRun(
       std::uint32_t place) const noexcept;  // the last that begins at or before it; null for none
+  bool TestPlace(std::uint32_t place) const noexcept;
   void Unfold();                            // from runs to what can be changed row by row
   void TakeWords(std::uint32_t count);
   void Unite(RowChunk const& a, RowChunk const& b);

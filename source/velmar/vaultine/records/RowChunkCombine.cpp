@@ -18,6 +18,10 @@ void CombineWords(std::uint64_t* to, std::uint64_t const* a, std::uint64_t const
 }  // namespace
 
 void RowChunk::Combine(Operation operation, RowChunk const& a, RowChunk const& b) {
+  if (a.mCount == 0 || b.mCount == 0) {
+    if (operation == kAnd || (operation == kDiff && a.mCount == 0)) return ClearRows();
+    return CopyRows(a.mCount == 0 ? b : a);
+  }
   if (a.mForm == kRuns && b.mForm == kRuns) return CombineRuns(operation, a, b);
   if (operation == kAnd && (a.mForm == kPlaces || b.mForm == kPlaces)) {
     return a.mForm == kPlaces && (b.mForm != kPlaces || a.mSize < b.mSize) ? Filter(a, b, true)
@@ -65,24 +69,44 @@ void RowChunk::Filter(RowChunk const& a, RowChunk const& b, bool keep) {
   mCount = count;
 }
 
-// Both together, each place once. Without branches on the places, which nobody can foretell.
-void RowChunk::Unite(RowChunk const& a, RowChunk const& b) {
-  Reserve((a.mSize + b.mSize) * 2u);
-  std::uint16_t const* x = a.Places();
-  std::uint16_t const* y = b.Places();
-  std::uint16_t const* const endX = x + a.mSize;
-  std::uint16_t const* const endY = y + b.mSize;
-  std::uint16_t* to = Places();
-  while (x != endX && y != endY) {
+namespace {
+
+// Two lists of places become one that has each place once. Without branches on the places, which nobody can
+// foretell.
+struct Union {
+  bool HasBoth() const noexcept { return x != endX && y != endY; }
+  void Step() noexcept {
     std::uint16_t const placeX = *x, placeY = *y;
     *to++ = std::min(placeX, placeY);
     x += placeX <= placeY;
     y += placeY <= placeX;
   }
-  to = std::copy(x, endX, to);
-  to = std::copy(y, endY, to);
+  std::uint16_t* Finish() noexcept {
+    while (HasBoth()) Step();
+    return std::copy(y, endY, std::copy(x, endX, to));
+  }
+  std::uint16_t const *x, *endX, *y, *endY;
+  std::uint16_t* to;
+};
+
+}  // namespace
+
+void RowChunk::Unite(RowChunk const& a, RowChunk const& b) {
+  Reserve((a.mSize + b.mSize) * 2u);
+  // Each step waits for the one before it, so two halves are done at once.
+  std::uint16_t const* const x = a.Places();
+  std::uint16_t const* const y = b.Places();
+  std::uint16_t const* const middleX = x + a.mSize / 2;
+  std::uint16_t const* const middleY = std::lower_bound(y, y + b.mSize, *middleX);
+  std::uint16_t* const middle = Places() + (middleX - x) + (middleY - y);
+  Union low{x, middleX, y, middleY, Places()}, high{middleX, x + a.mSize, middleY, y + b.mSize, middle};
+  while (low.HasBoth() && high.HasBoth()) {
+    low.Step();
+    high.Step();
+  }
+  std::uint16_t* const end = std::copy(middle, high.Finish(), low.Finish());
   mForm = kPlaces;
-  mCount = static_cast<std::uint32_t>(to - Places());
+  mCount = static_cast<std::uint32_t>(end - Places());
   mSize = static_cast<std::uint16_t>(mCount);
 }
 

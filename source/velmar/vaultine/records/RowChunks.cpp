@@ -46,11 +46,12 @@ void RowChunks::Clear() noexcept {
 RowChunk& RowChunks::Find(std::uint64_t number) {
   std::size_t at = LowerBound(number);
   if (at == mChunks.size() || mChunks[at].GetNumber() != number) {
+    MakeRoom(at);
     if (IsKnownBefore(at)) {
       mChunks.emplace(mChunks.begin() + static_cast<std::ptrdiff_t>(at), number);
       mChunks[at].isKnownBehind = true;
+      ++mReads;
     } else {
-      MakeRoom(at);
       Read(at, number, 1);
     }
   }
@@ -60,7 +61,8 @@ RowChunk& RowChunks::Find(std::uint64_t number) {
 
 // Counts the memory now and then, since counting takes time too.
 void RowChunks::MakeRoom(std::size_t& at) {
-  if (++mReads % 16 != 0) return;
+  if (mReads < kBatch / 4) return;
+  mReads = 0;
   std::size_t bytes = mChunks.size() * sizeof(RowChunk);
   for (RowChunk const& chunk : mChunks) bytes += chunk.GetMemory();
   if (bytes <= mMostBytes) return;
@@ -112,6 +114,7 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
     }
   }
   read.back().isKnownBehind = !isFull;
+  mReads += static_cast<std::uint32_t>(read.size());
   if (!sound) {
     // Nobody shall work with the wrong rows.
     mIsDamaged = true;
@@ -211,6 +214,7 @@ void RowChunks::Write() {
       stored.Store(*mPosition, mIsNew);
     }
     chunk.changedBlocks = 0;
+    chunk.Take(bits);  // single changes may have left it in a large form
   }
   mIsNew = false;
 }

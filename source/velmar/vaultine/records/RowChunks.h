@@ -26,8 +26,13 @@ public:
   }
   bool IsDamaged() const noexcept { return mIsDamaged; }
 
-  RowChunk& Get(std::uint64_t number) {
-    if (mLast < mChunks.size() && mChunks[mLast].GetNumber() == number) return mChunks[mLast];
+  RowChunk& Get(std::uint64_t number) {  // perhaps without rows
+    if (mLast < mChunks.size()) [[likely]] {
+      if (mChunks[mLast].GetNumber() == number) return mChunks[mLast];
+      // Where it is in a list without gaps.
+      std::uint64_t const guess = number - mChunks.front().GetNumber();
+      if (guess < mChunks.size() && mChunks[guess].GetNumber() == number) return mChunks[guess];
+    }
     return Find(number);
   }
   RowChunk* GetNext(std::uint64_t number);      // the first with rows, from a number on; null for none
@@ -57,7 +62,7 @@ private:
   HBPosition* mPosition = nullptr;
   std::vector<RowChunk> mChunks;  // by number; also those without rows that somebody asked for
   std::size_t mLast = 0;          // where the last one was found
-  std::uint32_t mReads = 0;       // since the memory was counted
+  std::uint32_t mReads = 0;       // chunks since the memory was counted
   bool mIsKnownAtFront = false;   // no rows are stored before the first chunk
   bool mIsNew = false;            // nothing that is stored counts any more
   bool mIsDamaged = false;
