@@ -18,6 +18,7 @@ class HBLogRecord;
 class HBPosition;
 class HBTranLogManager;
 class HFileLock;
+class HFlushJournal;
 class HFrame;
 class Thread;
 
@@ -119,6 +120,12 @@ public:
   bool AreCompressing() const noexcept { return mCompressing; }  // splits leave full pages behind then
   void SetAreCompressing(bool on) noexcept { mCompressing = on; }
   void DetachFreeListOnClose(bool on) noexcept { mRemoveFreeBlocks = on; }
+
+  // Whoever is about to use the tree, and holds no page of it, writes its changes out when they fill the cache:
+  // between two operations the pages on disk can be made to fit together, in the midst of one they can't.
+  void MakeRoomInCache() {
+    if (mFillsCache.load(std::memory_order_relaxed)) WriteOut();
+  }
 
   // The clean-close mark goes before the first page is written; it comes back when all of them are.
   Error DoFirstWrite();
@@ -228,10 +235,12 @@ private:
   Error VerifyAtOpen(Permission permission);
   Error CheckHardLinks();
   Error StoreLastPageNumber();
+  void WriteOut();
   Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count, std::uint64_t const* scns);
   bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
   std::vector<ChangedPage> TakeChangedPages();
+  HFlushJournal& GetFlushJournal();
   bool BeginFlush();
   void EndFlush();
 
@@ -274,6 +283,8 @@ private:
   // The frames that were marked as changed since the file's last flush; some may hold other pages by now.
   Mutex mChangedFramesMutex;
   std::vector<HFrame*> mChangedFrames;
+  std::atomic<bool> mFillsCache{false};
+  std::unique_ptr<HFlushJournal> mFlushJournal;  // made by the first flush
   std::uint32_t mFlushers = 0;  // flushes of the whole cache that hold a pointer to this file
 
   std::atomic<bool> mTranLogEnable{false};

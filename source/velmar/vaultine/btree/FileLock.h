@@ -10,7 +10,9 @@ namespace Velmar {
 class FileLock {
 public:
   explicit FileLock(HBFile const* file) : mFile(file) {
-    if (mFile) mFile->WriterGrab();
+    if (!mFile) return;
+    const_cast<HBFile*>(mFile)->MakeRoomInCache();
+    mFile->WriterGrab();
   }
   ~FileLock() { Release(); }
   FileLock(FileLock const&) = delete;
@@ -29,6 +31,7 @@ private:
 class FileShare {
 public:
   explicit FileShare(HBFile const* file) : mFile(file) {
+    const_cast<HBFile*>(mFile)->MakeRoomInCache();
     if (HBEngine::sEngine->MultithreadedAccess()) {
       mCell = mFile->mFileLock->Share();
     } else {

@@ -366,8 +366,7 @@ Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
   root->GetPage().SetNextPage(newLast);
   cache.UnpinPage(2, root, true);
   freePages.Clear();
-  Error error = cache.FlushFile(&file, kFlushLocked);
-  if (error == 0) error = file.SetPagedEOF(newLast + 1, HPage::kBlockSize);
+  Error const error = cache.FlushFile(&file, kFlushLocked, newLast + 1);
   if (error == 0) file.LogPagedEOF(newLast + 1);
   return error;
 }

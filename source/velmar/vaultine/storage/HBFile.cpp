@@ -12,6 +12,7 @@
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFileLock.h"
+#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
 
@@ -217,6 +218,7 @@ void HBFile::NoteChangedFrame(HFrame* frame) {
   mDirty.store(true, std::memory_order_relaxed);
   MutexHolder lock(mChangedFramesMutex);
   mChangedFrames.push_back(frame);
+  if (GetKind() != kKindTemporary && HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size())) mFillsCache = true;
 }
 
 // In page order. Frames that meanwhile hold pages of other files are left out.
@@ -225,6 +227,7 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   {
     MutexHolder lock(mChangedFramesMutex);
     frames.swap(mChangedFrames);
+    mFillsCache = false;
   }
   std::vector<ChangedPage> pages;
   pages.reserve(frames.size());
@@ -233,6 +236,16 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   }
   std::sort(pages.begin(), pages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
   return pages;
+}
+
+void HBFile::WriteOut() {
+  // A file that could not be written has been closed by force.
+  static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(*this, false));
+}
+
+HFlushJournal& HBFile::GetFlushJournal() {
+  if (!mFlushJournal) mFlushJournal = std::make_unique<HFlushJournal>(*this);
+  return *mFlushJournal;
 }
 
 // For a flush of the whole cache, called under the lock of the file list: whether the file has something to

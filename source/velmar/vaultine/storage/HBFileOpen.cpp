@@ -6,6 +6,7 @@
 #include "vaultine/storage/HBLogFile.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
 
@@ -25,6 +26,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   }
   error = File::Open(kPermissionReadWrite);
   if (error == 0) {
+    if (created) HFlushJournal::Delete(*this);
     mType = kCurrentFormat;
     mBlockSize = mDataStart = HBEngine::sEngine->GetDefaultPageSize();
     mPageDataSize = mBlockSize - 20;
@@ -65,7 +67,15 @@ Error HBFile::Open(Permission permission) {
     }
     if (error == 0) {
       mOpenedClean = ReadCleanCloseAndSCN() != 0;
-      if (!keyMissing) {
+      if (writes) {
+        // What lies beside a cleanly closed file belongs to another one that had its name.
+        if (mOpenedClean) {
+          HFlushJournal::Delete(*this);
+        } else {
+          error = HFlushJournal::Recover(*this);
+        }
+      }
+      if (!keyMissing && error == 0) {
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
       }
@@ -197,6 +207,7 @@ Error HBFile::Close() {
   mShared = false;
   HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
   if (!IsOpen()) {
+    mFlushJournal.reset();
     if (mType == kCurrentFormat && cache) static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     return kErrorFileNotOpen;
   }
@@ -222,6 +233,7 @@ Error HBFile::Close() {
   if (closed == 0) {
     mFirstWriteDone = false;
     mDirty = false;
+    mFlushJournal.reset();
     std::unique_ptr<HBLogFile> none;
     error.Set(ResetLogFile(none));
     MutexHolder lock(mFreeListMutex);

@@ -346,6 +346,12 @@ HFrame* HCacheMgr::FindFrame() {
       frame.mUsed.store(false, std::memory_order_relaxed);
       continue;
     }
+    // Changed pages are written by flushes, which make them fit together. Only when all others are in use they go one
+    // by one; those of temporary files always do.
+    if (frame.IsDirty() && tried <= 3 * count) {
+      HBFile const* const file = frame.GetFile();
+      if (file && file->GetKind() != File::kKindTemporary) continue;
+    }
     if (!frame.TryClaim()) continue;
     if (TakeOverFrame(frame)) return &frame;
     GiveBack(frame);
@@ -436,8 +442,11 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
     UnpinPage(3, root, true);
   }
   if (file->IsSpaceShort()) {
-    // On a nearly full disk the block is taken at once, so that no later write of it can fail for space.
+    // On a nearly full disk the block is taken at once, so that no later write of it can fail for space. It
+    // lies there as a free page, since no other knows of it yet.
+    frame->GetPage().MarkFree();
     Error const error = WritePage(frame);
+    frame->GetPage().SetLevel(0);
     if (error != 0) {
       DebugPrint(2) << "***GetNewPage set EOF failed, to pageNum: " << page + 1 << ", pageSize: " << file->GetPageSize();
       file->ForceClose(error);

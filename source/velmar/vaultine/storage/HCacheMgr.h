@@ -87,7 +87,16 @@ public:
 
   Error WritePage(HFrame* frame);                     // now; it stays marked as changed
   void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
-  Error FlushFile(HBFile* file, int mode);
+  // With a length the file has so many pages afterwards.
+  Error FlushFile(HBFile* file, int mode, std::uint32_t length = 0);
+  Error WriteChangedPages(HBFile& file, bool locked, std::uint32_t length = 0);  // without waiting for the disk
+  // Whether so many changed pages of one file are too many to be left in the cache: the next operations must find
+  // others whose frames they can take.
+  bool IsFilledBy(std::size_t changedPages) const noexcept {
+    std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
+    return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
+           mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
+  }
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   bool FlushEntireCache();
@@ -194,7 +203,6 @@ private:
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
                            std::uint64_t const* scns);
   static bool MayWrite(HFrame const& frame, HBFile const& file);
-  Error WriteChangedPages(HBFile& file, bool locked);
   void ForgetChanges(HBFile& file, bool locked);
   void DropPages(HBFile& file);
   void StartCleaner();

@@ -10,6 +10,7 @@
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
 
@@ -76,46 +77,72 @@ Error HCacheMgr::ConvertAndWrite(HFrame& frame, HBFile& file) {
 
 Error HCacheMgr::WritePage(HFrame* frame) { return ConvertAndWrite(*frame, *frame->GetFile()); }
 
-// Writes the changed pages of a file, in page order and neighbours together. The storage lock is held all the
-// while, so that the pages on disk belong together when it ends: a process that is killed between two flushes
-// leaves a sound file.
-Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked) {
-  constexpr std::uint32_t kBatch = 64;
-  struct Batch {
-    alignas(4096) unsigned char blocks[kBatch][HPage::kBlockSize];
-    std::uint64_t scns[kBatch];
-    std::uint32_t firstPage = 0;
-    std::uint32_t count = 0;
-  };
-  std::unique_ptr<Batch> batch;
-  Error result;
-  auto const writeBatch = [&] {
-    if (!batch || batch->count == 0) return;
-    if (result == 0) result = WriteBlocks(file, batch->blocks[0], batch->firstPage, batch->count, batch->scns);
-    mFlushCount.fetch_add(batch->count, std::memory_order_relaxed);
-    batch->count = 0;
+namespace {
+
+// Changed pages in their form for the disk, neighbours together.
+struct Run {
+  static constexpr std::uint32_t kMost = 64;
+  alignas(4096) unsigned char blocks[kMost][HPage::kBlockSize];
+  std::uint64_t scns[kMost];
+  std::uint32_t firstPage = 0;
+  std::uint32_t count = 0;
+};
+
+}  // namespace
+
+// Writes the changed pages of a file, in page order. The storage lock is held all the while, and a journal makes one
+// step of it: what a killed process leaves is the file as it was after one flush or another.
+Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
+  file.WriterGrab(locked);
+  std::vector<HBFile::ChangedPage> const pages = file.TakeChangedPages();
+  std::unique_ptr<Run> const run = pages.empty() ? nullptr : std::make_unique_for_overwrite<Run>();
+  if (run) run->count = 0;
+  auto const convert = [&](auto first, auto last, bool clean, auto const& write) {
+    auto const writeRun = [&] {
+      if (run->count) write();
+      run->count = 0;
+    };
+    for (; first != last; ++first) {
+      // Waits when another thread is just writing the page to reuse its frame.
+      HFrame* const frame = first->frame->TryPin(&file, first->page)
+                                ? first->frame
+                                : PinPage(0, &file, first->page, kPinFindOnly | kPinNoFreeCheck);
+      if (!frame) continue;
+      if (frame->IsDirty() && !MayWrite(*frame, file)) {
+        if (clean) file.NoteChangedFrame(frame);
+      } else if (frame->IsDirty()) {
+        if (run->count == Run::kMost || first->page != run->firstPage + run->count) writeRun();
+        if (run->count == 0) run->firstPage = first->page;
+        frame->GetPage().ToDiskFmt(run->blocks[run->count]);
+        run->scns[run->count++] = frame->GetSCN();
+        if (clean) frame->ClearDirty();
+      }
+      frame->Unpin();
+    }
+    writeRun();
   };
 
-  file.WriterGrab(locked);
-  for (HBFile::ChangedPage const& changed : file.TakeChangedPages()) {
-    // Waits when another thread is just writing the page to reuse its frame.
-    HFrame* const frame = changed.frame->TryPin(&file, changed.page)
-                              ? changed.frame
-                              : PinPage(0, &file, changed.page, kPinFindOnly | kPinNoFreeCheck);
-    if (!frame) continue;
-    if (frame->IsDirty() && !MayWrite(*frame, file)) {
-      file.NoteChangedFrame(frame);
-    } else if (frame->IsDirty()) {
-      if (!batch) batch = std::make_unique_for_overwrite<Batch>();
-      if (batch->count == kBatch || changed.page != batch->firstPage + batch->count) writeBatch();
-      if (batch->count == 0) batch->firstPage = changed.page;
-      frame->GetPage().ToDiskFmt(batch->blocks[batch->count]);
-      batch->scns[batch->count++] = frame->GetSCN();
-      frame->ClearDirty();
+  Error result;
+  if (run) {
+    std::uint32_t before = 0;
+    bool const known = file.GetPagedEOF(before, HPage::kBlockSize) == 0;
+    // A single page gets there whole or not at all.
+    HFlushJournal* const journal = known && (pages.size() > 1 || length) ? &file.GetFlushJournal() : nullptr;
+    auto const behind = std::lower_bound(pages.begin(), pages.end(), before, [](auto const& a, std::uint32_t page) { return a.page < page; });
+    auto const writeToFile = [&] {
+      if (result == 0) result = WriteBlocks(file, run->blocks[0], run->firstPage, run->count, run->scns);
+      mFlushCount.fetch_add(run->count, std::memory_order_relaxed);
+    };
+    if (journal) journal->Begin(before, file.GetSCN());
+    convert(behind, pages.end(), true, writeToFile);
+    if (journal && result == 0) {
+      convert(pages.begin(), behind, false, [&] { journal->Add(run->blocks[0], run->firstPage, run->count); });
+      journal->Commit(length ? length : std::max(before, pages.back().page + 1));
     }
-    frame->Unpin();
+    convert(pages.begin(), behind, true, writeToFile);
+    if (length && result == 0) result = file.SetPagedEOF(length, HPage::kBlockSize);
+    if (journal && result == 0) journal->End();
   }
-  writeBatch();
   file.WriterRelease(locked);
   return result;
 }
@@ -152,13 +179,13 @@ void HCacheMgr::Forget(HBFile* file, std::uint32_t page) {
   NoteSpareFrame(*frame);
 }
 
-Error HCacheMgr::FlushFile(HBFile* file, int mode) {
+Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
   bool const locked = (mode & kFlushLocked) != 0;
   Error result;
   if (mode & kFlushDiscard) {
     ForgetChanges(*file, locked);
   } else {
-    result = WriteChangedPages(*file, locked);
+    result = WriteChangedPages(*file, locked, length);
   }
   if (mode & kFlushInvalidate) {
     file->WriterGrab(locked);

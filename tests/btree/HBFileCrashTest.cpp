@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "../support/FileFaults.h"
+#include "TreeFile.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+// The steps of a program that is to be killed. Each puts a value under a key that lies anywhere among the others, and
+// every third also deletes what the step of half its number put.
+constexpr std::uint32_t kFlushEvery = 400;
+
+HBKey<255> KeyOf(std::uint32_t step) { return HBKey<255>(HBInt32Key(step * 2654435761u)); }
+std::string ValueOf(std::uint32_t step) {
+  return std::string(step % 37 == 0 ? 990 : step % 200, static_cast<char>(step)) + std::to_string(step);
+}
+void TakeStep(HBPosition& at, std::uint32_t step) {
+  std::string const value = ValueOf(step);
+  at.Put(KeyOf(step), value.data(), static_cast<std::uint32_t>(value.size()));
+  if (step % 3 == 0) at.Delete(KeyOf(step / 2));
+}
+std::uint32_t StepThatDeletes(std::uint32_t step) {
+  for (std::uint32_t const later : {2 * step, 2 * step + 1}) {
+    if (later % 3 == 0) return later;
+  }
+  return 0;
+}
+
+// The engine lives in children alone, so that each starts anew.
+template <class Work>
+pid_t Fork(Work const& work) {
+  pid_t const child = ::fork();
+  if (child != 0) return child;
+  HBEngine::Startup(true, 0, nullptr, false, false);
+  int const result = work();
+  std::fflush(stdout);
+  ::_exit(result);
+}
+int Wait(pid_t child) {
+  int status = 0;
+  ::waitpid(child, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+// What a crash left must verify, with everything in it that was flushed. The first difference, or nothing.
+std::string Check(HBFile& file, std::uint32_t flushed) {
+  if (Error const error = file.Verify(nullptr); error != 0) return "verified with " + std::to_string(error.GetCode());
+  HBPosition root;
+  root.SetAnchorToRoot(&file);
+  for (std::uint32_t step = 1; step <= flushed; ++step) {
+    std::uint32_t const deleted = StepThatDeletes(step);
+    char value[1000];
+    std::uint32_t size = 0;
+    bool const isThere = root.Get(KeyOf(step), value, size, sizeof value) != HBPosition::kNoNode;
+    char const* const fault = !isThere ? (deleted == 0 || deleted > flushed + kFlushEvery ? " is lost" : nullptr)
+                              : deleted != 0 && deleted <= flushed ? " is back"
+                              : std::string(value, size) != ValueOf(step) ? " is damaged" : nullptr;
+    if (fault) return "step " + std::to_string(step) + " of " + std::to_string(flushed) + fault;
+  }
+  return "";
+}
+
+TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
+  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
+  for (int round = 0; round < 10; ++round) {
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("killed.jkd12");
+    int reports[2];
+    ASSERT_EQ(::pipe(reports), 0);
+    pid_t const writer = Fork([&] {
+      HBFile file(path);
+      if (file.CreateOpen() != 0) return 1;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      for (std::uint32_t step = 1;; ++step) {
+        TakeStep(root, step);
+        if (step % kFlushEvery != 0) continue;
+        if (file.Flush() != 0 || ::write(reports[1], &step, sizeof step) != sizeof step) return 1;
+      }
+    });
+    ::close(reports[1]);
+    std::uint32_t flushed = 0;
+    for (unsigned i = random() % 60 + 1; i > 0; --i) ASSERT_EQ(::read(reports[0], &flushed, sizeof flushed), 4);
+    ::usleep(random() % 5000);
+    ::kill(writer, SIGKILL);
+    Wait(writer);
+    while (::read(reports[0], &flushed, sizeof flushed) > 0) {
+    }
+    ::close(reports[0]);
+    EXPECT_EQ(Wait(Fork([&] {
+                HBFile file(path);
+                Error const error = file.Open(File::kPermissionReadWrite);
+                std::string const fault = error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
+                std::printf("%s", fault.c_str());
+                return fault.empty() && file.Close() == 0 ? 0 : 1;
+              })),
+              0);
+  }
+}
+
+// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or it is
+// whole.
+TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
+  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
+  int whole = 0;
+  for (int round = 0; round < 10; ++round) {
+    SCOPED_TRACE(round);
+    TreeFile file;
+    std::uint32_t flushed = 0;
+    {
+      FileFaults faults;
+      HBPosition root;
+      root.SetAnchorToRoot(file.Get());
+      std::uint32_t const last = kFlushEvery * (1 + random() % 10) + (round % 2 ? random() % kFlushEvery : 0);
+      for (std::uint32_t step = 1; step <= last; ++step) {
+        TakeStep(root, step);
+        if (step % kFlushEvery == 0) {
+          ASSERT_EQ(file->Flush(), 0);
+          flushed = step;
+        } else if (step % 150 == 0) {
+          HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // written, but not on the disk yet
+        }
+      }
+      faults.CutPower(random());
+      static_cast<void>(file->Close());
+    }
+    Error const error = file->Open(File::kPermissionReadWrite);
+    if (error == 805) continue;
+    ASSERT_EQ(error, 0);
+    EXPECT_EQ(Check(*file, flushed), "");
+    ++whole;
+  }
+  EXPECT_GE(whole, 5);  // those with nothing written since the flush
+}
+
+}  // namespace
+}  // namespace Velmar
