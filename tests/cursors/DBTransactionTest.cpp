@@ -104,6 +104,19 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// What can no longer be read must not look like an empty table.
+TEST_F(DBTransactionTest, SaysWhenTheDiskHasClosedTheFile) {
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
+  file->GetMainFile()->ForceClose(20409);
+  EXPECT_EQ(transaction.Commit(), 100);
+  EXPECT_EQ(DBRecordCursor(*file, orders).Create(transaction), 100);
+  EXPECT_FALSE(file->IsOpen());
+}
+
 TEST_F(DBTransactionTest, DeletesRecords) {
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

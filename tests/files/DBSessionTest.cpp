@@ -43,6 +43,13 @@ std::string Describe(DBError const& error) {
   return text;
 }
 
+TEST(DBSessionStartTest, NeedsTheEngine) {
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  EXPECT_EQ(session.OpenFileUser(file, UniversalPath(u"/tmp/Shop.jkd12")), 3);
+  EXPECT_EQ(session.CreateFileUser(file, UniversalPath(u"/tmp/Shop.jkd12")), 3);
+}
+
 TEST_F(DBSessionTest, EachRefusalSaysWhy) {
   std::string const folder = engine.GetPath().StdioPath().substr(0, engine.GetPath().StdioPath().rfind('/'));
   std::ofstream(folder + "/Notes.jkd12") << std::string(9000, 'x');

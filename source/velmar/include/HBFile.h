@@ -234,6 +234,7 @@ private:
   Error RequestEncryptionKeyIfNeeded();
   Error VerifyAtOpen(Permission permission);
   Error CheckHardLinks();
+  bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();
   Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count, std::uint64_t const* scns);

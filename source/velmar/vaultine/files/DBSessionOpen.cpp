@@ -25,6 +25,7 @@ namespace {
 
 enum : int {
   kAborted = 1,
+  kNotAvailable = 3,  // the engine has not started
   kOtherCredentials = 13,
   kRetry = 16,
   kFileMissing = 100,
@@ -152,6 +153,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vect
                                 DBAuthenticationInfo const& credentials, std::uint32_t flags, QNCertVerifyCallBackInfo* /*certificateCheck*/) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
+  if (!HBEngine::sEngine) return kNotAvailable;
   if (!mIsValid) return kNotAllowed;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
@@ -255,6 +257,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
 DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, Locale::Type localeType) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
+  if (!HBEngine::sEngine) return kNotAvailable;
   Opening opening(*this);
   std::vector<UniversalPath> candidates{path};
   if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);

@@ -78,6 +78,7 @@ Error HBFile::Open(Permission permission) {
       if (!keyMissing && error == 0) {
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
+        if (error == 0 && mOpenedClean && !HasOpeningFlag(kOpenForceClean) && LacksPages()) mOpenedClean = false;
       }
     }
     if (error == 0 && permission != kPermissionProbe && (IsForceVerify() || !mOpenedClean)) {
@@ -126,6 +127,18 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   }
   if (error == 0) mOpenedClean = true;
   return error;
+}
+
+// A copy that was broken off still has the header of a file that was closed cleanly.
+bool HBFile::LacksPages() {
+  std::uint32_t pages = 0;
+  if (GetPagedEOF(pages, HPage::kBlockSize) != 0) return true;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HFrame* const root = cache.PinPage(999, this, 1);
+  if (!root) return true;
+  bool const lacks = root->GetPage().GetNextPage() >= pages;
+  cache.UnpinPage(999, root, false);
+  return lacks;
 }
 
 // A file that grew before a crash can end behind the last page that its root knows of.
