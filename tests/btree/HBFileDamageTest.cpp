@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -81,6 +83,36 @@ TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
     root.SetAnchorToRoot(file.Get());
     for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "after", 5);
     EXPECT_EQ(file->Close(), 809);
+  }
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  char value[10];
+  std::uint32_t size = 0;
+  for (int i = 1; i <= 1000; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, 10), HBPosition::kLeafNode);
+    ASSERT_EQ(std::string(value, size), "before");
+  }
+}
+
+// A limit on the size of files does what a full disk does: old pages can be written, and new ones not.
+TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
+  TreeFile file;
+  HBPosition root;
+  root.SetAnchorToRoot(file.Get());
+  for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "before", 6);
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  {
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit former;
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &former), 0);
+    rlimit const full{std::filesystem::file_size(file.GetPath().StdioPath()), former.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
+    root.SetAnchorToRoot(file.Get());
+    for (int i = 1; i <= 5000; ++i) root.Put(HBSerialKey<9>(i), "and after", 9);
+    EXPECT_NE(file->Flush(), 0);
+    EXPECT_EQ(file->Close(), 809);  // whoever closes it hears of it too
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &former), 0);
   }
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   root.SetAnchorToRoot(file.Get());

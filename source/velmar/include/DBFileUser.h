@@ -171,6 +171,7 @@ private:
   std::atomic<bool> mIsOpen{true};
   std::atomic<bool> mIsValid{true};
   bool mInitiatedSharing = false;
+  std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
   bool mIsDestroyed = false;  // its session has done its last work on it
   bool mHasFullAccess = false;
 

@@ -248,6 +248,7 @@ private:
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
   std::atomic<bool> mShared{false};
+  std::atomic<int> mForcedBy{0};  // the error that ended its use before it was closed
   std::uint32_t mDataStart = 0;
   std::uint32_t mBlockSize = 0;
   std::uint32_t mPageDataSize = 0;

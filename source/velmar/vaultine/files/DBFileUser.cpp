@@ -93,7 +93,8 @@ DBFileUser::~DBFileUser() {
   mFile->RemoveFileUser(*this);
   if (mFile->CountFileUsers() > 0) return;
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
-  static_cast<void>(mFile->Close());
+  DBError const closed = mFile->Close();
+  if (mCloseResult) *mCloseResult = closed;
   delete mFile;
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
 }

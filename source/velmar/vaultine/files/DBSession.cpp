@@ -143,8 +143,10 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
     if (error != 0) return error;
   }
   bool const isLast = fileUser.use_count() == 1;
+  auto const result = std::make_shared<DBError>();
+  fileUser->mCloseResult = result;
   fileUser.reset();
-  return isLast ? 0 : kOutstandingReferences;
+  return isLast ? *result : DBError(kOutstandingReferences);
 }
 
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
@@ -167,6 +169,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
 
 // Those that others still hold are tried again after the rest: one file can keep another open.
 DBError DBSession::CloseAllFileUsers() {
+  DBError lost;  // the others are closed all the same
   for (std::size_t held = 0, before = 0;; before = std::exchange(held, 0)) {
     std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
     std::sort(open.begin(), open.end(), [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
@@ -174,13 +177,15 @@ DBError DBSession::CloseAllFileUsers() {
       DBError const error = CloseFileUser(fileUser);
       if (error == kOutstandingReferences) {
         ++held;
-      } else if (error != 0) {
+      } else if (error != 0 && fileUser) {
         return error;
+      } else {
+        lost.Set(error);
       }
     }
     if (held == before) break;
   }
-  return HasFileUsers() ? kOutstandingReferences : 0;
+  return HasFileUsers() ? DBError(kOutstandingReferences) : lost;
 }
 
 void DBSession::DisconnectAllFileUsers(bool includeLocal) {

@@ -51,6 +51,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
 Error HBFile::Open(Permission permission) {
   if (mType == kHosted) return 20600;
   mType = kBeingOpened;
+  mForcedBy = 0;
   Error error = File::Open(permission);
   if (error != 0) return error;
   error = SetHBType();
@@ -222,7 +223,8 @@ Error HBFile::Close() {
   if (!IsOpen()) {
     mFlushJournal.reset();
     if (mType == kCurrentFormat && cache) static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
-    return kErrorFileNotOpen;
+    int const reason = mForcedBy.exchange(0);
+    return reason != 0 ? reason : kErrorFileNotOpen;
   }
   if (mType != kCurrentFormat) return File::Close();
 
@@ -259,6 +261,7 @@ Error HBFile::Close() {
 void HBFile::ForceClose(Error const& error) {
   mShared = false;
   if (!IsOpen()) return;
+  mForcedBy = error.GetCode();
   std::int32_t ordinal = 0;
   std::int64_t detail = 0;
   ErrorDetail::Retrieve(error, ordinal, detail);
