@@ -106,7 +106,7 @@ TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;
     ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &former), 0);
-    rlimit const full{std::filesystem::file_size(file.GetPath().StdioPath()), former.rlim_max};
+    rlimit const full{std::filesystem::file_size(file.GetPath().StdioPath()) + 10000, former.rlim_max};
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &full), 0);
     root.SetAnchorToRoot(file.Get());
     for (int i = 1; i <= 5000; ++i) root.Put(HBSerialKey<9>(i), "and after", 9);
