@@ -11,8 +11,8 @@ namespace Velmar {
 class DBRow;
 class HBPosition;
 
-// A block of a list of rows: 3968 ids in a row, a bit for each. See DBBitmap.cpp for how blocks are stored. Used under
-// the lock of the list that it belongs to.
+// A block of a list of rows: 3968 ids in a row, a bit for each. See DBBitmap.cpp for how blocks are stored.
+// Used under the lock of the list that it belongs to.
 class VELMAR_EXPORT DBBitmap {
 public:
   static constexpr std::uint32_t kWords = 124;
@@ -26,9 +26,14 @@ public:
     return rid[1] == 1 && rid[2] == 0xFF ? kEndRow : rid.GetValue();
   }
   static std::uint64_t FirstOfBlock(std::uint64_t row) noexcept { return row - row % kRows; }
-  static void GetLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept { out = FirstOfBlock(RowNumber(rid)); }
-  static void GetNextLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept { out = FirstOfBlock(RowNumber(rid)) + kRows; }
-  static bool GetPrevLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept;  // false in the first block
+  static void GetLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept {
+    out = FirstOfBlock(RowNumber(rid));
+  }
+  static void GetNextLoadKey(HBSerialKey<9> const& rid, HBSerialKey<9>& out) noexcept {
+    out = FirstOfBlock(RowNumber(rid)) + kRows;
+  }
+  static bool GetPrevLoadKey(HBSerialKey<9> const& rid,
+                             HBSerialKey<9>& out) noexcept;  // false in the first block
 
   DBBitmap() noexcept = default;
   DBBitmap(DBBitmap const& other) noexcept { *this = other; }
@@ -48,20 +53,26 @@ public:
   bool IsAtEnd() const noexcept { return mAtEnd; }  // nothing was stored behind it when it was loaded
   void SetAtEnd(bool atEnd) noexcept { mAtEnd = atEnd; }
 
-  // Below the node where the position is anchored. A block without rows has no entries: Load is false then, and the
-  // block empty. So it is with damaged entries, which also close the file, as damaged pages do.
+  // Below the node where the position is anchored. A block without rows has no entries: Load is false then,
+  // and the block empty. So it is with damaged entries, which also close the file, as damaged pages do.
   bool Load(HBPosition& position, std::uint64_t row);
-  bool LoadNext(HBPosition& position, std::uint64_t first);   // the first block with rows, from that of a block on
-  bool LoadPrev(HBPosition& position, std::uint64_t behind);  // the last one before the block that begins there
+  bool LoadNext(HBPosition& position,
+                std::uint64_t first);  // the first block with rows, from that of a block on
+  bool LoadPrev(HBPosition& position,
+                std::uint64_t behind);                   // the last one before the block that begins there
   void Store(HBPosition& position, bool isNew = false);  // new: there is nothing of it yet
   void Flush(HBPosition& position) {
     if (IsDirty()) Store(position);
   }
   static bool Test(HBPosition& position, HBSerialKey<9> const& rid);  // without loading the block
-  static bool IsRowKey(HBAbstractKey const& key) noexcept { return key.Length() <= 9 && key.IsValidSerialKey(); }
+  static bool IsRowKey(HBAbstractKey const& key) noexcept {
+    return key.Length() <= 9 && key.IsValidSerialKey();
+  }
   static bool IsSoundEntry(std::uint64_t row, std::uint32_t length) noexcept;
 
-  bool Set(HBSerialKey<9> const& rid) noexcept { return SetRow(RowNumber(rid)); }    // true when it was not there
+  bool Set(HBSerialKey<9> const& rid) noexcept {
+    return SetRow(RowNumber(rid));
+  }  // true when it was not there
   bool Clr(HBSerialKey<9> const& rid) noexcept { return ClearRow(RowNumber(rid)); }  // true when it was there
   bool Test(HBSerialKey<9> const& rid) const noexcept { return TestRow(RowNumber(rid)); }
   bool SetRow(std::uint64_t row) noexcept;
@@ -70,10 +81,12 @@ public:
     std::uint64_t const at = row - mFirst;
     return at < kRows && (Bits(static_cast<std::uint32_t>(at / 32)) >> at % 32 & 1);
   }
-  // Sets so many rows in a row, as far as the block goes. Moves both on to the next block, and returns how many were new.
+  // Sets so many rows in a row, as far as the block goes. Moves both on to the next block, and returns how
+  // many were new.
   std::uint32_t SetBits(std::uint64_t& row, std::int64_t& count) noexcept;
 
-  void Take(std::uint64_t first, std::uint64_t const* bits) noexcept;  // a bit for each row, the first the lowest
+  void Take(std::uint64_t first,
+            std::uint64_t const* bits) noexcept;  // a bit for each row, the first the lowest
   void Clear() noexcept;
   bool IsClear() const noexcept;
   std::uint32_t GetCount() const noexcept;

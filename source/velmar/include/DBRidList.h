@@ -19,10 +19,11 @@ class DBRidListIter;
 class DBRowFilter;
 class RowChunks;
 
-// A set of rows of one table, stored below one node of a file. The rows that were needed stay in memory, and changes are
-// made there: Flush stores them, and so does the end of the list. Meanwhile nobody else may change that node; Flush(true)
-// makes the list read it anew. Operations on a list without a node do nothing and answer false or 0. When a stored list
-// proves to be damaged, its file is closed and the list has no node any more. A locking list may be shared between threads.
+// A set of rows of one table, stored below one node of a file. The rows that were needed stay in memory, and
+// changes are made there: Flush stores them, and so does the end of the list. Meanwhile nobody else may
+// change that node; Flush(true) makes the list read it anew. Operations on a list without a node do nothing
+// and answer false or 0. When a stored list proves to be damaged, its file is closed and the list has no node
+// any more. A locking list may be shared between threads.
 class VELMAR_EXPORT DBAbstractRidList {
 public:
   DBAbstractRidList(DBAbstractRidList const&) = delete;
@@ -61,7 +62,8 @@ public:
   void OrRids(DBAbstractRidList& a, DBAbstractRidList& b);
   void DiffRids(DBAbstractRidList& a, DBAbstractRidList& b);  // a without b
 
-  // Leave the rows that a user may see, or that the filter of a portal lets through. A cancelled filter leaves none.
+  // Leave the rows that a user may see, or that the filter of a portal lets through. A cancelled filter
+  // leaves none.
   void FilterByAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table);
   void FilterByPortalCalc(DBFileUser const& fileUser, HBSerialKey<5> const& table, DBFilterCalc* filter);
 
@@ -87,9 +89,11 @@ private:
   void Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b);
   std::int64_t CountRows(std::int64_t most = INT64_MAX);  // stops when there are more
   bool FindRank(std::int64_t rank, DBRow& row);
-  std::uint32_t FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places, std::uint32_t most);
+  std::uint32_t FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places,
+                         std::uint32_t most);
 
-  bool CombineAll(int operation, DBAbstractRidList& a, DBAbstractRidList& b);  // false when one has no node, or both are one
+  bool CombineAll(int operation, DBAbstractRidList& a,
+                  DBAbstractRidList& b);  // false when one has no node, or both are one
   void Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser const& fileUser);
 
   std::int64_t mCount = -1;  // -1: not known
@@ -104,8 +108,11 @@ private:
 class VELMAR_EXPORT DBRidList : public DBAbstractRidList {
 public:
   explicit DBRidList(bool locking = true) : DBAbstractRidList(locking) {}
-  DBRidList(HBPosition const& position, HBAbstractKey const& key, bool locking = true) : DBRidList(locking) { Initialize(position, key, true); }
-  DBRidList(HBFile* file, HBAbstractKey const& key, bool locking = true) : DBRidList(HBPosition(file, KNull), key, locking) {}
+  DBRidList(HBPosition const& position, HBAbstractKey const& key, bool locking = true) : DBRidList(locking) {
+    Initialize(position, key, true);
+  }
+  DBRidList(HBFile* file, HBAbstractKey const& key, bool locking = true)
+      : DBRidList(HBPosition(file, KNull), key, locking) {}
   ~DBRidList() override { Flush(false); }
   bool Initialize(HBPosition const& position, HBAbstractKey const& key, bool create) {
     return DBAbstractRidList::Initialize(position, key, create);
@@ -129,8 +136,8 @@ private:
   HBTempPosition mPosition;
 };
 
-// Walks a list in the order of the rows, also while rows are added and removed. Must not outlive its list. One thread at
-// a time; others may change the list meanwhile.
+// Walks a list in the order of the rows, also while rows are added and removed. Must not outlive its list.
+// One thread at a time; others may change the list meanwhile.
 class VELMAR_EXPORT DBRidListIter {
 public:
   DBRidListIter() noexcept = default;

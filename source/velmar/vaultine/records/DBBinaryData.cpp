@@ -25,8 +25,10 @@ bool IsDescription(QuadChar const& type) noexcept {
     case QuadChar::kType_META:
     case QuadChar::kType_GLYPH:
     case QuadChar::kType_VQLConst:
-    case QuadChar::kType_BARCODE: return true;
-    default: return false;
+    case QuadChar::kType_BARCODE:
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -45,7 +47,8 @@ void DBBinaryData::RemoveAll() noexcept {
   mCRCIsValid = false;
 }
 
-// --- Streams --------------------------------------------------------------------------------------------------
+// --- Streams
+// --------------------------------------------------------------------------------------------------
 
 QuadChar DBBinaryData::GetType(std::int32_t index) const noexcept {
   return index >= 0 && index < GetCount() ? mStreams[index].type : QuadChar();
@@ -67,12 +70,14 @@ std::int32_t DBBinaryData::GetIndex(QuadChar const& type) const noexcept {
 
 ByteBuffer& DBBinaryData::Add(QuadChar const& type) {
   mCRCIsValid = false;
-  auto const at = std::find_if(mStreams.begin(), mStreams.end(), [&](DataStream const& stream) { return !(stream.type < type); });
+  auto const at = std::find_if(mStreams.begin(), mStreams.end(),
+                               [&](DataStream const& stream) { return !(stream.type < type); });
   return mStreams.insert(at, DataStream{type, {}})->buffer;
 }
 
 bool DBBinaryData::Remove(QuadChar const& type) {
-  auto const at = std::find_if(mStreams.begin(), mStreams.end(), [&](DataStream const& stream) { return stream.type == type; });
+  auto const at = std::find_if(mStreams.begin(), mStreams.end(),
+                               [&](DataStream const& stream) { return stream.type == type; });
   if (at == mStreams.end()) return false;
   mStreams.erase(at);
   mCRCIsValid = false;
@@ -85,21 +90,25 @@ Error DBBinaryData::GetData(std::int32_t index, ByteBuffer*& data) {
 }
 
 Error DBBinaryData::GetData(QuadChar const& type, ByteBuffer*& data) {
-  bool const master = type == QuadChar::kType_main || (type == QuadChar::kType_MAIN && GetSize(GetIndex(type)) == 0);
+  bool const master =
+      type == QuadChar::kType_main || (type == QuadChar::kType_MAIN && GetSize(GetIndex(type)) == 0);
   return GetData(GetIndex(master ? GetMasterType() : type), data);
 }
 
-// --- The whole value ------------------------------------------------------------------------------------------
+// --- The whole value
+// ------------------------------------------------------------------------------------------
 
 QuadChar DBBinaryData::GetMasterType() {
   std::int32_t const main = GetIndex(QuadChar::kType_MAIN);
   unsigned char bytes[4];
   if (main >= 0 && mStreams[main].buffer.Get(0, sizeof bytes, bytes) == 0) {
     QuadChar const type(static_cast<std::uint32_t>(bytes[0]) | static_cast<std::uint32_t>(bytes[1]) << 8 |
-                        static_cast<std::uint32_t>(bytes[2]) << 16 | static_cast<std::uint32_t>(bytes[3]) << 24);
+                        static_cast<std::uint32_t>(bytes[2]) << 16 |
+                        static_cast<std::uint32_t>(bytes[3]) << 24);
     if (!(type == QuadChar())) return type;
   }
-  auto const at = std::find_if(mStreams.begin(), mStreams.end(), [](DataStream const& stream) { return !IsDescription(stream.type); });
+  auto const at = std::find_if(mStreams.begin(), mStreams.end(),
+                               [](DataStream const& stream) { return !IsDescription(stream.type); });
   return at == mStreams.end() ? QuadChar() : at->type;
 }
 
@@ -110,7 +119,8 @@ bool DBBinaryData::IsExportable() { return !(GetMasterType() == QuadChar()); }
 // The name of its file, which the stream of names holds behind four bytes for its kind.
 unistring DBBinaryData::ConvertToText() {
   ByteBuffer* name = nullptr;
-  if (GetData(QuadChar::kType_FNAM, name) != 0) return GetIndex(QuadChar::kType_snd) >= 0 ? unistring(u"?") : unistring();
+  if (GetData(QuadChar::kType_FNAM, name) != 0)
+    return GetIndex(QuadChar::kType_snd) >= 0 ? unistring(u"?") : unistring();
   std::string bytes(name->GetSize(), '\0');
   if (name->Get(0, bytes.size(), bytes.data()) != 0) return {};
   return unistring::FromUTF8(bytes);
@@ -123,7 +133,8 @@ CRC const& DBBinaryData::GetCRC() {
     if (stream.type == QuadChar::kType_ENCR) continue;
     std::uint32_t const type = stream.type.GetValue();
     unsigned char const bytes[4] = {static_cast<unsigned char>(type), static_cast<unsigned char>(type >> 8),
-                                    static_cast<unsigned char>(type >> 16), static_cast<unsigned char>(type >> 24)};
+                                    static_cast<unsigned char>(type >> 16),
+                                    static_cast<unsigned char>(type >> 24)};
     context.Update(bytes, sizeof bytes);
     for (std::uint64_t at = 0; at < stream.buffer.GetSize();) {
       unsigned char const* data = nullptr;
@@ -140,7 +151,8 @@ CRC const& DBBinaryData::GetCRC() {
 
 std::uint64_t DBBinaryData::GetMemoryFootprint() const noexcept {
   std::uint64_t size = sizeof *this;
-  for (DataStream const& stream : mStreams) size += sizeof stream + (stream.buffer.IsStreamed() ? 0 : stream.buffer.GetSize());
+  for (DataStream const& stream : mStreams)
+    size += sizeof stream + (stream.buffer.IsStreamed() ? 0 : stream.buffer.GetSize());
   return size;
 }
 
@@ -150,10 +162,17 @@ int DBBinaryData::Compare(DBBinaryData& a, DBBinaryData& b) {
   return (sizeA > sizeB) - (sizeA < sizeB);
 }
 
-// --- NOT BUILT YET --------------------------------------------------------------------------------------------
+// --- NOT BUILT YET
+// --------------------------------------------------------------------------------------------
 
 Error DBBinaryData::LoadAll() { return mKey == KUnknown ? 0 : kNotBuiltYet; }
-Error DBBinaryData::Save(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&, DBCursor const*, Task*) { return kNotBuiltYet; }
-Error DBBinaryData::AdjustReferenceCount(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&, std::int32_t) { return kNotBuiltYet; }
+Error DBBinaryData::Save(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&, DBCursor const*,
+                         Task*) {
+  return kNotBuiltYet;
+}
+Error DBBinaryData::AdjustReferenceCount(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&,
+                                         std::int32_t) {
+  return kNotBuiltYet;
+}
 
 }  // namespace Velmar

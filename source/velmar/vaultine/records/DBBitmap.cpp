@@ -12,9 +12,10 @@
 
 namespace Velmar {
 
-// The rows of a list lie below its node in entries under row ids, and a block is the 3968 ids from a multiple of that.
-// A run is one or more words of 32 rows: its key is the first of them, its value the words. A lonely row is an empty
-// value under its own id. Rows are bits of big-endian words, the lowest first, so row 0 is the last bit of byte 3.
+// The rows of a list lie below its node in entries under row ids, and a block is the 3968 ids from a multiple
+// of that. A run is one or more words of 32 rows: its key is the first of them, its value the words. A lonely
+// row is an empty value under its own id. Rows are bits of big-endian words, the lowest first, so row 0 is
+// the last bit of byte 3.
 //   rows 1, 2 and 40        under 0: 00 00 00 06 00 00 01 00
 //   row 70                  under 70: nothing
 //   rows 5, 6, 200 and 201  under 0: 00 00 00 60, under 192: 00 00 03 00
@@ -50,7 +51,8 @@ void DBBitmap::Initialize(std::uint64_t first) noexcept {
   mDirty = mAtEnd = false;
 }
 
-// --- Stored blocks --------------------------------------------------------------------------------------------
+// --- Stored blocks
+// --------------------------------------------------------------------------------------------
 
 bool DBBitmap::Load(HBPosition& position, std::uint64_t row) {
   Initialize(FirstOfBlock(row));
@@ -103,7 +105,8 @@ bool DBBitmap::LoadNext(HBPosition& position, std::uint64_t first) {
   HBKey<255> key;
   // What follows the very last row takes a byte more than the key of any row.
   if (position.Get(HBSerialKey<10>(first)) != HBPosition::kNoNode) return Load(position, first);
-  return position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) && Load(position, key.GetSerialKeyValue());
+  return position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) &&
+         Load(position, key.GetSerialKeyValue());
 }
 
 bool DBBitmap::LoadPrev(HBPosition& position, std::uint64_t behind) {
@@ -113,7 +116,8 @@ bool DBBitmap::LoadPrev(HBPosition& position, std::uint64_t behind) {
   } else {
     position.Get(HBSerialKey<10>(behind));
   }
-  return position.GetPrev(key) != HBPosition::kNoNode && IsRowKey(key) && Load(position, key.GetSerialKeyValue());
+  return position.GetPrev(key) != HBPosition::kNoNode && IsRowKey(key) &&
+         Load(position, key.GetSerialKeyValue());
 }
 
 void DBBitmap::Store(HBPosition& position, bool isNew) {
@@ -146,7 +150,9 @@ void DBBitmap::Store(HBPosition& position, bool isNew) {
   };
   if (!isNew && position.Get(HBSerialKey<9>(mFirst)) != HBPosition::kNoNode) check(mFirst);
   HBKey<255> key;
-  while (!isNew && position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) && Contains(key.GetSerialKeyValue())) check(key.GetSerialKeyValue());
+  while (!isNew && position.GetNext(key) != HBPosition::kNoNode && IsRowKey(key) &&
+         Contains(key.GetSerialKeyValue()))
+    check(key.GetSerialKeyValue());
   for (std::uint64_t const row : stale) position.Delete(HBSerialKey<9>(row));
   for (std::uint32_t i = 0; i < count; ++i) {
     position.Put(HBSerialKey<9>(entries[i].key), mWords + entries[i].word, entries[i].words * 4);
@@ -193,7 +199,8 @@ bool DBBitmap::FindHole(std::uint32_t& word, std::uint32_t& count) const noexcep
   return count != 0;
 }
 
-// --- Rows -----------------------------------------------------------------------------------------------------
+// --- Rows
+// -----------------------------------------------------------------------------------------------------
 
 bool DBBitmap::SetRow(std::uint64_t row) noexcept {
   std::uint64_t const at = row - mFirst;
@@ -220,7 +227,8 @@ bool DBBitmap::ClearRow(std::uint64_t row) noexcept {
 std::uint32_t DBBitmap::SetBits(std::uint64_t& row, std::int64_t& count) noexcept {
   std::uint32_t changed = 0;
   std::uint32_t at = static_cast<std::uint32_t>(row - mFirst);
-  std::uint32_t const end = static_cast<std::uint32_t>(std::min<std::uint64_t>(at + static_cast<std::uint64_t>(std::max<std::int64_t>(count, 0)), kRows));
+  std::uint32_t const end = static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(at + static_cast<std::uint64_t>(std::max<std::int64_t>(count, 0)), kRows));
   count -= end - at;
   while (at < end) {
     std::uint32_t const low = at % 32;
@@ -238,7 +246,8 @@ std::uint32_t DBBitmap::SetBits(std::uint64_t& row, std::int64_t& count) noexcep
 
 void DBBitmap::Take(std::uint64_t first, std::uint64_t const* bits) noexcept {
   mFirst = first;
-  for (std::uint32_t i = 0; i < kWords; ++i) mWords[i] = __builtin_bswap32(static_cast<std::uint32_t>(bits[i / 2] >> i % 2 * 32));
+  for (std::uint32_t i = 0; i < kWords; ++i)
+    mWords[i] = __builtin_bswap32(static_cast<std::uint32_t>(bits[i / 2] >> i % 2 * 32));
   SetValid(true);
   mDirty = true;
 }
@@ -255,7 +264,8 @@ bool DBBitmap::IsClear() const noexcept {
 std::uint32_t DBBitmap::GetCount() const noexcept {
   std::uint32_t count = 0;
   for (std::uint32_t i = 0; i < kWords; i += 2) {
-    count += static_cast<std::uint32_t>(std::popcount(static_cast<std::uint64_t>(mWords[i]) << 32 | mWords[i + 1]));
+    count += static_cast<std::uint32_t>(
+        std::popcount(static_cast<std::uint64_t>(mWords[i]) << 32 | mWords[i + 1]));
   }
   return count;
 }
@@ -296,7 +306,8 @@ bool DBBitmap::GetRid(DBRow& row) const noexcept {
   return true;
 }
 
-// --- Whole blocks ---------------------------------------------------------------------------------------------
+// --- Whole blocks
+// ---------------------------------------------------------------------------------------------
 
 template <class Combine>
 std::uint32_t DBBitmap::CombineWith(DBBitmap const& other, Combine combine) noexcept {
@@ -320,7 +331,8 @@ std::uint32_t DBBitmap::Diff(DBBitmap const& other) noexcept {
   return CombineWith(other, [](std::uint32_t a, std::uint32_t b) { return a & ~b; });
 }
 
-// --- Walking --------------------------------------------------------------------------------------------------
+// --- Walking
+// --------------------------------------------------------------------------------------------------
 
 std::uint32_t DBBitmap::FirstAtOrBehind(std::uint32_t at) const noexcept {
   if (at >= kRows) return kRows;
@@ -331,13 +343,17 @@ std::uint32_t DBBitmap::FirstAtOrBehind(std::uint32_t at) const noexcept {
 }
 
 std::uint64_t DBBitmap::NextRow(std::uint64_t row) const noexcept {
-  std::uint32_t const found = FirstAtOrBehind(row == kEndRow || row < mFirst ? 0 : static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst + 1, kRows)));
+  std::uint32_t const found =
+      FirstAtOrBehind(row == kEndRow || row < mFirst
+                          ? 0
+                          : static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst + 1, kRows)));
   return found == kRows ? kEndRow : mFirst + found;
 }
 
 std::uint64_t DBBitmap::PrevRow(std::uint64_t row) const noexcept {
   if (row <= mFirst) return kEndRow;
-  std::uint32_t const end = static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst, kRows));  // not looked at itself
+  std::uint32_t const end =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst, kRows));  // not looked at itself
   std::uint32_t word = (end - 1) / 32;
   std::uint32_t bits = Bits(word) & ~0u >> (31 - (end - 1) % 32);
   while (bits == 0) {

@@ -6,16 +6,20 @@
 
 namespace Velmar {
 
-// Making, setting and converting values. Comparing: DBDataCompare.cpp; storing: DBDataStore.cpp; checking what people
-// typed: DBDataValidate.cpp.
+// Making, setting and converting values. Comparing: DBDataCompare.cpp; storing: DBDataStore.cpp; checking
+// what people typed: DBDataValidate.cpp.
 
 namespace {
 
 constexpr int kNoText = 2;
 
-Locale LocaleOf(DBFileUser const* fileUser) { return fileUser ? DBValueContext::Get().GetLocale(*fileUser) : Locale(); }
+Locale LocaleOf(DBFileUser const* fileUser) {
+  return fileUser ? DBValueContext::Get().GetLocale(*fileUser) : Locale();
+}
 
-bool IsEmptyContainer(DBBinaryData const* container) noexcept { return !container || container->GetCount() == 0; }
+bool IsEmptyContainer(DBBinaryData const* container) noexcept {
+  return !container || container->GetCount() == 0;
+}
 
 }  // namespace
 
@@ -76,10 +80,18 @@ void DBData::DropText() noexcept {
 void DBData::CopyDataBuffer(DBData const& other, DBDataType type) {
   switch (type) {
     case kDataNumber:
-    case kDataBoolean: mNumber = other.mNumber; break;
-    case kDataDate: mDate = other.mDate; break;
-    case kDataTime: mTime = other.mTime; break;
-    case kDataTimeStamp: mTimeStamp = other.mTimeStamp; break;
+    case kDataBoolean:
+      mNumber = other.mNumber;
+      break;
+    case kDataDate:
+      mDate = other.mDate;
+      break;
+    case kDataTime:
+      mTime = other.mTime;
+      break;
+    case kDataTimeStamp:
+      mTimeStamp = other.mTimeStamp;
+      break;
     case kDataContainer:
       if (other.mContainer) {
         GetContainer() = *other.mContainer;
@@ -88,7 +100,8 @@ void DBData::CopyDataBuffer(DBData const& other, DBDataType type) {
       }
       break;
     case kDataNone:
-    case kDataText: break;
+    case kDataText:
+      break;
   }
 }
 
@@ -101,7 +114,8 @@ void DBData::EmptyContainer() const {
   if (mContainer) mContainer->Reset(nullptr, HBSerialKey<5>(KUnknown), KUnknown);
 }
 
-// --- Setting --------------------------------------------------------------------------------------------------
+// --- Setting
+// --------------------------------------------------------------------------------------------------
 
 void DBData::Clear(DBDataType type) {
   mCurrent = kDataNone;
@@ -155,7 +169,9 @@ DBError DBData::SetAsText(Text const& text, DBFileUser const* fileUser, DBDataTy
   return 0;
 }
 
-DBError DBData::SetAsText(Text const& text, Locale const& locale, DBDataType type) { return TakeText(GetTextObj().Set(text), locale, type); }
+DBError DBData::SetAsText(Text const& text, Locale const& locale, DBDataType type) {
+  return TakeText(GetTextObj().Set(text), locale, type);
+}
 
 DBError DBData::SetAsUnits(std::u16string_view text, Locale const& locale, DBDataType type) {
   // Units alone would look like those that they replace.
@@ -163,7 +179,8 @@ DBError DBData::SetAsUnits(std::u16string_view text, Locale const& locale, DBDat
   return TakeText(GetTextObj().Set(text), locale, type);
 }
 
-DBError DBData::SetAsText(char const* bytes, std::uint32_t length, Unicode::Encoding encoding, Locale const& locale, DBDataType type) {
+DBError DBData::SetAsText(char const* bytes, std::uint32_t length, Unicode::Encoding encoding,
+                          Locale const& locale, DBDataType type) {
   unistring text;
   if (!text.ConvertFromNonUnichars(bytes, length, encoding)) return kNoText;
   return SetAsUnits(text, locale, type);
@@ -194,7 +211,8 @@ Text* DBData::operator->() {
   return text;
 }
 
-// --- Asking ---------------------------------------------------------------------------------------------------
+// --- Asking
+// ---------------------------------------------------------------------------------------------------
 
 void DBData::MakeText() const {
   ConvertToNative();
@@ -251,14 +269,21 @@ bool DBData::IsEmpty() const {
     return mCurrent != kDataContainer || containerIsEmpty();
   }
   switch (mCurrent) {
-    case kDataText: return GetTextObj().IsEmpty();
+    case kDataText:
+      return GetTextObj().IsEmpty();
     case kDataNumber:
-    case kDataBoolean: return mNumber.IsEmpty();
-    case kDataDate: return mDate.IsEmpty();
-    case kDataTime: return mTime.IsEmpty();
-    case kDataTimeStamp: return mTimeStamp.IsEmpty();
-    case kDataContainer: return containerIsEmpty();
-    case kDataNone: break;
+    case kDataBoolean:
+      return mNumber.IsEmpty();
+    case kDataDate:
+      return mDate.IsEmpty();
+    case kDataTime:
+      return mTime.IsEmpty();
+    case kDataTimeStamp:
+      return mTimeStamp.IsEmpty();
+    case kDataContainer:
+      return containerIsEmpty();
+    case kDataNone:
+      break;
   }
   if (mNative == kDataNone) return true;
   return mNative == kDataContainer ? containerIsEmpty() : GetAsText().IsEmpty();
@@ -267,12 +292,18 @@ bool DBData::IsEmpty() const {
 bool DBData::IsValid() const {
   ConvertToNative();
   switch (mNative) {
-    case kDataNone: return false;
-    case kDataNumber: return mNumber.LastParsingResults() != FixPt::kNoNumber && !mNumber.IsNaN();
-    case kDataDate: return mDate.IsValidDate();
-    case kDataTime: return mTime.IsValidTime();
-    case kDataTimeStamp: return mTimeStamp.IsValidTimeStamp();
-    default: return true;
+    case kDataNone:
+      return false;
+    case kDataNumber:
+      return mNumber.LastParsingResults() != FixPt::kNoNumber && !mNumber.IsNaN();
+    case kDataDate:
+      return mDate.IsValidDate();
+    case kDataTime:
+      return mTime.IsValidTime();
+    case kDataTimeStamp:
+      return mTimeStamp.IsValidTimeStamp();
+    default:
+      return true;
   }
 }
 
@@ -280,7 +311,9 @@ void DBData::ConvertData(DBDataType type) {
   if (mNativeIsCurrent && mNative == type) return;
   DBDataType const former = mNative;
   switch (type) {
-    case kDataText: GetAsText(); break;
+    case kDataText:
+      GetAsText();
+      break;
     case kDataNumber:
       GetAsNumber();
       if (former != kDataText) mTextIsCurrent = false;
@@ -297,15 +330,19 @@ void DBData::ConvertData(DBDataType type) {
       mTextIsCurrent = true;
       break;
     case kDataNone:
-    case kDataBoolean: break;
+    case kDataBoolean:
+      break;
   }
   mNative = type;
   mNativeIsCurrent = true;
 }
 
-DBError DBData::FullyLoadFromStream() { return mTextIsCurrent && mText ? DBError(mText->FullyLoadFromStream()) : DBError(); }
+DBError DBData::FullyLoadFromStream() {
+  return mTextIsCurrent && mText ? DBError(mText->FullyLoadFromStream()) : DBError();
+}
 
-// --- Converting -----------------------------------------------------------------------------------------------
+// --- Converting
+// -----------------------------------------------------------------------------------------------
 
 void DBData::ConvertToNative() const {
   if (!mNativeIsCurrent) ConvertTo(mNative);
@@ -315,29 +352,49 @@ void DBData::ConvertToNative() const {
 
 void DBData::ConvertTo(DBDataType type) const {
   switch (type) {
-    case kDataText: ConvertToText(); break;
+    case kDataText:
+      ConvertToText();
+      break;
     case kDataNumber:
-    case kDataBoolean: ConvertToNumber(); break;
-    case kDataDate: ConvertToDate(); break;
-    case kDataTime: ConvertToTime(); break;
-    case kDataTimeStamp: ConvertToTimeStamp(); break;
+    case kDataBoolean:
+      ConvertToNumber();
+      break;
+    case kDataDate:
+      ConvertToDate();
+      break;
+    case kDataTime:
+      ConvertToTime();
+      break;
+    case kDataTimeStamp:
+      ConvertToTimeStamp();
+      break;
     case kDataContainer:
       if (mCurrent == kDataContainer) break;
       GetContainer();
       EmptyContainer();
       break;
-    case kDataNone: break;
+    case kDataNone:
+      break;
   }
 }
 
 void DBData::ConvertToText() const {
   switch (mCurrent) {
-    case kDataText: break;
+    case kDataText:
+      break;
     case kDataNumber:
-    case kDataBoolean: mNumber.GetText(mLocale, GetTextObj()); break;
-    case kDataDate: mDate.GetText(mLocale, GetTextObj()); break;
-    case kDataTime: mTime.GetText(mLocale, GetTextObj()); break;
-    case kDataTimeStamp: mTimeStamp.GetText(mLocale, GetTextObj()); break;
+    case kDataBoolean:
+      mNumber.GetText(mLocale, GetTextObj());
+      break;
+    case kDataDate:
+      mDate.GetText(mLocale, GetTextObj());
+      break;
+    case kDataTime:
+      mTime.GetText(mLocale, GetTextObj());
+      break;
+    case kDataTimeStamp:
+      mTimeStamp.GetText(mLocale, GetTextObj());
+      break;
     case kDataContainer:
       if (mContainer && (mContainer->GetCount() != 0 || !(mContainer->GetKey() == KUnknown))) {
         GetTextObj().Reset();
@@ -355,9 +412,12 @@ void DBData::ConvertToText() const {
 void DBData::ConvertToNumber() const {
   bool empty = false;
   switch (mCurrent) {
-    case kDataText: mNumber.Set(GetTextObj().View(), mLocale); break;
+    case kDataText:
+      mNumber.Set(GetTextObj().View(), mLocale);
+      break;
     case kDataNumber:
-    case kDataBoolean: break;
+    case kDataBoolean:
+      break;
     case kDataDate:
       empty = mDate.IsEmpty();
       mNumber = mDate.GetDaysSinceEpoch();
@@ -375,7 +435,9 @@ void DBData::ConvertToNumber() const {
       empty = IsEmptyContainer(mContainer.get());
       mNumber = 0;
       break;
-    case kDataNone: empty = true; break;
+    case kDataNone:
+      empty = true;
+      break;
   }
   if (empty) mNumber.SetEmpty();
   mCurrent = kDataNumber;
@@ -383,7 +445,9 @@ void DBData::ConvertToNumber() const {
 
 void DBData::ConvertToDate() const {
   switch (mCurrent) {
-    case kDataText: mDate.Set(GetTextObj().View(), mLocale); break;
+    case kDataText:
+      mDate.Set(GetTextObj().View(), mLocale);
+      break;
     case kDataNumber:
     case kDataBoolean:
       mDate = DateTime();
@@ -393,10 +457,15 @@ void DBData::ConvertToDate() const {
       mDate = DateTime();
       if (!mTime.IsEmpty()) mDate.SetDaysSinceEpoch(mTime.GetSecondsSinceEpoch().AsLongLong() / 86400);
       break;
-    case kDataTimeStamp: mDate = mTimeStamp; break;
-    case kDataDate: break;
+    case kDataTimeStamp:
+      mDate = mTimeStamp;
+      break;
+    case kDataDate:
+      break;
     case kDataNone:
-    case kDataContainer: mDate = DateTime(); break;
+    case kDataContainer:
+      mDate = DateTime();
+      break;
   }
   mDate.SetTime(0, 0, 0, 0);
   mDate.SetTimeStyle(DateTime::kNoTime);
@@ -405,7 +474,9 @@ void DBData::ConvertToDate() const {
 
 void DBData::ConvertToTime() const {
   switch (mCurrent) {
-    case kDataText: mTime.Set(GetTextObj().View(), mLocale); break;
+    case kDataText:
+      mTime.Set(GetTextObj().View(), mLocale);
+      break;
     case kDataNumber:
     case kDataBoolean:
       mTime = DateTime();
@@ -415,10 +486,15 @@ void DBData::ConvertToTime() const {
       mTime = DateTime();
       if (!mDate.IsEmpty()) mTime.SetSecsSinceMidnight(mDate.GetSecondsSinceEpoch());
       break;
-    case kDataTimeStamp: mTime = mTimeStamp; break;
-    case kDataTime: break;
+    case kDataTimeStamp:
+      mTime = mTimeStamp;
+      break;
+    case kDataTime:
+      break;
     case kDataNone:
-    case kDataContainer: mTime = DateTime(); break;
+    case kDataContainer:
+      mTime = DateTime();
+      break;
   }
   mTime.SetDate(0, 0, 0);
   mTime.SetHasDate(false);
@@ -447,19 +523,24 @@ void DBData::ConvertToTimeStamp() const {
       mTimeStamp = mTime;
       if (mTime.IsNegative()) {
         mTimeStamp.Invalidate();
-      } else if (!mTime.IsEmpty() && !mTime.HasDate() && mTime.LastParsingResults() != DateTime::kUnreadable) {
+      } else if (!mTime.IsEmpty() && !mTime.HasDate() &&
+                 mTime.LastParsingResults() != DateTime::kUnreadable) {
         mTimeStamp.SetDate(1, 1, 1, true);
         static_cast<void>(mTimeStamp.NormalizeAsDate());  // an impossible one shows itself as invalid
       }
       break;
-    case kDataTimeStamp: break;
+    case kDataTimeStamp:
+      break;
     case kDataNone:
-    case kDataContainer: mTimeStamp = DateTime(); break;
+    case kDataContainer:
+      mTimeStamp = DateTime();
+      break;
   }
   mCurrent = kDataTimeStamp;
 }
 
-// --- The pool -------------------------------------------------------------------------------------------------
+// --- The pool
+// -------------------------------------------------------------------------------------------------
 
 LockFreeStack<DBData> DBData::sTempBufferCache(true);
 

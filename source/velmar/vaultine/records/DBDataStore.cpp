@@ -9,13 +9,17 @@
 
 namespace Velmar {
 
-// A stored value is its text, in the locale of the file; an empty value has no node. The text is compressed. When that
-// gives one byte for each character, no more than 1000, and there are no styles, the bytes are the value of the key.
-// Otherwise they lie in pieces below it, behind a header with the counts of bytes and characters and this word:
-//   1 styles of characters, under FF 01 below the key · 2 styles of paragraphs, under FF 02 · 4 one byte a character
-// The value "Total" is 54 6F 74 61 6C. In bold it lies under 0 as 00 00 00 05 · 00 00 00 05 · 00 00 00 05, and under 1.
+// A stored value is its text, in the locale of the file; an empty value has no node. The text is compressed.
+// When that gives one byte for each character, no more than 1000, and there are no styles, the bytes are the
+// value of the key. Otherwise they lie in pieces below it, behind a header with the counts of bytes and
+// characters and this word:
+//   1 styles of characters, under FF 01 below the key · 2 styles of paragraphs, under FF 02 · 4 one byte a
+//   character
+// The value "Total" is 54 6F 74 61 6C. In bold it lies under 0 as 00 00 00 05 · 00 00 00 05 · 00 00 00 05,
+// and under 1.
 //
-// A container is the key of its entry in the table's library, in hexadecimal, and U+E000: entry 0A 01 is "0A01" U+E000.
+// A container is the key of its entry in the table's library, in hexadecimal, and U+E000: entry 0A 01 is
+// "0A01" U+E000.
 
 namespace {
 
@@ -37,18 +41,21 @@ unistring ReferenceText(HBAbstractKey const& key) {
 }
 
 bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
-  return text.size() > 1 && text.back() == kReferenceMark && key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
+  return text.size() > 1 && text.back() == kReferenceMark &&
+         key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
 }
 
 }  // namespace
 
-DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key, DBDataType type,
-                     HBSerialKey<5> const& table, DBCursor const* cursor) {
+DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key,
+                     DBDataType type, HBSerialKey<5> const& table, DBCursor const* cursor) {
   if (type == kDataContainer) {
     DBBinaryData& container = GetBinaryData();
     if (container.GetCount() != 0) {
-      bool const isStored = container.GetSourceFile() == &fileUser && container.GetSourceTable() == table && !(container.GetKey() == KUnknown);
-      DBError error = isStored ? DBBinaryData::AdjustReferenceCount(fileUser, table, container.GetKey(), 1) : container.LoadAll();
+      bool const isStored = container.GetSourceFile() == &fileUser && container.GetSourceTable() == table &&
+                            !(container.GetKey() == KUnknown);
+      DBError error = isStored ? DBBinaryData::AdjustReferenceCount(fileUser, table, container.GetKey(), 1)
+                               : container.LoadAll();
       if (error == 0 && !isStored) error = container.Save(fileUser, table, key, cursor, nullptr);
       if (error != 0) return error;
       GetTextObj().Reset();
@@ -139,7 +146,8 @@ void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {
   }
   HBCharOStream stream(position, key);
   stream.PutBytes(bytes.data(), bytes.size());
-  stream.SetUniSizeAndMetaData(static_cast<std::uint32_t>(units.size()), static_cast<std::uint32_t>(styles) | (longUnits ? 0 : kSingleBytes));
+  stream.SetUniSizeAndMetaData(static_cast<std::uint32_t>(units.size()),
+                               static_cast<std::uint32_t>(styles) | (longUnits ? 0 : kSingleBytes));
   stream.Flush();
   if (styles & 1) {
     stream.Reposition(position, StylesKey(key, 1));
@@ -153,8 +161,8 @@ void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {
   }
 }
 
-DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key, DBDataType type, unsigned parts,
-                     HBSerialKey<5> const& table) {
+DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key,
+                     DBDataType type, unsigned parts, HBSerialKey<5> const& table) {
   SetFileUser(&fileUser);
   mIsFindRequest = false;
   mTextIsCurrent = true;
@@ -212,7 +220,8 @@ DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, u
   return 0;
 }
 
-// --- Locales --------------------------------------------------------------------------------------------------
+// --- Locales
+// --------------------------------------------------------------------------------------------------
 
 void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const& locale) {
   if (fileUser && fileUser == mSourceFile) {
@@ -242,7 +251,8 @@ void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale::Type
 void DBData::TranslateFonts(DBFileUser const& fileUser) {
   if (&fileUser == mFontSourceFile) return;
   if (mText && mFontSourceFile && mText->HasNonDefaultStyle() != 0) {
-    std::unique_ptr<StyleTranslator> const translator = DBValueContext::Get().MakeFontTranslator(*mFontSourceFile, fileUser);
+    std::unique_ptr<StyleTranslator> const translator =
+        DBValueContext::Get().MakeFontTranslator(*mFontSourceFile, fileUser);
     if (translator) mText->TranslateCharacterStyles(*translator);
   }
   mFontSourceFile = &fileUser;
@@ -253,8 +263,8 @@ void DBData::TranslateToLocale(Text& text, Locale const& from, Locale const& to,
   if (IsDateTimeType(type)) DateTime::Translate(text, from, to);
 }
 
-bool DBData::ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring& text, Locale const& locale, bool strict,
-                                    bool allow) {
+bool DBData::ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring& text,
+                                    Locale const& locale, bool strict, bool allow) {
   if (position.Get(key, text) == HBPosition::kNoNode) return false;
   Locale const fixed(Locale::kGeneral);
   Text styled(text);
@@ -265,8 +275,8 @@ bool DBData::ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& k
   return true;
 }
 
-void DBData::WriteTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring const& text, Locale const& locale, bool strict,
-                                     bool allow) {
+void DBData::WriteTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring const& text,
+                                     Locale const& locale, bool strict, bool allow) {
   Text styled(text);
   DBDataType const type = GuessDataType(styled, locale, strict, allow);
   if (type != kDataText) TranslateToLocale(styled, locale, Locale(Locale::kGeneral), type);

@@ -13,7 +13,8 @@ constexpr int kNotInEncoding = 17;
 
 }  // namespace
 
-// --- Validation -----------------------------------------------------------------------------------------------
+// --- Validation
+// -----------------------------------------------------------------------------------------------
 
 DBError DBData::ValidateNumber(FixPt const& number, bool strict) noexcept {
   FixPt::ParsingResults const results = number.LastParsingResults();
@@ -66,7 +67,8 @@ DBError DBData::ValidateTimeStamp(Text& text, DateTime const& timeStamp, Locale 
   DateTime::ParsingResults const results = timeStamp.LastParsingResults();
   if (text.IsEmpty() && results == DateTime::kNothing) return 0;
   if (!timeStamp.HasDate() || !timeStamp.IsValidDate()) return kInvalidDate;
-  if (timeStamp.GetTimeStyle() < DateTime::kHoursMinutes || results == DateTime::kUnreadable) return kInvalidTime;
+  if (timeStamp.GetTimeStyle() < DateTime::kHoursMinutes || results == DateTime::kUnreadable)
+    return kInvalidTime;
   if (results == DateTime::kAdjusted) {
     if (strict) return kInvalidDate;
     timeStamp.GetText(locale, text);
@@ -80,9 +82,12 @@ DBError DBData::Validate(Text& text, Locale const& locale, DBDataType const& typ
   text.NumberDateTimeCleaner(true);
   DateTime value(text.View(), locale);
   switch (type) {
-    case kDataDate: return ValidateDate(text, value, locale, strict, allow);
-    case kDataTime: return ValidateTime(text, value, locale, strict, allow);
-    default: return ValidateTimeStamp(text, value, locale, strict);
+    case kDataDate:
+      return ValidateDate(text, value, locale, strict, allow);
+    case kDataTime:
+      return ValidateTime(text, value, locale, strict, allow);
+    default:
+      return ValidateTimeStamp(text, value, locale, strict);
   }
 }
 
@@ -101,9 +106,12 @@ DBError DBData::Validate(DBDataType const& type, bool strict, bool allow) {
   if (!IsDateTimeType(type)) return 0;
   GetAsText();
   switch (type) {
-    case kDataDate: return ValidateDate(GetTextObj(), mDate, mLocale, strict, allow);
-    case kDataTime: return ValidateTime(GetTextObj(), mTime, mLocale, strict, allow);
-    default: return ValidateTimeStamp(GetTextObj(), mTimeStamp, mLocale, strict);
+    case kDataDate:
+      return ValidateDate(GetTextObj(), mDate, mLocale, strict, allow);
+    case kDataTime:
+      return ValidateTime(GetTextObj(), mTime, mLocale, strict, allow);
+    default:
+      return ValidateTimeStamp(GetTextObj(), mTimeStamp, mLocale, strict);
   }
 }
 
@@ -117,17 +125,20 @@ DBDataType DBData::GuessDataType(Text& text, Locale const& locale, bool strict, 
   return kDataText;
 }
 
-// --- Services -------------------------------------------------------------------------------------------------
+// --- Services
+// -------------------------------------------------------------------------------------------------
 
 int DBData::FindValueInList(DBData const& value, int& index, bool remove, bool byIndexKeys) {
   Text& list = *operator->();
   TextIterator iterator(list.View(), Locale());
   DBTempDataPtr item;
   for (index = 0; iterator.GetNextValue(); ++index) {
-    static_cast<void>(item->SetAsText(iterator.GetValueView(), mLocale, mNative));  // fails only without memory
+    static_cast<void>(
+        item->SetAsText(iterator.GetValueView(), mLocale, mNative));  // fails only without memory
     item->Translate(nullptr, mNative, value.mLocale);
-    bool const same = byIndexKeys ? IndexCompare(*item, value.GetAsText(), kDataText, item->mLocale.international()) == 0
-                                  : item->GetAsText().SortEqual(value.GetAsText(), item->mLocale);
+    bool const same =
+        byIndexKeys ? IndexCompare(*item, value.GetAsText(), kDataText, item->mLocale.international()) == 0
+                    : item->GetAsText().SortEqual(value.GetAsText(), item->mLocale);
     if (!same) continue;
     std::uint32_t const begin = iterator.GetValueBegin();
     if (remove) list.Delete(begin, iterator.GetValueEnd() - begin + 1);
@@ -143,7 +154,9 @@ bool DBData::IsExportable() const {
 
 std::uint64_t DBData::GetMemoryFootprint() const {
   std::uint64_t size = sizeof *this;
-  if (mText) size += mText->GetLoadedLength() * sizeof(char16_t) + mText->GetStyleEntryCount() * sizeof(CharacterStyle);
+  if (mText)
+    size +=
+        mText->GetLoadedLength() * sizeof(char16_t) + mText->GetStyleEntryCount() * sizeof(CharacterStyle);
   if (mContainer) size += mContainer->GetMemoryFootprint();
   return size;
 }
@@ -154,7 +167,8 @@ DBError DBData::RunEncoder(DBFileUser const*, DBData const& source, Encoder cons
   if (source.mNative == kDataContainer) {
     DBBinaryData& container = source.GetBinaryData();
     // NOT BUILT YET: compressed streams, and containers that only name a file.
-    if (container.GetCount() == 0 || container.GetMasterType() == QuadChar::kType_ZLIB) return kErrorNotPossible;
+    if (container.GetCount() == 0 || container.GetMasterType() == QuadChar::kType_ZLIB)
+      return kErrorNotPossible;
     ByteBuffer* bytes = nullptr;
     error = container.GetData(QuadChar::kType_main, bytes);
     if (error == 0 && bytes->GetSize() != 0) encoder(error, *bytes, *this);

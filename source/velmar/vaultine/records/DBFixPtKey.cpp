@@ -7,14 +7,16 @@ namespace Velmar {
 
 // Keys of numbers and of points in time. These bytes stand in files and never change.
 //
-// A number: [n + 1][n][e, 2 bytes][digits]. e is the count of integer digits, with the top bit set; the digits follow
-// from the first that is not 0, each as a nibble one higher than itself, at most 200. Negative numbers have e and all
-// digits complemented, with FF at the end when the last byte is full; so have positive ones in a descending key.
+// A number: [n + 1][n][e, 2 bytes][digits]. e is the count of integer digits, with the top bit set; the
+// digits follow from the first that is not 0, each as a nibble one higher than itself, at most 200. Negative
+// numbers have e and all digits complemented, with FF at the end when the last byte is full; so have positive
+// ones in a descending key.
 //      0    03 02 80 00        1.5   04 03 80 01 26         -5   04 03 7F FE 9F
 //     12    04 03 80 02 23    0.05   04 03 80 00 16        -12   05 04 7F FD DC FF
 //
-// A point in time: [n + 1][n][date, 3 bytes][seconds since midnight as above, from e on]. The date is 13 bits of the year
-// below a set bit, 4 of the month and 6 of the day; without a date 80 00 00; complemented in a descending key.
+// A point in time: [n + 1][n][date, 3 bytes][seconds since midnight as above, from e on]. The date is 13 bits
+// of the year below a set bit, 4 of the month and 6 of the day; without a date 80 00 00; complemented in a
+// descending key.
 
 namespace {
 
@@ -68,7 +70,8 @@ void DBFixPtKey::Set(FixPt const& number, bool descending) {
     return;
   }
   Digits digits;
-  for (int group = number.GetIntegerGroups() - 1; group >= 0; --group) digits.AddGroup(number.GetDigit(group), false, false);
+  for (int group = number.GetIntegerGroups() - 1; group >= 0; --group)
+    digits.AddGroup(number.GetDigit(group), false, false);
   int last = number.GetFractionGroups();
   while (last > 0 && number.GetDigit(-last) == 0) --last;
   for (int group = 1; group <= last; ++group) digits.AddGroup(number.GetDigit(-group), true, group < last);
@@ -81,7 +84,8 @@ void DBFixPtKey::Set(long long number, bool descending) noexcept {
     return;
   }
   constexpr std::uint64_t kGroup = 1'000'000'000;
-  std::uint64_t const magnitude = number < 0 ? 0 - static_cast<std::uint64_t>(number) : static_cast<std::uint64_t>(number);
+  std::uint64_t const magnitude =
+      number < 0 ? 0 - static_cast<std::uint64_t>(number) : static_cast<std::uint64_t>(number);
   Digits digits;
   digits.AddGroup(static_cast<std::uint32_t>(magnitude / kGroup / kGroup), false, false);
   digits.AddGroup(static_cast<std::uint32_t>(magnitude / kGroup % kGroup), false, false);
@@ -93,7 +97,8 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
   number = FixPt(FixPt::kNothing);
   if (key == DBMetaTree::KNullEntry) return FixPt::kNothing;
   std::uint32_t const length = key.Length() ? key[1] : 0;
-  if (key == DBMetaTree::KInvalidEntry || key.Length() < 3 || length + 1 != key.Length()) return FixPt::kNoNumber;
+  if (key == DBMetaTree::KInvalidEntry || key.Length() < 3 || length + 1 != key.Length())
+    return FixPt::kNoNumber;
   unsigned char const* const bytes = key.GetKeyString();
   std::uint32_t const size = static_cast<std::uint32_t>(bytes[2] << 8 | bytes[3]);
   bool const negative = !(size & 0x8000);
@@ -108,18 +113,20 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
     digits[count++] = static_cast<std::uint8_t>((pair >> 4) - 1);
     if (pair & 15) digits[count++] = static_cast<std::uint8_t>((pair & 15) - 1);
   }
-  if (integers > count || std::any_of(digits, digits + count, [](std::uint8_t digit) { return digit > 9; })) return FixPt::kNoNumber;
+  if (integers > count || std::any_of(digits, digits + count, [](std::uint8_t digit) { return digit > 9; }))
+    return FixPt::kNoNumber;
   number.Set(negative, {digits, integers}, {digits + integers, count - integers});
   return FixPt::kNumber;
 }
 
-// --- Dates and times ------------------------------------------------------------------------------------------
+// --- Dates and times
+// ------------------------------------------------------------------------------------------
 
 void DBDateTimeKey::Set(DateTime const& value, bool descending) {
   std::uint32_t date = 0x800000;
   if (value.year != 0) {
-    date = (0x2000u | (static_cast<std::uint32_t>(value.year) & 0x1FFF)) << 10 | (static_cast<std::uint32_t>(value.month) & 15) << 6 |
-           (static_cast<std::uint32_t>(value.day) & 63);
+    date = (0x2000u | (static_cast<std::uint32_t>(value.year) & 0x1FFF)) << 10 |
+           (static_cast<std::uint32_t>(value.month) & 15) << 6 | (static_cast<std::uint32_t>(value.day) & 63);
   }
   if (descending) date = ~date;
   unsigned char* const bytes = GetKeyString();

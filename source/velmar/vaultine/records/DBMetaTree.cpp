@@ -10,9 +10,10 @@
 
 namespace Velmar {
 
-// The key of a text: [n + 2][n + 1][01][the n bytes of its collation key], n at most 200 for sorting and 218 in an index.
-// An empty one is 02 01 01. A descending key has the bytes of its sub-key complemented and FF FF at the end; a text without
-// accents gets the 00 00 in front of them first, or else it would not sort behind those that have some.
+// The key of a text: [n + 2][n + 1][01][the n bytes of its collation key], n at most 200 for sorting and 218
+// in an index. An empty one is 02 01 01. A descending key has the bytes of its sub-key complemented and FF FF
+// at the end; a text without accents gets the 00 00 in front of them first, or else it would not sort behind
+// those that have some.
 
 namespace {
 
@@ -27,7 +28,8 @@ bool HasAccents(unsigned char const* key, std::uint32_t length) noexcept {
   return false;
 }
 
-bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type language, unsigned char room, int level, bool descending) {
+bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type language, unsigned char room,
+                 int level, bool descending) {
   if (text.empty()) {
     key = DBMetaTree::KNullEntry;
     return true;
@@ -51,7 +53,8 @@ bool MakeTextKey(HBAbstractKey& key, std::u16string_view text, Locale::Type lang
 
 enum class Made { kPlain, kOrdered };  // whether the key already has the order that was asked for
 
-Made MakeDateTimeKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, bool descending, bool& whole) {
+Made MakeDateTimeKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, bool descending,
+                     bool& whole) {
   DateTime value(iterator);
   if (value.LastParsingResults() == DateTime::kNothing) {
     key = DBMetaTree::KNullEntry;
@@ -80,21 +83,29 @@ Made MakeDateTimeKey(HBAbstractKey& key, TextIterator const& iterator, DBDataTyp
 
 }  // namespace
 
-bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, International const* international,
-                                  MakeKeyType keyType, bool descending, int level) {
+bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type,
+                                  International const* international, MakeKeyType keyType, bool descending,
+                                  int level) {
   bool whole = true;
   Made made = Made::kPlain;
   switch (type) {
     case kDataText: {
       std::u16string_view text;
       switch (keyType) {
-        case kSortText: text = iterator.GetText().substr(iterator.GetWordBegin()); break;
-        case kIndexWord: text = iterator.GetWordView(); break;
+        case kSortText:
+          text = iterator.GetText().substr(iterator.GetWordBegin());
+          break;
+        case kIndexWord:
+          text = iterator.GetWordView();
+          break;
         case kIndexValue:
-        case kSortValue: text = iterator.GetValueView(); break;
+        case kSortValue:
+          text = iterator.GetValueView();
+          break;
       }
       bool const forIndex = keyType == kIndexValue || keyType == kIndexWord;
-      whole = MakeTextKey(key, text, international->GetType(), forIndex ? kMostIndexBytes : kMostSortBytes, level, descending);
+      whole = MakeTextKey(key, text, international->GetType(), forIndex ? kMostIndexBytes : kMostSortBytes,
+                          level, descending);
       break;
     }
     case kDataNumber: {
@@ -112,28 +123,36 @@ bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterat
     }
     case kDataDate:
     case kDataTime:
-    case kDataTimeStamp: made = MakeDateTimeKey(key, iterator, type, descending, whole); break;
-    default: key = KInvalidEntry;
+    case kDataTimeStamp:
+      made = MakeDateTimeKey(key, iterator, type, descending, whole);
+      break;
+    default:
+      key = KInvalidEntry;
   }
   if (descending && made == Made::kPlain) key.Invert();
   return whole;
 }
 
-bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, Locale::Type language,
-                                  MakeKeyType keyType, bool descending, int level) {
-  return MakeSortIndexKey(key, iterator, type, &Locale::FixedInternationals(language), keyType, descending, level);
+bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type,
+                                  Locale::Type language, MakeKeyType keyType, bool descending, int level) {
+  return MakeSortIndexKey(key, iterator, type, &Locale::FixedInternationals(language), keyType, descending,
+                          level);
 }
 
-// --- Keys of fields -------------------------------------------------------------------------------------------
+// --- Keys of fields
+// -------------------------------------------------------------------------------------------
 
 namespace {
 
-bool MakeFieldKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field, DBMetaTree::MakeKeyType keyType, int level) {
+bool MakeFieldKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field,
+                  DBMetaTree::MakeKeyType keyType, int level) {
   DBValueContext& context = DBValueContext::Get();
-  return DBMetaTree::MakeSortIndexKey(key, iterator, context.GetDataType(field), context.GetIndexLanguage(field), keyType, false, level);
+  return DBMetaTree::MakeSortIndexKey(key, iterator, context.GetDataType(field),
+                                      context.GetIndexLanguage(field), keyType, false, level);
 }
 
-bool MakeFirstValueKey(HBAbstractKey& key, std::u16string_view text, Locale const& locale, DBField const& field, int level) {
+bool MakeFirstValueKey(HBAbstractKey& key, std::u16string_view text, Locale const& locale,
+                       DBField const& field, int level) {
   TextIterator iterator(text, locale);
   if (iterator.GetNextValue()) return MakeFieldKey(key, iterator, field, DBMetaTree::kIndexValue, level);
   key = DBMetaTree::KNullEntry;
@@ -154,16 +173,18 @@ bool DBMetaTree::MakeLevelOneIndexKey(HBAbstractKey& key, TextBuffer const& text
   return MakeFirstValueKey(key, text.View(), DBValueContext::Get().GetLocale(field), field, 1);
 }
 
-bool DBMetaTree::MakeIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field, bool byValue) {
+bool DBMetaTree::MakeIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field,
+                              bool byValue) {
   return MakeFieldKey(key, iterator, field, byValue ? kIndexValue : kIndexWord, 0);
 }
 
-bool DBMetaTree::MakeLevelOneIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field, bool byValue) {
+bool DBMetaTree::MakeLevelOneIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field,
+                                      bool byValue) {
   return MakeFieldKey(key, iterator, field, byValue ? kIndexValue : kIndexWord, 1);
 }
 
-// The first level of a collation key ends at a pair of zeros at an even place; a second pair in front of it means that the
-// key has bytes of one zero each there.
+// The first level of a collation key ends at a pair of zeros at an even place; a second pair in front of it
+// means that the key has bytes of one zero each there.
 void DBMetaTree::ConvertToIndexKeyFragment(HBAbstractKey& key) noexcept {
   if (key.IsEmpty()) return;
   unsigned char* const bytes = key.GetKeyString();
@@ -186,7 +207,8 @@ void DBMetaTree::ConvertToIndexKeyFragment(HBAbstractKey& key) noexcept {
   bytes[0] = static_cast<unsigned char>(length + 1);
 }
 
-// --- Path -----------------------------------------------------------------------------------------------------
+// --- Path
+// -----------------------------------------------------------------------------------------------------
 
 DBMetaTree::Path& DBMetaTree::Path::operator=(Path const& other) {
   if (other.mKey) {
@@ -207,6 +229,8 @@ void DBMetaTree::Path::SetBinPath(HBAbstractKey const& key, HBAbstractKey const&
   mKey->Append(below);
 }
 
-HBAbstractKey const& DBMetaTree::Path::GetBinPath() const noexcept { return mKey ? static_cast<HBAbstractKey const&>(*mKey) : KBegin; }
+HBAbstractKey const& DBMetaTree::Path::GetBinPath() const noexcept {
+  return mKey ? static_cast<HBAbstractKey const&>(*mKey) : KBegin;
+}
 
 }  // namespace Velmar

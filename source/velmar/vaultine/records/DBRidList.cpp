@@ -52,10 +52,12 @@ private:
   DBAbstractRidList const** mEnd;
 };
 
-DBAbstractRidList::DBAbstractRidList(bool locking) : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}
+DBAbstractRidList::DBAbstractRidList(bool locking)
+    : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}
 DBAbstractRidList::~DBAbstractRidList() = default;
 
-// --- The node -------------------------------------------------------------------------------------------------
+// --- The node
+// -------------------------------------------------------------------------------------------------
 
 bool DBAbstractRidList::Initialize(HBPosition const& position, HBAbstractKey const& key, bool create) {
   Lock const lock(*this);
@@ -63,7 +65,8 @@ bool DBAbstractRidList::Initialize(HBPosition const& position, HBAbstractKey con
   HBPosition from(position);
   HBPosition& own = GetRidListPosition();
   bool const anchored = from.IsValid(false);
-  bool const found = anchored && (create ? (own.SetAnchor(from, key), own.IsValid(false)) : own.GetAnchor(from, key));
+  bool const found =
+      anchored && (create ? (own.SetAnchor(from, key), own.IsValid(false)) : own.GetAnchor(from, key));
   mUnbound = !found;
   mRows->SetNode(own);
   mCount = -1;
@@ -80,7 +83,9 @@ void DBAbstractRidList::Disassociate() {
   mCount = -1;
 }
 
-bool DBAbstractRidList::IsValid() const { return !mUnbound && !mRows->IsDamaged() && Position().IsValid(true); }
+bool DBAbstractRidList::IsValid() const {
+  return !mUnbound && !mRows->IsDamaged() && Position().IsValid(true);
+}
 
 void DBAbstractRidList::CopyNodeTo(HBPosition& position) {
   Lock const lock(*this);
@@ -114,12 +119,14 @@ void DBAbstractRidList::NotifyOfChange(std::uint64_t from, std::uint64_t to) noe
   }
 }
 
-// --- Single rows ----------------------------------------------------------------------------------------------
+// --- Single rows
+// ----------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::Add(HBSerialKey<9> const& rid) {
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
-  if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Set(row % RowChunk::kRows)) return;
+  if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Set(row % RowChunk::kRows))
+    return;
   if (mCount >= 0) ++mCount;
   NotifyOfChange(row, row);
 }
@@ -133,7 +140,8 @@ void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) 
   for (std::uint64_t row = first; row <= last;) {
     RowChunk& chunk = mRows->Get(RowChunk::NumberOf(row));
     std::uint64_t const end = std::min(last, chunk.GetFirstRow() + RowChunk::kRows - 1);
-    added += chunk.SetRun(static_cast<std::uint32_t>(row - chunk.GetFirstRow()), static_cast<std::uint32_t>(end - chunk.GetFirstRow()));
+    added += chunk.SetRun(static_cast<std::uint32_t>(row - chunk.GetFirstRow()),
+                          static_cast<std::uint32_t>(end - chunk.GetFirstRow()));
     row = end + 1;
   }
   if (added == 0) return;
@@ -144,14 +152,17 @@ void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) 
 bool DBAbstractRidList::Remove(HBSerialKey<9> const& rid) {
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
-  if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Clear(row % RowChunk::kRows)) return false;
+  if (row == DBBitmap::kEndRow || mUnbound ||
+      !mRows->Get(RowChunk::NumberOf(row)).Clear(row % RowChunk::kRows))
+    return false;
   if (mCount > 0) --mCount;
   NotifyOfChange(row, row);
   return true;
 }
 
 bool DBAbstractRidList::HasRow(std::uint64_t row) {
-  return row != DBBitmap::kEndRow && !mUnbound && mRows->Get(RowChunk::NumberOf(row)).Test(row % RowChunk::kRows);
+  return row != DBBitmap::kEndRow && !mUnbound &&
+         mRows->Get(RowChunk::NumberOf(row)).Test(row % RowChunk::kRows);
 }
 
 bool DBAbstractRidList::IsSet(HBSerialKey<9> const& rid) {
@@ -159,12 +170,14 @@ bool DBAbstractRidList::IsSet(HBSerialKey<9> const& rid) {
   return HasRow(DBBitmap::RowNumber(rid));
 }
 
-bool DBAbstractRidList::IsSet(HBPosition const& position, HBAbstractKey const& key, HBSerialKey<9> const& rid) {
+bool DBAbstractRidList::IsSet(HBPosition const& position, HBAbstractKey const& key,
+                              HBSerialKey<9> const& rid) {
   HBPosition node;
   return node.GetAnchor(position, key) && DBBitmap::Test(node, rid);
 }
 
-// --- Counting -------------------------------------------------------------------------------------------------
+// --- Counting
+// -------------------------------------------------------------------------------------------------
 
 std::int64_t DBAbstractRidList::CountRows(std::int64_t most) {
   if (mCount >= 0) return mCount;
@@ -227,7 +240,9 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row) {
   }
   while (RowChunk const* const chunk = IsValid() ? mRows->GetNext(number) : nullptr) {
     if (rank <= before + chunk->GetCount()) {
-      row.Set(HBSerialKey<9>(chunk->GetFirstRow() + chunk->GetPlace(static_cast<std::uint32_t>(rank - before))), rank);
+      row.Set(
+          HBSerialKey<9>(chunk->GetFirstRow() + chunk->GetPlace(static_cast<std::uint32_t>(rank - before))),
+          rank);
       return true;
     }
     before += chunk->GetCount();
@@ -239,7 +254,9 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row) {
 
 bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
   Lock const lock(*this);
-  if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() && HasRow(DBBitmap::RowNumber(row.GetKey()))) return true;
+  if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() &&
+      HasRow(DBBitmap::RowNumber(row.GetKey())))
+    return true;
   return FindRank(rank, row);
 }
 
@@ -267,7 +284,8 @@ bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
   return true;
 }
 
-// --- Two lists ------------------------------------------------------------------------------------------------
+// --- Two lists
+// ------------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::InternalClear() {
   mRows->Clear();
@@ -290,7 +308,8 @@ void DBAbstractRidList::Copy(DBAbstractRidList& other) {
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
-// Makes this what two valid lists give. A damaged one is found while it is read; without its rows nothing is right.
+// Makes this what two valid lists give. A damaged one is found while it is read; without its rows nothing is
+// right.
 void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
   mRows->Combine(static_cast<RowChunk::Operation>(operation), *a.mRows, *b.mRows);
   if (!a.IsValid() || !b.IsValid()) mRows->Clear();
@@ -361,13 +380,15 @@ void DBAbstractRidList::DiffRids(DBAbstractRidList& a, DBAbstractRidList& b) {
   }
 }
 
-// --- Filters --------------------------------------------------------------------------------------------------
+// --- Filters
+// --------------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::FilterByAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   Filter(DBValueContext::Get().MakeAccessFilter(fileUser, table), fileUser);
 }
 
-void DBAbstractRidList::FilterByPortalCalc(DBFileUser const& fileUser, HBSerialKey<5> const& table, DBFilterCalc* filter) {
+void DBAbstractRidList::FilterByPortalCalc(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                           DBFilterCalc* filter) {
   if (filter) Filter(DBValueContext::Get().MakePortalFilter(fileUser, table, *filter), fileUser);
 }
 
@@ -393,13 +414,18 @@ void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser c
   task.End();
 }
 
-// --- Temporary lists ------------------------------------------------------------------------------------------
+// --- Temporary lists
+// ------------------------------------------------------------------------------------------
 
 DBTempRidList::DBTempRidList() : DBTempRidList(static_cast<HBFile*>(nullptr)) {}
-DBTempRidList::DBTempRidList(DBFileUser const& fileUser) : DBTempRidList(DBValueContext::Get().GetTempFile(fileUser)) {}
-DBTempRidList::DBTempRidList(HBFile* file) : DBAbstractRidList(false), mPosition(file) { Initialize(mPosition, KNull, true); }
+DBTempRidList::DBTempRidList(DBFileUser const& fileUser)
+    : DBTempRidList(DBValueContext::Get().GetTempFile(fileUser)) {}
+DBTempRidList::DBTempRidList(HBFile* file) : DBAbstractRidList(false), mPosition(file) {
+  Initialize(mPosition, KNull, true);
+}
 
-// --- Iterators ------------------------------------------------------------------------------------------------
+// --- Iterators
+// ------------------------------------------------------------------------------------------------
 
 void DBRidListIter::Associate(DBAbstractRidList& list) {
   Disassociate();
@@ -417,10 +443,10 @@ void DBRidListIter::Disassociate() {
   GetBegin();
 }
 
-// The next rows behind one, or the last before it: their places in a chunk that begins at `first`, ascending. Row 0 is
-// never one: it stands for the place before the first.
-std::uint32_t DBAbstractRidList::FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places,
-                                          std::uint32_t most) {
+// The next rows behind one, or the last before it: their places in a chunk that begins at `first`, ascending.
+// Row 0 is never one: it stands for the place before the first.
+std::uint32_t DBAbstractRidList::FindRows(std::uint64_t from, bool forward, std::uint64_t& first,
+                                          std::uint16_t* places, std::uint32_t most) {
   if (from == (forward ? DBBitmap::kEndRow : 0) || !IsValid()) return 0;
   std::uint64_t number = from == DBBitmap::kEndRow ? RowChunk::kNone : RowChunk::NumberOf(from);
   std::uint32_t count = 0;
@@ -428,13 +454,15 @@ std::uint32_t DBAbstractRidList::FindRows(std::uint64_t from, bool forward, std:
     RowChunk const& chunk = mRows->Get(number);
     first = chunk.GetFirstRow();
     std::uint32_t const place = from % RowChunk::kRows;
-    count = forward ? chunk.GetPlacesFrom(place + 1, places, most) : chunk.GetPlacesBefore(place, places, most);
+    count =
+        forward ? chunk.GetPlacesFrom(place + 1, places, most) : chunk.GetPlacesBefore(place, places, most);
   }
   if (count == 0) {
     RowChunk const* const chunk = forward ? mRows->GetNext(number + 1) : mRows->GetPrevious(number);
     if (!chunk) return 0;
     first = chunk->GetFirstRow();
-    count = forward ? chunk->GetPlacesFrom(0, places, most) : chunk->GetPlacesBefore(RowChunk::kRows, places, most);
+    count = forward ? chunk->GetPlacesFrom(0, places, most)
+                    : chunk->GetPlacesBefore(RowChunk::kRows, places, most);
   }
   if (first != 0 || count == 0 || places[0] != 0) return count;
   std::copy(places + 1, places + count, places);
@@ -460,7 +488,8 @@ bool DBRidListIter::GetRid(HBSerialKey<9> const& rid) {
   return mList && mList->IsSet(rid);
 }
 
-// --- Text -----------------------------------------------------------------------------------------------------
+// --- Text
+// -----------------------------------------------------------------------------------------------------
 
 std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list) {
   DBRidListIter iterator(list);
