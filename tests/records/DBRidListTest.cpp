@@ -365,8 +365,7 @@ TEST_F(DBRidListTest, TemporaryListsLeaveNothing) {
   EXPECT_EQ(Show(root), "FF00()");
 }
 
-// --- Filters
-// --------------------------------------------------------------------------------------------------
+// --- Filters -----------------------------------------------------------------------------------------------
 
 class FilterTest : public DBRidListTest {
 protected:

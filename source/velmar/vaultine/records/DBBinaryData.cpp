@@ -47,8 +47,7 @@ void DBBinaryData::RemoveAll() noexcept {
   mCRCIsValid = false;
 }
 
-// --- Streams
-// --------------------------------------------------------------------------------------------------
+// --- Streams -----------------------------------------------------------------------------------------------
 
 QuadChar DBBinaryData::GetType(std::int32_t index) const noexcept {
   return index >= 0 && index < GetCount() ? mStreams[index].type : QuadChar();
@@ -95,8 +94,7 @@ Error DBBinaryData::GetData(QuadChar const& type, ByteBuffer*& data) {
   return GetData(GetIndex(master ? GetMasterType() : type), data);
 }
 
-// --- The whole value
-// ------------------------------------------------------------------------------------------
+// --- The whole value ---------------------------------------------------------------------------------------
 
 QuadChar DBBinaryData::GetMasterType() {
   std::int32_t const main = GetIndex(QuadChar::kType_MAIN);
@@ -162,8 +160,7 @@ int DBBinaryData::Compare(DBBinaryData& a, DBBinaryData& b) {
   return (sizeA > sizeB) - (sizeA < sizeB);
 }
 
-// --- NOT BUILT YET
-// --------------------------------------------------------------------------------------------
+// --- NOT BUILT YET -----------------------------------------------------------------------------------------
 
 Error DBBinaryData::LoadAll() { return mKey == KUnknown ? 0 : kNotBuiltYet; }
 Error DBBinaryData::Save(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&, DBCursor const*,

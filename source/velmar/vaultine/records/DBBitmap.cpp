@@ -51,8 +51,7 @@ void DBBitmap::Initialize(std::uint64_t first) noexcept {
   mDirty = mAtEnd = false;
 }
 
-// --- Stored blocks
-// --------------------------------------------------------------------------------------------
+// --- Stored blocks -----------------------------------------------------------------------------------------
 
 bool DBBitmap::Load(HBPosition& position, std::uint64_t row) {
   Initialize(FirstOfBlock(row));
@@ -199,8 +198,7 @@ bool DBBitmap::FindHole(std::uint32_t& word, std::uint32_t& count) const noexcep
   return count != 0;
 }
 
-// --- Rows
-// -----------------------------------------------------------------------------------------------------
+// --- Rows --------------------------------------------------------------------------------------------------
 
 bool DBBitmap::SetRow(std::uint64_t row) noexcept {
   std::uint64_t const at = row - mFirst;
@@ -306,8 +304,7 @@ bool DBBitmap::GetRid(DBRow& row) const noexcept {
   return true;
 }
 
-// --- Whole blocks
-// ---------------------------------------------------------------------------------------------
+// --- Whole blocks ------------------------------------------------------------------------------------------
 
 template <class Combine>
 std::uint32_t DBBitmap::CombineWith(DBBitmap const& other, Combine combine) noexcept {
@@ -331,8 +328,7 @@ std::uint32_t DBBitmap::Diff(DBBitmap const& other) noexcept {
   return CombineWith(other, [](std::uint32_t a, std::uint32_t b) { return a & ~b; });
 }
 
-// --- Walking
-// --------------------------------------------------------------------------------------------------
+// --- Walking -----------------------------------------------------------------------------------------------
 
 std::uint32_t DBBitmap::FirstAtOrBehind(std::uint32_t at) const noexcept {
   if (at >= kRows) return kRows;

@@ -114,8 +114,7 @@ void DBData::EmptyContainer() const {
   if (mContainer) mContainer->Reset(nullptr, HBSerialKey<5>(KUnknown), KUnknown);
 }
 
-// --- Setting
-// --------------------------------------------------------------------------------------------------
+// --- Setting -----------------------------------------------------------------------------------------------
 
 void DBData::Clear(DBDataType type) {
   mCurrent = kDataNone;
@@ -211,8 +210,7 @@ Text* DBData::operator->() {
   return text;
 }
 
-// --- Asking
-// ---------------------------------------------------------------------------------------------------
+// --- Asking ------------------------------------------------------------------------------------------------
 
 void DBData::MakeText() const {
   ConvertToNative();
@@ -341,8 +339,7 @@ DBError DBData::FullyLoadFromStream() {
   return mTextIsCurrent && mText ? DBError(mText->FullyLoadFromStream()) : DBError();
 }
 
-// --- Converting
-// -----------------------------------------------------------------------------------------------
+// --- Converting --------------------------------------------------------------------------------------------
 
 void DBData::ConvertToNative() const {
   if (!mNativeIsCurrent) ConvertTo(mNative);
@@ -539,8 +536,7 @@ void DBData::ConvertToTimeStamp() const {
   mCurrent = kDataTimeStamp;
 }
 
-// --- The pool
-// -------------------------------------------------------------------------------------------------
+// --- The pool ----------------------------------------------------------------------------------------------
 
 LockFreeStack<DBData> DBData::sTempBufferCache(true);
 

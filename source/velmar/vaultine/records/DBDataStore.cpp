@@ -220,8 +220,7 @@ DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, u
   return 0;
 }
 
-// --- Locales
-// --------------------------------------------------------------------------------------------------
+// --- Locales -----------------------------------------------------------------------------------------------
 
 void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const& locale) {
   if (fileUser && fileUser == mSourceFile) {

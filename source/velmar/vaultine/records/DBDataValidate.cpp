@@ -13,8 +13,7 @@ constexpr int kNotInEncoding = 17;
 
 }  // namespace
 
-// --- Validation
-// -----------------------------------------------------------------------------------------------
+// --- Validation --------------------------------------------------------------------------------------------
 
 DBError DBData::ValidateNumber(FixPt const& number, bool strict) noexcept {
   FixPt::ParsingResults const results = number.LastParsingResults();
@@ -125,8 +124,7 @@ DBDataType DBData::GuessDataType(Text& text, Locale const& locale, bool strict, 
   return kDataText;
 }
 
-// --- Services
-// -------------------------------------------------------------------------------------------------
+// --- Services ----------------------------------------------------------------------------------------------
 
 int DBData::FindValueInList(DBData const& value, int& index, bool remove, bool byIndexKeys) {
   Text& list = *operator->();

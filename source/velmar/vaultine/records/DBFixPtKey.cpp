@@ -119,8 +119,7 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
   return FixPt::kNumber;
 }
 
-// --- Dates and times
-// ------------------------------------------------------------------------------------------
+// --- Dates and times ---------------------------------------------------------------------------------------
 
 void DBDateTimeKey::Set(DateTime const& value, bool descending) {
   std::uint32_t date = 0x800000;

@@ -139,8 +139,7 @@ bool DBMetaTree::MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterat
                           level);
 }
 
-// --- Keys of fields
-// -------------------------------------------------------------------------------------------
+// --- Keys of fields ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -207,8 +206,7 @@ void DBMetaTree::ConvertToIndexKeyFragment(HBAbstractKey& key) noexcept {
   bytes[0] = static_cast<unsigned char>(length + 1);
 }
 
-// --- Path
-// -----------------------------------------------------------------------------------------------------
+// --- Path --------------------------------------------------------------------------------------------------
 
 DBMetaTree::Path& DBMetaTree::Path::operator=(Path const& other) {
   if (other.mKey) {

@@ -56,8 +56,7 @@ DBAbstractRidList::DBAbstractRidList(bool locking)
     : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}
 DBAbstractRidList::~DBAbstractRidList() = default;
 
-// --- The node
-// -------------------------------------------------------------------------------------------------
+// --- The node ----------------------------------------------------------------------------------------------
 
 bool DBAbstractRidList::Initialize(HBPosition const& position, HBAbstractKey const& key, bool create) {
   Lock const lock(*this);
@@ -119,8 +118,7 @@ void DBAbstractRidList::NotifyOfChange(std::uint64_t from, std::uint64_t to) noe
   }
 }
 
-// --- Single rows
-// ----------------------------------------------------------------------------------------------
+// --- Single rows -------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::Add(HBSerialKey<9> const& rid) {
   std::uint64_t const row = DBBitmap::RowNumber(rid);
@@ -176,8 +174,7 @@ bool DBAbstractRidList::IsSet(HBPosition const& position, HBAbstractKey const& k
   return node.GetAnchor(position, key) && DBBitmap::Test(node, rid);
 }
 
-// --- Counting
-// -------------------------------------------------------------------------------------------------
+// --- Counting ----------------------------------------------------------------------------------------------
 
 std::int64_t DBAbstractRidList::CountRows(std::int64_t most) {
   if (mCount >= 0) return mCount;
@@ -284,8 +281,7 @@ bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
   return true;
 }
 
-// --- Two lists
-// ------------------------------------------------------------------------------------------------
+// --- Two lists ---------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::InternalClear() {
   mRows->Clear();
@@ -380,8 +376,7 @@ void DBAbstractRidList::DiffRids(DBAbstractRidList& a, DBAbstractRidList& b) {
   }
 }
 
-// --- Filters
-// --------------------------------------------------------------------------------------------------
+// --- Filters -----------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::FilterByAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   Filter(DBValueContext::Get().MakeAccessFilter(fileUser, table), fileUser);
@@ -414,8 +409,7 @@ void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser c
   task.End();
 }
 
-// --- Temporary lists
-// ------------------------------------------------------------------------------------------
+// --- Temporary lists ---------------------------------------------------------------------------------------
 
 DBTempRidList::DBTempRidList() : DBTempRidList(static_cast<HBFile*>(nullptr)) {}
 DBTempRidList::DBTempRidList(DBFileUser const& fileUser)
@@ -424,8 +418,7 @@ DBTempRidList::DBTempRidList(HBFile* file) : DBAbstractRidList(false), mPosition
   Initialize(mPosition, KNull, true);
 }
 
-// --- Iterators
-// ------------------------------------------------------------------------------------------------
+// --- Iterators ---------------------------------------------------------------------------------------------
 
 void DBRidListIter::Associate(DBAbstractRidList& list) {
   Disassociate();
@@ -488,8 +481,7 @@ bool DBRidListIter::GetRid(HBSerialKey<9> const& rid) {
   return mList && mList->IsSet(rid);
 }
 
-// --- Text
-// -----------------------------------------------------------------------------------------------------
+// --- Text --------------------------------------------------------------------------------------------------
 
 std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list) {
   DBRidListIter iterator(list);

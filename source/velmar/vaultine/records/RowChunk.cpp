@@ -26,8 +26,7 @@ std::uint32_t LowerBound(std::uint16_t const* places, std::uint32_t size, std::u
 
 }  // namespace
 
-// --- Bits
-// -----------------------------------------------------------------------------------------------------
+// --- Bits --------------------------------------------------------------------------------------------------
 
 void RowChunk::Bits::SetRun(std::uint32_t first, std::uint32_t last) noexcept {
   std::uint64_t const begin = ~0ull << first % 64;
@@ -61,8 +60,7 @@ std::uint32_t RowChunk::Bits::Count() const noexcept {
                                     (total >> 48));
 }
 
-// --- Memory and forms
-// -----------------------------------------------------------------------------------------
+// --- Memory and forms --------------------------------------------------------------------------------------
 
 void RowChunk::Reserve(std::uint32_t bytes) {
   if (bytes <= mCapacity) return;
@@ -176,8 +174,7 @@ void RowChunk::Unfold() {
   TakeWords(mCount);
 }
 
-// --- Changing
-// -------------------------------------------------------------------------------------------------
+// --- Changing ----------------------------------------------------------------------------------------------
 
 bool RowChunk::Set(std::uint32_t place) {
   if (mForm == kRuns) {
@@ -250,8 +247,7 @@ std::uint32_t RowChunk::SetRun(std::uint32_t first, std::uint32_t last) {
   return added;
 }
 
-// --- Asking
-// ---------------------------------------------------------------------------------------------------
+// --- Asking ------------------------------------------------------------------------------------------------
 
 RowChunk::Run const* RowChunk::FindRun(std::uint32_t place) const noexcept {
   Run const* const behind = std::upper_bound(Runs(), Runs() + mSize, place,

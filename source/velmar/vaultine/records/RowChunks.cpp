@@ -40,8 +40,7 @@ void RowChunks::Clear() noexcept {
   mIsKnownAtFront = mIsNew = true;
 }
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 RowChunk& RowChunks::Find(std::uint64_t number) {
   std::size_t at = LowerBound(number);
@@ -182,23 +181,26 @@ RowChunk* RowChunks::GetPrevious(std::uint64_t number) {
   return nullptr;
 }
 
+bool RowChunks::IsWhole() const noexcept {
+  for (std::size_t i = 0; i <= mChunks.size(); ++i) {
+    std::uint64_t const next = i ? mChunks[i - 1].GetNumber() + 1 : 0;
+    if (!IsKnownBefore(i) && !(i < mChunks.size() && mChunks[i].GetNumber() == next)) return false;
+  }
+  return true;
+}
+
 bool RowChunks::LoadAll() {
+  if (IsWhole()) return true;
   std::uint64_t number = 0;
   while (RowChunk const* const chunk = GetNext(number)) {
     // What is not there any more had to make room.
     if (number != 0 && mChunks.front().GetNumber() >= number) return false;
     number = chunk->GetNumber() + 1;
   }
-  for (std::size_t i = 0; i <= mChunks.size(); ++i) {
-    if (!IsKnownBefore(i) &&
-        !(i < mChunks.size() && mChunks[i].GetNumber() == (i ? mChunks[i - 1].GetNumber() + 1 : 0)))
-      return false;
-  }
-  return true;
+  return IsWhole();
 }
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 void RowChunks::Write() {
   if (!mPosition) return;
@@ -219,8 +221,7 @@ void RowChunks::Write() {
   mIsNew = false;
 }
 
-// --- Two lists
-// ------------------------------------------------------------------------------------------------
+// --- Two lists ---------------------------------------------------------------------------------------------
 
 void RowChunks::Combine(RowChunk::Operation operation, RowChunks& a, RowChunks& b) {
   // A few rows more or less leave most of what is stored as it is.

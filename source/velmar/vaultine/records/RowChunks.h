@@ -51,6 +51,7 @@ private:
   bool IsKnownBefore(std::size_t at) const noexcept {
     return at == 0 ? mIsKnownAtFront : mChunks[at - 1].isKnownBehind;
   }
+  bool IsWhole() const noexcept;
   RowChunk& Find(std::uint64_t number);
   void MakeRoom(std::size_t& at);
   void Read(std::size_t& at, std::uint64_t number, std::uint32_t most);
