@@ -13,8 +13,9 @@ namespace Velmar {
 // When that gives one byte for each character, no more than 1000, and there are no styles, the bytes are the
 // value of the key. Otherwise they lie in pieces below it, behind a header with the counts of bytes and
 // characters and this word:
-//   1 styles of characters, under FF 01 below the key · 2 styles of paragraphs, under FF 02 · 4 one byte a
-//   character
+//   1 has styles of characters, under FF 01 below the key
+//   2 has styles of paragraphs, under FF 02
+//   4 has one byte for each character
 // The value "Total" is 54 6F 74 61 6C. In bold it lies under 0 as 00 00 00 05 · 00 00 00 05 · 00 00 00 05,
 // and under 1.
 //
