@@ -51,6 +51,7 @@ TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {
       {"blocks of another size", sound.size(), 20, std::string("\0\0\x20\0", 4), 807},
       {"a layout of long ago", sound.size(), 19, "3", 816},
       {"not closed, and sound", sound.size(), 2048, std::string(1, '\0'), 0},
+      {"closed, but hardly begun to be copied", 9000, 0, "", 805},
       {"closed, but only half of it copied", sound.size() / 2, 0, "", 805},
       {"not closed, its end gone", sound.size() - 8192, 2048, std::string(1, '\0'), 805},
       {"not closed, a page of it damaged", sound.size(), 2048, std::string(1, '\0') + std::string(3 * 4096, '\x55'), 805},

@@ -67,15 +67,14 @@ Error HBFile::SetHBType() {
     if (format == '7' || format == 'e') {
       // Page images hold just this much; a header that claims another block size is no database of ours.
       if (blockSize != kHeaderSize) return 0;
-      if (eof >= 3 * static_cast<std::int64_t>(blockSize)) {
-        mType = kCurrentFormat;
-        mBlockSize = mDataStart = blockSize;
-        mPageDataSize = blockSize - 20;
-        unsigned char encryptionType = 0;
-        if (format == 'e' && ReadWhole(*this, &encryptionType, 1, kEncryptionAt) && encryptionType != 0) {
-          mEncryptionType = encryptionType;
-          mPageDataSize -= 32;
-        }
+      if (eof < 3 * static_cast<std::int64_t>(blockSize)) return 805;  // only its beginning was copied
+      mType = kCurrentFormat;
+      mBlockSize = mDataStart = blockSize;
+      mPageDataSize = blockSize - 20;
+      unsigned char encryptionType = 0;
+      if (format == 'e' && ReadWhole(*this, &encryptionType, 1, kEncryptionAt) && encryptionType != 0) {
+        mEncryptionType = encryptionType;
+        mPageDataSize -= 32;
       }
     } else if (format == '3' && eof >= 2 * static_cast<std::int64_t>(blockSize) + 2048) {
       mType = kOlderLayout;

@@ -55,7 +55,7 @@ Error HBFile::Open(Permission permission) {
   Error error = File::Open(permission);
   if (error != 0) return error;
   error = SetHBType();
-  if (mType == kNotADatabase && error != 20402) error = 807;
+  if (mType == kNotADatabase && error != 20402 && error != 805) error = 807;
   if (mType == kOlderLayout) error = 816;
   bool const writes = permission != kPermissionRead && permission != kPermissionProbe;
   bool keyMissing = false;
