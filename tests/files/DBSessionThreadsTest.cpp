@@ -27,11 +27,22 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   auto const work = [&](DBFileUser& mine) {
     {
       DBTransaction transaction;
-      DBRecordCursor made(mine, orders);
-      ASSERT_EQ(made.Create(transaction), 0);
-      ASSERT_EQ(Put(made, transaction, u"Quantity", u"2"), 0);
-      ASSERT_EQ(Put(made, transaction, u"Price", u"3"), 0);
+      DBRecordCursor kept(mine, orders);
+      DBRecordCursor given(mine, orders);
+      for (DBRecordCursor* const made : {&kept, &given}) {
+        ASSERT_EQ(made->Create(transaction), 0);
+        ASSERT_EQ(Put(*made, transaction, u"Quantity", u"2"), 0);
+        ASSERT_EQ(Put(*made, transaction, u"Price", u"3"), 0);
+      }
       ASSERT_EQ(transaction.Commit(), 0);
+      ASSERT_EQ(given.Delete(transaction), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    DBRecordCursor all(mine, orders);
+    ASSERT_TRUE(all.GetNext());
+    while (all.GetNext()) {
+      std::string const total = Get(all, u"Total");
+      EXPECT_TRUE(total == "6" || total == "#101") << total;  // or somebody has just deleted it
     }
     // Everybody adds one to the same number.
     DBRecordCursor cursor(mine, orders);
@@ -86,11 +97,9 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   EXPECT_EQ(changes, 14 * kRounds);
   Orders const all = GetOrders(*file);
   EXPECT_EQ(all.front(), "1 All 56 x 1 = 56");
-  // Records and their serial numbers are handed out one after the other, each of them once.
-  std::set<std::string> expected;
-  for (int i = 2; i <= 1 + 14 * kRounds; ++i) expected.insert(std::to_string(i) + "  2 x 3 = 6");
-  EXPECT_EQ(std::set<std::string>(all.begin() + 1, all.end()), expected);
-  EXPECT_EQ(all.size(), 1u + 14 * kRounds);
+  std::set<std::string> const different(all.begin(), all.end());  // each has a number of its own
+  EXPECT_EQ(different.size(), 1u + 14 * kRounds);
+  EXPECT_EQ(all.size(), different.size());
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_FALSE(session.FindFileUser(file, engine.GetPath(), nullptr, &isClosed));
   EXPECT_FALSE(isClosed);

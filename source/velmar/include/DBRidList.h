@@ -26,6 +26,11 @@ class RowChunks;
 // any more. A locking list may be shared between threads.
 class VELMAR_EXPORT DBAbstractRidList {
 public:
+  // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with the
+  // file locked must have taken the list before the file.
+  void Grab() const { mMutex.Grab(); }
+  void Release() const { mMutex.Release(); }
+
   DBAbstractRidList(DBAbstractRidList const&) = delete;
   DBAbstractRidList& operator=(DBAbstractRidList const&) = delete;
   virtual ~DBAbstractRidList();
@@ -101,7 +106,7 @@ private:
   std::vector<DBRidListIter*> mIterators;
   bool mUnbound = true;
   bool const mLocking;
-  mutable Mutex mMutex;
+  mutable ReentrantMutex mMutex;
 };
 
 // At a node of a file.

@@ -368,6 +368,12 @@ DBError DBTransaction::Store(File& file) {
   DBFile& main = *fileUser.GetMainFile();
   HBPosition const copies(fileUser.GetTempFile(), KNull);
   DBError error;
+  std::vector<DBRidList const*> lists;
+  for (auto const& [key, table] : file.tables) {
+    if (!IsTempTableKey(key)) lists.push_back(&main.GetMasterRecList(key));
+  }
+  std::sort(lists.begin(), lists.end(), std::less<>());
+  for (DBRidList const* const list : lists) list->Grab();
   main.WriterGrab();
   for (auto& [key, table] : file.tables) {
     bool const isTemporary = IsTempTableKey(key);
@@ -401,6 +407,7 @@ DBError DBTransaction::Store(File& file) {
   }
   main.TouchRecordStamp();
   main.WriterRelease();
+  for (DBRidList const* const list : lists) list->Release();
   return error;
 }
 
