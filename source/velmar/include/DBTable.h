@@ -45,6 +45,7 @@ public:
   DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
   // The last step of a commit that deletes tables: their data go, and others may work again.
   void FinishDeletion(bool committed);
+  void HoldDeletedLists();  // until then; before the file is locked for it
   // What lies under the key of a table that the catalog has no more.
   static void DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table);
 
@@ -54,6 +55,7 @@ protected:
 private:
   std::vector<HBSerialKey<7>> GetDeletedTables();
 
+  bool mHoldsDeletedLists = false;
   std::vector<std::pair<HBSerialKey<7>, std::unique_ptr<DBLock>>> mDeleted;  // nobody works in them any more
 };
 

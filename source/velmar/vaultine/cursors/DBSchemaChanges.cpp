@@ -119,7 +119,9 @@ private:
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
     std::int64_t count = 0;
+    DBRidList const& list = file.GetMasterRecList(mTable);
     for (bool more = cursor.GetNext(); more;) {
+      list.Grab();
       file.WriterGrab();
       for (std::uint32_t i = 0; i < kRowsAtOnce && more; ++i, more = cursor.GetNext()) {
         HBKey<30> path;
@@ -130,6 +132,7 @@ private:
         for (auto const& [number, trigger] : dependents) Calculate(cursor, record, trigger);
       }
       file.WriterRelease();
+      list.Release();
       task.Continue(count += kRowsAtOnce);
     }
     proxy.TouchChangeCount();

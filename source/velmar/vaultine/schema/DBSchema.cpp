@@ -71,6 +71,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   }
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
+    mTables->HoldDeletedLists();
     if (file) file->WriterGrab();
     for (DBCatalog* const catalog :
          {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),

@@ -173,13 +173,20 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
 }
 
+void DBTableCatalog::HoldDeletedLists() {
+  for (auto const& [key, lock] : mDeleted) GetFileUser().GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Grab();
+  mHoldsDeletedLists = true;
+}
+
 void DBTableCatalog::FinishDeletion(bool committed) {
   DBFileUser& fileUser = GetFileUser();
   for (auto const& [key, lock] : mDeleted) {
     if (committed) DeleteData(fileUser, HBSerialKey<5>(key));
+    if (mHoldsDeletedLists) fileUser.GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Release();
     static_cast<void>(lock->Unlock(0));
   }
   mDeleted.clear();
+  mHoldsDeletedLists = false;
 }
 
 }  // namespace Velmar
