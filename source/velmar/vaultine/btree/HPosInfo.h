@@ -112,7 +112,7 @@ private:
   bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
   template <class Put>
   void BeginNextPage(Search& search, Put const& put);
-  void DeleteChildren();
+  bool DeleteChildren();  // false when the tree proves to be damaged
   void RemoveNode();
 
   // Index pages.

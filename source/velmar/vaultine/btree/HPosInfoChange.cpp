@@ -90,7 +90,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   if (found && !GetPage().GetChildRange(search.parent).IsEmpty()) {
     if (LeaveToWholeFile()) return false;
     mSlot.current = search.parent;
-    DeleteChildren();
+    if (!DeleteChildren()) return false;
   }
   if (found) {
     std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
@@ -134,6 +134,10 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     // mostly has room; one that still has none makes the page outgrow it.
     HSlotPos const lastLeft = GetPage().ChooseSplit();
     if (lastLeft && SplitPage(mFrame, GetPage(), lastLeft)) return PutValue(key, data, length);
+    if (!mSlot.file->IsOpen()) {
+      Lose();
+      return false;
+    }
   }
   mSlot.currentKey = key;
   return ChangePage(room, [&](HPage& page) {
@@ -307,7 +311,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   mSlot.state = HBAMSlot::kOnNode;
   if (found) {
     mSlot.current = search.parent;
-    if (!IsLeaf()) DeleteChildren();
+    if (!IsLeaf() && !DeleteChildren()) return false;
     ChangePage(2, [&](HPage& page) {
       page.ReplaceData(search.parent, nullptr, 0);
       page.AddHierarchy(search.parent);
@@ -338,7 +342,7 @@ bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
     if ((!IsLeaf() || siblings.end - siblings.first == 1 || free >= kThinPage) && LeaveToWholeFile())
       return false;
   }
-  if (!IsLeaf()) DeleteChildren();
+  if (!IsLeaf() && !DeleteChildren()) return false;
   RemoveNode();
   return true;
 }
@@ -354,7 +358,7 @@ bool HPosInfo::DeleteBelowAnchor() {
     return FirstChild();
   }
   if (!FindKey(KNull)) return false;
-  if (!IsLeaf()) DeleteChildren();
+  if (!IsLeaf() && !DeleteChildren()) return false;
   HSlotPos const anchor = mSlot.current;
   ChangePage(2, [&](HPage& page) {
     page.AddHierarchy(anchor);
@@ -364,7 +368,7 @@ bool HPosInfo::DeleteBelowAnchor() {
 }
 
 // Removes everything below the node where the walker stands, in as many pages as it fills.
-void HPosInfo::DeleteChildren() {
+bool HPosInfo::DeleteChildren() {
   std::uint16_t const level = mSlot.current.level;
   bool goesOn = GetPage().ContinuesToNext(mSlot.current);
   GetPage().RemoveChildren(mSlot.current);
@@ -372,13 +376,13 @@ void HPosInfo::DeleteChildren() {
   while (goesOn) {
     std::uint32_t const next = GetPage().GetNextPage();
     HFrame* const frame = next ? Pin(next) : nullptr;
-    if (!frame) return;
+    if (!frame) return false;
     HPage& page = frame->GetPage();
     HSlotPos const repeated{level, 0};
     if (page.CountOf(level) == 0 || page.IsIndex() || page.GetPreviousPage() != mFrame->GetPageNumber()) {
       mCache.UnpinPage(2, frame);
       mSlot.file->ForceClose(824);
-      return;
+      return false;
     }
     HBKey<255> oldFirst;
     page.GetFirstKey(oldFirst);
@@ -397,6 +401,11 @@ void HPosInfo::DeleteChildren() {
     InsertEntry(1, newFirst, next);
     mCache.UnpinPage(2, frame);
   }
+  // In a damaged tree other pages can have taken this one along.
+  if (mSlot.file->IsOpen() && mSlot.current.index < GetPage().CountOf(level)) return true;
+  mSlot.file->ForceClose(824);
+  Lose();
+  return false;
 }
 
 // Removes the node where the walker stands, which has no children any more, and leaves the walker in its gap.
