@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "../support/FileFaults.h"
@@ -101,6 +103,51 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
                 return fault.empty() && file.Close() == 0 ? 0 : 1;
               })),
               0);
+  }
+}
+
+// A flush that failed half-way leaves its journal. It ends in the file that it belongs to, and leaves alone an older
+// copy that was put in its place.
+TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
+  for (bool const replaced : {false, true}) {
+    SCOPED_TRACE(replaced);
+    TreeFile file;
+    HBPosition root;
+    root.SetAnchorToRoot(file.Get());
+    auto const takeSteps = [&](std::uint32_t first, std::uint32_t last) {
+      for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
+    };
+    std::string const path = file.GetPath().StdioPath();
+    takeSteps(1, 400);
+    ASSERT_EQ(file->Flush(), 0);
+    std::filesystem::copy_file(path, path + ".old");
+    takeSteps(401, 800);
+    ASSERT_EQ(file->Flush(), 0);
+    takeSteps(801, 1200);
+    {
+      std::string const journal = path + ".flush";
+      // The write that fails is the first after the commit, which the journal tells of at its byte 11.
+      struct Watch : FileWatcher {
+        int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+          std::ifstream stream(journal, std::ios::binary);
+          stream.seekg(11);
+          return operation == kWrite && stream.get() == 2 ? EIO : 0;
+        }
+        void After(Operation, int) override {}
+        std::string journal;
+      } watch;
+      watch.journal = journal;
+      FileWatcher::sWatcher = &watch;
+      EXPECT_NE(file->Flush(), 0);
+      static_cast<void>(file->Close());
+      FileWatcher::sWatcher = nullptr;
+      ASSERT_TRUE(std::filesystem::exists(journal));
+    }
+    if (replaced) std::filesystem::copy_file(path + ".old", path, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(Check(*file, replaced ? 400 : 1200), "");
+    root.SetAnchorToRoot(file.Get());
+    EXPECT_EQ(root.NodeExists(KeyOf(1199)), !replaced);
   }
 }
 

@@ -91,7 +91,8 @@ struct Run {
 }  // namespace
 
 // Writes the changed pages of a file, in page order. The storage lock is held all the while, and a journal makes one
-// step of it: what a killed process leaves is the file as it was after one flush or another.
+// step of it: what a killed process leaves is the file as it was after one flush or another. That is a sound tree, but
+// not always a whole commit: the cleaner, and changes that fill the cache, flush in the midst of a large one too.
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
   file.WriterGrab(locked);
   std::vector<HBFile::ChangedPage> const pages = file.TakeChangedPages();
@@ -130,6 +131,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
     HFlushJournal* const journal = known && (pages.size() > 1 || length) ? &file.GetFlushJournal() : nullptr;
     auto const behind = std::lower_bound(pages.begin(), pages.end(), before, [](auto const& a, std::uint32_t page) { return a.page < page; });
     auto const writeToFile = [&] {
+      if (journal) journal->NoteWritten(*std::max_element(run->scns, run->scns + run->count));
       if (result == 0) result = WriteBlocks(file, run->blocks[0], run->firstPage, run->count, run->scns);
       mFlushCount.fetch_add(run->count, std::memory_order_relaxed);
     };

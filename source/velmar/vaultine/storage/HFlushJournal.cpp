@@ -16,6 +16,7 @@ namespace Velmar {
 //      8  state: 0 nothing to do,       16  number of pages that follow
 //         1 begun, 2 committed          24  the database's last change
 //                                       32  check sum of the pages and their numbers
+//                                       40  the newest change that the database held before the flush
 //   4096  the pages as they are to stand in the database, and then their numbers, 32 bits each
 //
 // A flush that began in a file of 9 pages: 48 42 41 4D 46 4C 53 48  00 00 00 01  00 00 00 09.
@@ -23,7 +24,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
-constexpr std::uint32_t kStateSize = 40;
+constexpr std::uint32_t kStateSize = 48;
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
@@ -52,18 +53,20 @@ bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t 
   return file.Read(buffer, size, offset, count) == 0 && count == size;
 }
 
-// After a power cut the journal on the disk can be older than the database, which must not go back then.
-bool HasLaterChanges(HBFile const& file, std::uint32_t pages, std::uint64_t scn) {
+// The newest change in a database. After a power cut the journal on the disk can be older than it, which must not go
+// back then; and an older copy may have taken its place, to which the journal's pages do not fit.
+std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t pages) {
+  std::uint64_t newest = 0;
   constexpr std::uint32_t kAtOnce = 64;
   auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
   for (std::uint32_t first = 1; first < pages; first += kAtOnce) {
     std::uint32_t count = 0;
     static_cast<void>(file.Read(blocks.get(), std::min(kAtOnce, pages - first) * kBlock, file.GetPageOffset(first), count));
     for (unsigned char const* page = blocks.get(); page < blocks.get() + count / kBlock * kBlock; page += kBlock) {
-      if ((std::uint64_t{GetBig32(page)} << 32 | GetBig32(page + 16)) > scn) return true;
+      newest = std::max(newest, std::uint64_t{GetBig32(page)} << 32 | GetBig32(page + 16));
     }
   }
-  return false;
+  return newest;
 }
 
 }  // namespace
@@ -93,6 +96,7 @@ void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t pages) {
   PutBig32(bytes + 16, static_cast<std::uint32_t>(mPages.size()));
   PutBig64(bytes + 24, mSCN);
   PutBig64(bytes + 32, mCheck);
+  PutBig64(bytes + 40, mNewestBefore);
   Write(bytes, kStateSize, 0);
   mIdle = state == kIdle;
 }
@@ -100,6 +104,7 @@ void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t pages) {
 void HFlushJournal::Begin(std::uint32_t pages, std::uint64_t scn) {
   mPages.clear();
   mSCN = scn;
+  mNewestBefore = mNewest;
   mCheck = 0;
   WriteState(kBegun, pages);
 }
@@ -142,8 +147,9 @@ Error HFlushJournal::Recover(HBFile& file) {
     std::uint32_t pages = 0;
     error = file.GetPagedEOF(pages, kBlock);
     error.Set(journal.GetEOF(size));
-    if (error == 0 && GetBig32(state + 8) != kIdle && HasLaterChanges(file, pages, GetBig64(state + 24))) {
-      DebugPrint(2) << "The journal is older than " << file.GetPath().GetUserEntryFormat();
+    std::uint64_t const newest = error == 0 && GetBig32(state + 8) != kIdle ? FindNewestChange(file, pages) : 0;
+    if (newest != 0 && (newest > GetBig64(state + 24) || newest < GetBig64(state + 40))) {
+      DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     } else if (error == 0 && GetBig32(state + 8) == kBegun && length >= 3 && length < pages) {
       error = file.SetPagedEOF(length, kBlock);
     } else if (error == 0 && GetBig32(state + 8) == kCommitted && length >= 3 && size >= numbersAt + 4 * std::int64_t{count}) {

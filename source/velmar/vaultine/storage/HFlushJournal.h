@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -21,6 +22,7 @@ public:
   // What a flush does, in this order: begins while the file has `pages` pages and is at change `scn`, writes the pages
   // that come behind them, adds those that take the place of others, commits with the length that the file will have, writes them too, ends.
   void Begin(std::uint32_t pages, std::uint64_t scn);
+  void NoteWritten(std::uint64_t scn) noexcept { mNewest = std::max(mNewest, scn); }  // of a page
   void Add(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   void Commit(std::uint32_t pages);
   void End();
@@ -36,6 +38,8 @@ private:
   File mFile;
   std::vector<std::uint32_t> mPages;
   std::uint64_t mSCN = 0;
+  std::uint64_t mNewest = 0;  // change that the flushes before have put into the database
+  std::uint64_t mNewestBefore = 0;
   std::uint64_t mCheck = 0;
   bool mWorks = false;
   bool mIdle = true;
