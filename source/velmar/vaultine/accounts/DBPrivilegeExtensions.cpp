@@ -19,7 +19,6 @@ namespace {
 
 constexpr int kNameInUse = 12;
 constexpr int kInsufficientAccess = 207;
-constexpr int kSpacesAround = 8200;
 
 using Extensions = DBMemberTypedIterator<DBPrivilegeExtensions>;
 
