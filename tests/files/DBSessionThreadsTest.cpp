@@ -42,7 +42,8 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
     ASSERT_TRUE(all.GetNext());
     while (all.GetNext()) {
       std::string const total = Get(all, u"Total");
-      EXPECT_TRUE(total == "6" || total == "#101") << total;  // or somebody has just deleted it
+      // Without values or gone: somebody deletes it at this moment.
+      EXPECT_TRUE(total == "6" || total == "#101" || total.empty()) << total;
     }
     // Everybody adds one to the same number.
     DBRecordCursor cursor(mine, orders);

@@ -174,7 +174,8 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
 }
 
 void DBTableCatalog::HoldDeletedLists() {
-  for (auto const& [key, lock] : mDeleted) GetFileUser().GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Grab();
+  for (auto const& [key, lock] : mDeleted)
+    GetFileUser().GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Grab();
   mHoldsDeletedLists = true;
 }
 
