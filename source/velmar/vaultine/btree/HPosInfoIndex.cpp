@@ -129,6 +129,12 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   Search search(key);
   HFrame* const frame = DescendTo(level, search.keys);
   if (!frame) return;
+  if (SearchPage(frame->GetPage(), search) && frame->GetPage().GetChildRange(search.parent).IsEmpty()) {
+    // Another page is filed under this key already.
+    mCache.UnpinPage(2, frame);
+    mSlot.file->ForceClose(824);
+    return;
+  }
   unsigned char number[4];
   PutBig32(number, page);
   auto const insert = [&](HPage& index) {
