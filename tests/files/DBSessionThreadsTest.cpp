@@ -43,7 +43,7 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
     while (all.GetNext()) {
       std::string const total = Get(all, u"Total");
       // Without values or gone: somebody deletes it at this moment.
-      EXPECT_TRUE(total == "6" || total == "#101" || total.empty()) << total;
+      EXPECT_TRUE(total == "6" || total == "#101") << total;
     }
     // Everybody adds one to the same number.
     DBRecordCursor cursor(mine, orders);

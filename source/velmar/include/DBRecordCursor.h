@@ -57,6 +57,7 @@ private:
   bool MayDoAll() const;
   DBError SetupRow() const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
+  DBError LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   void LoadStored() const;
   bool HasValue(HBAbstractKey const& key) const;
   void CopyValues(DBRecordCursor const& source);

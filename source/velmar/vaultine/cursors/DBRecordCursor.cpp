@@ -85,7 +85,16 @@ DBError DBRecordCursor::SetupRow() const {
 
 // One value is read where it lies. Who wants a second one will want more, and the same of the next record.
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
-  if (DBError const error = GetReadAccess(); error != 0) return error;
+  for (;;) {
+    if (DBError const error = GetReadAccess(); error != 0) return error;
+    DBError const error = LoadValueOfRow(value, key, type, parts);
+    // No value, perhaps because the record has just been deleted: then it is looked for again, and missed.
+    DBFile const* const file = mFileUser->GetMainFile();
+    if (error != kMissing || !file || file->GetRecordStamp() == mFileStamp) return error;
+  }
+}
+
+DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
   auto const take = [&](DBRowValues::Value const* found, HBPosition const& record) -> DBError {
     if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
     if (parts == DBData::kPresenceOnly) return 0;
