@@ -42,7 +42,7 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
     ASSERT_TRUE(all.GetNext());
     while (all.GetNext()) {
       std::string const total = Get(all, u"Total");
-      // Without values or gone: somebody deletes it at this moment.
+      // Gone: somebody deletes it at this moment.
       EXPECT_TRUE(total == "6" || total == "#101") << total;
     }
     // Everybody adds one to the same number.
