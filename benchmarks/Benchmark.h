@@ -12,9 +12,10 @@ void Consume(T const& value) {
 }
 
 // The last line is for programs to read: how many times as long the peer took.
-inline void PrintRow(char const* row, char const* peer, double ourNanoseconds, double theirNanoseconds, double ratio) {
-  std::printf("%-34s %10.1f ns  %-6s %10.1f ns\nratio: %s %s %.2f\n", row, ourNanoseconds, peer, theirNanoseconds, row,
-              peer, ratio);
+inline void PrintRow(char const* row, char const* peer, double ourNanoseconds, double theirNanoseconds,
+                     double ratio) {
+  std::printf("%-34s %10.1f ns  %-6s %10.1f ns\nratio: %s %s %.2f\n", row, ourNanoseconds, peer,
+              theirNanoseconds, row, peer, ratio);
   std::fflush(stdout);
 }
 

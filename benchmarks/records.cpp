@@ -1,5 +1,6 @@
-// Records of a file beside rows of SQLite: the same ten columns, one of them calculated from two others, written through
-// prepared statements there and cursors here. Neither waits for the disk but at the end of each row of the table.
+// Records of a file beside rows of SQLite: the same ten columns, one of them calculated from two others,
+// written through prepared statements there and cursors here. Neither waits for the disk but at the end of
+// each row of the table.
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
@@ -48,31 +49,39 @@ public:
   virtual void DeleteHalf() = 0;
 };
 
-// --- Ours -----------------------------------------------------------------------------------------------------
+// --- Ours
+// -----------------------------------------------------------------------------------------------------
 
 class OurStore final : public Store {
 public:
   explicit OurStore(std::string const& path) {
-    Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0, "can't create a file");
+    Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
+          "can't create a file");
     DBSchema schema(*mFile);
     Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
     DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(u"Orders") == 0 && table.Commit() == 0, "can't create a table");
+    Check(table.Create() == 0 && table.SetName(u"Orders") == 0 && table.Commit() == 0,
+          "can't create a table");
     mTable = HBSerialKey<5>(table.GetKey());
     DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
     Check(fields.Open() == 0, "can't open the fields");
     struct {
       char16_t const* name;
       DBDataType type;
-    } const wanted[] = {{u"Customer", kDataText}, {u"City", kDataText},    {u"Note", kDataText},   {u"Quantity", kDataNumber}, {u"Price", kDataNumber},
-                        {u"Discount", kDataNumber}, {u"Ordered", kDataDate}, {u"Sent", kDataDate}, {u"Paid", kDataDate},       {u"Total", kDataNumber}};
+    } const wanted[] = {{u"Customer", kDataText},   {u"City", kDataText},    {u"Note", kDataText},
+                        {u"Quantity", kDataNumber}, {u"Price", kDataNumber}, {u"Discount", kDataNumber},
+                        {u"Ordered", kDataDate},    {u"Sent", kDataDate},    {u"Paid", kDataDate},
+                        {u"Total", kDataNumber}};
     for (auto const& [name, type] : wanted) {
       DBField field(fields, KUnknown);
       Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
       bool const isTotal = name == std::u16string_view(u"Total");
       field.SetFieldType(isTotal ? DBField::kCalculation : DBField::kDataField);
       field.SetDataType(type);
-      if (isTotal) Check(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(u"Quantity * Price"))) == 0, "can't set a formula");
+      if (isTotal)
+        Check(
+            field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(u"Quantity * Price"))) == 0,
+            "can't set a formula");
       Check(field.Commit() == 0, "can't commit a field");
       mKeys.emplace_back(field.GetKey());
     }
@@ -87,7 +96,8 @@ public:
     DBRecordCursor cursor(*mFile, mTable);
     DBData value;
     auto const put = [&](int field) {
-      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0, "can't put a value");
+      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
+            "can't put a value");
     };
     Locale const locale = mFile->GetLocale();
     for (int i = 0; i < kRecords; ++i) {
@@ -117,7 +127,8 @@ public:
     for (int const row : rows) {
       cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(row + 1)));
       for (int field = 0; field < 10; ++field) {
-        Check(cursor.GetData(value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0, "can't read a value");
+        Check(cursor.GetData(value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
+              "can't read a value");
         if (field == 9) sum += static_cast<double>(value.GetAsNumber().AsLongLong());
       }
     }
@@ -129,7 +140,8 @@ public:
     DBData value;
     for (int i = 0; cursor.GetNext(); ++i) {
       value.SetAsNumber(FixPt(i % 77));
-      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[3]), *mFields[3]) == 0, "can't change a value");
+      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[3]), *mFields[3]) == 0,
+            "can't change a value");
       if (i % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
     }
     Flush();
@@ -155,7 +167,8 @@ private:
   std::vector<std::unique_ptr<DBField>> mFields;
 };
 
-// --- SQLite ---------------------------------------------------------------------------------------------------
+// --- SQLite
+// ---------------------------------------------------------------------------------------------------
 
 class SQLiteStore final : public Store {
 public:
@@ -164,7 +177,8 @@ public:
     Run("PRAGMA synchronous = OFF");
     Run("PRAGMA journal_mode = MEMORY");
     Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
-    Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer TEXT, city TEXT, note TEXT, quantity NUMERIC, price NUMERIC, discount NUMERIC,"
+    Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer TEXT, city TEXT, note TEXT, quantity NUMERIC, "
+        "price NUMERIC, discount NUMERIC,"
         " ordered TEXT, sent TEXT, paid TEXT, total NUMERIC GENERATED ALWAYS AS (quantity * price) STORED)");
   }
   ~SQLiteStore() override { sqlite3_close(mDatabase); }
@@ -176,18 +190,22 @@ public:
       if (i % kBatch == 0) Run("BEGIN");
       for (int field = 0; field < 3; ++field) {
         std::string const text = TextOf(i + field);
-        sqlite3_bind_text(insert.Get(), field + 1, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+        sqlite3_bind_text(insert.Get(), field + 1, text.data(), static_cast<int>(text.size()),
+                          SQLITE_TRANSIENT);
       }
       for (int field = 3; field < 6; ++field) sqlite3_bind_int64(insert.Get(), field + 1, i % (100 * field));
       std::snprintf(date, sizeof date, "2024-%02d-%02d", 1 + i % 12, 1 + i % 28);
-      for (int field = 6; field < 9; ++field) sqlite3_bind_text(insert.Get(), field + 1, date, 10, SQLITE_STATIC);
+      for (int field = 6; field < 9; ++field)
+        sqlite3_bind_text(insert.Get(), field + 1, date, 10, SQLITE_STATIC);
       insert.Step(SQLITE_DONE);
       if (i % kBatch == kBatch - 1) Run("COMMIT");
     }
     Flush();
   }
   double Read(std::vector<int> const& rows) override {
-    Statement select(mDatabase, "SELECT customer, city, note, quantity, price, discount, ordered, sent, paid, total FROM orders WHERE id = ?");
+    Statement select(mDatabase,
+                     "SELECT customer, city, note, quantity, price, discount, ordered, sent, paid, total "
+                     "FROM orders WHERE id = ?");
     double sum = 0;
     Run("BEGIN");
     for (int const row : rows) {
@@ -225,7 +243,9 @@ public:
 private:
   class Statement {
   public:
-    Statement(sqlite3* database, char const* sql) { Check(sqlite3_prepare_v2(database, sql, -1, &mStatement, nullptr) == SQLITE_OK, sql); }
+    Statement(sqlite3* database, char const* sql) {
+      Check(sqlite3_prepare_v2(database, sql, -1, &mStatement, nullptr) == SQLITE_OK, sql);
+    }
     ~Statement() { sqlite3_finalize(mStatement); }
     sqlite3_stmt* Get() const { return mStatement; }
     void Step(int expected) {
@@ -236,7 +256,9 @@ private:
   private:
     sqlite3_stmt* mStatement = nullptr;
   };
-  void Run(char const* sql) { Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase)); }
+  void Run(char const* sql) {
+    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
+  }
   void Flush() {
     int const file = open(mPath.c_str(), O_RDWR);
     Check(file >= 0 && fsync(file) == 0, "sqlite: can't flush");
@@ -253,21 +275,25 @@ struct Times {
   std::vector<double> create, inOrder, atRandom, change, remove;
 };
 
-void Measure(Store& store, std::vector<int> const& ordered, std::vector<int> const& shuffled, Times& times, double& sum) {
+void Measure(Store& store, std::vector<int> const& ordered, std::vector<int> const& shuffled, Times& times,
+             double& sum) {
   auto const time = [](std::vector<double>& to, int count, auto&& work) {
     auto const start = std::chrono::steady_clock::now();
     work();
-    to.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count);
+    to.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
+                 count);
   };
   time(times.create, kRecords, [&] { store.Create(); });
   time(times.inOrder, kRecords, [&] { sum = store.Read(ordered); });
-  time(times.atRandom, kRecords, [&] { Check(store.Read(shuffled) == sum, "the order of reading changes the sum"); });
+  time(times.atRandom, kRecords,
+       [&] { Check(store.Read(shuffled) == sum, "the order of reading changes the sum"); });
   time(times.change, kRecords, [&] { store.Change(); });
   time(times.remove, kRecords / 2, [&] { store.DeleteHalf(); });
 }
 
 double Median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2), values.end());
+  std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2),
+                   values.end());
   return values[values.size() / 2];
 }
 
@@ -288,8 +314,10 @@ int main() {
     controller.Start(true, kCacheKB, nullptr, false, false);
     for (int round = 0; round < kRounds; ++round) {
       double ourSum = 0, theirSum = 0;
-      Measure(*std::make_unique<OurStore>(folder + "/ours" + std::to_string(round) + ".jkd12"), ordered, shuffled, ours, ourSum);
-      Measure(*std::make_unique<SQLiteStore>(folder + "/theirs" + std::to_string(round) + ".db"), ordered, shuffled, theirs, theirSum);
+      Measure(*std::make_unique<OurStore>(folder + "/ours" + std::to_string(round) + ".jkd12"), ordered,
+              shuffled, ours, ourSum);
+      Measure(*std::make_unique<SQLiteStore>(folder + "/theirs" + std::to_string(round) + ".db"), ordered,
+              shuffled, theirs, theirSum);
       Check(ourSum == theirSum, "the two calculate different totals");
     }
   }
@@ -302,5 +330,6 @@ int main() {
                     {"read_at_random", ours.atRandom, theirs.atRandom},
                     {"change_one_field", ours.change, theirs.change},
                     {"delete_half", ours.remove, theirs.remove}};
-  for (auto const& [row, our, their] : rows) PrintRow(row, "sqlite", Median(our), Median(their), Median(their) / Median(our));
+  for (auto const& [row, our, their] : rows)
+    PrintRow(row, "sqlite", Median(our), Median(their), Median(their) / Median(our));
 }

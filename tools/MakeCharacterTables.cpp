@@ -1,23 +1,25 @@
 // Makes source/velmar/support/CharacterTables.bin and CollationTables.bin from ICU 72.1.
 //
-// Both are frozen: sort keys and word indexes in files depend on every value. They were made once; running this with
-// a newer ICU would put existing indexes out of order. The source stays to tell where the values come from.
+// Both are frozen: sort keys and word indexes in files depend on every value. They were made once; running
+// this with a newer ICU would put existing indexes out of order. The source stays to tell where the values
+// come from.
 //
 //   g++ -std=c++20 -O2 tools/MakeCharacterTables.cpp -licui18n -licuuc -lz && ./a.out source/velmar/support
 //
-// CharacterTables.bin, zlib: for the 65,536 characters of the basic plane, one array after the other, 16-bit values
-// as all low bytes and then all high ones:
-//   category (8 bits), digit value (8 bits, 255 for none), and, as differences to the character itself, its case
-//   folding, its folding without accent, width and kana kind, its lower and its upper case (16 bits each)
+// CharacterTables.bin, zlib: for the 65,536 characters of the basic plane, one array after the other, 16-bit
+// values as all low bytes and then all high ones:
+//   category (8 bits), digit value (8 bits, 255 for none), and, as differences to the character itself, its
+//   case folding, its folding without accent, width and kana kind, its lower and its upper case (16 bits
+//   each)
 //
-// CollationTables.bin: u32 count, then for each language u8 type, u32 offset, u32 size of its zlib data; little-endian.
-// Unpacked: 65,536 units and 65,536 accents (16 bits, in two halves as above), as differences to those of English; a
-// unit of FFFF stands for several, whose list the accent numbers; then the lists: u16 count, and for each u8 n and n
-// times u16 unit, u16 accent.
+// CollationTables.bin: u32 count, then for each language u8 type, u32 offset, u32 size of its zlib data;
+// little-endian. Unpacked: 65,536 units and 65,536 accents (16 bits, in two halves as above), as differences
+// to those of English; a unit of FFFF stands for several, whose list the accent numbers; then the lists: u16
+// count, and for each u8 n and n times u16 unit, u16 accent.
 
+#include <unicode/uchar.h>
 #include <unicode/ucol.h>
 #include <unicode/ucoleitr.h>
-#include <unicode/uchar.h>
 #include <unicode/unorm2.h>
 #include <unicode/uscript.h>
 #include <zlib.h>
@@ -40,7 +42,9 @@ struct Element {
 struct Weight {
   Unit unit;
   Unit accent;
-  friend bool operator<(Weight a, Weight b) { return a.unit != b.unit ? a.unit < b.unit : a.accent < b.accent; }
+  friend bool operator<(Weight a, Weight b) {
+    return a.unit != b.unit ? a.unit < b.unit : a.accent < b.accent;
+  }
 };
 struct Table {
   std::vector<Unit> units = std::vector<Unit>(kCharacters);
@@ -103,7 +107,9 @@ static Table MakeCollation(char const* locale) {
     if (first.count({primary})) continue;
     auto best = order.end();
     for (auto i = order.begin(); i != order.end(); ++i) {
-      if (i->first.size() == 1 && i->first[0] < primary && (best == order.end() || i->first[0] > best->first[0])) best = i;
+      if (i->first.size() == 1 && i->first[0] < primary &&
+          (best == order.end() || i->first[0] > best->first[0]))
+        best = i;
     }
     order.insert(best == order.end() ? order.begin() : best + 1, {{primary}, 0});
   }
@@ -116,7 +122,8 @@ static Table MakeCollation(char const* locale) {
   std::erase(accents, 0u);
   auto const accentOf = [&](std::uint32_t secondary) -> Unit {
     if (secondary == 0x0500 || secondary == 0) return 0;
-    return static_cast<Unit>(1 + (std::lower_bound(accents.begin(), accents.end(), secondary) - accents.begin()));
+    return static_cast<Unit>(1 +
+                             (std::lower_bound(accents.begin(), accents.end(), secondary) - accents.begin()));
   };
 
   Table table;
@@ -155,7 +162,8 @@ static Table MakeCollation(char const* locale) {
     table.units[i] = 0xFFFF;
     table.accents[i] = entry->second;
   }
-  std::printf("%s: last unit %04X, %zu accents, %zu lists\n", locale, next - 1, accents.size(), table.lists.size());
+  std::printf("%s: last unit %04X, %zu accents, %zu lists\n", locale, next - 1, accents.size(),
+              table.lists.size());
   ucol_closeElements(iterator);
   ucol_close(collator);
   return table;
@@ -179,7 +187,8 @@ static void Put32(std::string& out, std::uint32_t value) {
 static std::string Pack(std::string const& data) {
   uLongf size = compressBound(data.size());
   std::string packed(size, 0);
-  compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<Bytef const*>(data.data()), data.size(), 9);
+  compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<Bytef const*>(data.data()),
+            data.size(), 9);
   packed.resize(size);
   return packed;
 }
@@ -209,11 +218,12 @@ static std::string MakeCollationFile() {
   struct {
     unsigned char type;
     char const* locale;
-  } const languages[] = {{21, "en"}, {4, "root"}, {17, "hr"}, {18, "cs"}, {19, "da"}, {20, "nl"}, {22, "et"}, {23, "fi"}, {24, "ca"},
-                         {25, "fr"}, {26, "de"}, {27, "el"}, {28, "hu"}, {29, "is"}, {30, "it"}, {31, "ja"}, {32, "nb"}, {33, "lt"},
-                         {34, "pt"}, {35, "pl"}, {36, "ru"}, {37, "sk"}, {38, "sl"}, {39, "es"}, {40, "lv"}, {41, "sv"}, {42, "ro"},
-                         {43, "tr"}, {44, "uk"}, {45, "zh"}, {46, "zh_Hant"}, {47, "ar"}, {48, "he"}, {49, "th"}, {50, "vi"},
-                         {51, "hi"}, {52, "bg"}, {53, "sr"}, {54, "id"}, {76, "ko"}};
+  } const languages[] = {
+      {21, "en"}, {4, "root"}, {17, "hr"}, {18, "cs"}, {19, "da"}, {20, "nl"}, {22, "et"},      {23, "fi"},
+      {24, "ca"}, {25, "fr"},  {26, "de"}, {27, "el"}, {28, "hu"}, {29, "is"}, {30, "it"},      {31, "ja"},
+      {32, "nb"}, {33, "lt"},  {34, "pt"}, {35, "pl"}, {36, "ru"}, {37, "sk"}, {38, "sl"},      {39, "es"},
+      {40, "lv"}, {41, "sv"},  {42, "ro"}, {43, "tr"}, {44, "uk"}, {45, "zh"}, {46, "zh_Hant"}, {47, "ar"},
+      {48, "he"}, {49, "th"},  {50, "vi"}, {51, "hi"}, {52, "bg"}, {53, "sr"}, {54, "id"},      {76, "ko"}};
   constexpr std::uint32_t kCount = sizeof languages / sizeof languages[0];
   Table const english = MakeCollation("en");
   std::string index;
@@ -222,7 +232,8 @@ static std::string MakeCollationFile() {
   Put32(index, kCount);
   for (auto const& language : languages) {
     bool const isEnglish = language.type == 21;
-    std::string const packed = PackTable(isEnglish ? english : MakeCollation(language.locale), isEnglish ? nullptr : &english);
+    std::string const packed =
+        PackTable(isEnglish ? english : MakeCollation(language.locale), isEnglish ? nullptr : &english);
     std::uint32_t const at = 4 + 9 * kCount + static_cast<std::uint32_t>(data.size());
     auto const [entry, isNew] = known.try_emplace(packed, at);
     if (isNew) data += packed;
@@ -251,9 +262,12 @@ static std::string MakeCharacterFile() {
   UNormalizer2 const* const nfkd = unorm2_getNFKDInstance(&error);
   std::string data;
   for (unsigned c = 0; c < kCharacters; ++c) data += static_cast<char>(CategoryOf(c));
-  for (unsigned c = 0; c < kCharacters; ++c) data += static_cast<char>(u_charDigitValue(c) < 0 ? 255 : u_charDigitValue(c));
+  for (unsigned c = 0; c < kCharacters; ++c)
+    data += static_cast<char>(u_charDigitValue(c) < 0 ? 255 : u_charDigitValue(c));
   std::vector<Unit> fold(kCharacters), foldAll(kCharacters), lower(kCharacters), upper(kCharacters);
-  auto const difference = [](UChar32 to, unsigned c) { return static_cast<Unit>(to < 0 || to > 0xFFFF ? 0 : to - c); };
+  auto const difference = [](UChar32 to, unsigned c) {
+    return static_cast<Unit>(to < 0 || to > 0xFFFF ? 0 : to - c);
+  };
   for (unsigned c = 0; c < kCharacters; ++c) {
     fold[c] = difference(u_foldCase(c, U_FOLD_CASE_DEFAULT), c);
     lower[c] = difference(u_tolower(c), c);
@@ -263,7 +277,9 @@ static std::string MakeCharacterFile() {
       char16_t parts[32];
       int const count = unorm2_getDecomposition(nfkd, c, parts, 32, &error);
       // One character with marks is that character; what stands for several stays.
-      if (count > 0 && std::all_of(parts + 1, parts + count, [](char16_t p) { return u_getCombiningClass(p) != 0; })) all = parts[0];
+      if (count > 0 &&
+          std::all_of(parts + 1, parts + count, [](char16_t p) { return u_getCombiningClass(p) != 0; }))
+        all = parts[0];
       if (all >= 0x30A1 && all <= 0x30F6) all -= 0x60;
       all = u_foldCase(all, U_FOLD_CASE_DEFAULT);
     }

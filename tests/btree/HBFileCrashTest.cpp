@@ -14,8 +14,8 @@
 namespace Velmar {
 namespace {
 
-// The steps of a program that is to be killed. Each puts a value under a key that lies anywhere among the others, and
-// every third also deletes what the step of half its number put.
+// The steps of a program that is to be killed. Each puts a value under a key that lies anywhere among the
+// others, and every third also deletes what the step of half its number put.
 constexpr std::uint32_t kFlushEvery = 400;
 
 HBKey<255> KeyOf(std::uint32_t step) { return HBKey<255>(HBInt32Key(step * 2654435761u)); }
@@ -52,7 +52,8 @@ int Wait(pid_t child) {
 
 // What a crash left must verify, with everything in it that was flushed. The first difference, or nothing.
 std::string Check(HBFile& file, std::uint32_t flushed) {
-  if (Error const error = file.Verify(nullptr); error != 0) return "verified with " + std::to_string(error.GetCode());
+  if (Error const error = file.Verify(nullptr); error != 0)
+    return "verified with " + std::to_string(error.GetCode());
   HBPosition root;
   root.SetAnchorToRoot(&file);
   for (std::uint32_t step = 1; step <= flushed; ++step) {
@@ -60,9 +61,11 @@ std::string Check(HBFile& file, std::uint32_t flushed) {
     char value[1000];
     std::uint32_t size = 0;
     bool const isThere = root.Get(KeyOf(step), value, size, sizeof value) != HBPosition::kNoNode;
-    char const* const fault = !isThere ? (deleted == 0 || deleted > flushed + kFlushEvery ? " is lost" : nullptr)
-                              : deleted != 0 && deleted <= flushed ? " is back"
-                              : std::string(value, size) != ValueOf(step) ? " is damaged" : nullptr;
+    char const* const fault = !isThere
+                                  ? (deleted == 0 || deleted > flushed + kFlushEvery ? " is lost" : nullptr)
+                              : deleted != 0 && deleted <= flushed        ? " is back"
+                              : std::string(value, size) != ValueOf(step) ? " is damaged"
+                                                                          : nullptr;
     if (fault) return "step " + std::to_string(step) + " of " + std::to_string(flushed) + fault;
   }
   return "";
@@ -88,7 +91,8 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
     });
     ::close(reports[1]);
     std::uint32_t flushed = 0;
-    for (unsigned i = random() % 60 + 1; i > 0; --i) ASSERT_EQ(::read(reports[0], &flushed, sizeof flushed), 4);
+    for (unsigned i = random() % 60 + 1; i > 0; --i)
+      ASSERT_EQ(::read(reports[0], &flushed, sizeof flushed), 4);
     ::usleep(random() % 5000);
     ::kill(writer, SIGKILL);
     Wait(writer);
@@ -98,7 +102,8 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
     EXPECT_EQ(Wait(Fork([&] {
                 HBFile file(path);
                 Error const error = file.Open(File::kPermissionReadWrite);
-                std::string const fault = error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
+                std::string const fault =
+                    error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
                 std::printf("%s", fault.c_str());
                 return fault.empty() && file.Close() == 0 ? 0 : 1;
               })),
@@ -106,8 +111,8 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   }
 }
 
-// A flush that failed half-way leaves its journal. It ends in the file that it belongs to, and leaves alone an older
-// copy that was put in its place.
+// A flush that failed half-way leaves its journal. It ends in the file that it belongs to, and leaves alone
+// an older copy that was put in its place.
 TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   for (bool const replaced : {false, true}) {
     SCOPED_TRACE(replaced);
@@ -143,7 +148,8 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
       FileWatcher::sWatcher = nullptr;
       ASSERT_TRUE(std::filesystem::exists(journal));
     }
-    if (replaced) std::filesystem::copy_file(path + ".old", path, std::filesystem::copy_options::overwrite_existing);
+    if (replaced)
+      std::filesystem::copy_file(path + ".old", path, std::filesystem::copy_options::overwrite_existing);
     ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
     EXPECT_EQ(Check(*file, replaced ? 400 : 1200), "");
     root.SetAnchorToRoot(file.Get());
@@ -151,8 +157,8 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   }
 }
 
-// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or it is
-// whole.
+// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
+// it is whole.
 TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
   int whole = 0;

@@ -45,7 +45,13 @@ TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {
   ASSERT_EQ(file->Close(), 0);
   std::string const sound = ReadFile(path);
 
-  struct { char const* what; std::size_t size; std::size_t at; std::string bytes; int error; } const cases[] = {
+  struct {
+    char const* what;
+    std::size_t size;
+    std::size_t at;
+    std::string bytes;
+    int error;
+  } const cases[] = {
       {"nothing", 0, 0, "", 807},
       {"a text", 20000, 0, std::string(20000, 'x'), 807},
       {"blocks of another size", sound.size(), 20, std::string("\0\0\x20\0", 4), 807},
@@ -54,7 +60,8 @@ TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {
       {"closed, but hardly begun to be copied", 9000, 0, "", 805},
       {"closed, but only half of it copied", sound.size() / 2, 0, "", 805},
       {"not closed, its end gone", sound.size() - 8192, 2048, std::string(1, '\0'), 805},
-      {"not closed, a page of it damaged", sound.size(), 2048, std::string(1, '\0') + std::string(3 * 4096, '\x55'), 805},
+      {"not closed, a page of it damaged", sound.size(), 2048,
+       std::string(1, '\0') + std::string(3 * 4096, '\x55'), 805},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(c.what);

@@ -32,10 +32,15 @@ void PutText(HBPosition& at, char const* key, std::string const& value) {
   at.Put(Key(key), value.data(), static_cast<std::uint32_t>(value.size()));
 }
 
-// --- Values ---------------------------------------------------------------------------------------------------
+// --- Values
+// ---------------------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, StoresValuesInOneNodeOrInPieces) {
-  struct { std::uint32_t size; bool asLong; char const* stored; } const cases[] = {
+  struct {
+    std::uint32_t size;
+    bool asLong;
+    char const* stored;
+  } const cases[] = {
       {0, false, "05="},
       {1, false, "05=61"},
       {1000, false, "05=<1000>"},
@@ -55,7 +60,8 @@ TEST_F(HBPositionTest, StoresValuesInOneNodeOrInPieces) {
     bool const branch = std::string_view(c.stored).find('(') != std::string_view::npos;
     std::string read(3000, '?');
     std::uint32_t size = 0;
-    EXPECT_EQ(root.Get(Key("05"), read.data(), size, 3000), branch ? HBPosition::kBranchNode : HBPosition::kLeafNode);
+    EXPECT_EQ(root.Get(Key("05"), read.data(), size, 3000),
+              branch ? HBPosition::kBranchNode : HBPosition::kLeafNode);
     EXPECT_EQ(size, c.size);
     EXPECT_EQ(read, value + std::string(3000 - c.size, '\0'));
     BlobProxy nodeOnly(read.data(), 3000);
@@ -76,7 +82,10 @@ TEST_F(HBPositionTest, ReadsNoMoreThanTheBufferHolds) {
 
 TEST_F(HBPositionTest, StoresTexts) {
   unistring const wide = u"αβγ世界𝄞";
-  struct { unistring text; char const* stored; } const cases[] = {
+  struct {
+    unistring text;
+    char const* stored;
+  } const cases[] = {
       {u"", "01="},
       {u"Grüße", "01=4772FCDF65"},
       {unistring(1000, u'x'), "01=<1000>"},
@@ -183,7 +192,8 @@ TEST_F(HBPositionTest, TransformsInPlace) {
   EXPECT_EQ(Show(root), "05(01=2B2B)");
 }
 
-// --- Nodes and anchors ----------------------------------------------------------------------------------------
+// --- Nodes and anchors
+// ----------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, ReplacesAndDeletesWholeLists) {
   PutText(root, "05.01.01", "a");
@@ -312,7 +322,8 @@ TEST_F(HBPositionTest, DoesNothingWithoutAnOpenFile) {
     EXPECT_EQ(position->Get(Key("01"), buffer, size, 4), HBPosition::kNoNode);
     EXPECT_EQ(size, 7u);
     EXPECT_EQ(position->GetNext(key), HBPosition::kNoNode);
-    EXPECT_FALSE(position->Delete(Key("01")) || position->DeleteBelow() || position->HoistAnchor() || position->IsValid(false));
+    EXPECT_FALSE(position->Delete(Key("01")) || position->DeleteBelow() || position->HoistAnchor() ||
+                 position->IsValid(false));
     EXPECT_FALSE(HBPosition().GetAnchor(*position, Key("01")));
   }
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
@@ -326,7 +337,7 @@ TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLong) {
   root.Put(deep, "x", 1);
   EXPECT_EQ(root.Get(deep), HBPosition::kLeafNode);
   HBPosition at;
-  EXPECT_FALSE(at.SetAnchor(root, deep));  // there is no level below it
+  EXPECT_FALSE(at.SetAnchor(root, deep));            // there is no level below it
   EXPECT_EQ(root.Get(deep), HBPosition::kLeafNode);  // which costs it nothing
   deep.Append(HBKey<2>(17));
   root.Put(deep, "x", 1);
@@ -340,7 +351,8 @@ TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLong) {
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
 
-// --- Steps ----------------------------------------------------------------------------------------------------
+// --- Steps
+// ----------------------------------------------------------------------------------------------------
 
 // Lists that fill one page, several, or many, between others that are short.
 TEST_F(HBPositionTest, StepsOverPagesAndNestedLists) {
@@ -368,7 +380,8 @@ TEST_F(HBPositionTest, StepsOverPagesAndNestedLists) {
 
     unsigned steps = 0;
     list.GetBegin();
-    for (; list.GetNext(key) == HBPosition::kBranchNode; ++steps) ASSERT_EQ(key.GetSerialKeyValue(), steps + 1);
+    for (; list.GetNext(key) == HBPosition::kBranchNode; ++steps)
+      ASSERT_EQ(key.GetSerialKeyValue(), steps + 1);
     EXPECT_EQ(steps, count);
     for (; list.GetPrev(key) == HBPosition::kBranchNode; --steps) ASSERT_EQ(key.GetSerialKeyValue(), steps);
     EXPECT_EQ(steps, 0u);
@@ -380,12 +393,15 @@ TEST_F(HBPositionTest, StepsOverPagesAndNestedLists) {
 TEST_F(HBPositionTest, GoesOnFromWhereItStoodAfterChanges) {
   for (char const* key : {"02", "04", "06", "08"}) PutText(root, key, "x");
   HBKey<255> key;
-  struct { char const* at; char const* deleted; char const* next; char const* previous; } const cases[] = {
-      {"04", nullptr, "06", "02"},
-      {"05", nullptr, "06", "04"},  // a gap
-      {"01", nullptr, "02", ""},
-      {"09", nullptr, "", "08"},
-      {"04", "04", "06", "02"},     // what it stood on is gone
+  struct {
+    char const* at;
+    char const* deleted;
+    char const* next;
+    char const* previous;
+  } const cases[] = {
+      {"04", nullptr, "06", "02"}, {"05", nullptr, "06", "04"},  // a gap
+      {"01", nullptr, "02", ""},   {"09", nullptr, "", "08"},
+      {"04", "04", "06", "02"},  // what it stood on is gone
       {"08", "08", "", "06"},
   };
   for (auto const& c : cases) {
@@ -429,10 +445,14 @@ TEST_F(HBPositionTest, ReadsInBulk) {
   EXPECT_EQ(key.GetSerialKeyValue(), 1000u);
 }
 
-// --- Streams --------------------------------------------------------------------------------------------------
+// --- Streams
+// --------------------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, StreamsBytesInPieces) {
-  struct { std::vector<std::uint32_t> parts; char const* stored; } const cases[] = {
+  struct {
+    std::vector<std::uint32_t> parts;
+    char const* stored;
+  } const cases[] = {
       {{64}, "05(06=<64>)"},
       {{1000}, "05(06=<1000>)"},
       {{1001}, "05(06(00=000003E9 01=<1000> 02=6C))"},
@@ -473,7 +493,8 @@ TEST_F(HBPositionTest, StreamsBytesInPieces) {
   EXPECT_FALSE(missing.fail());
 }
 
-// --- Whole sub-trees ------------------------------------------------------------------------------------------
+// --- Whole sub-trees
+// ------------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, CopiesSubTrees) {
   HBFile second(file.GetPath("second.jkd12"));

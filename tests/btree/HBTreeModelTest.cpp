@@ -7,8 +7,8 @@
 namespace Velmar {
 namespace {
 
-// Whatever is put and deleted, the tree holds what a map would and stays sound, also over pages that leave the cache
-// and come back. With --gtest_shuffle --gtest_repeat=100 each round takes other changes.
+// Whatever is put and deleted, the tree holds what a map would and stays sound, also over pages that leave
+// the cache and come back. With --gtest_shuffle --gtest_repeat=100 each round takes other changes.
 class HBTreeModelTest : public ::testing::TestWithParam<int> {};
 
 TEST_P(HBTreeModelTest, HoldsWhatAMapWould) {

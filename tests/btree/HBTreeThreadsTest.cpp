@@ -20,8 +20,8 @@ void RunThreads(Work const& work) {
   for (std::thread& thread : threads) thread.join();
 }
 
-// Each thread changes a tree of its own, in one file or in one of several, while all of them share a cache that is
-// too small and one more thread writes it out and checks the first file.
+// Each thread changes a tree of its own, in one file or in one of several, while all of them share a cache
+// that is too small and one more thread writes it out and checks the first file.
 TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
   for (bool const multithreadedAccess : {true, false}) {
     for (int const fileCount : {1, 4}) {
@@ -56,7 +56,8 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
         EXPECT_EQ(file->Close(), 0);
         ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
       }
-      for (int i = 0; i < kThreads; ++i) EXPECT_EQ(models[i].Compare(HBPosition(files[i % fileCount], HBKey<2>(i + 1))), "");
+      for (int i = 0; i < kThreads; ++i)
+        EXPECT_EQ(models[i].Compare(HBPosition(files[i % fileCount], HBKey<2>(i + 1))), "");
     }
   }
 }

@@ -41,7 +41,8 @@ inline HBKey<255> Key(char const* text) {
   return key;
 }
 
-// What lies below a position's anchor, such as "01=6869 05(00=000009C4 01=<1000>)"; long values by their length.
+// What lies below a position's anchor, such as "01=6869 05(00=000009C4 01=<1000>)"; long values by their
+// length.
 inline std::string Show(HBPosition const& at) {
   std::string text;
   HBPosition walk(at);

@@ -64,13 +64,15 @@ private:
       if (node && !node->children.empty() && mRandom() % 3 != 0) {
         auto child = node->children.lower_bound(std::string(1, static_cast<char>(mRandom())));
         if (child == node->children.end()) child = node->children.begin();
-        std::advance(child, std::min<std::size_t>(mRandom() % 8, std::distance(child, node->children.end()) - 1));
+        std::advance(child,
+                     std::min<std::size_t>(mRandom() % 8, std::distance(child, node->children.end()) - 1));
         part = child->first;
         node = &child->second;
       } else {
         // Most keys are short, and many begin alike.
         std::size_t const length = mRandom() % 8 ? 1 + mRandom() % 4 : 1 + mRandom() % 219;
-        for (std::size_t i = 0; i < length; ++i) part += static_cast<char>(mRandom() % 4 ? mRandom() % 3 * 127 : mRandom());
+        for (std::size_t i = 0; i < length; ++i)
+          part += static_cast<char>(mRandom() % 4 ? mRandom() % 3 * 127 : mRandom());
         node = nullptr;
       }
       if (part.size() + 1 > room) break;
@@ -107,7 +109,8 @@ private:
     node.isList = true;
     std::uint32_t const size = static_cast<std::uint32_t>(value.size());
     node.children[std::string(1, '\0')].value = {0, 0, static_cast<char>(size >> 8), static_cast<char>(size)};
-    for (std::uint32_t i = 0; i * 1000 < size; ++i) node.children[std::string(1, static_cast<char>(i + 1))].value = value.substr(i * 1000, 1000);
+    for (std::uint32_t i = 0; i * 1000 < size; ++i)
+      node.children[std::string(1, static_cast<char>(i + 1))].value = value.substr(i * 1000, 1000);
   }
 
   bool Delete(Path const& path) {
@@ -131,7 +134,8 @@ private:
       std::string const name = ToKey({part}).KeyToText().ToUTF8();
       if (state == HBPosition::kNoNode) return "missing " + name;
       if (!(key == ToKey({part}))) return "found " + key.KeyToText().ToUTF8() + " for " + name;
-      if (state != (child.isList ? HBPosition::kBranchNode : HBPosition::kLeafNode)) return name + " is of the other kind";
+      if (state != (child.isList ? HBPosition::kBranchNode : HBPosition::kLeafNode))
+        return name + " is of the other kind";
       if (!child.isList && std::string(value, size) != child.value) return "other value at " + name;
       if (!child.isList) continue;
       HBPosition below;
@@ -140,7 +144,8 @@ private:
     }
     if (walk.GetNext(key) != HBPosition::kNoNode) return "also found " + key.KeyToText().ToUTF8();
     for (auto child = node.children.rbegin(); child != node.children.rend(); ++child) {
-      if (walk.GetPrev(key) == HBPosition::kNoNode || !(key == ToKey({child->first}))) return "backwards at " + ToKey({child->first}).KeyToText().ToUTF8();
+      if (walk.GetPrev(key) == HBPosition::kNoNode || !(key == ToKey({child->first})))
+        return "backwards at " + ToKey({child->first}).KeyToText().ToUTF8();
     }
     return walk.GetPrev(key) == HBPosition::kNoNode ? "" : "backwards past the begin";
   }

@@ -26,10 +26,11 @@ TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
 }
 
 TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
-  AddFields({{u"Made", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
-             {u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
-             {u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Quantity"},
-             {u"Always", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"3 * Quantity"}});
+  AddFields(
+      {{u"Made", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
+       {u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
+       {u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Quantity"},
+       {u"Always", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"3 * Quantity"}});
   AddOrder(u"Ann", u"5", u"1");
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
@@ -44,7 +45,8 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
 }
 
 TEST_F(DBRecordCursorTest, RefusesWrongValues) {
-  AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber}, {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
+  AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber},
+             {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
   AddOrder(u"Ann", u"3", u"7");
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
@@ -55,8 +57,9 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
     std::int16_t repetition;
     int error;
   } const cases[] = {
-      {u"Day", u"13/45/2020", 1, 500}, {u"Day", u"soon", 1, 500}, {u"Size", u"large", 1, 502}, {u"Customer", u"Ann", 2, 111},
-      {u"Customer", u"Ann", 0, 111},   {u"Total", u"4", 1, 201},  {u"Sum", u"4", 1, 201},
+      {u"Day", u"13/45/2020", 1, 500}, {u"Day", u"soon", 1, 500},     {u"Size", u"large", 1, 502},
+      {u"Customer", u"Ann", 2, 111},   {u"Customer", u"Ann", 0, 111}, {u"Total", u"4", 1, 201},
+      {u"Sum", u"4", 1, 201},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(unistring(c.field).ToUTF8() + " = " + unistring(c.value).ToUTF8());

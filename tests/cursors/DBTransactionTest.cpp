@@ -69,7 +69,8 @@ TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {
   ASSERT_TRUE(cursor.GetNext());
   ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
   DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
-  EXPECT_EQ(Put(cursor, transaction, u"Customer", std::u16string(2000, u'x')), 809);  // too long to stay in memory
+  EXPECT_EQ(Put(cursor, transaction, u"Customer", std::u16string(2000, u'x')),
+            809);  // too long to stay in memory
   ASSERT_TRUE(cursor.GetNext());
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 809);
   DBSession::SetMinDiskSpaceForWrites(usual);

@@ -62,7 +62,9 @@ protected:
       field.SetOptions(wanted.options);
       field.SetValidationOptions(wanted.validation);
       if (wanted.formula) {
-        ASSERT_EQ(field.SetCalculation(isEntered ? DBField::kEntryFormula : DBField::kFieldFormula, KUnknown, Text(unistring(wanted.formula))), 0);
+        ASSERT_EQ(field.SetCalculation(isEntered ? DBField::kEntryFormula : DBField::kFieldFormula, KUnknown,
+                                       Text(unistring(wanted.formula))),
+                  0);
       }
       ASSERT_EQ(field.Commit(), 0);
     }
@@ -85,7 +87,8 @@ protected:
     catalog.GetKeyByName(name, key, true);
     return DBField(catalog, key);
   }
-  DBError Put(DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name, unistring const& text, std::int16_t repetition = 1) const {
+  DBError Put(DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name, unistring const& text,
+              std::int16_t repetition = 1) const {
     DBField const field = FieldOf(cursor, name);
     DBData value;
     static_cast<void>(value.SetAsText(text, cursor.GetFileUser().GetLocale(), field.GetDataType()));
@@ -112,8 +115,9 @@ protected:
     std::vector<std::string> list;
     DBRecordCursor cursor(fileUser, orders);
     while (cursor.GetNext()) {
-      list.push_back(Get(cursor, u"Number") + " " + Get(cursor, u"Customer") + " " + Get(cursor, u"Quantity") + " x " + Get(cursor, u"Price") +
-                     " = " + Get(cursor, u"Total"));
+      list.push_back(Get(cursor, u"Number") + " " + Get(cursor, u"Customer") + " " +
+                     Get(cursor, u"Quantity") + " x " + Get(cursor, u"Price") + " = " +
+                     Get(cursor, u"Total"));
     }
     return list;
   }

@@ -38,7 +38,9 @@ public:
     HBEngine::Shutdown();
     Thread::ShutdownSupport();
   }
-  UniversalPath GetPath(std::string const& name = "Shop.jkd12") const { return UniversalPath(unistring::FromUTF8(mFolder + "/" + name)); }
+  UniversalPath GetPath(std::string const& name = "Shop.jkd12") const {
+    return UniversalPath(unistring::FromUTF8(mFolder + "/" + name));
+  }
 
 private:
   std::string mFolder;

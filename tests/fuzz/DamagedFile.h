@@ -12,8 +12,8 @@
 
 namespace Velmar {
 
-// Makes a database file of any bytes and does with it all that an application would. The bytes are a database's
-// without its zeros:
+// Makes a database file of any bytes and does with it all that an application would. The bytes are a
+// database's without its zeros:
 //   0  1: the file says that it was closed cleanly, 2: it is opened for reading alone, 4: its end is cut off
 //   1  pages, each its header of 20 bytes and as many bytes of nodes as that tells
 class DamagedFile {
@@ -46,11 +46,13 @@ private:
 
   void Write(unsigned char const* data, std::size_t size) {
     std::string bytes(kBlock, '\0');
-    static constexpr unsigned char kHeader[] = {0, 1, 0, 0, 0, 2, 0, 1, 0, 5, 0, 2, 0, 2, 0xC0, 'H', 'B', 'A', 'M', '7', 0, 0, 0x10, 0};
+    static constexpr unsigned char kHeader[] = {0, 1, 0,    0,   0,   2,   0,   1,   0, 5, 0,    2,
+                                                0, 2, 0xC0, 'H', 'B', 'A', 'M', '7', 0, 0, 0x10, 0};
     std::memcpy(bytes.data(), kHeader, sizeof kHeader);
     if (data[0] & 1) bytes[2048] = static_cast<char>(0xAC);
     for (std::size_t at = 1; at + HPage::kHeaderSize <= size;) {
-      std::size_t const used = kBlock - HPage::kHeaderSize - std::min<std::size_t>(GetBig16(data + at + 14), kBlock - HPage::kHeaderSize);
+      std::size_t const used = kBlock - HPage::kHeaderSize -
+                               std::min<std::size_t>(GetBig16(data + at + 14), kBlock - HPage::kHeaderSize);
       std::size_t const length = std::min(HPage::kHeaderSize + used, size - at);
       bytes.append(reinterpret_cast<char const*>(data + at), length);
       bytes.resize((bytes.size() + kBlock - 1) / kBlock * kBlock);

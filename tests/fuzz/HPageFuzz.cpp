@@ -39,9 +39,11 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
     std::copy_n(data, std::min<std::size_t>(size, HPage::kBlockSize), page.GetImage());
     page.HeaderFromDisk();
     // Most pages end where the input does: long rows of zeros teach nothing.
-    if (data[0] != 2) page.SetFreeSpace(static_cast<std::int32_t>(page.GetNodeAreaSize() + HPage::kHeaderSize - size));
+    if (data[0] != 2)
+      page.SetFreeSpace(static_cast<std::int32_t>(page.GetNodeAreaSize() + HPage::kHeaderSize - size));
     if (!page.FromDiskFmt(repair)) continue;
-    Check(page.GetFreeSpace() >= 0 && page.GetFreeSpace() <= static_cast<std::int32_t>(page.GetNodeAreaSize()));
+    Check(page.GetFreeSpace() >= 0 &&
+          page.GetFreeSpace() <= static_cast<std::int32_t>(page.GetNodeAreaSize()));
     ReadEverything(page);
 
     // What was accepted is written in a form that reads the same.
@@ -51,7 +53,8 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
       page.ToDiskFmt(again.GetImage());
       again.HeaderFromDisk();
       Check(again.FromDiskFmt(false));
-      for (int level = 1; level <= HPage::kMostLevels; ++level) Check(again.CountOf(level) == page.CountOf(level));
+      for (int level = 1; level <= HPage::kMostLevels; ++level)
+        Check(again.CountOf(level) == page.CountOf(level));
     }
 
     // The page outgrows its block and is split.
@@ -60,7 +63,8 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
     if (!overfull.CopyNodes(page)) continue;
     if (HSlotPos const leaf = overfull.FirstLeafBelow({0, 0}); leaf.level > 0) {
       static unsigned char const value[1000] = {};
-      overfull.InsertNode(overfull.GetParent(leaf), leaf.index + data[1] % 2, HSubKey(KEnd.GetKeyString() + 1), value, 1000);
+      overfull.InsertNode(overfull.GetParent(leaf), leaf.index + data[1] % 2,
+                          HSubKey(KEnd.GetKeyString() + 1), value, 1000);
       HPage left, right;
       left.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
       right.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
@@ -73,7 +77,8 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
 
     for (int round = 0; round < 16 && page.CountOf(1) > 0; ++round) {
       HSlotPos const leaf = page.LastLeafBelow({0, 0});
-      if (page.HasRoom(8)) page.InsertNode(page.GetParent(leaf), leaf.index, HSubKey(KBegin.GetKeyString() + 1), "data", 4);
+      if (page.HasRoom(8))
+        page.InsertNode(page.GetParent(leaf), leaf.index, HSubKey(KBegin.GetKeyString() + 1), "data", 4);
       page.RemoveNodes(leaf.level, {leaf.index, page.GetChildRange(page.GetParent(leaf)).end});
       ReadEverything(page);
       if (page.CountOf(1) > 1) page.RemoveNodes(1, {0, 1});

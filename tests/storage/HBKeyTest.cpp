@@ -16,18 +16,18 @@ TEST(HBKey, SortsBySubKeysNotByEncodedBytes) {
   // Ascending. 00 01 and 00 FF are the begin and the end of a list.
   char const* const ordered[] = {
       "00",
-      "02 00 01",              // the begin of the root's list
-      "02 01 00",              // 00
-      "02 01 01",              // 01
-      "04 01 01 00 01",        // the begin of 01's list
-      "04 01 01 01 00",        // 01.00
-      "04 01 01 01 02",        // 01.02
-      "05 01 01 02 02 03",     // 01.0203
-      "04 01 01 00 FF",        // the end of 01's list
-      "03 02 01 00",           // 0100
-      "03 02 01 03",           // 0103
-      "02 01 02",              // 02
-      "02 01 FF",              // FF
+      "02 00 01",           // the begin of the root's list
+      "02 01 00",           // 00
+      "02 01 01",           // 01
+      "04 01 01 00 01",     // the begin of 01's list
+      "04 01 01 01 00",     // 01.00
+      "04 01 01 01 02",     // 01.02
+      "05 01 01 02 02 03",  // 01.0203
+      "04 01 01 00 FF",     // the end of 01's list
+      "03 02 01 00",        // 0100
+      "03 02 01 03",        // 0103
+      "02 01 02",           // 02
+      "02 01 FF",           // FF
       "02 00 FF",
   };
   for (std::size_t i = 0; i < std::size(ordered); ++i) {
@@ -42,7 +42,10 @@ TEST(HBKey, SortsBySubKeysNotByEncodedBytes) {
 }
 
 TEST(HBKey, SerialNumbersKeepTheirOrderAsBytes) {
-  struct { std::uint64_t number; char const* key; } const cases[] = {
+  struct {
+    std::uint64_t number;
+    char const* key;
+  } const cases[] = {
       {0, "02 01 00"},
       {1, "02 01 01"},
       {127, "02 01 7F"},
@@ -102,8 +105,10 @@ TEST(HBKey, TakesKeysApart) {
   HBKey<255> key = Key("07 01 41 02 42 43 00 01");
   EXPECT_EQ(key.SubKeyCount(), 3);
   HBKey<255> part;
-  struct { int i; char const* expected; } const cases[] = {
-      {0, "00"}, {1, "02 01 41"}, {2, "03 02 42 43"}, {3, "02 00 01"}, {4, "00"}};
+  struct {
+    int i;
+    char const* expected;
+  } const cases[] = {{0, "00"}, {1, "02 01 41"}, {2, "03 02 42 43"}, {3, "02 00 01"}, {4, "00"}};
   for (auto const& c : cases) {
     key.Extract(part, c.i);
     EXPECT_EQ(Hex(part), c.expected) << c.i;
@@ -153,7 +158,10 @@ TEST(HBKey, BuildsKeys) {
 }
 
 TEST(HBKey, AcceptsOnlySoundKeysFromOutside) {
-  struct { char const* key; bool valid; } const cases[] = {
+  struct {
+    char const* key;
+    bool valid;
+  } const cases[] = {
       {"00", true}, {"02 00 41", true}, {"01 00", false}, {"03 01 41 01", false}, {"02 05 41", false}};
   for (auto const& c : cases) {
     SCOPED_TRACE(c.key);
@@ -177,7 +185,11 @@ TEST(HBKey, Hashes) {
 TEST(HBKey, TextForm) {
   EXPECT_EQ(Key("06 01 01 03 20 03 00").KeyToText(), u"01.200300");
   EXPECT_EQ(KNull.KeyToText(), u"");
-  struct { std::u16string text; int capacity; char const* key; } const cases[] = {
+  struct {
+    std::u16string text;
+    int capacity;
+    char const* key;
+  } const cases[] = {
       {u"0a.B", 256, "04 01 0A 01 0B"},
       {u"1.2.", 256, "04 01 01 01 02"},
       {u"F00\uE00001", 256, "05 02 0F 00 01 01"},

@@ -50,7 +50,8 @@ std::vector<std::string> LeavesOf(HPage const& page) {
   return leaves;
 }
 
-// --- The disk form --------------------------------------------------------------------------------------------
+// --- The disk form
+// --------------------------------------------------------------------------------------------
 
 TEST(HPage, WritesTheFirstPagesOfAFile) {
   HPage root, data;
@@ -67,19 +68,28 @@ TEST(HPage, WritesTheFirstPagesOfAFile) {
   unsigned char block[HPage::kBlockSize];
   std::fill(std::begin(block), std::end(block), 0xEE);
   root.ToDiskFmt(block);
-  EXPECT_EQ(Hex(block, 28), "00 00 00 01 00 00 00 00 00 00 00 02 00 01 0F E5 00 00 00 02 DB 00 01 00 00 00 02 00");
+  EXPECT_EQ(Hex(block, 28),
+            "00 00 00 01 00 00 00 00 00 00 00 02 00 01 0F E5 00 00 00 02 DB 00 01 00 00 00 02 00");
   EXPECT_TRUE(std::all_of(block + 27, std::end(block), [](unsigned char byte) { return byte == 0; }));
   data.ToDiskFmt(block);
   EXPECT_EQ(Hex(block, 23), "00 00 00 01 00 00 00 00 00 00 00 00 00 00 0F EA 00 00 00 02 80 40 00");
 }
 
 TEST(HPage, ReadsWhatItWrites) {
-  struct { char const* name; std::uint16_t level; std::string nodes; int levels; } const cases[] = {
+  struct {
+    char const* name;
+    std::uint16_t level;
+    std::string nodes;
+    int levels;
+  } const cases[] = {
       {"a value below a node", 0, Bytes("80 20 41 80 02 01 68 69 40 40"), 2},
       {"continued from and to other pages", 0, Bytes("20 41 20 42 00 43"), 3},
       {"every length of data", 0,
-       Bytes("80 00 01 01 02 AA 02 03 AA BB 03 04 AA BB CC DD 04 05 AA BB CC DD EE FF 05 06 01 02 03 04 05 06 07 08"
-             " 06 07 03 AA BB CC 07 08 01 00") + std::string(256, 'x') + "\x40", 1},
+       Bytes("80 00 01 01 02 AA 02 03 AA BB 03 04 AA BB CC DD 04 05 AA BB CC DD EE FF 05 06 01 02 03 04 05 "
+             "06 07 08"
+             " 06 07 03 AA BB CC 07 08 01 00") +
+           std::string(256, 'x') + "\x40",
+       1},
       {"every length of key", 0, Bytes("80 00 01 08 02 02 10 03 03 03 18 04 04 04 04 04 40"), 1},
       {"index entries that share their first sub-key", 2,
        Bytes("1B 00 01 00 00 00 02 20 41 03 42 00 00 00 03 C3 43 00 00 00 04 E0 44 C3 45 00 00 00 05"), 2},
@@ -112,7 +122,11 @@ TEST(HPage, RefusesDamageAndKeepsWhatLiesBefore) {
   std::string tooDeep = "\x80";
   for (int i = 0; i < 16; ++i) tooDeep += Bytes("20 41");
   tooDeep += Bytes("00 41");
-  struct { char const* name; std::string nodes; std::uint32_t kept; } const cases[] = {
+  struct {
+    char const* name;
+    std::string nodes;
+    std::uint32_t kept;
+  } const cases[] = {
       {"a value cut short", Bytes("80 00 41 02 42 68"), 2},
       {"a key length behind the end", Bytes("80 00 41 18"), 2},
       {"a key that is longer than the rest", Bytes("80 00 41 18 FF 42 43"), 2},
@@ -136,7 +150,8 @@ TEST(HPage, RefusesDamageAndKeepsWhatLiesBefore) {
   }
 
   // A free space beyond the page, and a block that was never written.
-  for (std::uint16_t const freeSpace : {std::uint16_t{kNodeArea + 1}, std::uint16_t{0xFFFF}, std::uint16_t{0}}) {
+  for (std::uint16_t const freeSpace :
+       {std::uint16_t{kNodeArea + 1}, std::uint16_t{0xFFFF}, std::uint16_t{0}}) {
     HPage page;
     page.SetNodeAreaSize(kNodeArea);
     PutBig16(page.GetImage() + 14, freeSpace);
@@ -158,17 +173,23 @@ TEST(HPage, SiblingsStaySiblingsBehindLostChildren) {
   EXPECT_EQ(Hex(nodes.data(), nodes.size()), "80 00 41 00 42");
 }
 
-// --- Finding the way ------------------------------------------------------------------------------------------
+// --- Finding the way
+// ------------------------------------------------------------------------------------------
 
 TEST(HPage, FindsIndexEntries) {
   // Entries: the begin of the root's list, 41.42, 41.43, 44 and 45.(begin).
   bool read = false;
-  auto const page = Read(Bytes("1B 00 01 00 00 00 02 20 41 03 42 00 00 00 03 C3 43 00 00 00 04 03 44 00 00 00 05"
-                               " E0 45 DB 00 01 00 00 00 06"), 1, read);
+  auto const page =
+      Read(Bytes("1B 00 01 00 00 00 02 20 41 03 42 00 00 00 03 C3 43 00 00 00 04 03 44 00 00 00 05"
+                 " E0 45 DB 00 01 00 00 00 06"),
+           1, read);
   ASSERT_TRUE(read);
-  struct { char const* key; std::uint32_t page; } const cases[] = {
-      {"02 01 00", 2},        // before all others
-      {"02 01 41", 2},        // the node itself stands before the list below it
+  struct {
+    char const* key;
+    std::uint32_t page;
+  } const cases[] = {
+      {"02 01 00", 2},  // before all others
+      {"02 01 41", 2},  // the node itself stands before the list below it
       {"04 01 41 00 01", 2},
       {"04 01 41 01 41", 2},
       {"04 01 41 01 42", 3},
@@ -183,7 +204,8 @@ TEST(HPage, FindsIndexEntries) {
   };
   for (auto const& c : cases) {
     std::string const key = Bytes(c.key);
-    HSlotPos const entry = page->FindEntry(HSubKeys(HBKey<255>(reinterpret_cast<unsigned char const*>(key.data()))));
+    HSlotPos const entry =
+        page->FindEntry(HSubKeys(HBKey<255>(reinterpret_cast<unsigned char const*>(key.data()))));
     EXPECT_EQ(page->GetEntryPage(entry), c.page) << c.key;
   }
 }
@@ -205,7 +227,8 @@ TEST(HPage, TellsWhetherListsReachIntoOtherPages) {
   EXPECT_EQ(Hex(key.GetKeyString(), 5), "04 01 43 01 44");
 }
 
-// --- Changes, against a model ---------------------------------------------------------------------------------
+// --- Changes, against a model
+// ---------------------------------------------------------------------------------
 
 // What a page of whole lists ought to hold.
 struct Model {
@@ -219,8 +242,9 @@ struct Model {
     for (auto const& [key, child] : children) {
       unsigned char node[HPage::kBlockSize];
       std::string const subKey = static_cast<char>(key.size()) + key;
-      unsigned char* const end = HNode::Write(node, HSubKey(reinterpret_cast<unsigned char const*>(subKey.data())),
-                                              child.data.data(), static_cast<std::uint32_t>(child.data.size()));
+      unsigned char* const end =
+          HNode::Write(node, HSubKey(reinterpret_cast<unsigned char const*>(subKey.data())),
+                       child.data.data(), static_cast<std::uint32_t>(child.data.size()));
       if (child.hasList) node[0] |= HNode::kChildren;
       nodes.append(reinterpret_cast<char*>(node), end - node);
       child.AppendTo(nodes);
@@ -231,7 +255,9 @@ struct Model {
 
 class HPageChanges : public ::testing::TestWithParam<int> {
 protected:
-  std::uint32_t Random(std::uint32_t limit) { return std::uniform_int_distribution<std::uint32_t>(0, limit - 1)(mRandom); }
+  std::uint32_t Random(std::uint32_t limit) {
+    return std::uniform_int_distribution<std::uint32_t>(0, limit - 1)(mRandom);
+  }
   std::string RandomKey() {
     // Few values and shared beginnings, so that keys meet, and now and then a long one.
     std::string key(1 + Random(Random(8) ? 3 : 20), 'a');
@@ -254,7 +280,9 @@ protected:
       ASSERT_EQ(found, model->children.count(key) == 1);
       HSlotPos const at{level, static_cast<std::uint16_t>(index)};
       if (!found) {
-        if (!page.HasRoom(static_cast<std::int32_t>(HNode::SizeFor(wanted.length, static_cast<std::uint32_t>(data.size()))))) return;
+        if (!page.HasRoom(static_cast<std::int32_t>(
+                HNode::SizeFor(wanted.length, static_cast<std::uint32_t>(data.size())))))
+          return;
         page.InsertNode(pos, index, wanted, data.data(), static_cast<std::uint32_t>(data.size()));
         model->children[key].data = data;
         return;
@@ -323,8 +351,8 @@ TEST_P(HPageChanges, KeepThePageEqualToAModel) {
   }
 }
 
-// A page that outgrew its block is shared out between two, each of which can be read by itself; put together they
-// are the old page again.
+// A page that outgrew its block is shared out between two, each of which can be read by itself; put together
+// they are the old page again.
 TEST_P(HPageChanges, SplitAndJoinedPagesAreTheOldOne) {
   HPage overfull(HPage::kBlockSize / 2);
   overfull.SetNodeAreaSize(kNodeArea);
@@ -335,8 +363,8 @@ TEST_P(HPageChanges, SplitAndJoinedPagesAreTheOldOne) {
   while (overfull.GetFreeSpace() > 300) ASSERT_NO_FATAL_FAILURE(Change(overfull, root));
   std::string const value(Random(1000), 'v');
   HSlotPos const last = overfull.LastLeafBelow({0, 0});
-  overfull.InsertNode({0, 0}, last.index, HSubKey(reinterpret_cast<unsigned char const*>("\3\xFF\xFF\xFF")), value.data(),
-                      static_cast<std::uint32_t>(value.size()));
+  overfull.InsertNode({0, 0}, last.index, HSubKey(reinterpret_cast<unsigned char const*>("\3\xFF\xFF\xFF")),
+                      value.data(), static_cast<std::uint32_t>(value.size()));
 
   HPage left, right;
   left.SetNodeAreaSize(kNodeArea);

@@ -48,7 +48,8 @@ TEST(DebugTest, WritesALineWithTimeThreadAndValues) {
   DebugStreamMsg() << true << " " << -7 << " " << unistring(u"größer") << " " << std::uint64_t{1};
   DebugStreamMsg().Hex(0xABC);
   ASSERT_EQ(lines.Get().size(), 2u);
-  EXPECT_TRUE(std::regex_match(lines.Get()[0], std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} Wächter true -7 größer 1)")))
+  EXPECT_TRUE(std::regex_match(
+      lines.Get()[0], std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} Wächter true -7 größer 1)")))
       << lines.Get()[0];
   EXPECT_TRUE(lines.Get()[1].ends_with(" 0xABC"));
 }

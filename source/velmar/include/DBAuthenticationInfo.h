@@ -45,7 +45,9 @@ public:
   std::uint32_t GetAccountType() const noexcept { return mAccountType; }
   void SetAccountType(std::uint32_t type) noexcept { mAccountType = type; }
   bool HasFlag(Flags flag) const noexcept { return mFlags & flag; }
-  void SetFlag(Flags flag, bool on) noexcept { mFlags = on ? static_cast<std::uint32_t>(flag) : 0; }  // and no other
+  void SetFlag(Flags flag, bool on) noexcept {
+    mFlags = on ? static_cast<std::uint32_t>(flag) : 0;
+  }  // and no other
 
   friend bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept;
 

@@ -16,19 +16,24 @@ class DBCursor;
 class DBFileUser;
 class Task;
 
-// The value of a container: a picture, a sound or any other file as a set of streams, each with a four-character type.
-// Bound to the table that stores it, or free. One thread at a time.
+// The value of a container: a picture, a sound or any other file as a set of streams, each with a
+// four-character type. Bound to the table that stores it, or free. One thread at a time.
 class VELMAR_EXPORT DBBinaryData {
 public:
   DBBinaryData() noexcept : mTable(KUnknown), mKey(KUnknown) {}
-  DBBinaryData(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key) : DBBinaryData() { Reset(fileUser, table, key); }
+  DBBinaryData(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key)
+      : DBBinaryData() {
+    Reset(fileUser, table, key);
+  }
 
   void Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key);
   void RemoveAll() noexcept;
 
   DBFileUser const* GetSourceFile() const noexcept { return mFileUser; }
   HBSerialKey<5> const& GetSourceTable() const noexcept { return mTable; }
-  HBSerialKey<5> const& GetKey() const noexcept { return mKey; }  // where the table stores it; KUnknown when it does not
+  HBSerialKey<5> const& GetKey() const noexcept {
+    return mKey;
+  }  // where the table stores it; KUnknown when it does not
 
   // Streams stand in the order of their types; one that is added goes before others of its type.
   std::int32_t GetCount() const noexcept { return static_cast<std::int32_t>(mStreams.size()); }
@@ -36,7 +41,9 @@ public:
   std::uint32_t GetSize(std::int32_t index) const noexcept;
   std::int32_t GetIndex(QuadChar const& type) const noexcept;  // the first with data; -1 when there is none
   ByteBuffer& Add(QuadChar const& type);
-  Error Add(QuadChar const& type, std::uint32_t length, void const* data) { return Add(type).Set(data, length); }
+  Error Add(QuadChar const& type, std::uint32_t length, void const* data) {
+    return Add(type).Set(data, length);
+  }
   bool Remove(QuadChar const& type);
   Error GetData(std::int32_t index, ByteBuffer*& data);  // 10 beyond the last
   Error GetData(QuadChar const& type, ByteBuffer*& data);
@@ -55,8 +62,10 @@ public:
 
   // Values that a table stores. NOT BUILT YET: without the library of binary objects these answer 5.
   Error LoadAll();
-  Error Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field, DBCursor const* cursor, Task* task);
-  static Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key, std::int32_t delta);
+  Error Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
+             DBCursor const* cursor, Task* task);
+  static Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                    HBAbstractKey const& key, std::int32_t delta);
 
 private:
   struct DataStream {

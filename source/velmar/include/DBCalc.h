@@ -22,11 +22,13 @@ struct DBPluginOpcode {
   friend auto operator<=>(DBPluginOpcode const&, DBPluginOpcode const&) noexcept = default;
 };
 
-// A node of a formula's tree: an operator, a function or a form with its operands, or a constant or name without any. Their
-// order is that of the text. Trees are made by the parser or read from the stored form, and are not evaluated themselves.
+// A node of a formula's tree: an operator, a function or a form with its operands, or a constant or name
+// without any. Their order is that of the text. Trees are made by the parser or read from the stored form,
+// and are not evaluated themselves.
 class VELMAR_EXPORT DBCalc {
 public:
-  // Those that have no text of their own, or one that is no name. Functions and their numbers stand in DBOpcodes.cpp.
+  // Those that have no text of their own, or one that is no name. Functions and their numbers stand in
+  // DBOpcodes.cpp.
   enum Opcode : std::uint16_t {
     kDBEmptyOp = 0,
     kDBEofOp = 1,
@@ -126,12 +128,15 @@ public:
     std::uint16_t format = 0;  // FixPt::FormatOptions
     friend bool operator==(Number const& a, Number const& b) noexcept { return a.value == b.value; }
   };
-  // A number for: a local variable; the selector of Get; the first variables of While; whether Evaluate is to give a field itself.
-  using Content = std::variant<std::monostate, std::uint16_t, Number, unistring, Symbol, FieldReference, HBSerialKey<5>, DBPluginOpcode>;
+  // A number for: a local variable; the selector of Get; the first variables of While; whether Evaluate is to
+  // give a field itself.
+  using Content = std::variant<std::monostate, std::uint16_t, Number, unistring, Symbol, FieldReference,
+                               HBSerialKey<5>, DBPluginOpcode>;
   using Ptr = std::unique_ptr<DBCalc>;
   static constexpr std::size_t kMaxArguments = 1000;
 
-  explicit DBCalc(std::uint16_t opcode, Content content = {}) : mOpcode(opcode), mContent(std::move(content)) {}
+  explicit DBCalc(std::uint16_t opcode, Content content = {})
+      : mOpcode(opcode), mContent(std::move(content)) {}
   template <class... Operands>
   static Ptr Make(std::uint16_t opcode, Operands&&... operands) {
     Ptr node = std::make_unique<DBCalc>(opcode);
@@ -160,13 +165,13 @@ public:
   bool ForEach(std::function<bool(DBCalc const&)> const& visit) const;
   void GetAllFields(DBUniqueFieldSpecList& fields) const;
 
-  // To be called on the whole tree before it is stored: marks the calls that end the formula, and the fields that a
-  // function wants themselves and not their value.
+  // To be called on the whole tree before it is stored: marks the calls that end the formula, and the fields
+  // that a function wants themselves and not their value.
   void Optimize();
 
   // The form that is stored and evaluated; see DBPolish.cpp.
   DBError WriteAsPolish(SwapOStream& stream) const;
-  static Ptr ReadAsPolish(SwapIStream& stream);  // null for damaged bytes
+  static Ptr ReadAsPolish(SwapIStream& stream);      // null for damaged bytes
   DBError WriteConstant(SwapOStream& stream) const;  // a token of the text
   static void WriteOpcode(SwapOStream& stream, std::uint16_t opcode);
   static std::uint16_t ReadOpcode(SwapIStream& stream);  // kDBEofOp at the end

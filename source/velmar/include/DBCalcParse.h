@@ -4,15 +4,17 @@
 
 namespace Velmar {
 
-// Makes the tree of a formula. From the loosest binding to the tightest: Or and Xor; And; comparisons; &; + and -; * and /; ^;
-// Not, + and - in front of a value. All operators of one line go from left to right: 2^3^2 is 64.
+// Makes the tree of a formula. From the loosest binding to the tightest: Or and Xor; And; comparisons; &; +
+// and -; * and /; ^; Not, + and - in front of a value. All operators of one line go from left to right: 2^3^2
+// is 64.
 class VELMAR_EXPORT DBCalcParse : public DBCalcScan {
 public:
   using DBCalcScan::DBCalcScan;
 
-  // A failed parse gives no tree, and an error that carries a DBScanError. `tokens` gets the text in its stored form.
-  DBError DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context, Variables* variables = nullptr,
-                  SwapOStream* tokens = nullptr);
+  // A failed parse gives no tree, and an error that carries a DBScanError. `tokens` gets the text in its
+  // stored form.
+  DBError DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context,
+                  Variables* variables = nullptr, SwapOStream* tokens = nullptr);
 
 private:
   using Ptr = DBCalc::Ptr;

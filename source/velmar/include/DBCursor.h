@@ -22,11 +22,11 @@ public:
     kWriteGranted = 0x0008,
     kIgnorePrivileges = 0x0010,
     kHideAccessErrors = 0x0020,
-    kInFile = 0x0040,        // reads the database file itself, not the changes of its user
+    kInFile = 0x0040,  // reads the database file itself, not the changes of its user
     kNoLocking = 0x0080,
     kNoCascade = 0x0100,
     kEvaluatingDependents = 0x0200,
-    kEvaluating = 0x1000,    // an unstored calculation of the row
+    kEvaluating = 0x1000,  // an unstored calculation of the row
     kCheckedAccess = 0x000F,
   };
   virtual ~DBCursor() = default;
@@ -60,8 +60,8 @@ public:
   bool IsRowInSet() const;
 
   // The value of a field of the row, whatever kind of field it is. 101: there is no such row.
-  virtual DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts = DBData::kAllParts,
-                          std::uint16_t options = 0xFFFF) const = 0;
+  virtual DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
+                          unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const = 0;
   virtual std::uint64_t GetModCount() const { return 0; }  // of its row
   virtual bool IsReadable() const { return true; }
   virtual bool IsWriteable() const { return true; }
@@ -69,7 +69,9 @@ public:
 protected:
   DBCursor() = default;
   void SetRowSet(std::shared_ptr<DBRowSet> const& set);
-  virtual void ResetState() const noexcept { mFlags &= static_cast<std::uint16_t>(~kCheckedAccess); }  // after a move
+  virtual void ResetState() const noexcept {
+    mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
+  }  // after a move
 
   std::shared_ptr<DBRowSet> mRowSet;
   DBFileUser* mFileUser = nullptr;

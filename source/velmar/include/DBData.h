@@ -20,9 +20,9 @@ class DBFileUser;
 class HBPosition;
 class HBUnicodeIStream;
 
-// The value of a field or an expression. It can be asked for as any kind; what was converted once is kept until the
-// value changes. Its kind says what it belongs to, whatever it was last asked for. One thread at a time, since getters
-// convert in place.
+// The value of a field or an expression. It can be asked for as any kind; what was converted once is kept
+// until the value changes. Its kind says what it belongs to, whatever it was last asked for. One thread at a
+// time, since getters convert in place.
 class VELMAR_EXPORT DBData : public LockFreeStackItem {
 public:
   DBData() noexcept;
@@ -37,19 +37,24 @@ public:
   void SetAsNumber(FixPt const& number, DBDataType type = kDataNumber);
   void SetAsDate(DateTime const& date, DBDataType type = kDataDate) { SetDateTime(date, kDataDate, type); }
   void SetAsTime(DateTime const& time, DBDataType type = kDataTime) { SetDateTime(time, kDataTime, type); }
-  void SetAsTimeStamp(DateTime const& timeStamp, DBDataType type = kDataTimeStamp) { SetDateTime(timeStamp, kDataTimeStamp, type); }
+  void SetAsTimeStamp(DateTime const& timeStamp, DBDataType type = kDataTimeStamp) {
+    SetDateTime(timeStamp, kDataTimeStamp, type);
+  }
   void SetDateTime(DateTime const& value, DBDataType storeAs, DBDataType type);
   DBError SetAsText(Text const& text, DBFileUser const* fileUser, DBDataType type = kDataText);
   DBError SetAsText(Text const& text, Locale const& locale, DBDataType type = kDataText);
   template <std::convertible_to<std::u16string_view> S>
-  requires(!std::derived_from<S, TextBuffer>) DBError SetAsText(S const& text, Locale const& locale, DBDataType type = kDataText) {
+  requires(!std::derived_from<S, TextBuffer>) DBError
+      SetAsText(S const& text, Locale const& locale, DBDataType type = kDataText) {
     return SetAsUnits(text, locale, type);
   }
-  DBError SetAsText(char16_t const* text, std::uint32_t count, Locale const& locale, DBDataType type = kDataText) {
+  DBError SetAsText(char16_t const* text, std::uint32_t count, Locale const& locale,
+                    DBDataType type = kDataText) {
     return SetAsUnits({text, count}, locale, type);
   }
   // 2 for bytes that are no text in the encoding; the value then stays as it was.
-  DBError SetAsText(char const* bytes, std::uint32_t length, Unicode::Encoding encoding, Locale const& locale, DBDataType type = kDataText);
+  DBError SetAsText(char const* bytes, std::uint32_t length, Unicode::Encoding encoding, Locale const& locale,
+                    DBDataType type = kDataText);
   void SetTextPtr(Text* text, bool owned, DBFileUser const* fileUser, DBDataType type);
   void SetTextPtrOwned(bool owned) noexcept { mTextIsOwned = owned; }
   void Clear(DBDataType type = kDataNone);  // empty, and of another kind unless that is kDataNone
@@ -105,19 +110,22 @@ public:
   static int ExactCompare(DBData const& a, DBData const& b, DBDataType type);
   // As an index files them, by their first values.
   static bool IndexEqual(DBData const& a, DBData const& b, DBDataType type);
-  static int IndexCompare(DBData const& a, Text const& b, DBDataType type, International const& international);
+  static int IndexCompare(DBData const& a, Text const& b, DBDataType type,
+                          International const& international);
 
   // Stored values; see DBDataStore.cpp. An empty one deletes its key.
-  DBError Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key, DBDataType type, HBSerialKey<5> const& table,
-               DBCursor const* cursor);
-  // The same for a value that fits into one node: its bytes, none for an empty one. False, and nothing done, for others.
+  DBError Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key, DBDataType type,
+               HBSerialKey<5> const& table, DBCursor const* cursor);
+  // The same for a value that fits into one node: its bytes, none for an empty one. False, and nothing done,
+  // for others.
   bool SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes);
   DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
-  // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there is a value.
+  // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there
+  // is a value.
   static constexpr unsigned kAllParts = 0xFFFF;
   static constexpr unsigned kPresenceOnly = 0xFF00;
-  DBError Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key, DBDataType type, unsigned parts,
-               HBSerialKey<5> const& table);
+  DBError Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key,
+               DBDataType type, unsigned parts, HBSerialKey<5> const& table);
   void WriteText(HBPosition& position, HBAbstractKey const& key);
   DBError ReadText(HBPosition const& position, HBAbstractKey const& key, unsigned parts);
   void FlushTextCache() noexcept { mTextIsCurrent = false; }
@@ -128,13 +136,13 @@ public:
   void TranslateFonts(DBFileUser const& fileUser);
   static void TranslateToLocale(Text& text, Locale const& from, Locale const& to, DBDataType type);
   // Texts that are kept in one locale for all.
-  static bool ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring& text, Locale const& locale, bool strict,
-                                     bool allow);
-  static void WriteTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring const& text, Locale const& locale,
-                                      bool strict, bool allow);
+  static bool ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring& text,
+                                     Locale const& locale, bool strict, bool allow);
+  static void WriteTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring const& text,
+                                      Locale const& locale, bool strict, bool allow);
 
-  // What people typed: 0, or 500 for a wrong date, 501 a time, 502 a number. The text is cleaned, and rewritten when the
-  // value was completed. `allow` lets a date have a time, and a time a date.
+  // What people typed: 0, or 500 for a wrong date, 501 a time, 502 a number. The text is cleaned, and
+  // rewritten when the value was completed. `allow` lets a date have a time, and a time a date.
   static DBError ValidateNumber(FixPt const& number, bool strict) noexcept;
   static DBError ValidateDate(Text& text, DateTime& date, Locale const& locale, bool strict, bool allowTime);
   static DBError ValidateTime(Text& text, DateTime& time, Locale const& locale, bool strict, bool allowDate);
@@ -163,9 +171,11 @@ public:
     char16_t mLineEnding;
     Unicode::Encoding mEncoding;
   };
-  DBError RunEncoder(DBFileUser const* fileUser, DBData const& source, Encoder const& encoder);  // this takes the result
+  DBError RunEncoder(DBFileUser const* fileUser, DBData const& source,
+                     Encoder const& encoder);  // this takes the result
 
-  // The pool of temporary values, for all threads. What it gives is empty, a text, and in the system's locale.
+  // The pool of temporary values, for all threads. What it gives is empty, a text, and in the system's
+  // locale.
   static void InitTempBufferPool();
   static DBData* GrabTempBuffer();
   static void ReleaseTempBuffer(DBData* value);

@@ -17,6 +17,8 @@ enum DBDataType : std::uint32_t {
 };
 
 constexpr bool IsNumberType(DBDataType type) noexcept { return type == kDataNumber || type == kDataBoolean; }
-constexpr bool IsDateTimeType(DBDataType type) noexcept { return type >= kDataDate && type <= kDataTimeStamp; }
+constexpr bool IsDateTimeType(DBDataType type) noexcept {
+  return type >= kDataDate && type <= kDataTimeStamp;
+}
 
 }  // namespace Velmar

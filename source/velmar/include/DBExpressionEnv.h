@@ -14,12 +14,17 @@ class DBField;
 // What an evaluation is about: the file, the table that names without a table belong to, and the record.
 class VELMAR_EXPORT DBExpressionEnv {
 public:
-  explicit DBExpressionEnv(DBFileUser const* fileUser = nullptr, HBSerialKey<5> const& table = KUnknown) noexcept
+  explicit DBExpressionEnv(DBFileUser const* fileUser = nullptr,
+                           HBSerialKey<5> const& table = KUnknown) noexcept
       : mFileUser(fileUser), mTable(table) {}
   // The value that Self stands for stays with its own environment.
   DBExpressionEnv(DBExpressionEnv const& other) noexcept
-      : mFileUser(other.mFileUser), mTable(other.mTable), mCursor(other.mCursor), mOtherCursor(other.mOtherCursor),
-        mRepetition(other.mRepetition), mAutoExtend(other.mAutoExtend) {}
+      : mFileUser(other.mFileUser),
+        mTable(other.mTable),
+        mCursor(other.mCursor),
+        mOtherCursor(other.mOtherCursor),
+        mRepetition(other.mRepetition),
+        mAutoExtend(other.mAutoExtend) {}
   DBExpressionEnv& operator=(DBExpressionEnv const&) = delete;
 
   DBFileUser const* GetFileUser() const noexcept { return mFileUser; }

@@ -30,7 +30,8 @@ public:
   DBFile(UniversalPath const& path, DBSession* session);
   ~DBFile() override;
   Error Open(Permission permission) override;
-  Error CreateOpen(std::uint32_t const* createAttributes = nullptr, HBEncryptionInfo const* info = nullptr) override;
+  Error CreateOpen(std::uint32_t const* createAttributes = nullptr,
+                   HBEncryptionInfo const* info = nullptr) override;
 
   Error Close() override;
 
@@ -50,7 +51,9 @@ public:
   void SetInternalCreation(std::uint32_t seconds) noexcept { mInternalCreation = seconds; }
   std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_relaxed); }
   void IncrementSchemaVersion() noexcept { mSchemaVersion.fetch_add(1, std::memory_order_relaxed); }
-  std::uint32_t GetSessionID() const noexcept { return mSessionId; }  // of the session that opened it; it may be gone
+  std::uint32_t GetSessionID() const noexcept {
+    return mSessionId;
+  }  // of the session that opened it; it may be gone
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
   void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
   bool IsLocal() const noexcept { return GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout; }

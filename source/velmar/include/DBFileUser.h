@@ -34,9 +34,9 @@ class DBTableCatalog;
 class DBTableProxy;
 class DBUserAccountCatalog;
 
-// One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees them.
-// Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody else uses it.
-// Applications may derive their own and return it from their session.
+// One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees
+// them. Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody
+// else uses it. Applications may derive their own and return it from their session.
 class VELMAR_EXPORT DBFileUser : public std::enable_shared_from_this<DBFileUser> {
 public:
   // Either file may be missing: then nothing is open, and temporary data lie in the engine's own file.
@@ -44,7 +44,8 @@ public:
   virtual ~DBFileUser();
   DBFileUser(DBFileUser const&) = delete;
   DBFileUser& operator=(DBFileUser const&) = delete;
-  // Every file user is handed out this way: with the last pointer it ends, after its session's last work on it.
+  // Every file user is handed out this way: with the last pointer it ends, after its session's last work on
+  // it.
   static std::shared_ptr<DBFileUser> Initialize(std::unique_ptr<DBFileUser> fileUser);
 
   DBSession& GetSession() const noexcept { return mSession; }  // while the file user is open
@@ -52,7 +53,9 @@ public:
   DBFile* GetMainFile() const noexcept { return mFile; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
-  bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }  // an error of the disk closes the file too
+  bool IsOpen() const noexcept {
+    return mIsOpen && mFile && mFile->IsOpen();
+  }  // an error of the disk closes the file too
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
@@ -62,7 +65,8 @@ public:
   }
   bool IsExclusive() const;
   bool IsShared() const;
-  // Lets other sessions open the file too. 13: some still have it open, and it stays shared until they close it.
+  // Lets other sessions open the file too. 13: some still have it open, and it stays shared until they close
+  // it.
   virtual DBError SetShareable(bool shareable);
   bool InitiatedSharing() const noexcept { return mInitiatedSharing; }
   virtual void Disconnect(unistring const& message, bool flag);
@@ -80,7 +84,9 @@ public:
   DBFunctionCatalog& GetFunctionCatalog() const noexcept { return *mFunctionCatalog; }
   DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
   DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
-  DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept { return *mPrivilegeExtensionsCatalog; }
+  DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept {
+    return *mPrivilegeExtensionsCatalog;
+  }
   DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
 
   // The runtime state of a table, or of the one that an occurrence stands for.
@@ -116,7 +122,8 @@ public:
   // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
   class FullAccess {
   public:
-    explicit FullAccess(DBFileUser& fileUser) noexcept : mFileUser(fileUser), mFormer(std::exchange(fileUser.mHasFullAccess, true)) {}
+    explicit FullAccess(DBFileUser& fileUser) noexcept
+        : mFileUser(fileUser), mFormer(std::exchange(fileUser.mHasFullAccess, true)) {}
     ~FullAccess() { mFileUser.mHasFullAccess = mFormer; }
     FullAccess(FullAccess const&) = delete;
     FullAccess& operator=(FullAccess const&) = delete;
@@ -130,11 +137,16 @@ public:
   virtual bool MayUseTable(HBSerialKey<5> const& table) const;
   virtual bool MayEditRecords(HBSerialKey<5> const& table) const;
   // Whether a privilege set names the field of one of the occurrences, and which.
-  virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field, unistring& name) const;
+  virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field,
+                                       unistring& name) const;
   DateTime& TimeLastAuthenticated() noexcept { return mTimeLastAuthenticated; }
   std::int32_t AuthStatus() const noexcept { return mAuthStatus; }  // 1 while it logs in
-  virtual unistring const& GetUpdatedPassword() const { return mUpdatedPassword ? mUpdatedPassword->Get() : GetAuthenticationInfo().GetPassword(); }
-  virtual void SetUpdatedPassword(unistring const& password) const { mUpdatedPassword = std::make_unique<unistringSecure>(password); }
+  virtual unistring const& GetUpdatedPassword() const {
+    return mUpdatedPassword ? mUpdatedPassword->Get() : GetAuthenticationInfo().GetPassword();
+  }
+  virtual void SetUpdatedPassword(unistring const& password) const {
+    mUpdatedPassword = std::make_unique<unistringSecure>(password);
+  }
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   void SavePreferences() const;
@@ -144,12 +156,15 @@ public:
   virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
   virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
   // What the Get functions of formulas answer.
-  virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition, DBData& value);
+  virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
+                           DBData& value);
   // 10: the application does not supply the value.
   virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) { return 10; }
 
   DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
-  std::uint32_t GetLocalSchemaVersion() const noexcept { return mLocalSchemaVersion.load(std::memory_order_relaxed); }
+  std::uint32_t GetLocalSchemaVersion() const noexcept {
+    return mLocalSchemaVersion.load(std::memory_order_relaxed);
+  }
 
   void ExpandVariables(std::vector<UniversalPath>& paths) const;  // "$folder/Sales"
 
@@ -172,7 +187,7 @@ private:
   std::atomic<bool> mIsValid{true};
   bool mInitiatedSharing = false;
   std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
-  bool mIsDestroyed = false;  // its session has done its last work on it
+  bool mIsDestroyed = false;              // its session has done its last work on it
   bool mHasFullAccess = false;
 
   Mutex mCatalogsMutex;

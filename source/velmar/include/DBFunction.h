@@ -12,20 +12,22 @@ class DBCalcParse;
 class DBCalcSolver;
 class DBFunctionCatalog;
 
-// A function that a file defines: a formula over its parameters, which all formulas of the file can use by its name.
+// A function that a file defines: a formula over its parameters, which all formulas of the file can use by
+// its name.
 class VELMAR_EXPORT DBFunction : public DBCatalogMember {
 public:
   DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key);
 
   DBFunctionCatalog& GetFunctionCatalog() const noexcept;
-  // 1300: no name for a formula, or that of a function of the engine. A name with spaces around it is refused too.
+  // 1300: no name for a formula, or that of a function of the engine. A name with spaces around it is refused
+  // too.
   DBError ValidateName(unistring const& name) const override;
   DBError SetName(unistring const& name) override;
   unistring GetParamList(bool display) const;
   std::vector<unistring> GetParameterList() const;
   void SetParameterList(std::vector<unistring> const& parameters);
   std::uint16_t GetArity() const;
-  unistring GetPrototype() const;  // name ( first ; second )
+  unistring GetPrototype() const;     // name ( first ; second )
   bool GetIsAvailableToUser() const;  // to those without full access
   void SetIsAvailableToUser(bool available);
 
@@ -40,7 +42,8 @@ protected:
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
 
 private:
-  DBError ParseParamList(DBCalcParse& parser, unistring const& parameters, DBCalcScan::Variables& variables) const;
+  DBError ParseParamList(DBCalcParse& parser, unistring const& parameters,
+                         DBCalcScan::Variables& variables) const;
   DBError StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan::Variables& variables);
 };
 
@@ -50,13 +53,17 @@ public:
   ~DBFunctionCatalog() override;
 
   Locale const& GetLocale() const noexcept { return mLocale; }
-  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override { return std::make_unique<DBFunction>(*this, key); }
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<DBFunction>(*this, key);
+  }
   void StripAllCalculationText();
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 
   DBFunctionNames GetCalcParsingInfo();  // those that the file user may use
-  std::uint32_t GetStamp() const noexcept { return mStamp.load(std::memory_order_acquire); }  // grows with every change
+  std::uint32_t GetStamp() const noexcept {
+    return mStamp.load(std::memory_order_acquire);
+  }  // grows with every change
 
   // Lends a solver for formulas of the file; it comes back by itself.
   class SolverLoan {

@@ -78,8 +78,9 @@ inline constexpr HBKey<2> KCustomList(0x03);
 inline constexpr HBKey<2> KTypeList(0x06);
 
 // Paths of catalogs.
-inline constexpr unsigned char kCatalogPaths[][6] = {{4, 1, 0x17, 1, 1}, {4, 1, 0x17, 1, 2}, {4, 1, 0x17, 1, 3}, {4, 1, 0x17, 1, 4},
-                                                     {4, 1, 0x03, 1, 0x10}, {4, 1, 0x03, 1, 0x11}, {4, 1, 0x03, 1, 0xFB}};
+inline constexpr unsigned char kCatalogPaths[][6] = {
+    {4, 1, 0x17, 1, 1},    {4, 1, 0x17, 1, 2},    {4, 1, 0x17, 1, 3},   {4, 1, 0x17, 1, 4},
+    {4, 1, 0x03, 1, 0x10}, {4, 1, 0x03, 1, 0x11}, {4, 1, 0x03, 1, 0xFB}};
 inline HBKey<4> const KUserAccounts(kCatalogPaths[0]);
 inline HBKey<4> const KPrivileges(kCatalogPaths[1]);
 inline HBKey<4> const KPrivilegeExtensions(kCatalogPaths[2]);
@@ -89,7 +90,9 @@ inline HBKey<4> const KTableAliasCatalog(kCatalogPaths[5]);
 inline HBKey<4> const KRelationCatalog(kCatalogPaths[6]);
 
 // Tables, their occurrences and temporary tables share one space of keys, told apart by the first byte.
-inline bool IsBaseTableKey(HBAbstractKey const& key) noexcept { return (key[2] >= 0x80 && key[2] <= 0xCF) || key == KUnknown; }
+inline bool IsBaseTableKey(HBAbstractKey const& key) noexcept {
+  return (key[2] >= 0x80 && key[2] <= 0xCF) || key == KUnknown;
+}
 inline bool IsAliasTableKey(HBAbstractKey const& key) noexcept { return key[2] >= 0xD0 && key[2] <= 0xDF; }
 inline bool IsTempTableKey(HBAbstractKey const& key) noexcept { return key[2] >= 0xE0 && key[2] <= 0xEF; }
 

@@ -10,13 +10,20 @@ namespace Velmar {
 
 class DBFileUser;
 
-// The log of a verification or a recovery: a line for each finding, in the user's language. One thread at a time.
+// The log of a verification or a recovery: a line for each finding, in the user's language. One thread at a
+// time.
 class VELMAR_EXPORT DBLogger : public Logger {
 public:
-  enum Options : std::uint32_t { kWithTime = 0x100, kWithFileName = 0x200, kWithSeparators = 0x400, kWithCode = 0x800 };
+  enum Options : std::uint32_t {
+    kWithTime = 0x100,
+    kWithFileName = 0x200,
+    kWithSeparators = 0x400,
+    kWithCode = 0x800
+  };
 
   DBLogger(UniversalPath const& path, bool append);
-  // A log of that name in the resources, beside the file when that can be written, else among the user's documents.
+  // A log of that name in the resources, beside the file when that can be written, else among the user's
+  // documents.
   DBLogger(DBFileUser const& fileUser, int category, int id, bool append);
 
   unistring const& GetSeperator() const noexcept { return mSeparator; }
@@ -29,11 +36,15 @@ public:
   void LogWithErrorCode(unistring const& text, int code) { LogString(text, code); }
   // Texts of the resources with what their places stand for.
   void Log(unsigned category, std::size_t id, int code, std::vector<unistring> const& parameters);
-  void Log(unsigned category, unsigned id, int code, unistring const& parameter) { Log(category, std::size_t{id}, code, std::vector{parameter}); }
+  void Log(unsigned category, unsigned id, int code, unistring const& parameter) {
+    Log(category, std::size_t{id}, code, std::vector{parameter});
+  }
   void Log(unsigned category, unsigned id, int code, std::int64_t number);
   void Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second);
-  void Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, std::int64_t third);
-  void Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, unistring const& text);
+  void Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
+           std::int64_t third);
+  void Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
+           unistring const& text);
 
 protected:
   void LogString(unistring const& text, int code) override;
@@ -54,13 +65,16 @@ public:
 
   explicit RecoverInfo(UniversalPath const& log);
   explicit RecoverInfo(DBLogger* logger) noexcept : mLogger(logger) {}
-  RecoverInfo(RecoverInfo const& other) noexcept : mOptions(other.mOptions), mLogger(other.mLogger) {}  // which keeps the log
+  RecoverInfo(RecoverInfo const& other) noexcept
+      : mOptions(other.mOptions), mLogger(other.mLogger) {}  // which keeps the log
   RecoverInfo& operator=(RecoverInfo const&) = delete;
 
   DBLogger& GetLogger() const noexcept { return *mLogger; }
   void AddOptions(std::uint32_t options) noexcept { mOptions |= options; }
   void RemoveOptions(std::uint32_t options) noexcept { mOptions &= ~options; }
-  void AssignOptions(std::uint32_t options, bool on) noexcept { on ? AddOptions(options) : RemoveOptions(options); }
+  void AssignOptions(std::uint32_t options, bool on) noexcept {
+    on ? AddOptions(options) : RemoveOptions(options);
+  }
   void ClearRecoverBits() noexcept { mOptions = 0; }
   bool HasOptions(std::uint32_t options) const noexcept { return (mOptions & options) == options; }
   bool HasAnyOption(std::uint32_t options) const noexcept { return mOptions & options; }

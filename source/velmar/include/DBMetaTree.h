@@ -15,13 +15,14 @@ class DBField;
 class TextBuffer;
 class TextIterator;
 
-// Keys whose order is that of the values: index entries and sorted rows are filed under them. One sub-key each, at most
-// 223 bytes; see DBMetaTree.cpp and DBFixPtKey.cpp for their bytes.
+// Keys whose order is that of the values: index entries and sorted rows are filed under them. One sub-key
+// each, at most 223 bytes; see DBMetaTree.cpp and DBFixPtKey.cpp for their bytes.
 class VELMAR_EXPORT DBMetaTree {
 public:
-  static constexpr HBKey<2> KNullEntry{0x01};                  // an empty value: before all others
+  static constexpr HBKey<2> KNullEntry{0x01};                 // an empty value: before all others
   static constexpr HBKey<3> KInvalidEntry{3, 2, 0xFE, 0xFF};  // no value of its type: behind them
-  static constexpr HBKey<3> KTooLongEntry{3, 2, 0xFF, 0x80};  // what an index also files values under whose key was cut
+  static constexpr HBKey<3> KTooLongEntry{3, 2, 0xFF,
+                                          0x80};  // what an index also files values under whose key was cut
 
   // Which part of a text a key covers.
   enum MakeKeyType : std::uint32_t {
@@ -50,19 +51,22 @@ public:
     std::unique_ptr<HBKey<255>> mKey;
   };
 
-  // The key of the text where the iterator stands, read as a value of a type. False when it does not hold the whole
-  // value: it was cut, or is a timestamp with a part missing.
-  static bool MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, International const* international,
-                               MakeKeyType keyType, bool descending, int level);
-  static bool MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type, Locale::Type language,
-                               MakeKeyType keyType, bool descending, int level);
+  // The key of the text where the iterator stands, read as a value of a type. False when it does not hold the
+  // whole value: it was cut, or is a timestamp with a part missing.
+  static bool MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type,
+                               International const* international, MakeKeyType keyType, bool descending,
+                               int level);
+  static bool MakeSortIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBDataType type,
+                               Locale::Type language, MakeKeyType keyType, bool descending, int level);
 
   // As a field files its values: by its type and the language of its index. Level 1 leaves out accents.
   static bool MakeIndexKey(HBAbstractKey& key, DBData const& value, DBField const& field);
   static bool MakeIndexKey(HBAbstractKey& key, TextBuffer const& text, DBField const& field);
-  static bool MakeIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field, bool byValue);
+  static bool MakeIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field,
+                           bool byValue);
   static bool MakeLevelOneIndexKey(HBAbstractKey& key, TextBuffer const& text, DBField const& field);
-  static bool MakeLevelOneIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field, bool byValue);
+  static bool MakeLevelOneIndexKey(HBAbstractKey& key, TextIterator const& iterator, DBField const& field,
+                                   bool byValue);
 
   // Turns the key of a text into the bytes with which the keys of all longer texts begin.
   static void ConvertToIndexKeyFragment(HBAbstractKey& key) noexcept;
@@ -87,7 +91,9 @@ public:
   DBDateTimeKey() noexcept : HBKey<110>(1, 0, 0, 0) {}
   DBDateTimeKey(DateTime const& value, bool descending) { Set(value, descending); }
   void Set(DateTime const& value, bool descending);
-  DateTime::ParsingResults Get(DateTime& value) const { return Get(*this, value); }  // only of an ascending key
+  DateTime::ParsingResults Get(DateTime& value) const {
+    return Get(*this, value);
+  }  // only of an ascending key
   static DateTime::ParsingResults Get(HBAbstractKey const& key, DateTime& value);
 };
 

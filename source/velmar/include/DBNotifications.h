@@ -12,7 +12,8 @@ namespace Velmar {
 class DBFileUser;
 class DBSession;
 
-// What a session is to learn of the changes of others. Any thread sends; the session's own thread works it off.
+// What a session is to learn of the changes of others. Any thread sends; the session's own thread works it
+// off.
 class VELMAR_EXPORT DBNotifications {
 public:
   // The lowest byte of an attention code.
@@ -27,7 +28,13 @@ public:
     kFirstDisconnection = 96,
     kLastMessage = 112,
   };
-  enum Flag : std::uint32_t { kCreated = 0x100, kChanged = 0x200, kDeleted = 0x400, kHostFileId = 0x800, kLocal = 0x1000 };
+  enum Flag : std::uint32_t {
+    kCreated = 0x100,
+    kChanged = 0x200,
+    kDeleted = 0x400,
+    kHostFileId = 0x800,
+    kLocal = 0x1000
+  };
   enum Lists : std::uint16_t { kSchema = 1, kCatalogs = 2, kMessages = 4, kAll = 7 };
   // True when the application has taken the notification for itself.
   using InsertCallback = bool (*)(DBNotifications&, DBMesg&);

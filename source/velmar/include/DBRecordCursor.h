@@ -12,11 +12,11 @@ class DBDependencyList;
 class DBRowValues;
 class DBTransaction;
 
-// A place on a record. Changes go into a transaction: others see them when it commits, and until then the record is theirs
-// to read, but not to change.
+// A place on a record. Changes go into a transaction: others see them when it commits, and until then the
+// record is theirs to read, but not to change.
 //
-// Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no access, 301 somebody
-// else changes the record, 500 to 511 the value is not what the field asks for.
+// Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no
+// access, 301 somebody else changes the record, 500 to 511 the value is not what the field asks for.
 class VELMAR_EXPORT DBRecordCursor : public DBCursor {
 public:
   DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row = KBegin);
@@ -32,19 +32,22 @@ public:
   bool IsWriteable() const override;
   bool IsDeleteable() const;
 
-  DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts = DBData::kAllParts,
-                  std::uint16_t options = 0xFFFF) const override;
-  // Checks the value, stores it and brings up to date what depends on it. With `validate` everything that the field asks
-  // for; otherwise the rest is checked when the transaction commits.
+  DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
+                  unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const override;
+  // Checks the value, stores it and brings up to date what depends on it. With `validate` everything that the
+  // field asks for; otherwise the rest is checked when the transaction commits.
   DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
                   InteractiveErrorHandler* handler = nullptr, bool validate = true);
 
-  // The new record takes the cursor there, and has what its fields enter by themselves, or the values of the source.
+  // The new record takes the cursor there, and has what its fields enter by themselves, or the values of the
+  // source.
   DBError Create(DBTransaction& transaction, DBRecordCursor const* source = nullptr);
   // Ids for records that CreateWithKey makes: so many in a row.
   DBError CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
-  DBError CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row, DBRecordCursor const* source = nullptr);
-  DBError Delete(DBTransaction& transaction, std::int64_t count = 1);  // from its row on, in the order of the set
+  DBError CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
+                        DBRecordCursor const* source = nullptr);
+  DBError Delete(DBTransaction& transaction,
+                 std::int64_t count = 1);  // from its row on, in the order of the set
   DBError DeleteAll(DBTransaction& transaction);
   // Before a change; PutData does it too.
   DBError OpenRow(DBTransaction& transaction);
@@ -73,12 +76,13 @@ private:
   DBError DeleteRow(DBTransaction& transaction);
   DBDependencyList& GetDependencies();
 
-  DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field, DBFieldSpec const& spec, InteractiveErrorHandler* handler,
-                       bool validate);
-  DBError ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
+  DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
+                       DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
+  DBError ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec,
+                               InteractiveErrorHandler* handler, bool validate);
   DBError ValidateByCalc(DBField const& field, DBFieldSpec const& spec);
-  DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew, std::vector<HBSerialKey<5>> const& fields,
-                      InteractiveErrorHandler* handler);
+  DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
+                      std::vector<HBSerialKey<5>> const& fields, InteractiveErrorHandler* handler);
 
   DBTableProxy* mProxy;
   mutable HBSerialKey<5> mOwnAlias = KUnknown;  // an occurrence that proved to be of its table
@@ -86,8 +90,8 @@ private:
   mutable bool mIsSetUp = false;
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
-  mutable DBRowValues* mWorking = nullptr;   // what a transaction gives it
-  mutable HBPosition mStoredPosition;        // where it lies in the file
+  mutable DBRowValues* mWorking = nullptr;       // what a transaction gives it
+  mutable HBPosition mStoredPosition;            // where it lies in the file
   mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
   mutable std::uint32_t mReads = 0;
   mutable bool mReadsAll = false;  // as it did with the record before

@@ -6,10 +6,12 @@ namespace Velmar {
 
 class DBRecordCursor;
 
-// All records of a table, as a file user sees them: those that its own transactions have made are there already.
+// All records of a table, as a file user sees them: those that its own transactions have made are there
+// already.
 class VELMAR_EXPORT DBRecordSet : public DBRowSet {
 public:
-  static std::shared_ptr<DBRecordSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table, DBError* error = nullptr);
+  static std::shared_ptr<DBRecordSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                             DBError* error = nullptr);
 
   bool IsMasterSet() const override { return true; }
   std::unique_ptr<DBCursor> MakeCursor() override;
@@ -17,16 +19,19 @@ public:
   void PruneRow(HBSerialKey<9> const& row) override;
 
 protected:
-  DBRecordSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type)
+  DBRecordSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+              HBAbstractKey const& key, RowSetKeyType type)
       : DBRowSet(fileUser, table, proxy, key, type) {}
 };
 
-// A found set: some records of a table. While it has all of them it follows the table; then it keeps a list of its own.
+// A found set: some records of a table. While it has all of them it follows the table; then it keeps a list
+// of its own.
 class VELMAR_EXPORT DBResultSet : public DBRecordSet {
 public:
   // With a name, the set can be found again in the file user's temporary file as long as that exists.
-  static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& name = KNull,
-                                             bool hasAll = true, DBError* error = nullptr);
+  static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                             HBSerialKey<5> const& name = KNull, bool hasAll = true,
+                                             DBError* error = nullptr);
   ~DBResultSet() override;
 
   HBSerialKey<5> GetSetKey() const;
@@ -52,7 +57,8 @@ public:
   void FilterRows() override;
 
 private:
-  DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type);
+  DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+              HBAbstractKey const& key, RowSetKeyType type);
   void UseOwnList(bool withAllRows);
   bool IsCurrent() const;
 

@@ -26,8 +26,8 @@ class RowChunks;
 // any more. A locking list may be shared between threads.
 class VELMAR_EXPORT DBAbstractRidList {
 public:
-  // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with the
-  // file locked must have taken the list before the file.
+  // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with
+  // the file locked must have taken the list before the file.
   void Grab() const { mMutex.Grab(); }
   void Release() const { mMutex.Release(); }
 

@@ -16,11 +16,15 @@ class DBCursor;
 class DBFileUser;
 class DBTableProxy;
 
-// Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared pointers. It keeps
-// its data at a node of the file user's temporary file.
+// Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared
+// pointers. It keeps its data at a node of the file user's temporary file.
 class VELMAR_EXPORT DBRowSet : public std::enable_shared_from_this<DBRowSet> {
 public:
-  enum RowSetKeyType { kGivenKey = 0, kNextKey = 1, kUniqueKey = 2 };  // kNextKey and kUniqueKey add one more sub-key
+  enum RowSetKeyType {
+    kGivenKey = 0,
+    kNextKey = 1,
+    kUniqueKey = 2
+  };  // kNextKey and kUniqueKey add one more sub-key
   enum RowOrder : std::uint8_t { kUnsorted = 0, kSorted = 1, kPartlySorted = 2 };
 
   virtual ~DBRowSet();
@@ -28,10 +32,14 @@ public:
   DBRowSet& operator=(DBRowSet const&) = delete;
 
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
-  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // or the occurrence that it stands for
+  HBSerialKey<5> const& GetTableKey() const noexcept {
+    return mTable;
+  }  // or the occurrence that it stands for
   DBTableProxy& GetTableProxy() const noexcept { return mProxy; }
   HBKey<30> const& GetKeyPath() const noexcept { return mKeyPath; }
-  DBError const& GetStatus() const noexcept { return mStatus; }  // 100: the file is closed; 106: no such table
+  DBError const& GetStatus() const noexcept {
+    return mStatus;
+  }  // 100: the file is closed; 106: no such table
   void SetStatus(DBError const& status) { mStatus = status; }
   bool IsSameBaseTable(DBRowSet const& other) const noexcept { return &mProxy == &other.mProxy; }
 
@@ -58,7 +66,8 @@ public:
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
 
 protected:
-  DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type);
+  DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key,
+           RowSetKeyType type);
   HBPosition& GetPosition() noexcept { return mPosition; }
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs
   void SetRowOrder(RowOrder order);

@@ -26,14 +26,15 @@ class DBTransaction;
 class DeferredJob;
 class QNCertVerifyCallBackInfo;
 
-// One client of the engine: a login or a window of work. The application makes it, opens files through it and lets it
-// process its notifications; it may derive its own to take part in logins. Sessions must be gone before the engine stops.
+// One client of the engine: a login or a window of work. The application makes it, opens files through it and
+// lets it process its notifications; it may derive its own to take part in logins. Sessions must be gone
+// before the engine stops.
 class VELMAR_EXPORT DBSession {
 public:
   // What the application learns about a login that it is asked for.
   struct LoginFlags {
     enum Bits : std::uint8_t {
-      kRepeated = 0x01,         // the last credentials failed
+      kRepeated = 0x01,  // the last credentials failed
       kNoGuest = 0x02,
       kRelogin = 0x04,
       kOverrideDefault = 0x08,
@@ -63,33 +64,41 @@ public:
   Tick SessionStartTicks() const noexcept { return mStart; }
   void IndicateNotIdle() noexcept { mLastActivity = Tick::CurrentTick(); }
   std::uint32_t SecondsIdle() const noexcept;
-  std::uint64_t GetNextRCTransactionID() noexcept { return mNextRemoteId.fetch_add(1, std::memory_order_relaxed) + 1; }
+  std::uint64_t GetNextRCTransactionID() noexcept {
+    return mNextRemoteId.fetch_add(1, std::memory_order_relaxed) + 1;
+  }
   void PostError(DBError const& error) { mPostedError = error; }
   DBError const& GetPostError() const noexcept { return mPostedError; }
 
-  // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside the parent's
-  // file, whose login is tried too. 13: the session has the file open already, under another account; it is given all the
-  // same. Other errors name the file in a DBFileError. The flags are HBFile's opening flags.
-  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent = nullptr,
-                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(), std::uint32_t flags = 0,
-                       QNCertVerifyCallBackInfo* certificateCheck = nullptr);
-  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, DBFileUser const* parent = nullptr,
-                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(), std::uint32_t flags = 0,
-                       QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
+  // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside
+  // the parent's file, whose login is tried too. 13: the session has the file open already, under another
+  // account; it is given all the same. Other errors name the file in a DBFileError. The flags are HBFile's
+  // opening flags.
+  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                       DBFileUser const* parent = nullptr,
+                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
+                       std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr);
+  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
+                       DBFileUser const* parent = nullptr,
+                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
+                       std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
     return OpenFileUser(fileUser, std::vector{path}, parent, credentials, flags, certificateCheck);
   }
   // A new file, logged in as the administrator that every new file has.
-  DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, Locale::Type locale = Locale::kSystem);
+  DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
+                         Locale::Type locale = Locale::kSystem);
 
-  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent = nullptr,
-                    bool* isOpen = nullptr) const;
-  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const {
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                    DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const;
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
+                    DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const {
     return FindFileUser(fileUser, std::vector{path}, parent, isOpen);
   }
-  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* parent) const;
+  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
+                    DBFileUser const* parent) const;
 
-  // 13: others still have it, and it lives until they let it go. When the file user is gone after another error, 809 for a
-  // full disk, the file has lost what was not written yet; else the caller keeps it.
+  // 13: others still have it, and it lives until they let it go. When the file user is gone after another
+  // error, 809 for a full disk, the file has lost what was not written yet; else the caller keeps it.
   DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it
   virtual DBError CloseAllFileUsers();
@@ -105,7 +114,8 @@ public:
   static DBSession* GetSessionFromID(std::uint32_t id);
   static std::shared_ptr<DBFileUser> GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial);
   // Who that is, as people know them. False: nobody.
-  static bool GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name, unistring& account);
+  static bool GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name,
+                           unistring& account);
   static std::uint32_t CountAllNotifications();
   static std::uint32_t CountValidSessions();
   static LockableList<DBSession*>& GetSessionList() noexcept { return sSessionList; }
@@ -118,12 +128,15 @@ public:
   void PostNotifingSubject(SubjectMsg* message) { mSubjects.PostMsg(message); }
   DBNotifications& GetNotificationQueue() noexcept { return *mNotifications; }
   // True when the session runs the function itself, now or on another thread.
-  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/) { return false; }
+  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/,
+                                                     std::function<void()> const& /*function*/) {
+    return false;
+  }
 
-  // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the session takes
-  // the jobs over, and drops them when their file is closed.
-  // True when the work is taken care of, and the error tells how: 7100 when it will be done, or else how the same work of
-  // another job has failed. False when the caller is to do it himself. Only without `defer` it waits for the same work.
+  // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the
+  // session takes the jobs over, and drops them when their file is closed. True when the work is taken care
+  // of, and the error tells how: 7100 when it will be done, or else how the same work of another job has
+  // failed. False when the caller is to do it himself. Only without `defer` it waits for the same work.
   bool ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBError& error);
   DBError LookupDeferredJob(DeferredJob const& job, bool defer);  // 0: nobody does or did the same work
   bool AddDeferredJob(std::unique_ptr<DeferredJob> job);          // false: the engine is about to stop
@@ -135,7 +148,9 @@ public:
   using JobQueue = bool (*)(std::unique_ptr<DeferredJob> job);
   static void SetJobQueue(JobQueue queue) noexcept { sJobQueue = queue; }
 
-  LockableList<DBTransaction*>& GetTransactionList() noexcept { return mTransactions; }  // those that hold records
+  LockableList<DBTransaction*>& GetTransactionList() noexcept {
+    return mTransactions;
+  }  // those that hold records
 
   // A folder of its own, made when it is first asked for and deleted with the session.
   Directory const& GetTempSessionDirectory() const;
@@ -157,22 +172,30 @@ public:
   static void SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept;
 
   virtual bool ShouldDestroyFileUser() const { return true; }
-  virtual bool OverrideDefaultAuthentication() { return false; }  // true: only credentials that were given count
+  virtual bool OverrideDefaultAuthentication() {
+    return false;
+  }  // true: only credentials that were given count
 
 protected:
   // Makes the application's own kind of file user.
-  virtual DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile, std::shared_ptr<DBFileUser>& fileUser);
+  virtual DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                                       std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew);
-  // Asks the user for credentials, and perhaps for a new password. Without an answer the error stays as it is.
-  virtual DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/, DBAuthenticationInfo& /*credentials*/,
+  // Asks the user for credentials, and perhaps for a new password. Without an answer the error stays as it
+  // is.
+  virtual DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/,
+                               DBAuthenticationInfo& /*credentials*/,
                                std::unique_ptr<unistringSecure>& /*newPassword*/) {
     return previous;
   }
   // A protected file refuses the file from which it is opened: the application may authorise that.
-  virtual DBError AddAuthorization(DBError const& error, DBFileUser& /*parent*/, DBFileUser& /*fileUser*/) { return error; }
+  virtual DBError AddAuthorization(DBError const& error, DBFileUser& /*parent*/, DBFileUser& /*fileUser*/) {
+    return error;
+  }
   virtual void SetAuthenticateFileUser(DBFileUser* /*fileUser*/) {}
   // A file that another one refers to could not be opened: the application may supply it.
-  virtual DBError OpenFileUserFailed(DBError const&, HBAbstractKey const& /*reference*/, DBFileUser const& /*parent*/, std::shared_ptr<DBFileUser>&) {
+  virtual DBError OpenFileUserFailed(DBError const&, HBAbstractKey const& /*reference*/,
+                                     DBFileUser const& /*parent*/, std::shared_ptr<DBFileUser>&) {
     return 100;
   }
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
@@ -184,17 +207,21 @@ private:
   struct Opening;  // the locks of an opening, see DBSessionOpen.cpp
 
   static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
-  DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths, DBFileUser const* parent,
-                    DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
-  DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
-                      Opening& opening);
+  DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
+                    DBFileUser const* parent, DBAuthenticationInfo const& credentials, std::uint32_t flags,
+                    Opening& opening);
+  DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
+                      DBAuthenticationInfo const& credentials, Opening& opening);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
   DBError CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent);
-  DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
-                       DBAuthenticationInfo const& credentials, Opening& opening);
+  DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
+                       DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
+                       Opening& opening);
   std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);
-  DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials, HBAbstractKey& account);
-  DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account, int attempts);
+  DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                HBAbstractKey& account);
+  DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
+                  int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
   void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
 

@@ -12,7 +12,9 @@ namespace Velmar {
 class VELMAR_EXPORT DBSessionInfo : public Thread::Storage {
 public:
   static DBSessionInfo& Get() { return Thread::Storage::Get<DBSessionInfo>(); }
-  std::unique_ptr<Storage> CopyToChildThread() const override { return std::make_unique<DBSessionInfo>(*this); }
+  std::unique_ptr<Storage> CopyToChildThread() const override {
+    return std::make_unique<DBSessionInfo>(*this);
+  }
 
   std::uint32_t sessionId = 0;  // 0: for none
   std::uint8_t summaryOpDefault = 1;

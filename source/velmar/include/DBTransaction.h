@@ -14,8 +14,8 @@ class DBFileUser;
 class DBRecordCursor;
 class DBTableProxy;
 
-// Changes of records that come into their files together. It belongs to one session and one thread, and can be used again
-// after a commit. What it still holds when it goes is given up.
+// Changes of records that come into their files together. It belongs to one session and one thread, and can
+// be used again after a commit. What it still holds when it goes is given up.
 class VELMAR_EXPORT DBTransaction {
 public:
   enum RowState : std::uint8_t { kNotHeld = 0, kNew = 1, kModified = 2, kDeleted = 3 };
@@ -29,9 +29,10 @@ public:
   std::int64_t GetRowCount() const noexcept { return mRowCount; }
   bool IsEmpty() const noexcept { return mRowCount == 0; }
 
-  // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried again or given
-  // up. With `dropFailed` the records that fail are given up, and the others committed.
-  DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true, bool dropFailed = false);
+  // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried
+  // again or given up. With `dropFailed` the records that fail are given up, and the others committed.
+  DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
+                 bool dropFailed = false);
   void Abort();
   std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
 

@@ -9,8 +9,8 @@
 
 namespace Velmar {
 
-// The variables of formulas and scripts by name: "$x" lives in a script, "$$x" as long as the file is open. Names don't
-// differ by letter case, and the third repetition of $x is kept as $x\3. Any thread may use it.
+// The variables of formulas and scripts by name: "$x" lives in a script, "$$x" as long as the file is open.
+// Names don't differ by letter case, and the third repetition of $x is kept as $x\3. Any thread may use it.
 class VELMAR_EXPORT DBVarMap {
 public:
   // Checks a name, and turns "$x[3]" into the form in which it is kept.
@@ -25,7 +25,9 @@ public:
 
 private:
   struct VarLessThan {
-    bool operator()(unistring const& a, unistring const& b) const noexcept { return a.CaseInsensitiveCompare(b) < 0; }
+    bool operator()(unistring const& a, unistring const& b) const noexcept {
+      return a.CaseInsensitiveCompare(b) < 0;
+    }
   };
   mutable std::mutex mMutex;
   std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan> mVariables;

@@ -16,7 +16,8 @@ struct VELMAR_EXPORT DocumentPrefs {
   std::uint32_t flags = 0x403;
   std::uint8_t fieldViewOrder = 1;
   bool fieldViewAscending = true;
-  HBKey<5> keys[6] = {HBKey<5>(KNull), HBKey<5>(KNull), HBKey<5>(1), HBKey<5>(KNull), HBKey<5>(KNull), HBKey<5>(KNull)};
+  HBKey<5> keys[6] = {HBKey<5>(KNull), HBKey<5>(KNull), HBKey<5>(1),
+                      HBKey<5>(KNull), HBKey<5>(KNull), HBKey<5>(KNull)};
   std::uint16_t numbers[3] = {1, 0, 1};
   std::uint32_t number4 = 512;
   std::uint16_t numbers5and6[2] = {0, 0};
@@ -24,7 +25,8 @@ struct VELMAR_EXPORT DocumentPrefs {
   std::uint16_t number7 = 1;
 
   void Initialize() { *this = DocumentPrefs(); }
-  bool Read(HBPosition& position, HBAbstractKey const& key);  // false, and the usual settings, when there are none
+  bool Read(HBPosition& position,
+            HBAbstractKey const& key);  // false, and the usual settings, when there are none
   void Write(HBPosition& position, HBAbstractKey const& key) const;
 };
 

@@ -50,9 +50,9 @@ public:
     kOpenForceVerify = 0x2,
     kOpenForRecover = 0x4,
     kOpenFromHibernated = 0x8,
-    kOpenRetryOnVerify = 0x10,       // where it would verify, Open answers 16 instead
+    kOpenRetryOnVerify = 0x10,  // where it would verify, Open answers 16 instead
     kOpenVerifyCatalogsOnly = 0x20,
-    kOpenForceClean = 0x40,          // trust a file that was not closed cleanly
+    kOpenForceClean = 0x40,  // trust a file that was not closed cleanly
     kOpenIgnoreConvAndTampering = 0x80,
     kOpenAllowEncryptedData = 0x100,  // a missing key does not fail the open
     kOpenKeepKeyIfRetry = 0x200,
@@ -64,7 +64,8 @@ public:
   explicit HBFile(UniversalPath const& path);
   ~HBFile() override;
 
-  virtual Error CreateOpen(std::uint32_t const* createAttributes = nullptr, HBEncryptionInfo const* info = nullptr);
+  virtual Error CreateOpen(std::uint32_t const* createAttributes = nullptr,
+                           HBEncryptionInfo const* info = nullptr);
   virtual Error Open(Permission permission);
   virtual Error ForceOpen(Permission permission);  // a damaged file, for its recovery
   virtual Error SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize);
@@ -82,7 +83,8 @@ public:
 
   // Whether a path holds a database, and what its header tells of a cleanly closed one.
   static bool IsHBAMFile(UniversalPath const& path);
-  static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof, bool& encrypted);
+  static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof,
+                        bool& encrypted);
   static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, bool& encrypted);
   static bool GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn);
   static bool GetDBInfo(UniversalPath const& path, std::uint64_t& scn, std::int64_t& eof);
@@ -91,14 +93,18 @@ public:
 
   HBType GetHBType() const noexcept { return mType; }
   std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }
-  static std::int32_t GetNewSerialNumber() noexcept { return mNextSerialNumber.fetch_add(1, std::memory_order_relaxed); }
+  static std::int32_t GetNewSerialNumber() noexcept {
+    return mNextSerialNumber.fetch_add(1, std::memory_order_relaxed);
+  }
   unistring const& GetUUID() const noexcept { return mName; }
   std::uint32_t GetPageSize() const noexcept { return mBlockSize; }
   std::uint32_t GetPageDataSize() const noexcept { return mPageDataSize; }
   std::int64_t GetPageOffset(std::uint32_t page) const noexcept {
     return static_cast<std::int64_t>(page - 1) * mBlockSize + mDataStart;
   }
-  static constexpr std::uint32_t GetChunkSize() noexcept { return 1000; }  // the largest value that one node holds
+  static constexpr std::uint32_t GetChunkSize() noexcept {
+    return 1000;
+  }  // the largest value that one node holds
   std::uint32_t GetRndSeed() const noexcept { return ~mRandomSeed; }
 
   void SetOpeningFlags(std::uint32_t flags);
@@ -121,8 +127,9 @@ public:
   void SetAreCompressing(bool on) noexcept { mCompressing = on; }
   void DetachFreeListOnClose(bool on) noexcept { mRemoveFreeBlocks = on; }
 
-  // Whoever is about to use the tree, and holds no page of it, writes its changes out when they fill the cache:
-  // between two operations the pages on disk can be made to fit together, in the midst of one they can't.
+  // Whoever is about to use the tree, and holds no page of it, writes its changes out when they fill the
+  // cache: between two operations the pages on disk can be made to fit together, in the midst of one they
+  // can't.
   void MakeRoomInCache() {
     if (mFillsCache.load(std::memory_order_relaxed)) WriteOut();
   }
@@ -172,15 +179,16 @@ public:
 
   using File::Write;
   // A page's way to the file: into the redo log first, where there is one.
-  Error Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page, std::int64_t offset,
-              std::uint32_t& written, std::uint32_t logLength);
+  Error Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page,
+              std::int64_t offset, std::uint32_t& written, std::uint32_t logLength);
 
   // The redo log holds every page written since the file was copied, so that the copy can follow.
   Error SetLogFile(UniversalPath const& path);
   Error ResetLogFile(std::unique_ptr<HBLogFile>& newLog);
   UniversalPath GetLogFilePath() const;
   Error ApplyRedoLog(HBLogRecord const& record);
-  bool AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b, bool deleted);
+  bool AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b,
+                                        bool deleted);
   using RCRootPathCall = UniversalPath (*)(UniversalPath const& file);
   using IsBackupRCCall = bool (*)(UniversalPath const& file);
   static void SetGetRCRootPathCall(RCRootPathCall call) noexcept { sGetRCRootPathCall = call; }
@@ -237,7 +245,8 @@ private:
   bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();
-  Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count, std::uint64_t const* scns);
+  Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
+                   std::uint64_t const* scns);
   bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
   std::vector<ChangedPage> TakeChangedPages();

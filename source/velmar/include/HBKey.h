@@ -15,8 +15,8 @@ class HBPosition;
 class Text;
 
 // A path of sub-keys from one node of a file's tree down to another. The bytes are the same in memory and in
-// files: the length of what follows, then each sub-key as its length and its bytes. A sub-key without bytes is
-// followed by a marker and stands for the begin (01) or the end (FF) of a list of nodes.
+// files: the length of what follows, then each sub-key as its length and its bytes. A sub-key without bytes
+// is followed by a marker and stands for the begin (01) or the end (FF) of a list of nodes.
 //
 // Operations take keys by this type, which has no size of its own: it is always the front of an HBKey<N>.
 // Whoever lengthens a key must have chosen one that is large enough; no key is longer than 255 bytes.
@@ -42,11 +42,12 @@ public:
     raw[1] = static_cast<unsigned char>(count);
   }
 
-  // The order of the nodes in the tree: sub-key by sub-key, the shorter one first among equals. Not the order of
-  // the encoded bytes.
+  // The order of the nodes in the tree: sub-key by sub-key, the shorter one first among equals. Not the order
+  // of the encoded bytes.
   int Compare(HBAbstractKey const& other) const noexcept;
   friend bool operator==(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
-    return a.Length() == b.Length() && std::memcmp(a.GetKeyString() + 1, b.GetKeyString() + 1, a.Length()) == 0;
+    return a.Length() == b.Length() &&
+           std::memcmp(a.GetKeyString() + 1, b.GetKeyString() + 1, a.Length()) == 0;
   }
   friend std::weak_ordering operator<=>(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
     return a.Compare(b) <=> 0;
@@ -151,8 +152,8 @@ protected:
 #endif
 };
 
-// A key with room for N bytes behind its length. Without an argument it holds no defined value; a key that is too long for
-// it, which only a damaged file can have in its place, leaves it empty.
+// A key with room for N bytes behind its length. Without an argument it holds no defined value; a key that is
+// too long for it, which only a damaged file can have in its place, leaves it empty.
 template <int N>
 class HBKey : public HBAbstractKey {
 public:
@@ -160,10 +161,13 @@ public:
   // One sub-key of one byte. A template, because a literal 0 would pass for a null pointer too.
   template <std::integral T>
   constexpr explicit HBKey(T byte) noexcept : mBytes{2, 1, static_cast<unsigned char>(byte)} {}
-  constexpr HBKey(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3) noexcept : mBytes{b0, b1, b2} {
+  constexpr HBKey(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3) noexcept
+      : mBytes{b0, b1, b2} {
     if constexpr (N >= 3) mBytes[3] = b3;
   }
-  HBKey(void const* bytes, std::int32_t count) noexcept { Set(static_cast<unsigned char const*>(bytes), count); }
+  HBKey(void const* bytes, std::int32_t count) noexcept {
+    Set(static_cast<unsigned char const*>(bytes), count);
+  }
   HBKey(HBKey const& other) noexcept { Take(other.mBytes); }
   HBKey(HBAbstractKey const& other) noexcept { Take(other.GetKeyString()); }
   explicit HBKey(unsigned char const* raw) noexcept { Take(raw); }
@@ -213,7 +217,8 @@ public:
     if constexpr (kIsWide) {
       if (value < kFirst[5]) {
         std::uint32_t const count = 1u + (value >= kFirst[2]) + (value >= kFirst[3]) + (value >= kFirst[4]);
-        std::uint32_t const bytes = __builtin_bswap32(static_cast<std::uint32_t>(value - kFirst[count] + kMarks[count]) << (32 - 8 * count));
+        std::uint32_t const bytes = __builtin_bswap32(
+            static_cast<std::uint32_t>(value - kFirst[count] + kMarks[count]) << (32 - 8 * count));
         unsigned char* const raw = this->GetKeyString();
         raw[0] = static_cast<unsigned char>(count + 1);
         raw[1] = static_cast<unsigned char>(count);
@@ -237,7 +242,8 @@ public:
   }
 
 private:
-  // Up to four bytes are written and read in one step where there is room for them: lists of rows live from it.
+  // Up to four bytes are written and read in one step where there is room for them: lists of rows live from
+  // it.
   static constexpr bool kIsWide = N >= 5;
   static constexpr std::uint32_t kFirst[] = {0, 0, 0x80, 0x4080, 0x204080, 0x10204080};
   static constexpr std::uint32_t kMarks[] = {0, 0, 0x8000, 0xC00000, 0xE0000000};

@@ -20,8 +20,8 @@ class HFrame;
 class Task;
 class TextBuffer;
 
-// One place in the tree of one file: the anchor, whose children it walks, and the child where it stands. Pages
-// change between two uses of it; the keys find the place again then.
+// One place in the tree of one file: the anchor, whose children it walks, and the child where it stands.
+// Pages change between two uses of it; the keys find the place again then.
 struct HBAMSlot {
   // Where a position stands with respect to the node at its index.
   enum State : std::uint32_t { kOnNode = 0, kAfterNode = 1, kBeforeNode = 2 };
@@ -31,12 +31,12 @@ struct HBAMSlot {
   std::uint32_t currentPage = 0xFFFFFFFF;  // none yet
   HSlotPos current;                        // no level: to be found again by its key
   State state = kOnNode;
-  bool nearby = false;            // the last search ended in the page where it had begun: so may the next
-  bool anchorNearby = false;      // the same of the search for the anchor
-  std::uint64_t modCount = 0;     // of the page when it was last looked at: unchanged, the place still holds
+  bool nearby = false;         // the last search ended in the page where it had begun: so may the next
+  bool anchorNearby = false;   // the same of the search for the anchor
+  std::uint64_t modCount = 0;  // of the page when it was last looked at: unchanged, the place still holds
   std::uint16_t anchorLevel = HSlotPos::kNone;  // 0 is the root; no level: the whole place is invalid
-  HBKey<255> anchorKey = KNull;   // from the root
-  HBKey<255> currentKey = KNull;  // from the anchor
+  HBKey<255> anchorKey = KNull;                 // from the root
+  HBKey<255> currentKey = KNull;                // from the anchor
 };
 
 // An in-place change of one stored value: reads it, changes it and writes it back under one lock.
@@ -57,7 +57,8 @@ private:
 // below their node, which the value operations hide.
 //
 // A position belongs to one thread at a time, and copies are cheap. It holds no page and no lock between two
-// calls. Storage operations on one that is not anchored in an open file do nothing and answer kNoNode or false.
+// calls. Storage operations on one that is not anchored in an open file do nothing and answer kNoNode or
+// false.
 class VELMAR_EXPORT HBPosition {
 public:
   enum NodeState : std::uint32_t {
@@ -90,9 +91,9 @@ public:
   HBAMSlot& GetSlot() noexcept { return mSlot; }
   HBAMSlot const& GetSlot() const noexcept { return mSlot; }
 
-  // GetAnchor enters an existing node that can have children. SetAnchor does too, but makes the node when it is
-  // missing and replaces one that holds a plain value, and only then answers true. PutAnchor always leaves an
-  // empty node.
+  // GetAnchor enters an existing node that can have children. SetAnchor does too, but makes the node when it
+  // is missing and replaces one that holds a plain value, and only then answers true. PutAnchor always leaves
+  // an empty node.
   bool GetAnchor(HBPosition const& from, HBAbstractKey const& key);
   bool GetAnchor(HBFile const* file, HBAbstractKey const& key);
   bool SetAnchor(HBPosition const& from, HBAbstractKey const& key);
@@ -117,7 +118,8 @@ public:
   NodeState Get(HBAbstractKey const& key, unistring& text);
   NodeState Get(HBAbstractKey const& key, TextBuffer& text);
 
-  void Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValue = false, std::uint32_t maxLen = 0xFFFFFFFF);
+  void Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValue = false,
+           std::uint32_t maxLen = 0xFFFFFFFF);
   void Put(HBAbstractKey const& key, HBAbstractKey const& valueKey);
   void Put(HBAbstractKey const& key, void const* data, std::uint32_t length);
   void Put(HBAbstractKey const& key, unistring const& text);
@@ -147,10 +149,18 @@ public:
   NodeState GetPrev(HBAbstractKey& key, BlobProxy& value) { return Step(key, value, false); }
   NodeState GetNext(HBAbstractKey& key);
   NodeState GetPrev(HBAbstractKey& key);
-  NodeState GetNext(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) { return Step(key, valueKey, maxLen, true); }
-  NodeState GetPrev(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) { return Step(key, valueKey, maxLen, false); }
-  NodeState GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) { return Step(key, buffer, size, maxLen, true); }
-  NodeState GetPrev(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) { return Step(key, buffer, size, maxLen, false); }
+  NodeState GetNext(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+    return Step(key, valueKey, maxLen, true);
+  }
+  NodeState GetPrev(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+    return Step(key, valueKey, maxLen, false);
+  }
+  NodeState GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) {
+    return Step(key, buffer, size, maxLen, true);
+  }
+  NodeState GetPrev(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) {
+    return Step(key, buffer, size, maxLen, false);
+  }
 
   // Calls a function with each child's key and state, and its value where it lies. The function uses no
   // position of the file.
@@ -166,9 +176,14 @@ public:
   bool ContentsIdentical(HBPosition const& other);
   // Makes the node `toKey` here equal to the node `fromKey` there, with everything below. When the source is
   // missing the destination is deleted, or with bit 0 of the mode left as an empty value.
-  bool CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, HBAbstractKey const& toKey, int mode, Task* task);
-  bool CopyFrom(HBPosition const& from, HBAbstractKey const& key, int mode, Task* task) { return CopyFrom(from, key, key, mode, task); }
-  bool CopyFrom(HBPosition const& from, int mode, Task* task) { return CopyFrom(from, KNull, KNull, mode, task); }
+  bool CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, HBAbstractKey const& toKey, int mode,
+                Task* task);
+  bool CopyFrom(HBPosition const& from, HBAbstractKey const& key, int mode, Task* task) {
+    return CopyFrom(from, key, key, mode, task);
+  }
+  bool CopyFrom(HBPosition const& from, int mode, Task* task) {
+    return CopyFrom(from, KNull, KNull, mode, task);
+  }
   bool CopyFromAnchor(HBPosition const& from, int mode);
   bool ShallowCopyFrom(HBPosition const& from, HBAbstractKey const& key, int depth);
 
@@ -193,13 +208,14 @@ private:
   std::int32_t mHBType = 0;  // of the file, 0 while there is none
 };
 
-// A position on a node of its own below the temporary root of a file, deleted with the position. Without a file
-// it lies in the engine's temporary file.
+// A position on a node of its own below the temporary root of a file, deleted with the position. Without a
+// file it lies in the engine's temporary file.
 class VELMAR_EXPORT HBTempPosition : public HBPosition {
 public:
   HBTempPosition() : HBTempPosition(nullptr) {}
   explicit HBTempPosition(HBFile* file);
-  HBTempPosition(HBTempPosition const& other) : HBTempPosition(other.GetFilePtr()) {}  // nodes are never shared
+  HBTempPosition(HBTempPosition const& other)
+      : HBTempPosition(other.GetFilePtr()) {}  // nodes are never shared
   HBTempPosition& operator=(HBTempPosition const&) = delete;
   ~HBTempPosition() override { RemoveNode(); }
   void Disassociate() override;
@@ -211,13 +227,16 @@ private:
   HBKey<15> mTempKey = KNull;
 };
 
-// --- Swapped numbers ------------------------------------------------------------------------------------------
+// --- Swapped numbers
+// ------------------------------------------------------------------------------------------
 
 namespace Internal {
 
 template <std::size_t size>
-using Bits = std::conditional_t<size == 1, std::uint8_t,
-                                std::conditional_t<size == 2, std::uint16_t, std::conditional_t<size == 4, std::uint32_t, std::uint64_t>>>;
+using Bits =
+    std::conditional_t<size == 1, std::uint8_t,
+                       std::conditional_t<size == 2, std::uint16_t,
+                                          std::conditional_t<size == 4, std::uint32_t, std::uint64_t>>>;
 
 // Between a number and its big-endian bytes; the exchange is its own inverse.
 template <class T>
@@ -229,7 +248,8 @@ T SwapBytes(T value) noexcept {
   return std::bit_cast<T>(bits);
 }
 
-// The bytes that a read found for a number, with room for one more than it has: longer values show themselves.
+// The bytes that a read found for a number, with room for one more than it has: longer values show
+// themselves.
 template <class T>
 struct SwappedBytes {
   bool TakeTo(T& value, bool found) const noexcept {

@@ -9,9 +9,10 @@
 
 namespace Velmar {
 
-// Streams over stored values. A value of up to 1000 bytes lies in its node; a longer one below it: under the first key
-// its length, for texts also that in UTF-16 units and a mark, all 32 bits big-endian, and then pieces of up to 1000
-// bytes under the keys 1, 2, 3 and so on. 2500 bytes under 05 give 05.00 = 00 00 09 C4 and 05.01 to 05.03.
+// Streams over stored values. A value of up to 1000 bytes lies in its node; a longer one below it: under the
+// first key its length, for texts also that in UTF-16 units and a mark, all 32 bits big-endian, and then
+// pieces of up to 1000 bytes under the keys 1, 2, 3 and so on. 2500 bytes under 05 give 05.00 = 00 00 09 C4
+// and 05.01 to 05.03.
 
 // Writes one value; nothing is stored before the first full piece, or the end.
 class VELMAR_EXPORT HBCharOStream : public SwapOStream, public std::basic_ostream<char> {
@@ -24,7 +25,7 @@ public:
 
   // For a text: how many units its bytes stand for, and its mark.
   void SetUniSizeAndMetaData(std::uint32_t unicodeLength, std::uint32_t metadata);
-  void Flush();  // ends the value
+  void Flush();                                                           // ends the value
   void Reposition(HBPosition const& position, HBAbstractKey const& key);  // ends it and begins another
   void Disassociate() { mOwnPosition.Disassociate(); }
 

@@ -11,7 +11,7 @@ public:
   enum Type : int {
     kServer = 3,
     kLightClient = 5,
-    kTool = 99,       // runs the engine's deferred jobs on its background thread
+    kTool = 99,        // runs the engine's deferred jobs on its background thread
     kOtherTool = 100,  // the same; who says nothing is one
   };
 

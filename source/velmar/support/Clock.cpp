@@ -15,7 +15,8 @@ std::int64_t Steady() noexcept {
 
 std::int64_t CurrentTime() noexcept {
   using namespace std::chrono;
-  static nanoseconds const start = system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
+  static nanoseconds const start =
+      system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
   return duration_cast<seconds>(start + steady_clock::now().time_since_epoch()).count();
 }
 
@@ -24,7 +25,9 @@ Tick Tick::CurrentTick() noexcept {
   return Tick(now ? now : 1);
 }
 
-std::uint32_t Tick::CurrentSec() noexcept { return static_cast<std::uint32_t>(Steady<std::chrono::seconds>()); }
+std::uint32_t Tick::CurrentSec() noexcept {
+  return static_cast<std::uint32_t>(Steady<std::chrono::seconds>());
+}
 
 MicroTick MicroTick::CurrentTick() noexcept {
   return MicroTick(static_cast<std::uint64_t>(Steady<std::chrono::microseconds>()));

@@ -10,8 +10,8 @@ namespace Velmar {
 // somebody sets the clock.
 VELMAR_EXPORT std::int64_t CurrentTime() noexcept;
 
-// Steady milliseconds in 32 bits, for spans of up to 49 days; the differences are right across the wrap. 0 means
-// never, and is never the current tick.
+// Steady milliseconds in 32 bits, for spans of up to 49 days; the differences are right across the wrap. 0
+// means never, and is never the current tick.
 class VELMAR_EXPORT Tick {
 public:
   constexpr Tick() noexcept = default;
@@ -24,7 +24,9 @@ public:
   bool IsNever() const noexcept { return mValue == 0; }
   constexpr std::uint32_t DiffmSecs(Tick earlier) const noexcept { return mValue - earlier.mValue; }
   constexpr std::uint32_t DiffSecs(Tick earlier) const noexcept { return DiffmSecs(earlier) / 1000; }
-  std::uint32_t DiffCurrentmSecs() const noexcept { return CurrentTick().DiffmSecs(*this); }  // since this tick
+  std::uint32_t DiffCurrentmSecs() const noexcept {
+    return CurrentTick().DiffmSecs(*this);
+  }  // since this tick
   std::uint32_t DiffCurrentSecs() const noexcept { return DiffCurrentmSecs() / 1000; }
   friend bool operator==(Tick, Tick) = default;
 

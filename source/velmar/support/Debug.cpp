@@ -96,7 +96,9 @@ void Debug::SetOutput(Output output) {
 }
 
 bool Debug::SetOutputFile(char const* path) {
-  std::shared_ptr<std::FILE> const file(std::fopen(path, "ae"), [](std::FILE* f) { if (f) std::fclose(f); });
+  std::shared_ptr<std::FILE> const file(std::fopen(path, "ae"), [](std::FILE* f) {
+    if (f) std::fclose(f);
+  });
   if (!file) return false;
   SetOutput([file](std::string_view line) {
     std::fwrite(line.data(), 1, line.size(), file.get());

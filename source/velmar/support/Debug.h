@@ -20,7 +20,9 @@ public:
   using Output = std::function<void(std::string_view line)>;
 
   bool IsPrintable(int level) const noexcept { return HasBit(level); }
-  bool HasBit(int bit) const noexcept { return mBits[bit / 64].load(std::memory_order_relaxed) >> (bit % 64) & 1; }
+  bool HasBit(int bit) const noexcept {
+    return mBits[bit / 64].load(std::memory_order_relaxed) >> (bit % 64) & 1;
+  }
   void SetBit(int bit, bool on) noexcept;
 
   // Hot callers keep the answer.
@@ -58,8 +60,7 @@ public:
   DebugStreamMsg& operator<<(unistring const& text) { return *this << std::string_view(text.ToUTF8()); }
   DebugStreamMsg& operator<<(bool value) { return *this << (value ? "true" : "false"); }
   template <class Number>
-    requires std::is_arithmetic_v<Number> || std::is_enum_v<Number>
-  DebugStreamMsg& operator<<(Number value) {
+  requires std::is_arithmetic_v<Number> || std::is_enum_v<Number> DebugStreamMsg& operator<<(Number value) {
     if constexpr (std::is_enum_v<Number>) {
       mLine += std::to_string(static_cast<std::int64_t>(value));
     } else {

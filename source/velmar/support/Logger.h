@@ -10,7 +10,8 @@
 
 namespace Velmar {
 
-// A text file in UTF-8 that gains a line for each event. One thread writes at a time; any may change the options.
+// A text file in UTF-8 that gains a line for each event. One thread writes at a time; any may change the
+// options.
 class VELMAR_EXPORT Logger {
 public:
   static constexpr std::uint32_t kFlushEachLine = 0x001;  // the higher bits are for subclasses
@@ -26,7 +27,8 @@ public:
   void SetOptions(std::uint32_t options) noexcept { mOptions.store(options, std::memory_order_relaxed); }
   bool HasOption(std::uint32_t option) const noexcept { return (GetOptions() & option) != 0; }
 
-  bool Flush();  // false when lines since the last call were lost, as on a full disk; later ones are tried again
+  bool
+  Flush();  // false when lines since the last call were lost, as on a full disk; later ones are tried again
 
 protected:
   UniversalPath const& GetPath() const noexcept { return mPath; }

@@ -44,7 +44,9 @@ std::uint64_t ContainerMemory(char const* path) {
 int Machine::GetProcessorCount() noexcept {
   static int const count = [] {
     cpu_set_t set;
-    int processors = sched_getaffinity(0, sizeof set, &set) == 0 ? CPU_COUNT(&set) : static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN));
+    int processors = sched_getaffinity(0, sizeof set, &set) == 0
+                         ? CPU_COUNT(&set)
+                         : static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN));
     // "200000 100000" lets the container use two processors' time.
     std::string const quota = ReadLine("/sys/fs/cgroup/cpu.max");
     long long time = 0;
@@ -60,7 +62,9 @@ int Machine::GetProcessorCount() noexcept {
 std::uint64_t Machine::GetPhysicalMemorySize() noexcept {
   struct sysinfo info;
   if (sysinfo(&info) != 0) return 0;
-  return std::min<std::uint64_t>(std::uint64_t{info.totalram} * info.mem_unit, ContainerMemory("/sys/fs/cgroup/memory.max")) >> 20;
+  return std::min<std::uint64_t>(std::uint64_t{info.totalram} * info.mem_unit,
+                                 ContainerMemory("/sys/fs/cgroup/memory.max")) >>
+         20;
 }
 
 std::uint64_t Machine::GetAvailableMemorySize() noexcept {
@@ -89,7 +93,8 @@ std::uint32_t Machine::GetProcessID() noexcept { return static_cast<std::uint32_
 
 unistring Machine::GetOSShortVersion() {
   utsname name;
-  return uname(&name) == 0 ? unistring::FromUTF8(std::string(name.sysname) + ' ' + name.release) : unistring(u"Linux");
+  return uname(&name) == 0 ? unistring::FromUTF8(std::string(name.sysname) + ' ' + name.release)
+                           : unistring(u"Linux");
 }
 
 unistring Machine::GetAppArchitecture() {
@@ -126,14 +131,15 @@ int Machine::CPUsageSampling() noexcept {
   Tick last = sampled.load(std::memory_order_relaxed);
   Tick const now = Tick::CurrentTick();
   // Who sets the tick takes the sample; nobody waits for it.
-  if ((!last.IsNever() && now.DiffmSecs(last) < 1000) || !sampled.compare_exchange_strong(last, now)) return percent;
+  if ((!last.IsNever() && now.DiffmSecs(last) < 1000) || !sampled.compare_exchange_strong(last, now))
+    return percent;
 
   static std::atomic<long long> lastIdle{0};
   static std::atomic<long long> lastTotal{0};
   long long times[8] = {};
   if (std::FILE* const file = std::fopen("/proc/stat", "re")) {
-    if (std::fscanf(file, "cpu %lld %lld %lld %lld %lld %lld %lld %lld", &times[0], &times[1], &times[2], &times[3],
-                    &times[4], &times[5], &times[6], &times[7]) != 8) {
+    if (std::fscanf(file, "cpu %lld %lld %lld %lld %lld %lld %lld %lld", &times[0], &times[1], &times[2],
+                    &times[3], &times[4], &times[5], &times[6], &times[7]) != 8) {
       std::fill(std::begin(times), std::end(times), 0);
     }
     std::fclose(file);
@@ -141,7 +147,8 @@ int Machine::CPUsageSampling() noexcept {
   long long const allTime = std::accumulate(std::begin(times), std::end(times), 0LL);
   long long const idle = times[3] + times[4] - lastIdle.exchange(times[3] + times[4]);
   long long const total = allTime - lastTotal.exchange(allTime);
-  if (!last.IsNever() && total > 0) percent = static_cast<int>(std::clamp((total - idle) * 100 / total, 0LL, 100LL));
+  if (!last.IsNever() && total > 0)
+    percent = static_cast<int>(std::clamp((total - idle) * 100 / total, 0LL, 100LL));
   return percent;
 }
 
@@ -177,7 +184,8 @@ unistring Machine::GetPersistentID() {
   std::ofstream(draft) << made;
   std::error_code error;
   std::filesystem::create_hard_link(draft, path, error);
-  if (error && !ReadPersistentID(path, id)) std::filesystem::rename(draft, path, error);  // over a damaged one
+  if (error && !ReadPersistentID(path, id))
+    std::filesystem::rename(draft, path, error);  // over a damaged one
   std::filesystem::remove(draft, error);
   // Where nothing can be kept, the number lasts as long as the process.
   if (!ReadPersistentID(path, id)) id = unistring::FromASCII(made);
@@ -193,7 +201,8 @@ std::vector<std::string> Machine::GetMACAddresses() {
   std::vector<std::string> addresses;
   if (DIR* const folder = opendir("/sys/class/net")) {
     while (dirent const* const entry = readdir(folder)) {
-      std::string const address = ReadLine((std::string("/sys/class/net/") + entry->d_name + "/address").c_str());
+      std::string const address =
+          ReadLine((std::string("/sys/class/net/") + entry->d_name + "/address").c_str());
       if (address.size() == 17 && address != "00:00:00:00:00:00") addresses.push_back(address);
     }
     closedir(folder);

@@ -18,7 +18,7 @@ public:
   static std::uint32_t GetProcessID() noexcept;
   static unistring GetOSShortVersion();
   static unistring GetAppArchitecture();
-  static unistring GetComputerName();  // its DNS name, else its short one, else "?"
+  static unistring GetComputerName();     // its DNS name, else its short one, else "?"
   static int CPUsageSampling() noexcept;  // percent, sampled at most once a second; 0 at first
 
   // 16 bytes as text, the same at every start and another for each installation.

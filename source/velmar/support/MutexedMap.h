@@ -39,8 +39,8 @@ public:
     return copy;
   }
 
-  // Under the lock, until the visitor answers false. Only for objects that are removed before they are destroyed:
-  // nobody has to keep them meanwhile, but the pointer tells whether they are still to be had.
+  // Under the lock, until the visitor answers false. Only for objects that are removed before they are
+  // destroyed: nobody has to keep them meanwhile, but the pointer tells whether they are still to be had.
   template <class Visitor>
   void ForEach(Visitor&& visit) const {
     std::lock_guard lock(mMutex);

@@ -56,7 +56,9 @@ VELMAR_EXPORT extern std::uint8_t const (*const gCategoryTable)[256];
 inline Category GetCategory(char16_t c) noexcept {
   return static_cast<Category>(gCategoryTable[c >> 8][c & 0xFF]);
 }
-inline bool IsNumber(char16_t c) noexcept { return GetCategory(c) >= kDecimalDigit && GetCategory(c) <= kOtherNumber; }
+inline bool IsNumber(char16_t c) noexcept {
+  return GetCategory(c) >= kDecimalDigit && GetCategory(c) <= kOtherNumber;
+}
 inline bool IsMark(char16_t c) noexcept {
   return GetCategory(c) >= kFirstMark && GetCategory(c) <= kLastMark;
 }

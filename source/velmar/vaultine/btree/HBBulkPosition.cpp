@@ -42,7 +42,8 @@ HBPosition::NodeState HBBulkPosition::GetNext(HBAbstractKey& key, BlobProxy& val
   return HBPosition::kLeafNode;
 }
 
-HBPosition::NodeState HBBulkPosition::Get(HBAbstractKey const& key, void* buffer, std::uint32_t& length, std::uint32_t capacity) {
+HBPosition::NodeState HBBulkPosition::Get(HBAbstractKey const& key, void* buffer, std::uint32_t& length,
+                                          std::uint32_t capacity) {
   BlobProxy value(buffer, capacity);
   HBPosition::NodeState const state = Get(key, value);
   if (state != HBPosition::kNoNode) length = value.GetPosition();

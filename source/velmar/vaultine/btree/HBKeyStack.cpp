@@ -4,9 +4,11 @@
 
 namespace Velmar {
 
-// --- Keys with a cache ----------------------------------------------------------------------------------------
+// --- Keys with a cache
+// ----------------------------------------------------------------------------------------
 
-HBKeyStack::HBKeyStack(HBPosition const& position, HBAbstractKey const& rootKey) : mPosition(position), mRootKey(rootKey) {
+HBKeyStack::HBKeyStack(HBPosition const& position, HBAbstractKey const& rootKey)
+    : mPosition(position), mRootKey(rootKey) {
   mPosition.PutNode(mRootKey);
 }
 
@@ -93,9 +95,11 @@ bool HBKeyQueue::DeQ(HBAbstractKey& key) {
   return true;
 }
 
-// --- Keys and bytes without one -------------------------------------------------------------------------------
+// --- Keys and bytes without one
+// -------------------------------------------------------------------------------
 
-HBStack::HBStack(HBPosition const& position, HBAbstractKey const& rootKey) : mPosition(position), mRootKey(rootKey) {
+HBStack::HBStack(HBPosition const& position, HBAbstractKey const& rootKey)
+    : mPosition(position), mRootKey(rootKey) {
   mPosition.PutNode(mRootKey);
 }
 

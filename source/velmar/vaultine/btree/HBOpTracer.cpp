@@ -18,7 +18,8 @@ HBOpTracer& HBOpTracer::Instance() {
 
 bool HBOpTracer::ParseConfigFile() {
   for (auto& paths : mPaths) paths.clear();
-  unifileistream file(Directory::GetDirectory(1).MakeUniversalPath(u"HBOpTrace.txt").StdioPath(), Unicode::kUTF8);
+  unifileistream file(Directory::GetDirectory(1).MakeUniversalPath(u"HBOpTrace.txt").StdioPath(),
+                      Unicode::kUTF8);
   int section = -1;
   unistring line;
   while (file.IsGood() && file.GetLine(line)) {
@@ -50,13 +51,15 @@ bool HBOpTracer::Trace(Operation operation, HBPosition const& position, HBAbstra
   return false;
 }
 
-bool HBOpTracer::LogMatch(Operation operation, HBPosition const& position, HBAbstractKey const& matched, HBAbstractKey const& fullKey) {
+bool HBOpTracer::LogMatch(Operation operation, HBPosition const& position, HBAbstractKey const& matched,
+                          HBAbstractKey const& fullKey) {
   constexpr char const* kNames[] = {"COPY", "DELETE", "PUT"};
   constexpr char kLine[] = "  -----------------------------------------------------\n";
   std::lock_guard lock(mMutex);
   if (!mLog) {
     std::string const name = "LOG_HBOPTRACE_" + std::to_string(Machine::GetProcessID()) + ".TXT";
-    auto log = std::make_unique<File>(Directory::GetDirectory(1).MakeUniversalPath(unistring::FromASCII(name)));
+    auto log =
+        std::make_unique<File>(Directory::GetDirectory(1).MakeUniversalPath(unistring::FromASCII(name)));
     if (!log->Exists() && log->Create() != 0) return false;
     if (log->Open(File::kPermissionReadWrite) != 0 || log->GetEOF(mLogSize) != 0) return false;
     mLog = std::move(log);

@@ -20,7 +20,8 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
 
 }  // namespace
 
-// --- Anchors --------------------------------------------------------------------------------------------------
+// --- Anchors
+// --------------------------------------------------------------------------------------------------
 
 HBPosition::HBPosition(HBFile const* file, HBAbstractKey const& key) {
   SetAnchorToRoot(file);
@@ -82,7 +83,8 @@ void HBPosition::SetAnchorToRoot(HBFile const* file) {
 }
 
 bool HBPosition::IsLive() const noexcept {
-  return mHBType == HBFile::kCurrentFormat && mSlot.anchorLevel != HSlotPos::kNone && mSlot.file && mSlot.file->IsOpen();
+  return mHBType == HBFile::kCurrentFormat && mSlot.anchorLevel != HSlotPos::kNone && mSlot.file &&
+         mSlot.file->IsOpen();
 }
 
 void HBPosition::Invalidate() {
@@ -198,7 +200,8 @@ void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key) {
   {
     FileLock const lock(slot.file);
     HPosInfo walker(slot);
-    if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren()) slot.anchorLevel = HSlotPos::kNone;
+    if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren())
+      slot.anchorLevel = HSlotPos::kNone;
   }
   TakeAnchor(slot);
 }
@@ -235,7 +238,8 @@ bool HBPosition::HoistAnchor() {
   return HPosInfo(mSlot).MoveAnchorUp();
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------
+// --- Reading
+// --------------------------------------------------------------------------------------------------
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
   if (!IsLive()) return kNoNode;
@@ -266,13 +270,15 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value
   return kBranchNode;
 }
 
-HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey,
+                                      std::uint16_t maxLen) {
   PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
   valueKey.Clear();
   return Get(key, value);
 }
 
-HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) {
+HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, void* buffer, std::uint32_t& size,
+                                      std::uint32_t maxLen) {
   BlobProxy value(buffer, maxLen);
   NodeState const state = Get(key, value);
   if (state != kNoNode) {
@@ -282,7 +288,8 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, void* buffer, st
   return state;
 }
 
-// --- Writing --------------------------------------------------------------------------------------------------
+// --- Writing
+// --------------------------------------------------------------------------------------------------
 
 void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValue, std::uint32_t maxLen) {
   std::uint32_t const length = std::min(value.GetRest(), maxLen);
@@ -375,7 +382,8 @@ bool HBPosition::Delete(HBAbstractKey const& key) {
     FileLock const lock(mSlot.file);
     deleted = HPosInfo(mSlot).DeleteKey(key);
   }
-  if (deleted && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, key);
+  if (deleted && HBEngine::sEngine->OpTracing())
+    HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, key);
   return deleted;
 }
 
@@ -386,7 +394,8 @@ bool HBPosition::DeleteBelow() {
     FileLock const lock(mSlot.file);
     deleted = HPosInfo(mSlot).DeleteBelowAnchor();
   }
-  if (deleted && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, KNull);
+  if (deleted && HBEngine::sEngine->OpTracing())
+    HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, KNull);
   return deleted;
 }
 
@@ -395,7 +404,8 @@ void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer)
   FileLock const lock(mSlot.file);
   HPosInfo walker(mSlot);
   bool const exists = walker.FindKey(key);
-  if (exists && walker.IsLeaf()) transformer.Blob().Append(walker.GetNode().Data(), walker.GetNode().DataLength());
+  if (exists && walker.IsLeaf())
+    transformer.Blob().Append(walker.GetNode().Data(), walker.GetNode().DataLength());
   if (!transformer(exists)) return;
   BlobProxy& value = transformer.Blob();
   value.Rewind();
@@ -416,7 +426,8 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
   }
 }
 
-// --- Steps ----------------------------------------------------------------------------------------------------
+// --- Steps
+// ----------------------------------------------------------------------------------------------------
 
 void HBPosition::GetBegin() {
   if (!IsLive()) return;
@@ -451,13 +462,15 @@ HBPosition::NodeState HBPosition::GetPrev(HBAbstractKey& key) {
   return Step(key, nothing, false);
 }
 
-HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen, bool forward) {
+HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen,
+                                       bool forward) {
   valueKey.Clear();
   PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
   return Step(key, value, forward);
 }
 
-HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen, bool forward) {
+HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, void* buffer, std::uint32_t& size,
+                                       std::uint32_t maxLen, bool forward) {
   bool const pads = maxLen != 0;
   BlobProxy value(buffer, pads ? maxLen : 4096);
   NodeState const state = Step(key, value, forward);
@@ -468,7 +481,8 @@ HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, void* buffer, std::ui
   return state;
 }
 
-// --- Temporary nodes ------------------------------------------------------------------------------------------
+// --- Temporary nodes
+// ------------------------------------------------------------------------------------------
 
 namespace {
 constexpr HBKey<3> KTemp(3, 2, 0xFF, 0x00);

@@ -15,7 +15,8 @@ constexpr std::uint32_t kSingleByteText = 4;  // the mark of a text with one byt
 
 }  // namespace
 
-// --- Writing bytes --------------------------------------------------------------------------------------------
+// --- Writing bytes
+// --------------------------------------------------------------------------------------------
 
 class HBCharOStream::StreamBuffer : public BasicStreamBufShim<char>, public std::basic_streambuf<char> {
 public:
@@ -55,7 +56,8 @@ public:
 protected:
   int_type overflow(int_type c) override {
     WritePiece();
-    return traits_type::eq_int_type(c, traits_type::eof()) ? traits_type::not_eof(c) : sputc(traits_type::to_char_type(c));
+    return traits_type::eq_int_type(c, traits_type::eof()) ? traits_type::not_eof(c)
+                                                           : sputc(traits_type::to_char_type(c));
   }
   int sync() override {
     WritePiece();
@@ -108,7 +110,9 @@ HBCharOStream::HBCharOStream(HBFile* file, HBAbstractKey const& key) : HBCharOSt
 
 HBCharOStream::~HBCharOStream() { mBuffer->Close(); }
 
-void HBCharOStream::SetUniSizeAndMetaData(std::uint32_t unicodeLength, std::uint32_t metadata) { mBuffer->SetText(unicodeLength, metadata); }
+void HBCharOStream::SetUniSizeAndMetaData(std::uint32_t unicodeLength, std::uint32_t metadata) {
+  mBuffer->SetText(unicodeLength, metadata);
+}
 
 void HBCharOStream::Flush() {
   mBuffer->Close();
@@ -128,7 +132,8 @@ void HBCharOStream::Reposition(HBPosition const& position, HBAbstractKey const& 
   mBuffer->Begin(*mPosition, key);
 }
 
-// --- Reading bytes --------------------------------------------------------------------------------------------
+// --- Reading bytes
+// --------------------------------------------------------------------------------------------
 
 class HBCharIStream::StreamBuffer : public BasicStreamBufShim<char>, public std::basic_streambuf<char> {
 public:
@@ -172,7 +177,9 @@ protected:
 
   pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {
     off_type const now = mOffset + (gptr() - eback());
-    off_type const target = offset + (from == std::ios_base::beg ? 0 : from == std::ios_base::cur ? now : off_type{total});
+    off_type const target = offset + (from == std::ios_base::beg   ? 0
+                                      : from == std::ios_base::cur ? now
+                                                                   : off_type{total});
     if (target < 0 || target > off_type{total}) return pos_type(off_type(-1));
     if (target >= mOffset && target <= mOffset + (egptr() - eback())) {
       setg(eback(), eback() + (target - mOffset), egptr());
@@ -191,7 +198,9 @@ protected:
     setg(eback(), eback() + (target - mOffset), egptr());
     return target;
   }
-  pos_type seekpos(pos_type target, std::ios_base::openmode mode) override { return seekoff(target, std::ios_base::beg, mode); }
+  pos_type seekpos(pos_type target, std::ios_base::openmode mode) override {
+    return seekoff(target, std::ios_base::beg, mode);
+  }
 
 private:
   off_type mOffset = 0;  // of the piece in the value
@@ -206,7 +215,8 @@ HBCharIStream::HBCharIStream(HBPosition const& position, HBAbstractKey const& ke
   Open(key);
 }
 
-HBCharIStream::HBCharIStream(HBFile* file, HBAbstractKey const& key) : HBCharIStream(HBPosition(file, KNull), key) {}
+HBCharIStream::HBCharIStream(HBFile* file, HBAbstractKey const& key)
+    : HBCharIStream(HBPosition(file, KNull), key) {}
 HBCharIStream::~HBCharIStream() = default;
 
 void HBCharIStream::Open(HBAbstractKey const& key) {
@@ -241,7 +251,8 @@ void HBCharIStream::GetHBAMLocation(int& fileSerial, HBKey<255>& path) const {
   mBuffer->position.GetAnchorPath(path);
 }
 
-// --- Texts ----------------------------------------------------------------------------------------------------
+// --- Texts
+// ----------------------------------------------------------------------------------------------------
 
 HBUnicodeOStream& HBUnicodeOStream::put(char16_t c) {
   unsigned char byte;
@@ -298,14 +309,16 @@ bool HBUnicodeIStream::Seek(std::uint64_t unit) {
   }
   char16_t ignored[256];
   while (mCount < unit) {
-    if (Read(ignored, static_cast<std::size_t>(std::min<std::uint64_t>(unit - mCount, 256))) == 0) return false;
+    if (Read(ignored, static_cast<std::size_t>(std::min<std::uint64_t>(unit - mCount, 256))) == 0)
+      return false;
   }
   return !mFailed;
 }
 
 bool HBUnicodeIStream::CheckStream() { return Seek(SizeOf()) && !mExpand.IsHalfRead(); }
 
-// --- Positions ------------------------------------------------------------------------------------------------
+// --- Positions
+// ------------------------------------------------------------------------------------------------
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, unistring& text) {
   text.clear();

@@ -33,7 +33,9 @@ public:
     HPosInfo::SplitOutgrownPages(file, pages);
   }
   void CreateInitialPages(HBFile& file) override { HPosInfo::CreateInitialPages(file); }
-  Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override { return Velmar::VerifyFilePages(file, stats); }
+  Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override {
+    return Velmar::VerifyFilePages(file, stats);
+  }
   bool VerifySlots(HFrame& frame) override {
     std::string message;
     return Velmar::VerifySlots(frame, message, false);

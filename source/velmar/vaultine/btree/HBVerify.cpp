@@ -19,7 +19,10 @@ constexpr int kUnreadable = 824;
 class Verifier {
 public:
   Verifier(HBFile& file, HVerifyStats* stats)
-      : mFile(file), mStats(stats), mCache(*HBEngine::sEngine->GetCacheMgr()), mThorough(ApplicationInfo::GetApplicationType() == ApplicationInfo::kTool) {}
+      : mFile(file),
+        mStats(stats),
+        mCache(*HBEngine::sEngine->GetCacheMgr()),
+        mThorough(ApplicationInfo::GetApplicationType() == ApplicationInfo::kTool) {}
 
   Error Run();
 
@@ -38,9 +41,9 @@ private:
   HBFile& mFile;
   HVerifyStats* mStats;
   HCacheMgr& mCache;
-  bool const mThorough;      // also searches each page's keys
-  std::uint32_t mLast = 0;   // page
-  bool mChecks = true;       // off after a cancel that lets the walk go on
+  bool const mThorough;     // also searches each page's keys
+  std::uint32_t mLast = 0;  // page
+  bool mChecks = true;      // off after a cancel that lets the walk go on
   HLinkMaps mLinks;
   BitList mReferenced;
   std::uint64_t mHighestSCN = 0;
@@ -67,7 +70,8 @@ Error Verifier::Run() {
   if (Error const error = mFile.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
   mLast = pages ? pages - 1 : 0;
   if (mStats) *mStats = {0, mLast, 0};
-  DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat() << "', total blocks to process=" << mLast;
+  DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat()
+                 << "', total blocks to process=" << mLast;
   Tell(mStats || mFile.IsForceVerify() ? 90 : 96, mLast);
   Error error = CheckRoot();
   lock.Release();
@@ -97,8 +101,8 @@ Error Verifier::CheckRoot() {
   } else if (page.GetNextPage() != mLast) {
     DebugPrint(14) << "QNVERIFY: Last page #" << page.GetNextPage() << " doesn't match EOF page #" << mLast;
     Tell(60, page.GetNextPage(), mLast);
-    // A file that grew before a crash is no damaged file. Opened for reading alone on its way to being opened for
-    // writing, it is set right there.
+    // A file that grew before a crash is no damaged file. Opened for reading alone on its way to being opened
+    // for writing, it is set right there.
     page.SetNextPage(mLast);
     repaired = !mFile.IsReadOnly();
     if (!repaired && !mFile.IsOpeningForWriting()) error = kDamaged;
@@ -153,7 +157,8 @@ Error Verifier::CheckWalk() {
 
 Error Verifier::CheckPage(std::uint32_t number) {
   FileLock const lock(&mFile);
-  HFrame* const frame = mCache.PinPage(404, &mFile, number, kPinNoFreeCheck | kPinTolerant | (mChecks ? 0 : kPinRawRead));
+  HFrame* const frame =
+      mCache.PinPage(404, &mFile, number, kPinNoFreeCheck | kPinTolerant | (mChecks ? 0 : kPinRawRead));
   if (!frame) {
     DebugPrint(14) << "QNVERIFY: Page #" << number << " could not be pinned";
     Tell(61, number, kUnreadable);
@@ -170,7 +175,8 @@ Error Verifier::CheckPage(std::uint32_t number) {
     }
   } else if (mChecks) {
     sound = VerifyLinks(*frame, &mLinks) && VerifyIndexPages(*frame, &mReferenced);
-    if (sound && mThorough && !page.IsIndex() && page.CountOf(1) != 0) sound = LeadsTo(page, number, true) && LeadsTo(page, number, false);
+    if (sound && mThorough && !page.IsIndex() && page.CountOf(1) != 0)
+      sound = LeadsTo(page, number, true) && LeadsTo(page, number, false);
   }
   mCache.UnpinPage(404, frame);
   // The walk must not push out what others work with.
@@ -184,8 +190,8 @@ bool Verifier::LeadsTo(HPage const& page, std::uint32_t number, bool first) {
   first ? page.GetFirstKey(key) : page.GetLastKey(key);
   std::uint32_t const found = HPosInfo::FindDataPage(mFile, key);
   if (found == number) return true;
-  DebugPrint(14) << "QNVERIFY DATA: Index does not lead to " << (first ? "first" : "last") << " entry of page #" << number
-                 << ", instead it goes to page #" << found;
+  DebugPrint(14) << "QNVERIFY DATA: Index does not lead to " << (first ? "first" : "last")
+                 << " entry of page #" << number << ", instead it goes to page #" << found;
   Tell(first ? 63 : 64, number, found);
   return false;
 }
@@ -194,8 +200,8 @@ Error Verifier::CheckCounts() {
   std::uint32_t const indexed = mReferenced.Count() + 1;
   std::uint32_t const free = mFile.GetFreeList().Count();
   if (indexed + free != mLast) {
-    DebugPrint(14) << "QNVERIFY: indexedCount " << indexed << " plus freeCount " << free << " = " << indexed + free
-                   << " doesn't match page count " << mLast;
+    DebugPrint(14) << "QNVERIFY: indexedCount " << indexed << " plus freeCount " << free << " = "
+                   << indexed + free << " doesn't match page count " << mLast;
     for (std::uint32_t number = 2; number <= mLast; ++number) {
       if (mReferenced.Contains(number) || mFile.IsFreePage(number)) continue;
       DebugPrint(14) << "QNVERIFY: Index does not lead to page #" << number;
@@ -223,12 +229,12 @@ void Verifier::Report(Error const& error) {
     DebugPrint(14) << "QNVERIFY: failed verification of '" << path << "', error " << code;
     Tell(94, code);
   } else if (error == kErrorCancelled) {
-    DebugPrint(14) << "QNVERIFY: aborted verification of '" << path << "'; found " << mStats->badBlocks << " bad blocks out of "
-                   << mStats->processedBlocks << " processed";
+    DebugPrint(14) << "QNVERIFY: aborted verification of '" << path << "'; found " << mStats->badBlocks
+                   << " bad blocks out of " << mStats->processedBlocks << " processed";
     Tell(93, mStats->badBlocks, mStats->processedBlocks);
   } else {
-    DebugPrint(14) << "QNVERIFY: failed verification of '" << path << "', error " << code << "; found " << mStats->badBlocks
-                   << " bad blocks out of " << mStats->processedBlocks << " processed";
+    DebugPrint(14) << "QNVERIFY: failed verification of '" << path << "', error " << code << "; found "
+                   << mStats->badBlocks << " bad blocks out of " << mStats->processedBlocks << " processed";
     Tell(92, code, mStats->badBlocks, mStats->processedBlocks);
   }
 }

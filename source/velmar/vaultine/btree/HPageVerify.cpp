@@ -28,7 +28,9 @@ HSlotPos At(int level, std::uint32_t index) noexcept {
 class PinnedPage {
 public:
   PinnedPage(HBFile* file, std::uint32_t number)
-      : mFrame(number ? HBEngine::sEngine->GetCacheMgr()->PinPage(5, file, number, kPinNoFreeCheck | kPinTolerant) : nullptr) {}
+      : mFrame(number ? HBEngine::sEngine->GetCacheMgr()->PinPage(5, file, number,
+                                                                  kPinNoFreeCheck | kPinTolerant)
+                      : nullptr) {}
   ~PinnedPage() { HBEngine::sEngine->GetCacheMgr()->UnpinPage(5, mFrame); }
   PinnedPage(PinnedPage const&) = delete;
   PinnedPage& operator=(PinnedPage const&) = delete;
@@ -48,7 +50,8 @@ int CompareNodes(HNode a, HNode b) noexcept {
 
 }  // namespace
 
-// --- The nodes of a page --------------------------------------------------------------------------------------
+// --- The nodes of a page
+// --------------------------------------------------------------------------------------
 
 bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
   HPage& page = frame.GetPage();
@@ -64,7 +67,8 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
         message = Format(text, level, i);
         return false;
       };
-      if (i > 0 && page.GetNode(At(level, i - 1)).IsEnd() != node.IsBegin()) return fault("Bad BH/EH transition at: (%d,%u)");
+      if (i > 0 && page.GetNode(At(level, i - 1)).IsEnd() != node.IsBegin())
+        return fault("Bad BH/EH transition at: (%d,%u)");
       HPage::Range const children = page.GetChildRange(pos);
       if (!children.IsEmpty()) {
         if (!anyChildren && children.first != 0) return fault("Extra node between levels: (%d,%u)");
@@ -82,7 +86,8 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
       }
       freeSpace -= static_cast<std::int32_t>(node.Size());
       if (freeSpace < 0) {
-        message = Format("Calculated free space as %d after last buffer of %u at: (%d,%u)", freeSpace, node.Size(), level, i);
+        message = Format("Calculated free space as %d after last buffer of %u at: (%d,%u)", freeSpace,
+                         node.Size(), level, i);
         return false;
       }
     }
@@ -96,14 +101,16 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
     message = Format("FreeSpace of %d is incorrect, should be %d", page.GetFreeSpace(), freeSpace);
     return false;
   }
-  EngineEventSender::Send(80, *frame.GetFile(), frame.GetPageNumber(), static_cast<std::uint32_t>(page.GetFreeSpace()),
+  EngineEventSender::Send(80, *frame.GetFile(), frame.GetPageNumber(),
+                          static_cast<std::uint32_t>(page.GetFreeSpace()),
                           static_cast<std::uint32_t>(freeSpace));
   page.SetFreeSpace(freeSpace);
   frame.SetDirty();
   return true;
 }
 
-// --- Its place among the others -------------------------------------------------------------------------------
+// --- Its place among the others
+// -------------------------------------------------------------------------------
 
 namespace {
 
@@ -116,15 +123,19 @@ std::string CheckNeighbours(HPage const& page, HBFile* file, std::uint32_t numbe
     PinnedPage const neighbour(file, previous);
     if (!neighbour) return Format("Prev link %u points to bad page", previous);
     if (neighbour->IsFree()) return "Prev link points to free page";
-    if (neighbour->GetNextPage() != number) return Format("Prev page %u not doubly linked, its next is %u", previous, neighbour->GetNextPage());
-    if (neighbour->GetLevel() != level) return Format("Prev page %u at level %u instead of level %u", previous, neighbour->GetLevel(), level);
+    if (neighbour->GetNextPage() != number)
+      return Format("Prev page %u not doubly linked, its next is %u", previous, neighbour->GetNextPage());
+    if (neighbour->GetLevel() != level)
+      return Format("Prev page %u at level %u instead of level %u", previous, neighbour->GetLevel(), level);
   }
   if (!next) return {};
   PinnedPage const neighbour(file, next);
   if (!neighbour) return Format("Next link %u points to bad page", next);
   if (neighbour->IsFree()) return "Next link points to free page";
-  if (neighbour->GetPreviousPage() != number) return Format("Next page %u not doubly linked, its prev is %u", next, neighbour->GetPreviousPage());
-  if (neighbour->GetLevel() != level) return Format("Next page %u at level %u instead of level %u", next, neighbour->GetLevel(), level);
+  if (neighbour->GetPreviousPage() != number)
+    return Format("Next page %u not doubly linked, its prev is %u", next, neighbour->GetPreviousPage());
+  if (neighbour->GetLevel() != level)
+    return Format("Next page %u at level %u instead of level %u", next, neighbour->GetLevel(), level);
   for (int tree = 1; level == 0 && tree <= page.MaxLevel() && neighbour->CountOf(tree) != 0; ++tree) {
     HSlotPos const last = At(tree, page.CountOf(tree) - 1);
     HSlotPos const first = At(tree, 0);
@@ -133,7 +144,8 @@ std::string CheckNeighbours(HPage const& page, HBFile* file, std::uint32_t numbe
     if (page.GetNode(last).IsEnd() != neighbour->GetNode(first).IsBegin()) {
       return Format("Lack of BH/EH continuity with next page %u at level %d", next, tree);
     }
-    if (!page.GetNode(last).IsMarker() && !neighbour->GetNode(first).IsMarker() && CompareNodes(page.GetNode(last), neighbour->GetNode(first)) > 0) {
+    if (!page.GetNode(last).IsMarker() && !neighbour->GetNode(first).IsMarker() &&
+        CompareNodes(page.GetNode(last), neighbour->GetNode(first)) > 0) {
       return Format("Lack of key continuity with next page %u at level %d", next, tree);
     }
   }
@@ -159,14 +171,19 @@ bool VerifyLinks(HFrame& frame, HLinkMaps* maps) {
   if (number != 1) {
     std::uint32_t const previous = page.GetPreviousPage();
     std::uint32_t const next = page.GetNextPage();
-    auto const isInvalid = [number](std::uint32_t link) { return link == number || link == 1 || link == kNoPage; };
+    auto const isInvalid = [number](std::uint32_t link) {
+      return link == number || link == 1 || link == kNoPage;
+    };
     if (isInvalid(previous)) return fault(Format("Invalid prev page link %u", previous), 67, previous);
     if (maps && !(previous ? maps->previous[level].Add(previous) : maps->next[level].Add(number))) {
-      return fault(Format("Duplicate prev page link of page %u at level %u", previous ? previous : number, level), 67, previous);
+      return fault(
+          Format("Duplicate prev page link of page %u at level %u", previous ? previous : number, level), 67,
+          previous);
     }
     if (isInvalid(next)) return fault(Format("Invalid next page link %u", next), 68, next);
     if (maps && !(next ? maps->next[level].Add(next) : maps->previous[level].Add(number))) {
-      return fault(Format("Duplicate next page link of page %u at level %u", next ? next : number, level), 68, next);
+      return fault(Format("Duplicate next page link of page %u at level %u", next ? next : number, level), 68,
+                   next);
     }
   }
   if (file->IsFreePage(number)) return fault("Page is incorrectly on the free list", 69, 0);
@@ -180,7 +197,8 @@ bool VerifyLinks(HFrame& frame, HLinkMaps* maps) {
   return neighbours.empty() || fault(neighbours, 0, 0);
 }
 
-// --- An index page and the pages below it ---------------------------------------------------------------------
+// --- An index page and the pages below it
+// ---------------------------------------------------------------------
 
 bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
   HPage const& index = frame.GetPage();
@@ -212,12 +230,14 @@ bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
         // The page's first nodes may have been deleted since the entry was made.
         PinnedPage const previous(file, page->GetPreviousPage());
         if (!previous) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << " has missing previous page #" << page->GetPreviousPage();
+          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << " has missing previous page #"
+                         << page->GetPreviousPage();
           EngineEventSender::Send(72, *file, named, page->GetPreviousPage(), 0);
           return false;
         }
         if (previous->IsFree()) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << "'s previous page #" << page->GetPreviousPage() << " is free.";
+          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << "'s previous page #"
+                         << page->GetPreviousPage() << " is free.";
           return false;
         }
         previous->GetLastKey(lastKey);
@@ -228,12 +248,14 @@ bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
         begin.Append(HBKey<2>(2, 0x00, 0x01, 0));
         accepted = begin == entryKey;
         if (accepted) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << " has the parent of begin hierarchy issue (you can safely ignore this).";
+          DebugPrint(14) << "VERIFY INDEX: Data page #" << named
+                         << " has the parent of begin hierarchy issue (you can safely ignore this).";
           EngineEventSender::Send(73, *file, named, 0, 0);
         }
       }
       if (!accepted) {
-        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number << " doesn't match first leaf of data page #" << named;
+        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
+                       << " doesn't match first leaf of data page #" << named;
         EngineEventSender::Send(74, *file, number, named, 0);
         DebugPrint(14) << "Index Path: " << HConvertKeyToHex(entryKey);
         DebugPrint(14) << "Data Path: " << HConvertKeyToHex(firstKey);
@@ -242,7 +264,8 @@ bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
         DumpPage(*page, file, named, "Data page is");
         sound = false;
       } else if (referenced && !referenced->Add(named)) {
-        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number << " duplicates an index entry to data page #" << named;
+        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
+                       << " duplicates an index entry to data page #" << named;
         EngineEventSender::Send(64, *file, number, named, 0);
         sound = false;
       }
@@ -254,7 +277,8 @@ bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
   return sound;
 }
 
-// --- Showing pages --------------------------------------------------------------------------------------------
+// --- Showing pages
+// --------------------------------------------------------------------------------------------
 
 std::string HConvertKeyToHex(HBAbstractKey const& key) {
   constexpr char kDigits[] = "0123456789ABCDEF";
@@ -284,8 +308,9 @@ void DumpPage(HPage const& page, HBFile const* file, std::uint32_t number, std::
     DebugStreamMsg() << "--FREE PAGE--";
     return;
   }
-  DebugStreamMsg() << (page.IsIndex() ? "   Slot No\t Slot Type\t Child\t    SubKey\t  Page No\n"
-                                      : "   Slot No\t Slot Type\t Child\t    SubKey\t  Data Offset\t  Data Len\n");
+  DebugStreamMsg() << (page.IsIndex()
+                           ? "   Slot No\t Slot Type\t Child\t    SubKey\t  Page No\n"
+                           : "   Slot No\t Slot Type\t Child\t    SubKey\t  Data Offset\t  Data Len\n");
   for (int level = 1; level <= page.MaxLevel(); ++level) {
     for (std::uint32_t i = 0; i < page.CountOf(level); ++i) {
       HSlotPos const pos = At(level, i);
@@ -293,7 +318,8 @@ void DumpPage(HPage const& page, HBFile const* file, std::uint32_t number, std::
       HPage::Range const children = page.GetChildRange(pos);
       HBKey<255> key(KNull);
       node.AppendKeyTo(key);
-      std::string line = (node.IsBegin() ? "\n  \t" : "  \t") + Format("(%d,%u)\t ", level, i) + std::string(2 * level, ' ');
+      std::string line =
+          (node.IsBegin() ? "\n  \t" : "  \t") + Format("(%d,%u)\t ", level, i) + std::string(2 * level, ' ');
       line += node.IsBegin() ? "BeginH\t\t " : node.IsEnd() ? "EndH  \t\t " : "Norm  \t\t ";
       line += children.IsEmpty() ? "none\t " : Format(" (%d,%u)\t ", level + 1, children.first);
       line += HConvertKeyToHex(key) + "\t\t ";

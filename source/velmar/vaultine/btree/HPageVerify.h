@@ -8,15 +8,16 @@
 
 namespace Velmar {
 
-// The links of all pages of a file, level by level: who is next of another page or first of its level, and who is
-// previous of another or last. In a sound file both lists of a level are equal.
+// The links of all pages of a file, level by level: who is next of another page or first of its level, and
+// who is previous of another or last. In a sound file both lists of a level are equal.
 struct HLinkMaps {
   std::array<BitList, 17> next;
   std::array<BitList, 17> previous;
 };
 
-// Each check ends at the first fault, names it and answers false. They change nothing; only a free-space field that
-// is wrong is set right by VerifySlots when it is told to repair. The caller holds the file's storage lock.
+// Each check ends at the first fault, names it and answers false. They change nothing; only a free-space
+// field that is wrong is set right by VerifySlots when it is told to repair. The caller holds the file's
+// storage lock.
 bool VerifySlots(HFrame& frame, std::string& message, bool repair);
 bool VerifyLinks(HFrame& frame, HLinkMaps* maps);
 // Whether an index page's entries fit the pages that they name, which are collected.

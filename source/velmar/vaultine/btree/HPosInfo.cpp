@@ -48,7 +48,8 @@ void HPosInfo::Lose() noexcept {
   mSlot.current = {};
 }
 
-// --- Searching ------------------------------------------------------------------------------------------------
+// --- Searching
+// ------------------------------------------------------------------------------------------------
 
 // Follows the sub-keys down the nodes of one page, as far as they are there.
 bool HPosInfo::SearchPage(HPage const& page, Search& search) noexcept {
@@ -62,14 +63,15 @@ bool HPosInfo::SearchPage(HPage const& page, Search& search) noexcept {
   return true;
 }
 
-// Pins the data page to which a key belongs and searches it there. The page in hand is asked first when the last
-// search ended where it had begun.
+// Pins the data page to which a key belongs and searches it there. The page in hand is asked first when the
+// last search ended where it had begun.
 bool HPosInfo::Locate(Search& search, Nearby nearby) {
   std::uint32_t const before = mSlot.currentPage;
   if (nearby == Nearby::kYes && mSlot.nearby) TakeUp();
   if (nearby == Nearby::kYes && mSlot.nearby && mFrame && !GetPage().IsFree() && !GetPage().IsIndex()) {
     bool const found = SearchPage(GetPage(), search);
-    // Only what lies between two nodes of the page is sure to be missing, and a repeated ancestor is not the node.
+    // Only what lies between two nodes of the page is sure to be missing, and a repeated ancestor is not the
+    // node.
     if (found ? !GetPage().ContinuedFromPrevious(search.parent)
               : search.index > search.siblings.first && search.index < search.siblings.end) {
       return found;
@@ -163,7 +165,8 @@ bool HPosInfo::EnsurePositioned() {
   return IsValid() && mSlot.current;
 }
 
-// --- Stepping -------------------------------------------------------------------------------------------------
+// --- Stepping
+// -------------------------------------------------------------------------------------------------
 
 bool HPosInfo::NextSlot() { return Step(true); }
 bool HPosInfo::PrevSlot() { return Step(false); }
@@ -175,7 +178,8 @@ bool HPosInfo::Step(bool forward) {
   // In a gap the node beside it may itself be the next one.
   bool const stays = mSlot.state == (forward ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode);
   if (!stays) {
-    if (forward ? mSlot.current.index + 1u < GetPage().CountOf(mSlot.current.level) : mSlot.current.index > 0) {
+    if (forward ? mSlot.current.index + 1u < GetPage().CountOf(mSlot.current.level)
+                : mSlot.current.index > 0) {
       mSlot.current.index = static_cast<std::uint16_t>(mSlot.current.index + (forward ? 1 : -1));
     } else if (!LeavePage(forward)) {
       return false;
@@ -188,8 +192,8 @@ bool HPosInfo::Step(bool forward) {
   return !node.IsMarker();
 }
 
-// To the sibling that lies in a neighbouring page. A node whose children fill pages of their own is repeated at the
-// front of each; the way past it leads over the end of its list.
+// To the sibling that lies in a neighbouring page. A node whose children fill pages of their own is repeated
+// at the front of each; the way past it leads over the end of its list.
 bool HPosInfo::LeavePage(bool forward) {
   HBKey<255> left(KNull);
   GetNode().AppendKeyTo(left);
@@ -255,13 +259,15 @@ bool HPosInfo::FirstChild() {
 bool HPosInfo::LastChild() { return FindKey(kEndOfList); }
 
 bool HPosInfo::EnterChildren() {
-  if (!EnsurePositioned() || mSlot.state != HBAMSlot::kOnNode || GetNode().IsMarker() || IsLeaf()) return false;
+  if (!EnsurePositioned() || mSlot.state != HBAMSlot::kOnNode || GetNode().IsMarker() || IsLeaf())
+    return false;
   if (mSlot.anchorKey.Length() + mSlot.currentKey.Length() > 253) return false;
   mSlot.anchorKey.Append(mSlot.currentKey);
   mSlot.anchorLevel = mSlot.current.level;
   HPage::Range const children = GetPage().GetChildRange(mSlot.current);
   if (GetPage().ContinuedFromPrevious(mSlot.current)) return FirstChild();
-  mSlot.current = {static_cast<std::uint16_t>(mSlot.current.level + 1), static_cast<std::uint16_t>(children.first)};
+  mSlot.current = {static_cast<std::uint16_t>(mSlot.current.level + 1),
+                   static_cast<std::uint16_t>(children.first)};
   mSlot.currentKey = kBeginOfList;
   return true;
 }

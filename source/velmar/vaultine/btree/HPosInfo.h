@@ -72,11 +72,12 @@ public:
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
   static Error RemoveFreePages(HBFile& file, Task* task);
   static void CreateInitialPages(HBFile& file);
-  static std::uint32_t FindDataPage(HBFile& file, HBAbstractKey const& key);  // where the index leads; 0: nowhere
+  static std::uint32_t FindDataPage(HBFile& file,
+                                    HBAbstractKey const& key);  // where the index leads; 0: nowhere
 
 private:
-  // A key on its way down: how many of its sub-keys a page holds, below which node the next one is missing, and
-  // where it would stand there.
+  // A key on its way down: how many of its sub-keys a page holds, below which node the next one is missing,
+  // and where it would stand there.
   struct Search {
     template <class... Keys>
     explicit Search(Keys const&... path) noexcept : keys(path...) {}
@@ -105,7 +106,8 @@ private:
   bool LeavePage(bool forward);
 
   // Data pages.
-  static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList);
+  static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length,
+                              bool withList);
   template <class Change>
   bool ChangePage(std::int32_t room, Change const& change);
   bool MakeRoomForNext(Search const& search);

@@ -22,9 +22,10 @@ HPage* CopyToLargePage(HPage const& page) {
 
 }  // namespace
 
-// The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its own.
-// Returns the topmost new node.
-HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length, bool withList) {
+// The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its
+// own. Returns the topmost new node.
+HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length,
+                               bool withList) {
   HSlotPos parent = search.parent;
   std::uint32_t index = search.index;
   HSlotPos top;
@@ -94,7 +95,8 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   }
   if (found) {
     std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
-    std::int32_t const newSize = static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
+    std::int32_t const newSize =
+        static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
     mSlot.current = search.parent;
     return ChangePage(newSize - size, [&](HPage& page) {
       page.ReplaceData(search.parent, data, length);
@@ -103,7 +105,9 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   }
   std::int32_t room = 2;
   for (int i = search.depth; i < search.keys.count; ++i) {
-    room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) + 2;
+    room += static_cast<std::int32_t>(
+                HNode::SizeFor(search.keys.keys[i].length, i + 1 == search.keys.count ? length : 0)) +
+            2;
   }
   if (!GetPage().HasRoom(room) && !mMadeRoom) {
     mAscends = mAscends || ((before == mSlot.currentPage || before == GetPage().GetPreviousPage()) &&
@@ -246,7 +250,8 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
-  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || values.size() > kMostValues) return false;
+  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || values.size() > kMostValues)
+    return false;
   std::uint32_t const longest = 255 - mSlot.anchorKey.Length() - key.Length();
   HLeaf leaves[kMostValues];
   std::int32_t room =
@@ -300,7 +305,8 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   Search search(mSlot.anchorKey, key);
   // The deepest level has no room for a list below it.
-  if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost) return false;
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost)
+    return false;
   if (!search.keys.CanBeMade()) return false;
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {

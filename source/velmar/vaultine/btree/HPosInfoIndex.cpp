@@ -8,16 +8,17 @@
 
 namespace Velmar {
 
-// Splitting, merging and freeing pages, and the index that leads to them. The leftmost page of each level is filed
-// under the begin of the root's list and is never freed; every other one under its first key, which may have been
-// deleted since as long as its list is still the first in the page.
+// Splitting, merging and freeing pages, and the index that leads to them. The leftmost page of each level is
+// filed under the begin of the root's list and is never freed; every other one under its first key, which may
+// have been deleted since as long as its list is still the first in the page.
 
 namespace {
-constexpr std::int32_t kThinPage = 3057;       // free bytes of a page that make a merge worth trying
-constexpr std::int32_t kRoomForMerge = 4891;   // free bytes that two neighbours need to become one
+constexpr std::int32_t kThinPage = 3057;      // free bytes of a page that make a merge worth trying
+constexpr std::int32_t kRoomForMerge = 4891;  // free bytes that two neighbours need to become one
 }  // namespace
 
-// --- Chains ---------------------------------------------------------------------------------------------------
+// --- Chains
+// ---------------------------------------------------------------------------------------------------
 
 void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
   std::uint32_t const next = left->GetPage().GetNextPage();
@@ -43,7 +44,8 @@ void HPosInfo::Unlink(HFrame* frame) {
   }
 }
 
-// --- Splitting ------------------------------------------------------------------------------------------------
+// --- Splitting
+// ------------------------------------------------------------------------------------------------
 
 // The last leaf that stays where a page has outgrown its block. `inserted` is the node that made it grow.
 HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcept {
@@ -51,7 +53,8 @@ HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcep
   // Keys that arrive in order leave full pages behind: the new node begins the next one.
   HSlotPos const after = overfull.NextLeaf(overfull.LastLeafBelow(inserted));
   HSlotPos lastLeft;
-  if (!after || overfull.GetNode(after).IsEnd()) lastLeft = overfull.PrevLeaf(overfull.FirstLeafBelow(inserted));
+  if (!after || overfull.GetNode(after).IsEnd())
+    lastLeft = overfull.PrevLeaf(overfull.FirstLeafBelow(inserted));
   if (lastLeft) {
     // Room is left for the ancestors that the second page repeats.
     std::int32_t right = 512;
@@ -123,7 +126,8 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
   InsertEntry(level, firstKey, rightNumber);
 }
 
-// --- Entries --------------------------------------------------------------------------------------------------
+// --- Entries
+// --------------------------------------------------------------------------------------------------
 
 void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
   Search search(key);
@@ -141,7 +145,8 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
     HBKey<4> const begin(KBeginH);
     if (SearchPage(index, search)) {
       // Others stand below the node: this page is the one with the begin of its list.
-      index.InsertNode(search.parent, index.GetChildRange(search.parent).first, HSubKey(KBeginH.GetKeyString()), number, 4);
+      index.InsertNode(search.parent, index.GetChildRange(search.parent).first,
+                       HSubKey(KBeginH.GetKeyString()), number, 4);
       return search.parent;
     }
     HSlotPos parent = search.parent;
@@ -188,7 +193,8 @@ void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   HSlotPos entry = index.FindEntry(keys);
   std::uint32_t const found = index.GetNode(entry).DataLength() == 4 ? index.GetEntryPage(entry) : 0;
   if (found != page) {
-    DebugPrint(2) << "***Bad index page, deleting: " << page << ", found: " << found << ", path: " << key.KeyToText();
+    DebugPrint(2) << "***Bad index page, deleting: " << page << ", found: " << found
+                  << ", path: " << key.KeyToText();
     mCache.UnpinPage(2, frame);
     mSlot.file->ForceClose(824);
     return;
@@ -240,7 +246,8 @@ void HPosInfo::CollapseRoot(HFrame* root) {
   }
 }
 
-// --- Freeing and merging --------------------------------------------------------------------------------------
+// --- Freeing and merging
+// --------------------------------------------------------------------------------------
 
 // Takes a page out of the tree and unpins it. Its entry is found by the first key that it had.
 void HPosInfo::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
@@ -277,7 +284,8 @@ void HPosInfo::MergeThinPage(HFrame*& frame) {
   }
 }
 
-// --- Pages of a file ------------------------------------------------------------------------------------------
+// --- Pages of a file
+// ------------------------------------------------------------------------------------------
 
 void HPosInfo::CreateInitialPages(HBFile& file) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();

@@ -67,9 +67,12 @@ DBError GetFieldName(DBArguments const& a) {
   if (!spec || !a.GetFileUser()) return kNoFieldReference;
   DBTableAliasCatalog& names = a.GetFileUser()->GetTableAliasCatalog();
   DBFieldSpec field = *spec;
-  if (!IsAliasTableKey(field.GetTableKey())) field.SetTableKey(names.GetFirstTableAliasKey(field.GetTableKey()));
-  unistring name(names.GetMemberName(field.GetTableKey()) + u"::" + DBField(*a.GetFileUser(), field).GetName());
-  if (field.GetRepetition() > 1) name += unistring::FromASCII("[" + std::to_string(field.GetRepetition()) + "]");
+  if (!IsAliasTableKey(field.GetTableKey()))
+    field.SetTableKey(names.GetFirstTableAliasKey(field.GetTableKey()));
+  unistring name(names.GetMemberName(field.GetTableKey()) + u"::" +
+                 DBField(*a.GetFileUser(), field).GetName());
+  if (field.GetRepetition() > 1)
+    name += unistring::FromASCII("[" + std::to_string(field.GetRepetition()) + "]");
   return a.SetText(name);
 }
 

@@ -18,8 +18,8 @@ namespace Velmar {
 
 // A formula is a node with three values:
 //   04  the occurrence that names without a table belong to, its key without the length
-//   05  its text as tokens; see DBCalcTokens.cpp. Taken away, the formula can still be evaluated, but not be read.
-//   06  what is evaluated; see DBPolish.cpp
+//   05  its text as tokens; see DBCalcTokens.cpp. Taken away, the formula can still be evaluated, but not be
+//   read. 06  what is evaluated; see DBPolish.cpp
 
 namespace {
 
@@ -40,7 +40,8 @@ HBSerialKey<5> ReadContext(HBPosition const& position) {
   return context;
 }
 
-void Store(HBPosition& position, HBAbstractKey const& key, HBSerialKey<5> const& context, std::string const& tokens, std::string const& polish) {
+void Store(HBPosition& position, HBAbstractKey const& key, HBSerialKey<5> const& context,
+           std::string const& tokens, std::string const& polish) {
   HBPosition formula;
   formula.SetAnchor(position, key);
   formula.Put(KAlias, context);
@@ -53,10 +54,14 @@ bool ShouldQuote(DBError const& error, unsigned options) {
   DBScanError const* const place = DBScanError::Retrieve(error);
   bool const isAtBegin = place && place->Begin() == 0;
   switch (options & 7) {
-    case DBCalcFormula::kQuoteUnknownNames: return ((error == 102 || error == 106) && isAtBegin) || error == 1218;
-    case DBCalcFormula::kQuoteNonFormulas: return (error == 102 || error == 106 || error == 1204) && isAtBegin;
-    case DBCalcFormula::kQuoteAll: return error != 0;
-    default: return false;
+    case DBCalcFormula::kQuoteUnknownNames:
+      return ((error == 102 || error == 106) && isAtBegin) || error == 1218;
+    case DBCalcFormula::kQuoteNonFormulas:
+      return (error == 102 || error == 106 || error == 1204) && isAtBegin;
+    case DBCalcFormula::kQuoteAll:
+      return error != 0;
+    default:
+      return false;
   }
 }
 
@@ -70,24 +75,30 @@ Text Quoted(Text const& text) {
 
 }  // namespace
 
-DBScanError const* DBScanError::Retrieve(Error const& error) noexcept { return dynamic_cast<DBScanError const*>(ExtendedError::GetPtr(error)); }
+DBScanError const* DBScanError::Retrieve(Error const& error) noexcept {
+  return dynamic_cast<DBScanError const*>(ExtendedError::GetPtr(error));
+}
 
 // --- Formulas in memory ------------------------------------------------------------------------------------
 
-DBCalcFormula* DBCalcFormula::Get(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key) {
+DBCalcFormula* DBCalcFormula::Get(DBFileUser const& fileUser, HBPosition const& position,
+                                  HBAbstractKey const& key) {
   HBPosition formula;
   if (!formula.GetAnchor(position, key)) return nullptr;
   return new DBCalcFormula(fileUser, ReadBytes(formula, KPolish), ReadContext(formula));
 }
 
-DBCalcFormula* DBCalcFormula::GetAlways(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key) {
+DBCalcFormula* DBCalcFormula::GetAlways(DBFileUser const& fileUser, HBPosition const& position,
+                                        HBAbstractKey const& key) {
   DBCalcFormula* const formula = Get(fileUser, position, key);
   return formula ? formula : new DBCalcFormula(fileUser, std::string(1, '\0'), KUnknown);
 }
 
-DBCalcFormula* DBCalcFormula::ConvertToFormula(DBFileUser const& fileUser, HBSerialKey<5> const& context, DBCalc const* tree) {
+DBCalcFormula* DBCalcFormula::ConvertToFormula(DBFileUser const& fileUser, HBSerialKey<5> const& context,
+                                               DBCalc const* tree) {
   BufferSwapOStream polish;
-  return tree && tree->WriteAsPolish(polish) == 0 ? new DBCalcFormula(fileUser, polish.TakeBytes(), context) : nullptr;
+  return tree && tree->WriteAsPolish(polish) == 0 ? new DBCalcFormula(fileUser, polish.TakeBytes(), context)
+                                                  : nullptr;
 }
 
 void DBCalcFormula::UpdateCRC(CRCContext& context) const {
@@ -103,8 +114,9 @@ bool DBCalcFormula::IsNumericConstant(FixPt& number) {
   return true;
 }
 
-DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor const* child, DBData const* self, DBFieldSpec const* fieldSpec,
-                             DBField const* field, std::uint16_t repetition) {
+DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor const* child,
+                             DBData const* self, DBFieldSpec const* fieldSpec, DBField const* field,
+                             std::uint16_t repetition) {
   if (Thread::OutOfStack()) return kOutOfStack;
   try {
     DBDataArg value;
@@ -141,8 +153,9 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
 
 // --- Formulas in files -------------------------------------------------------------------------------------
 
-DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text const& text, HBSerialKey<5> const& context,
-                           DBTableAliasCatalog* names, Locale const& locale, unsigned options) {
+DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text const& text,
+                           HBSerialKey<5> const& context, DBTableAliasCatalog* names, Locale const& locale,
+                           unsigned options) {
   if (text.IsEmpty()) {
     position.Delete(key);
     return 0;
@@ -153,14 +166,16 @@ DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text 
   BufferSwapOStream tokens;
   BufferSwapOStream polish;
   DBError error = parser.DoParse(tree, text, context, nullptr, &tokens);
-  if (error != 0) return ShouldQuote(error, options) ? Set(position, key, Quoted(text), context, names, locale, 0) : error;
+  if (error != 0)
+    return ShouldQuote(error, options) ? Set(position, key, Quoted(text), context, names, locale, 0) : error;
   tree->Optimize();
   error = tree->WriteAsPolish(polish);
   if (error == 0) Store(position, key, context, tokens.GetBytes(), polish.GetBytes());
   return error;
 }
 
-void DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, DBFieldSpec const& field, HBSerialKey<5> const& context) {
+void DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, DBFieldSpec const& field,
+                        HBSerialKey<5> const& context) {
   DBCalc const node(DBCalc::kDBFieldOp, DBCalc::FieldReference{field, DBCalc::kWithTable});
   BufferSwapOStream polish;
   BufferSwapOStream tokens;
@@ -168,19 +183,22 @@ void DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, DBFieldS
   static_cast<void>(node.WriteAsPolish(tokens));
   if (field.GetRepetition() > 1) {
     DBCalc::WriteOpcode(tokens, DBCalc::kDBLBraceOp);
-    static_cast<void>(DBCalc(DBCalc::kDBNumData, DBCalc::Number{FixPt(static_cast<int>(field.GetRepetition()))}).WriteConstant(tokens));
+    static_cast<void>(
+        DBCalc(DBCalc::kDBNumData, DBCalc::Number{FixPt(static_cast<int>(field.GetRepetition()))})
+            .WriteConstant(tokens));
     DBCalc::WriteOpcode(tokens, DBCalc::kDBRBraceOp);
   }
   Store(position, key, context, tokens.GetBytes(), polish.GetBytes());
 }
 
-DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key, Text& text, HBSerialKey<5>& context, DBTableAliasCatalog* names,
-                           Locale const& locale) {
+DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key, Text& text,
+                           HBSerialKey<5>& context, DBTableAliasCatalog* names, Locale const& locale) {
   DBCalcScan scanner(locale, names);
   return Get(position, key, text, context, scanner);
 }
 
-DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key, Text& text, HBSerialKey<5>& context, DBCalcScan& scanner) {
+DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key, Text& text,
+                           HBSerialKey<5>& context, DBCalcScan& scanner) {
   text.Reset();
   context = KUnknown;
   HBPosition formula;
@@ -190,7 +208,8 @@ DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key,
   return scanner.UnTokenize(text, stream);
 }
 
-DBError DBCalcFormula::IsValid(Text& text, HBSerialKey<5> const& context, DBTableAliasCatalog* names, Locale const& locale, unsigned options) {
+DBError DBCalcFormula::IsValid(Text& text, HBSerialKey<5> const& context, DBTableAliasCatalog* names,
+                               Locale const& locale, unsigned options) {
   if (text.IsEmpty()) return 0;
   DBCalcParse parser(locale, names);
   parser.SetOptions(options);
@@ -206,15 +225,16 @@ void DBCalcFormula::DeleteTextualPortion(HBPosition const& position, HBAbstractK
   if (formula.GetAnchor(position, key)) formula.Delete(KFormula);
 }
 
-bool DBCalcFormula::UsesField(HBPosition const& position, HBAbstractKey const& key, std::vector<HBSerialKey<5>> const& tables,
-                              HBSerialKey<5> const& field) {
+bool DBCalcFormula::UsesField(HBPosition const& position, HBAbstractKey const& key,
+                              std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) {
   HBPosition formula;
   if (!formula.GetAnchor(position, key) || !formula.NodeExists(KFormula)) return false;
   HBCharIStream stream(formula, KFormula);
   return DBCalcScan::UsesField(stream, tables, field);
 }
 
-DBCalc::Ptr DBCalcFormula::LoadCalc(HBPosition const& position, HBAbstractKey const& key, HBSerialKey<5>& context) {
+DBCalc::Ptr DBCalcFormula::LoadCalc(HBPosition const& position, HBAbstractKey const& key,
+                                    HBSerialKey<5>& context) {
   HBPosition formula;
   context = KUnknown;
   if (!formula.GetAnchor(position, key)) return nullptr;
@@ -225,7 +245,8 @@ DBCalc::Ptr DBCalcFormula::LoadCalc(HBPosition const& position, HBAbstractKey co
 }
 
 // The first node that tells decides: a stored value can't follow what lies outside of its record.
-bool DBCalcFormula::CalcMustBeUnstored(DBField const& field, HBSerialKey<5> const& context, Text const& text, Locale const& locale, DBError& error) {
+bool DBCalcFormula::CalcMustBeUnstored(DBField const& field, HBSerialKey<5> const& context, Text const& text,
+                                       Locale const& locale, DBError& error) {
   if (text.IsEmpty() || field.HasOptions(DBField::kGlobal)) return false;
   DBCalcParse parser(locale, &field.GetTableAliasCatalog());
   parser.SetOptions(kAllowSelf);
@@ -237,16 +258,21 @@ bool DBCalcFormula::CalcMustBeUnstored(DBField const& field, HBSerialKey<5> cons
     switch (node.GetOpcode()) {
       case DBCalc::kLookupOp:
       case DBCalc::kLookupNextOp:
-      case DBCalc::kGetNthRecordOp: return false;
-      case DBCalc::kGetSummaryOp: mustBe = true; return false;
+      case DBCalc::kGetNthRecordOp:
+        return false;
+      case DBCalc::kGetSummaryOp:
+        mustBe = true;
+        return false;
       case DBCalc::kDBFieldOp: {
         DBFieldSpec const& used = node.Get<DBCalc::FieldReference>().field;
-        DBField const source(field.GetSchemaCatalog().GetFieldCatalog(used.GetTableKey()), used.GetFieldKey());
+        DBField const source(field.GetSchemaCatalog().GetFieldCatalog(used.GetTableKey()),
+                             used.GetFieldKey());
         mustBe = !(used.GetTableKey() == context) || source.GetFieldType() == DBField::kSummary ||
                  source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
         return !mustBe;
       }
-      default: return true;
+      default:
+        return true;
     }
   });
   return mustBe;

@@ -37,7 +37,9 @@ int LevelOf(std::uint16_t opcode) {
   return opcode == DBCalc::kDBPowerOp ? 7 : 0;
 }
 
-DBCalc::Ptr MakeNumber(int value) { return std::make_unique<DBCalc>(DBCalc::kDBNumData, DBCalc::Number{FixPt(value), FixPt::kFormatPlain}); }
+DBCalc::Ptr MakeNumber(int value) {
+  return std::make_unique<DBCalc>(DBCalc::kDBNumData, DBCalc::Number{FixPt(value), FixPt::kFormatPlain});
+}
 
 }  // namespace
 
@@ -106,7 +108,8 @@ void DBCalcParse::CloseArgument(std::uint16_t opcode) {
   }
 }
 
-DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context, Variables* variables, SwapOStream* tokens) {
+DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context,
+                             Variables* variables, SwapOStream* tokens) {
   Variables none;
   Begin(text, context, variables ? *variables : none, tokens);
   mHasPending = false;
@@ -114,7 +117,8 @@ DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5>
   tree = Peek() == DBCalc::kDBEofOp ? std::make_unique<DBCalc>(DBCalc::kDBEmptyOp) : ParseExpr();
   if (!HasFailed() && Peek() != DBCalc::kDBEofOp) {
     Peek();
-    Fail(mPending.error ? mPending.error : kOperatorExpected, mPending.begin, static_cast<std::uint32_t>(GetFormula().size()));
+    Fail(mPending.error ? mPending.error : kOperatorExpected, mPending.begin,
+         static_cast<std::uint32_t>(GetFormula().size()));
   }
   mVariables = nullptr;
   if (!HasFailed()) return 0;
@@ -159,23 +163,30 @@ DBCalc::Ptr DBCalcParse::ParsePrimary() {
   switch (token.opcode) {
     case DBCalc::kDBNumData:
     case DBCalc::kDBStringData:
-    case DBCalc::kDBVarOp: return std::move(token.node);
+    case DBCalc::kDBVarOp:
+      return std::move(token.node);
     case DBCalc::kDBLParenOp: {
       Ptr inner = ParseExpr();
       if (!HasFailed() && Peek() != DBCalc::kDBRParenOp) return Fail(kUnbalanced);
       if (!HasFailed()) Take();
       return inner;
     }
-    case DBCalc::kDBSymbolOp: return Fail(kNameExpected, token.begin, token.end);
+    case DBCalc::kDBSymbolOp:
+      return Fail(kNameExpected, token.begin, token.end);
     case DBCalc::kDBFieldOp:
-    case DBCalc::kDBScopedVarOp: return ParseRepetition(std::move(token.node));
-    case DBCalc::kDBFncCallOp: return ParseCustomCall(std::move(token.node));
-    case DBCalc::kDBPluginOp: return ParsePluginCall(std::move(token.node));
-    default: break;
+    case DBCalc::kDBScopedVarOp:
+      return ParseRepetition(std::move(token.node));
+    case DBCalc::kDBFncCallOp:
+      return ParseCustomCall(std::move(token.node));
+    case DBCalc::kDBPluginOp:
+      return ParsePluginCall(std::move(token.node));
+    default:
+      break;
   }
   DBCalcNArgs const kind = DBOpcodes::GetNumberOfArgs(token.opcode);
   if (kind == kNoArgs) return DBCalc::Make(token.opcode);
-  bool const isFunction = DBOpcodes::FindFunction(token.opcode) && !(token.opcode >= DBCalc::kAndOp && token.opcode <= DBCalc::kXorOp);
+  bool const isFunction = DBOpcodes::FindFunction(token.opcode) &&
+                          !(token.opcode >= DBCalc::kAndOp && token.opcode <= DBCalc::kXorOp);
   if (!isFunction) return Fail(kValueExpected, token.begin, token.end);
   if (Peek() != DBCalc::kDBLParenOp) return Fail(kValueExpected);
   Take();
@@ -191,7 +202,8 @@ DBCalc::Ptr DBCalcParse::ParseRepetition(Ptr reference) {
   Ptr repetition = ParseExpr();
   CloseArgument(DBCalc::kDBRBraceOp);
   if (HasFailed()) return nullptr;
-  if (reference->GetOpcode() == DBCalc::kDBFieldOp) return DBCalc::Make(DBCalc::kGetRepetitionOp, std::move(reference), std::move(repetition));
+  if (reference->GetOpcode() == DBCalc::kDBFieldOp)
+    return DBCalc::Make(DBCalc::kGetRepetitionOp, std::move(reference), std::move(repetition));
   return DBCalc::Make(DBCalc::kDBGetVarRepOp, std::move(repetition), std::move(reference));
 }
 
@@ -216,8 +228,10 @@ bool DBCalcParse::IsFieldLike(DBCalc const& node) noexcept {
     case DBCalc::kLetOp:
     case DBCalc::kDBSetVariableOp:
     case DBCalc::kDBGetVarRepOp:
-    case DBCalc::kWhileOp: return true;
-    default: return false;
+    case DBCalc::kWhileOp:
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -225,19 +239,30 @@ DBCalc::Ptr DBCalcParse::ParseArguments(std::uint16_t opcode) {
   DBCalcNArgs const kind = DBOpcodes::GetNumberOfArgs(opcode);
   int arity = DBOpcodes::Arity(kind);
   switch (opcode) {
-    case DBCalc::kIfOp: return ParseIf();
-    case DBCalc::kCaseOp: return ParseCase();
-    case DBCalc::kChooseOp: return ParseChoose();
-    case DBCalc::kGetOp: return ParseGet();
-    case DBCalc::kEvaluateOp: return ParseEvaluate();
-    case DBCalc::kLetOp: return ParseLet();
-    case DBCalc::kWhileOp: return ParseWhile();
+    case DBCalc::kIfOp:
+      return ParseIf();
+    case DBCalc::kCaseOp:
+      return ParseCase();
+    case DBCalc::kChooseOp:
+      return ParseChoose();
+    case DBCalc::kGetOp:
+      return ParseGet();
+    case DBCalc::kEvaluateOp:
+      return ParseEvaluate();
+    case DBCalc::kLetOp:
+      return ParseLet();
+    case DBCalc::kWhileOp:
+      return ParseWhile();
     case DBCalc::kSetPrecisionOp:
-    case DBCalc::kSetRecursionOp: arity = 2; break;
+    case DBCalc::kSetRecursionOp:
+      arity = 2;
+      break;
     case DBCalc::kEvaluationErrorOp:
     case DBCalc::kIsValidOp:
     case DBCalc::kIsValidExpressionOp:
-    case DBCalc::kGetFieldOp: arity = 1; break;
+    case DBCalc::kGetFieldOp:
+      arity = 1;
+      break;
     default:
       if (kind == kFieldAndArg) return ParseFieldAndArgument(opcode);
       if (kind == kVarArgs) return ParseVariableArguments(opcode);
@@ -308,11 +333,14 @@ DBCalc::Ptr DBCalcParse::ParseGet() {
   std::uint16_t const selector = Peek();
   mExpectsSelector = false;
   if (selector == DBCalc::kDBEofOp || selector == DBCalc::kDBRParenOp) return Fail(kValueExpected);
-  if (selector <= DBCalc::kFirstSelector || selector >= DBCalc::kWhileOp) return Fail(kSelectorExpected, mPending.begin, mPending.end);
+  if (selector <= DBCalc::kFirstSelector || selector >= DBCalc::kWhileOp)
+    return Fail(kSelectorExpected, mPending.begin, mPending.end);
   Take();
   std::uint16_t const next = Peek();
   if (next != DBCalc::kDBRParenOp) {
-    return Fail(next == DBCalc::kDBSeparatorOp ? kTooManyArguments : next == DBCalc::kDBEofOp ? kUnbalanced : kSelectorExpected);
+    return Fail(next == DBCalc::kDBSeparatorOp ? kTooManyArguments
+                : next == DBCalc::kDBEofOp     ? kUnbalanced
+                                               : kSelectorExpected);
   }
   Take();
   return std::make_unique<DBCalc>(DBCalc::kGetOp, selector);
@@ -399,7 +427,8 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   Token token = Take();
   mResolvesSymbols = true;
   if (HasFailed()) return nullptr;
-  if (token.opcode != DBCalc::kDBSymbolOp) return Fail(isInList ? kNoListHere : kValueExpected, token.begin, token.end);
+  if (token.opcode != DBCalc::kDBSymbolOp)
+    return Fail(isInList ? kNoListHere : kValueExpected, token.begin, token.end);
   unistring name = token.node->Get<DBCalc::Symbol>().name;
   Ptr target;
   Ptr repetition;
@@ -418,7 +447,8 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   if (mError == kUnexpectedEnd) mError = kValueExpected;
   if (HasFailed()) return nullptr;
   for (std::size_t i = mVariables->size(); !target && i-- > scopeStart;) {
-    if ((*mVariables)[i].CaseInsensitiveCompare(name) == 0) target = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
+    if ((*mVariables)[i].CaseInsensitiveCompare(name) == 0)
+      target = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
   }
   // Every definition has a place of its own, also one that only gives another variable its value.
   mVariables->push_back(target ? unistring() : name);
@@ -441,7 +471,8 @@ DBCalc::Ptr DBCalcParse::ParseVariableArguments(std::uint16_t opcode) {
     if (HasFailed() || node->GetOperands().size() == info.maxArgs || Peek() != DBCalc::kDBSeparatorOp) break;
     Take();
   }
-  if (!HasFailed() && Peek() == DBCalc::kDBRParenOp && node->GetOperands().size() < info.minArgs) return Fail(kTooFewArguments);
+  if (!HasFailed() && Peek() == DBCalc::kDBRParenOp && node->GetOperands().size() < info.minArgs)
+    return Fail(kTooFewArguments);
   CloseArgument(DBCalc::kDBRParenOp);
   return node;
 }
@@ -462,12 +493,14 @@ DBCalc::Ptr DBCalcParse::ParseAggregate(std::uint16_t opcode) {
     Take();
   }
   if (HasFailed()) return nullptr;
-  if (node->GetOperands().size() == 1 && !IsFieldLike(*node->GetOperands().front())) return Fail(kFieldExpected, begin, mEnd);
+  if (node->GetOperands().size() == 1 && !IsFieldLike(*node->GetOperands().front()))
+    return Fail(kFieldExpected, begin, mEnd);
   Take();
   return node;
 }
 
-// text; search; replacement, or text; [search; replacement]; [...]. The same with one more for JsonSetElement.
+// text; search; replacement, or text; [search; replacement]; [...]. The same with one more for
+// JsonSetElement.
 DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
   std::size_t const items = opcode == DBCalc::kSubstituteOp ? 2 : 3;
   if (Peek() == DBCalc::kDBLBraceOp) return Fail(kNoListHere);
@@ -483,7 +516,8 @@ DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
     return node;
   }
   while (!HasFailed()) {
-    if (Peek() != DBCalc::kDBLBraceOp) return Fail(Peek() == DBCalc::kDBRParenOp ? kValueExpected : kNoListHere);
+    if (Peek() != DBCalc::kDBLBraceOp)
+      return Fail(Peek() == DBCalc::kDBRParenOp ? kValueExpected : kNoListHere);
     Take();
     Ptr list = DBCalc::Make(DBCalc::kDBListOp);
     for (std::size_t i = 0; i < items && !HasFailed(); ++i) {
@@ -502,7 +536,9 @@ DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
 
 bool DBCalcParse::IsSummaryField(DBCalc const& node) const {
   DBFieldSpec const& field = node.Get<DBCalc::FieldReference>().field;
-  return DBField(GetTableAliasCatalog()->DBSchemaCatalog::GetFieldCatalog(field.GetTableKey()), field.GetFieldKey()).GetFieldType() == DBField::kSummary;
+  return DBField(GetTableAliasCatalog()->DBSchemaCatalog::GetFieldCatalog(field.GetTableKey()),
+                 field.GetFieldKey())
+             .GetFieldType() == DBField::kSummary;
 }
 
 DBCalc::Ptr DBCalcParse::ParseFieldAndArgument(std::uint16_t opcode) {
@@ -566,7 +602,8 @@ DBCalc::Ptr DBCalcParse::ParsePluginCall(Ptr call) {
       if (count == function.maxArgs || Peek() == DBCalc::kDBRParenOp) break;
       CloseArgument(DBCalc::kDBSeparatorOp);
     }
-    if (!HasFailed() && static_cast<int>(call->GetOperands().size()) < function.minArgs) return Fail(kTooFewArguments);
+    if (!HasFailed() && static_cast<int>(call->GetOperands().size()) < function.minArgs)
+      return Fail(kTooFewArguments);
     CloseArgument(DBCalc::kDBRParenOp);
   } else if (function.minArgs > 0) {
     return Fail(kTooFewArguments);

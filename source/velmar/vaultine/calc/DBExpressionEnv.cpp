@@ -18,7 +18,8 @@ DBCursor const* DBExpressionEnv::GetCursor(HBSerialKey<5> const& table) const {
   DBTableAliasCatalog& graph = mCursor->GetFileUser().GetTableAliasCatalog();
   HBKey<7> back;
   HBKey<7> on;
-  bool const leadsAway = graph.GetNextRelation(other, mCursor->GetTableAliasKey(), back) && graph.GetNextRelation(other, table, on) && !(back == on);
+  bool const leadsAway = graph.GetNextRelation(other, mCursor->GetTableAliasKey(), back) &&
+                         graph.GetNextRelation(other, table, on) && !(back == on);
   return leadsAway ? mOtherCursor : mCursor;
 }
 
@@ -46,7 +47,8 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
 }
 
 int DBExpressionEnv::Evaluate(Text const& formula, DBData& result) const {
-  DBCalcParse parser(mFileUser ? mFileUser->GetLocale() : Locale(), mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr);
+  DBCalcParse parser(mFileUser ? mFileUser->GetLocale() : Locale(),
+                     mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr);
   DBCalc::Ptr tree;
   DBDataArg value;
   DBError error = parser.DoParse(tree, formula, mTable);

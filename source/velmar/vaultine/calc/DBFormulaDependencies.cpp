@@ -22,13 +22,15 @@ enum Use : std::uint32_t {
 };
 
 // Selectors whose value does not change while a record stays the same.
-constexpr std::uint16_t kSteadySelectors[] = {1001, 1002, 1005, 1006, 1008, 1012, 1014, 1016, 1018, 1019, 1028, 1029, 1030, 1031,
-                                              1032, 1034, 1036, 1037, 1038, 1040, 1043, 1054, 1055, 1059, 1060, 1063, 1068, 1069,
-                                              1072, 1073, 1074, 1075, 1077, 1081, 1089, 1090, 1094, 1095, 1120, 1124};
+constexpr std::uint16_t kSteadySelectors[] = {1001, 1002, 1005, 1006, 1008, 1012, 1014, 1016, 1018, 1019,
+                                              1028, 1029, 1030, 1031, 1032, 1034, 1036, 1037, 1038, 1040,
+                                              1043, 1054, 1055, 1059, 1060, 1063, 1068, 1069, 1072, 1073,
+                                              1074, 1075, 1077, 1081, 1089, 1090, 1094, 1095, 1120, 1124};
 
 class Walk {
 public:
-  Walk(DBField& field, DBField::CalculationSelector selector, HBSerialKey<5> const& context, HBPosition& dependencies)
+  Walk(DBField& field, DBField::CalculationSelector selector, HBSerialKey<5> const& context,
+       HBPosition& dependencies)
       : mField(field), mSelector(selector), mContext(context), mDependencies(dependencies) {
     mPath.Concat(selector == DBField::kValidationFormula ? KValidation : KDirect, field.GetKey());
   }
@@ -54,7 +56,8 @@ private:
     if (!mField.HasOptions(option)) mField.OverrideOptions(mField.GetOptions() | option, false);
   }
   void Follow(DBCalc const& node, std::size_t operand, std::uint32_t use) {
-    if (operand < node.GetOperands().size() && node.GetOperands()[operand]) mOpen.emplace_back(node.GetOperands()[operand].get(), use);
+    if (operand < node.GetOperands().size() && node.GetOperands()[operand])
+      mOpen.emplace_back(node.GetOperands()[operand].get(), use);
   }
   void FollowAll(DBCalc const& node, std::uint32_t use, std::size_t from = 0) {
     for (std::size_t i = from; i < node.GetOperands().size(); ++i) Follow(node, i, use);
@@ -74,11 +77,19 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
   std::size_t const last = node.GetOperands().size() - 1;
   switch (opcode) {
     case DBCalc::kDBFieldOp:
-    case DBCalc::kDBFieldRefOp: VisitField(node.Get<DBCalc::FieldReference>().field, use); return;
-    case DBCalc::kSelfOp: VisitField(DBFieldSpec(mContext, mField.GetKey()), inner); return;
-    case DBCalc::kDBScopedVarOp: SetOption(DBField::kForeignData); return;
+    case DBCalc::kDBFieldRefOp:
+      VisitField(node.Get<DBCalc::FieldReference>().field, use);
+      return;
+    case DBCalc::kSelfOp:
+      VisitField(DBFieldSpec(mContext, mField.GetKey()), inner);
+      return;
+    case DBCalc::kDBScopedVarOp:
+      SetOption(DBField::kForeignData);
+      return;
     case DBCalc::kGetOp:
-      if (!std::binary_search(std::begin(kSteadySelectors), std::end(kSteadySelectors), node.Get<std::uint16_t>())) SetOption(DBField::kForeignData);
+      if (!std::binary_search(std::begin(kSteadySelectors), std::end(kSteadySelectors),
+                              node.Get<std::uint16_t>()))
+        SetOption(DBField::kForeignData);
       return;
     case DBCalc::kGetSummaryOp:
       Follow(node, 0, use | kArgument | kSummaryOfGroup);
@@ -123,7 +134,9 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
       Follow(node, 0, use);
       Follow(node, 1, inner);
       return;
-    case DBCalc::kDBGetVarRepOp: Follow(node, 0, inner); return;
+    case DBCalc::kDBGetVarRepOp:
+      Follow(node, 0, inner);
+      return;
     case DBCalc::kDBPluginOp:
       FollowAll(node, inner);
       SetOption(DBField::kForeignData);
@@ -136,8 +149,11 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
       if (mSelector == DBField::kFieldFormula) Put(KCreationPure, 1);
       break;
     case 2301:
-    case 2309: SetOption(DBField::kForeignData); break;
-    default: break;
+    case 2309:
+      SetOption(DBField::kForeignData);
+      break;
+    default:
+      break;
   }
   DBCalcNArgs const kind = DBOpcodes::GetNumberOfArgs(opcode);
   if (kind == kOneField || (DBOpcodes::IsAggregate(opcode) && last == 0)) {
@@ -156,7 +172,8 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   auto const makeUnstored = [&] {
     if (isCalculation && !mField.HasOptions(DBField::kGlobal)) SetOption(DBField::kUnstored);
   };
-  std::uint8_t kind = (use & kArgument) && (use & kAsWhole) && !(use & kSummaryOfGroup) ? kDependWhole : kDependSameRep;
+  std::uint8_t kind =
+      (use & kArgument) && (use & kAsWhole) && !(use & kSummaryOfGroup) ? kDependWhole : kDependSameRep;
   if ((use & kArgument) && (use & kSummaryOfGroup)) {
     Put(KSummaryFields, kDependNone);
     DBField::SummaryDef summary;
@@ -176,7 +193,8 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
     DBFieldSpec(used.GetTableKey(), used.GetFieldKey()).GetFieldSpecKey(key);
     if (!(use & kRelatedRecord) && mSelector != DBField::kEntryFormula) {
       makeUnstored();
-      if (isCalculation && DBTableAlias(mField.GetTableAliasCatalog(), used.GetTableKey()).IsExternalTable()) SetOption(DBField::kForeignData);
+      if (isCalculation && DBTableAlias(mField.GetTableAliasCatalog(), used.GetTableKey()).IsExternalTable())
+        SetOption(DBField::kForeignData);
     } else {
       DBDepend::WriteRelationalDependency(mDependencies, mField, mContext, used.GetTableKey());
     }
@@ -191,25 +209,31 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
 
 class Formulas : public DBFormulaContext {
 public:
-  bool IsFieldName(DBTableAliasCatalog& names, unistring const& name) override { return DBCalcScan::ValidFieldName(names, name); }
-  bool IsTableName(DBTableAliasCatalog& names, unistring const& name) override { return DBCalcScan::ValidTableName(names, name); }
+  bool IsFieldName(DBTableAliasCatalog& names, unistring const& name) override {
+    return DBCalcScan::ValidFieldName(names, name);
+  }
+  bool IsTableName(DBTableAliasCatalog& names, unistring const& name) override {
+    return DBCalcScan::ValidTableName(names, name);
+  }
   unistring GetFieldReference(HBSerialKey<5> const& table, HBSerialKey<5> const& field) override {
     return DBCalcScan::MakeFieldReferenceKeys(table, field);
   }
-  DBError Store(HBPosition& node, HBAbstractKey const& key, Text const& text, HBSerialKey<5> const& context, DBTableAliasCatalog& names,
-                Locale const& locale, unsigned options) override {
+  DBError Store(HBPosition& node, HBAbstractKey const& key, Text const& text, HBSerialKey<5> const& context,
+                DBTableAliasCatalog& names, Locale const& locale, unsigned options) override {
     return DBCalcFormula::Set(node, key, text, context, &names, locale, options);
   }
-  DBError GetText(HBPosition const& node, HBAbstractKey const& key, Text& text, HBSerialKey<5>& context, DBTableAliasCatalog& names,
-                  Locale const& locale) override {
+  DBError GetText(HBPosition const& node, HBAbstractKey const& key, Text& text, HBSerialKey<5>& context,
+                  DBTableAliasCatalog& names, Locale const& locale) override {
     return DBCalcFormula::Get(node, key, text, context, &names, locale);
   }
-  RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& fileUser, HBPosition const& node, HBAbstractKey const& key) override {
+  RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& fileUser, HBPosition const& node,
+                                       HBAbstractKey const& key) override {
     return DBCalcFormula::Get(fileUser, node, key);
   }
   bool IsSame(DBCalcFormula const& a, DBCalcFormula const& b) override { return a == b; }
 
-  void WriteDependencies(DBField& field, DBField::CalculationSelector selector, HBPosition& dependencies) override {
+  void WriteDependencies(DBField& field, DBField::CalculationSelector selector,
+                         HBPosition& dependencies) override {
     HBPosition node;
     HBSerialKey<5> context;
     if (!field.GetDataPos(node)) return;

@@ -9,8 +9,9 @@
 
 namespace Velmar {
 
-// Below the node of a function: 10 its name, 20 the number of its parameters in 2 bytes, 21 their names with ";" between them,
-// 24 the byte 00 for one that only those with full access may use, 23 / 05 and 23 / 06 its body as DBCalcFormula.cpp has it.
+// Below the node of a function: 10 its name, 20 the number of its parameters in 2 bytes, 21 their names with
+// ";" between them, 24 the byte 00 for one that only those with full access may use, 23 / 05 and 23 / 06 its
+// body as DBCalcFormula.cpp has it.
 
 namespace {
 
@@ -26,8 +27,11 @@ constexpr int kNoFunctionName = 1300;
 
 }  // namespace
 
-DBFunction::DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
-DBFunctionCatalog& DBFunction::GetFunctionCatalog() const noexcept { return static_cast<DBFunctionCatalog&>(GetParentCatalog()); }
+DBFunction::DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key)
+    : DBCatalogMember(catalog, key) {}
+DBFunctionCatalog& DBFunction::GetFunctionCatalog() const noexcept {
+  return static_cast<DBFunctionCatalog&>(GetParentCatalog());
+}
 
 DBError DBFunction::ValidateName(unistring const& name) const {
   if (DBError const error = NameHasLeadingTrailingSpaces(name); error != 0) return error;
@@ -55,7 +59,8 @@ std::vector<unistring> DBFunction::GetParameterList() const {
   std::vector<unistring> names;
   unistring const stored = GetMemberData(KParamList);
   std::size_t begin = 0;
-  for (std::size_t end; (end = stored.find(u';', begin)) != stored.npos; begin = end + 1) names.emplace_back(stored.substr(begin, end - begin));
+  for (std::size_t end; (end = stored.find(u';', begin)) != stored.npos; begin = end + 1)
+    names.emplace_back(stored.substr(begin, end - begin));
   if (begin < stored.size()) names.emplace_back(stored.substr(begin));
   return names;
 }
@@ -92,7 +97,8 @@ void DBFunction::SetIsAvailableToUser(bool available) {
 
 // --- Its body ----------------------------------------------------------------------------------------------
 
-DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters, DBCalcScan::Variables& variables) const {
+DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters,
+                                   DBCalcScan::Variables& variables) const {
   char16_t const separator = GetFileUser().GetLocale().international().GetListSeparator();
   std::size_t begin = 0;
   while (begin < parameters.size()) {
@@ -101,7 +107,9 @@ DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters, DB
     unistring name(parameters.substr(begin, end - begin));
     Unicode::StripLeadingSpaces(name);
     Unicode::StripTrailingSpaces(name);
-    auto const place = [&](int code) { return DBScanError(code, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(end)); };
+    auto const place = [&](int code) {
+      return DBScanError(code, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(end));
+    };
     if (name.empty()) return end == parameters.size() ? DBError() : DBError(place(kNameExpected));
     if (DBError const error = ValidateName(name); error != 0) return place(error.GetCode());
     variables.push_back(name);
@@ -114,7 +122,8 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   DBCalc::Ptr tree;
   BufferSwapOStream tokens;
   BufferSwapOStream polish;
-  if (DBError const error = parser.DoParse(tree, body, KUnknown, &variables, &tokens); error != 0) return error;
+  if (DBError const error = parser.DoParse(tree, body, KUnknown, &variables, &tokens); error != 0)
+    return error;
   tree->Optimize();
   if (DBError const error = tree->WriteAsPolish(polish); error != 0) return error;
   HBPosition node;
@@ -134,7 +143,8 @@ DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text
   std::vector<unistring> const names = variables;
   // It may call itself, by its new name.
   parser.GetCustomFunctions().RemoveFunction(GetKey());
-  parser.GetCustomFunctions().AddFunction(name, HBSerialKey<5>(GetKey()), static_cast<std::uint16_t>(names.size()));
+  parser.GetCustomFunctions().AddFunction(name, HBSerialKey<5>(GetKey()),
+                                          static_cast<std::uint16_t>(names.size()));
   if (DBError const error = StoreBody(parser, body, variables); error != 0) return error;
   SetParameterList(names);
   return SetName(name);
@@ -152,7 +162,8 @@ DBError DBFunction::GetBodyAsText(Text& body) const {
   HBPosition node;
   HBSerialKey<5> context;
   DBFileUser& fileUser = GetFileUser();
-  return GetDataPos(node) ? DBCalcFormula::Get(node, KFunction, body, context, &fileUser.GetTableAliasCatalog(), fileUser.GetLocale())
+  return GetDataPos(node) ? DBCalcFormula::Get(node, KFunction, body, context,
+                                               &fileUser.GetTableAliasCatalog(), fileUser.GetLocale())
                           : DBError(kMissing);
 }
 

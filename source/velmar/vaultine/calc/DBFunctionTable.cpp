@@ -35,7 +35,8 @@ void DBFunctionTable::Load() {
     mLocalized[opcode] = localized.empty() ? name : localized;
   };
   for (DBFunctionInfo const& info : DBOpcodes::GetFunctions()) {
-    bool const isBare = info.kind == kNoArgs || (info.opcode >= DBCalc::kNotOp && info.opcode <= DBCalc::kXorOp);
+    bool const isBare =
+        info.kind == kNoArgs || (info.opcode >= DBCalc::kNotOp && info.opcode <= DBCalc::kXorOp);
     add(isBare ? mBare : mCalls, info.opcode, info.name);
   }
   for (std::uint16_t selector = DBOpcodes::kFirstSelector; selector <= DBOpcodes::kLastSelector; ++selector) {
@@ -112,7 +113,8 @@ DBError DBFunctionTable::Add(DBCalcScan::ExternalFunction const& function) {
   bool const isBuiltIn = function.id.plugin == kBuiltIn[0] || function.id.plugin == kBuiltIn[1];
   std::unique_lock const lock(mMutex);
   if (!isBuiltIn && mExternal.contains(function.id)) return 1210;
-  if (function.minArgs < 0 || (function.maxArgs > 0 && function.minArgs > function.maxArgs)) return kErrorOutOfRange;
+  if (function.minArgs < 0 || (function.maxArgs > 0 && function.minArgs > function.maxArgs))
+    return kErrorOutOfRange;
   mExternal[function.id] = function;
   return 0;
 }
@@ -122,10 +124,12 @@ DBError DBFunctionTable::Remove(DBPluginOpcode const& id) {
   return mExternal.erase(id) ? 0 : 1208;
 }
 
-DBError DBCalcScan::RegisterExternalFunction(QuadChar const& pluginId, short functionId, unistring const& name, unistring const& prototype,
-                                             unistring const& description, short minArgs, short maxArgs, std::uint32_t flags,
-                                             Callback callback) {
-  return DBFunctionTable::Get().Add({{pluginId, functionId}, name, prototype, description, minArgs, maxArgs, flags, callback});
+DBError DBCalcScan::RegisterExternalFunction(QuadChar const& pluginId, short functionId,
+                                             unistring const& name, unistring const& prototype,
+                                             unistring const& description, short minArgs, short maxArgs,
+                                             std::uint32_t flags, Callback callback) {
+  return DBFunctionTable::Get().Add(
+      {{pluginId, functionId}, name, prototype, description, minArgs, maxArgs, flags, callback});
 }
 
 DBError DBCalcScan::UnRegisterExternalFunction(QuadChar const& pluginId, short functionId) {
@@ -136,7 +140,8 @@ bool DBCalcScan::FindExternalFunction(DBPluginOpcode const& id, ExternalFunction
   return DBFunctionTable::Get().FindExternal(id, function);
 }
 
-std::vector<DBCalcScan::ExternalFunction> DBCalcScan::GetExternalFunctionsForPlugin_Extended(QuadChar const& pluginId) {
+std::vector<DBCalcScan::ExternalFunction> DBCalcScan::GetExternalFunctionsForPlugin_Extended(
+    QuadChar const& pluginId) {
   return DBFunctionTable::Get().GetExternal(pluginId);
 }
 

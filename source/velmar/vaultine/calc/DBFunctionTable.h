@@ -9,8 +9,8 @@
 
 namespace Velmar {
 
-// The names of all functions that every file knows: those of the engine, in English and in the user's language, and those that
-// applications add. Any thread may use it.
+// The names of all functions that every file knows: those of the engine, in English and in the user's
+// language, and those that applications add. Any thread may use it.
 class DBFunctionTable {
 public:
   static DBFunctionTable& Get();

@@ -4,8 +4,8 @@
 
 namespace Velmar {
 
-// Formulas in files carry these numbers: none ever changes. Names, prototypes and descriptions in the user's language come
-// from the resource database, under the number itself or that of its group.
+// Formulas in files carry these numbers: none ever changes. Names, prototypes and descriptions in the user's
+// language come from the resource database, under the number itself or that of its group.
 
 namespace {
 
@@ -235,65 +235,241 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 // From 1001 on.
 constexpr char const* kSelectors[] = {
-    "applicationVersion", "currentDate", "lastError", "activeFieldName", "fileName", "fileSize", "foundCount", "hostName", "layoutCount",
-    "layoutName", "layoutNumber", "systemLanguage", "windowMode", "multiUserState", "pageNumber", "systemPlatform", "ActivePortalRowNumber",
-    "printerName", "totalRecordCount", "recordNumber", "activeRepetitionNumber", "requestCount", "screenDepth", "screenHeight",
-    "screenWidth", "scriptName", "sortState", "systemVersion", "currentTime", "userCount", "userName", "accountName", "lastMessageChoice",
-    "currentPrivilegeSetName", "activeModifierKeys", "networkProtocol", "recordID", "recordModificationCount", "activeFieldContents",
-    "filePath", "lastExternalErrorDetail", "layoutAccess", "recordAccess", "highContrastState", "highContrastColor", "statusAreaState",
-    "layoutViewState", "windowName", "windowHeight", "windowLeft", "windowTop", "windowVisible", "windowWidth", "systemNICAddress",
-    "systemIPAddress", "activeFieldTableName", "activeSelectionSize", "activeSelectionStart", "applicationLanguage", "currentHostTimeStamp",
-    "layoutTableName", "scriptParameter", "currentTimeStamp", "windowDesktopHeight", "windowDesktopWidth", "windowContentHeight",
-    "windowContentWidth", "calculationRepetitionNumber", "currentExtendedPrivileges", "AllowAbortState", "ErrorCaptureState", "DesktopPath",
-    "DocumentsPath", "QuenlarPath", "HostIPAddress", "RequestOmitState", "PreferencesPath", "RecordOpenCount", "RecordOpenState",
-    "ScriptResult", "SystemDrive", "TextRulerVisible", "AllowFormattingBarState", "UseSystemFormatsState", "WindowZoomLevel",
-    "CustomMenuSetName", "VaultineVersion", "ActiveLayoutObjectName", "temporaryPath", "HostApplicationVersion", "TriggerModifierKeys",
-    "TriggerKeystroke", "DocumentsPathListing", "AccountPrivilegeSetName", "AccountExtendedPrivileges", "QuickFindText",
-    "TriggerCurrentPanel", "TriggerTargetPanel", "WindowStyle", "InstalledQNPlugins", "UUID", "PersistentID", "ConnectionState",
-    "CurrentTimeUTCMilliseconds", "Device", "WindowOrientation", "TriggerGestureInfo", "EncryptionState", "ScriptAnimationState",
-    "ModifiedFields", "NetworkType", "ConnectionAttributes", "screenScaleFactor", "", "ApplicationArchitecture", "TriggerExternalEvent",
-    "TouchKeyboardState", "MenubarState", "RegionMonitorEvents", "AccountGroupName", "ActiveRecordNumber", "UUIDNumber", "OpenDataFileInfo",
-    "AccountType", "",
+    "applicationVersion",
+    "currentDate",
+    "lastError",
+    "activeFieldName",
+    "fileName",
+    "fileSize",
+    "foundCount",
+    "hostName",
+    "layoutCount",
+    "layoutName",
+    "layoutNumber",
+    "systemLanguage",
+    "windowMode",
+    "multiUserState",
+    "pageNumber",
+    "systemPlatform",
+    "ActivePortalRowNumber",
+    "printerName",
+    "totalRecordCount",
+    "recordNumber",
+    "activeRepetitionNumber",
+    "requestCount",
+    "screenDepth",
+    "screenHeight",
+    "screenWidth",
+    "scriptName",
+    "sortState",
+    "systemVersion",
+    "currentTime",
+    "userCount",
+    "userName",
+    "accountName",
+    "lastMessageChoice",
+    "currentPrivilegeSetName",
+    "activeModifierKeys",
+    "networkProtocol",
+    "recordID",
+    "recordModificationCount",
+    "activeFieldContents",
+    "filePath",
+    "lastExternalErrorDetail",
+    "layoutAccess",
+    "recordAccess",
+    "highContrastState",
+    "highContrastColor",
+    "statusAreaState",
+    "layoutViewState",
+    "windowName",
+    "windowHeight",
+    "windowLeft",
+    "windowTop",
+    "windowVisible",
+    "windowWidth",
+    "systemNICAddress",
+    "systemIPAddress",
+    "activeFieldTableName",
+    "activeSelectionSize",
+    "activeSelectionStart",
+    "applicationLanguage",
+    "currentHostTimeStamp",
+    "layoutTableName",
+    "scriptParameter",
+    "currentTimeStamp",
+    "windowDesktopHeight",
+    "windowDesktopWidth",
+    "windowContentHeight",
+    "windowContentWidth",
+    "calculationRepetitionNumber",
+    "currentExtendedPrivileges",
+    "AllowAbortState",
+    "ErrorCaptureState",
+    "DesktopPath",
+    "DocumentsPath",
+    "QuenlarPath",
+    "HostIPAddress",
+    "RequestOmitState",
+    "PreferencesPath",
+    "RecordOpenCount",
+    "RecordOpenState",
+    "ScriptResult",
+    "SystemDrive",
+    "TextRulerVisible",
+    "AllowFormattingBarState",
+    "UseSystemFormatsState",
+    "WindowZoomLevel",
+    "CustomMenuSetName",
+    "VaultineVersion",
+    "ActiveLayoutObjectName",
+    "temporaryPath",
+    "HostApplicationVersion",
+    "TriggerModifierKeys",
+    "TriggerKeystroke",
+    "DocumentsPathListing",
+    "AccountPrivilegeSetName",
+    "AccountExtendedPrivileges",
+    "QuickFindText",
+    "TriggerCurrentPanel",
+    "TriggerTargetPanel",
+    "WindowStyle",
+    "InstalledQNPlugins",
+    "UUID",
+    "PersistentID",
+    "ConnectionState",
+    "CurrentTimeUTCMilliseconds",
+    "Device",
+    "WindowOrientation",
+    "TriggerGestureInfo",
+    "EncryptionState",
+    "ScriptAnimationState",
+    "ModifiedFields",
+    "NetworkType",
+    "ConnectionAttributes",
+    "screenScaleFactor",
+    "",
+    "ApplicationArchitecture",
+    "TriggerExternalEvent",
+    "TouchKeyboardState",
+    "MenubarState",
+    "RegionMonitorEvents",
+    "AccountGroupName",
+    "ActiveRecordNumber",
+    "UUIDNumber",
+    "OpenDataFileInfo",
+    "AccountType",
+    "",
 };
 
 constexpr struct {
   std::uint16_t opcode;
   char const* name;
 } kTokens[] = {
-    {0, "kDBEmptyOp"}, {1, "kDBEofOp"}, {2, "kDBErrorOp"}, {3, "kDBSeparatorOp"}, {4, "kDBLParenOp"}, {5, "kDBRParenOp"},
-    {6, "kDBLBraceOp"}, {7, "kDBRBraceOp"}, {11, "kDBSymbolOp"}, {12, "kDBWhiteSpaceOp"}, {13, "kDBCCmmtOp"}, {14, "kDBCmmtOp"},
-    {16, "kDBNumData"}, {17, "kDBBoolData"}, {18, "kDBDateTimeData"}, {19, "kDBStringData"}, {20, "kDBKeyData"}, {21, "kDBPluginOpData"},
-    {22, "kDBFieldOp"}, {23, "kDBFieldRefOp"}, {24, "kDBVarOp"}, {25, "kDBListOp"}, {26, "kDBScopedVarOp"}, {27, "kDBFncCallOp"},
-    {28, "kDBTailCallOp"}, {29, "kDBPluginOp"}, {36, "kDBParagraphOp"}, {37, "kDBAddOp"}, {38, "kDBSubOp"}, {39, "kDBMultOp"},
-    {40, "kDBDivideOp"}, {41, "kDBPowerOp"}, {44, "kDBNegateOp"}, {65, "kDBIsLessThanOp"}, {66, "kDBIsLessThanOrEqlOp"},
-    {67, "kDBIsSingleCharLessThanOrEqlOp"}, {68, "kDBIsEqualOp"}, {69, "kDBIsNotEqualOp"}, {70, "kDBIsSingleCharNotEqualOp"},
-    {71, "kDBIsGrtrThanOrEqlOp"}, {72, "kDBIsSingleCharGrtrThanOrEqlOp"}, {73, "kDBIsGrtrThanOp"}, {80, "kDBConcatOp"},
-    {156, "kDBGetParameterOp"}, {227, "kDBSetVariableOp"}, {228, "kDBGetVarRepOp"},
+    {0, "kDBEmptyOp"},
+    {1, "kDBEofOp"},
+    {2, "kDBErrorOp"},
+    {3, "kDBSeparatorOp"},
+    {4, "kDBLParenOp"},
+    {5, "kDBRParenOp"},
+    {6, "kDBLBraceOp"},
+    {7, "kDBRBraceOp"},
+    {11, "kDBSymbolOp"},
+    {12, "kDBWhiteSpaceOp"},
+    {13, "kDBCCmmtOp"},
+    {14, "kDBCmmtOp"},
+    {16, "kDBNumData"},
+    {17, "kDBBoolData"},
+    {18, "kDBDateTimeData"},
+    {19, "kDBStringData"},
+    {20, "kDBKeyData"},
+    {21, "kDBPluginOpData"},
+    {22, "kDBFieldOp"},
+    {23, "kDBFieldRefOp"},
+    {24, "kDBVarOp"},
+    {25, "kDBListOp"},
+    {26, "kDBScopedVarOp"},
+    {27, "kDBFncCallOp"},
+    {28, "kDBTailCallOp"},
+    {29, "kDBPluginOp"},
+    {36, "kDBParagraphOp"},
+    {37, "kDBAddOp"},
+    {38, "kDBSubOp"},
+    {39, "kDBMultOp"},
+    {40, "kDBDivideOp"},
+    {41, "kDBPowerOp"},
+    {44, "kDBNegateOp"},
+    {65, "kDBIsLessThanOp"},
+    {66, "kDBIsLessThanOrEqlOp"},
+    {67, "kDBIsSingleCharLessThanOrEqlOp"},
+    {68, "kDBIsEqualOp"},
+    {69, "kDBIsNotEqualOp"},
+    {70, "kDBIsSingleCharNotEqualOp"},
+    {71, "kDBIsGrtrThanOrEqlOp"},
+    {72, "kDBIsSingleCharGrtrThanOrEqlOp"},
+    {73, "kDBIsGrtrThanOp"},
+    {80, "kDBConcatOp"},
+    {156, "kDBGetParameterOp"},
+    {227, "kDBSetVariableOp"},
+    {228, "kDBGetVarRepOp"},
 };
 
 // Steps of an evaluation, from 500 on, as diagnostics name them.
 constexpr char const* kSteps[] = {
-    "kDBSkipOp", "kDBGetNextOp", "kDBExitScopeOp", "kDBSetVarOp", "kDBMakeListOp", "kDBPerformCallOp", "kDBPerformTailCallOp",
-    "kDBExitFunctionOp", "kDBBoolConverterOp", "kDBSolvePluginOp", "kDBSolveAggregateOp", "kDBExitPrecScopeOp", "kDBSolveSubstituteOp",
-    "kDBSolveFactorialOp", "kDBSolveTextFontOp", "kDBSolveLookupOp", "kDBSolveLookupNextOp", "kDBFalseArgOp", "kDBTrueArgOp",
-    "kDBMakeLetOp", "kDBMakeCaseOp", "kDBMakeChooseOp", "kDBMakeTailCallOp", "kDBMakeFncCallOp", "kDBMakeEvaluateOp", "kDBMakeGetFieldOp",
-    "kDBMakePluginOp", "kDBSolveEvalErrorOp", "kDBSolveIsValidOp", "kDBSolveTextColorRemoveOp", "kDBSolveTextFontRemoveOp",
-    "kDBSolveTextSizeRemoveOp", "kDBMakeLoop1Op", "kDBMakeLoop2Op", "kDBLoopMarkOp", "kDBLoopIfOp", "kDBLoopRewindOp",
+    "kDBSkipOp",
+    "kDBGetNextOp",
+    "kDBExitScopeOp",
+    "kDBSetVarOp",
+    "kDBMakeListOp",
+    "kDBPerformCallOp",
+    "kDBPerformTailCallOp",
+    "kDBExitFunctionOp",
+    "kDBBoolConverterOp",
+    "kDBSolvePluginOp",
+    "kDBSolveAggregateOp",
+    "kDBExitPrecScopeOp",
+    "kDBSolveSubstituteOp",
+    "kDBSolveFactorialOp",
+    "kDBSolveTextFontOp",
+    "kDBSolveLookupOp",
+    "kDBSolveLookupNextOp",
+    "kDBFalseArgOp",
+    "kDBTrueArgOp",
+    "kDBMakeLetOp",
+    "kDBMakeCaseOp",
+    "kDBMakeChooseOp",
+    "kDBMakeTailCallOp",
+    "kDBMakeFncCallOp",
+    "kDBMakeEvaluateOp",
+    "kDBMakeGetFieldOp",
+    "kDBMakePluginOp",
+    "kDBSolveEvalErrorOp",
+    "kDBSolveIsValidOp",
+    "kDBSolveTextColorRemoveOp",
+    "kDBSolveTextFontRemoveOp",
+    "kDBSolveTextSizeRemoveOp",
+    "kDBMakeLoop1Op",
+    "kDBMakeLoop2Op",
+    "kDBLoopMarkOp",
+    "kDBLoopIfOp",
+    "kDBLoopRewindOp",
     "kDBExitRecurScopeOp",
 };
 
 constexpr struct {
   std::uint16_t base;
   std::uint32_t resource;
-} kGroups[] = {{4100, 145}, {3800, 144}, {3500, 143}, {3200, 142}, {2900, 141}, {2300, 140}, {2000, 139}, {1000, 131}, {0, 130}};
+} kGroups[] = {{4100, 145}, {3800, 144}, {3500, 143}, {3200, 142}, {2900, 141},
+               {2300, 140}, {2000, 139}, {1000, 131}, {0, 130}};
 
 }  // namespace
 
 std::span<DBFunctionInfo const> DBOpcodes::GetFunctions() noexcept { return kFunctions; }
 
 DBFunctionInfo const* DBOpcodes::FindFunction(std::uint16_t opcode) noexcept {
-  auto const at = std::lower_bound(std::begin(kFunctions), std::end(kFunctions), opcode,
-                                   [](DBFunctionInfo const& info, std::uint16_t value) { return info.opcode < value; });
+  auto const at =
+      std::lower_bound(std::begin(kFunctions), std::end(kFunctions), opcode,
+                       [](DBFunctionInfo const& info, std::uint16_t value) { return info.opcode < value; });
   return at != std::end(kFunctions) && at->opcode == opcode ? at : nullptr;
 }
 
@@ -303,7 +479,8 @@ DBCalcNArgs DBOpcodes::GetNumberOfArgs(std::uint16_t opcode) noexcept {
   if ((opcode >= 16 && opcode <= 21) || opcode == 36) return kNoArgs;
   if (opcode == 29) return kVarArgs;
   if (opcode == 44) return kOneArg;
-  return (opcode >= 37 && opcode <= 41) || (opcode >= 65 && opcode <= 73) || opcode == 80 ? kTwoArgs : kNotCallable;
+  return (opcode >= 37 && opcode <= 41) || (opcode >= 65 && opcode <= 73) || opcode == 80 ? kTwoArgs
+                                                                                          : kNotCallable;
 }
 
 int DBOpcodes::Arity(DBCalcNArgs kind) noexcept {
@@ -324,7 +501,8 @@ char const* DBOpcodes::GetTokenName(std::uint16_t opcode) noexcept {
 }
 
 void DBOpcodes::GetResource(std::uint16_t opcode, std::uint32_t& resource, std::uint32_t& index) noexcept {
-  auto const group = std::find_if(std::begin(kGroups), std::end(kGroups), [&](auto const& candidate) { return opcode >= candidate.base; });
+  auto const group = std::find_if(std::begin(kGroups), std::end(kGroups),
+                                  [&](auto const& candidate) { return opcode >= candidate.base; });
   resource = group->resource;
   index = opcode - group->base;
 }

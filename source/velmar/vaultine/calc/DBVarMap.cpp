@@ -10,9 +10,11 @@ bool DBVarMap::ValidVariableName(unistring& name) {
   if (DBCalcScan::IsValidName(name.substr(prefix), false)) return true;
 
   std::size_t const bracket = name.find(u'[');
-  if (bracket == unistring::npos || bracket <= prefix || bracket + 2 >= name.size() || name.back() != u']') return false;
+  if (bracket == unistring::npos || bracket <= prefix || bracket + 2 >= name.size() || name.back() != u']')
+    return false;
   unistring const repetition = name.substr(bracket + 1, name.size() - bracket - 2);
-  if (!DBCalcScan::IsValidName(name.substr(prefix, bracket - prefix), false) || !repetition.IsAnInteger()) return false;
+  if (!DBCalcScan::IsValidName(name.substr(prefix, bracket - prefix), false) || !repetition.IsAnInteger())
+    return false;
   name.resize(bracket);
   if (repetition != u"1") name += u'\\' + repetition;
   return true;

@@ -11,7 +11,8 @@ constexpr int kBadTime = 501;
 
 DBError Date(DBArguments const& a) {
   DateTime date;
-  if (date.SetNormalizedDate(a.GetNumber(2), a.GetNumber(0), a.GetNumber(1)) != 0 || date.year == 0) return kBadDate;
+  if (date.SetNormalizedDate(a.GetNumber(2), a.GetNumber(0), a.GetNumber(1)) != 0 || date.year == 0)
+    return kBadDate;
   a.Result().SetDateTime(date, kDataDate, a.GetFileUser());
   return 0;
 }
@@ -85,8 +86,12 @@ DBError GetMonthName(DBArguments const& a, International const& names) {
 }
 DBError DayName(DBArguments const& a) { return GetDayName(a, a.GetLocale(0).international()); }
 DBError MonthName(DBArguments const& a) { return GetMonthName(a, a.GetLocale(0).international()); }
-DBError DayNameJ(DBArguments const& a) { return GetDayName(a, Locale::FixedInternationals(Locale::kJapanese)); }
-DBError MonthNameJ(DBArguments const& a) { return GetMonthName(a, Locale::FixedInternationals(Locale::kJapanese)); }
+DBError DayNameJ(DBArguments const& a) {
+  return GetDayName(a, Locale::FixedInternationals(Locale::kJapanese));
+}
+DBError MonthNameJ(DBArguments const& a) {
+  return GetMonthName(a, Locale::FixedInternationals(Locale::kJapanese));
+}
 
 template <class Part>
 DBError GetPartOfTime(DBArguments const& a, Part&& part) {
@@ -108,9 +113,12 @@ DBError Seconds(DBArguments const& a) {
 }
 
 constexpr DBBuiltinEntry kFunctions[] = {
-    {112, Date},       {113, Day},        {114, DayName},          {115, DayOfWeek}, {116, DayOfYear}, {117, Month},
-    {118, MonthName},  {119, WeekOfYear}, {120, WeekOfYearFiscal}, {121, Year},      {122, Hour},      {123, Minute},
-    {124, Seconds},    {125, Time},       {126, Timestamp},        {230, DayNameJ},  {231, MonthNameJ},
+    {112, Date},      {113, Day},        {114, DayName},
+    {115, DayOfWeek}, {116, DayOfYear},  {117, Month},
+    {118, MonthName}, {119, WeekOfYear}, {120, WeekOfYearFiscal},
+    {121, Year},      {122, Hour},       {123, Minute},
+    {124, Seconds},   {125, Time},       {126, Timestamp},
+    {230, DayNameJ},  {231, MonthNameJ},
 };
 
 }  // namespace

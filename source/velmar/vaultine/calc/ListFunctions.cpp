@@ -9,7 +9,8 @@
 
 namespace Velmar {
 
-// A list is a text of values with a return behind each. Results that are lists have one behind the last value too.
+// A list is a text of values with a return behind each. Results that are lists have one behind the last value
+// too.
 
 namespace {
 
@@ -54,7 +55,8 @@ DBError MiddleValues(DBArguments const& a, std::int64_t start, std::int64_t coun
     end = values.GetValueEnd();
     --count;
   }
-  return number < start || count < 0 || (end == 0 && begin == 0 && number == 0) ? a.SetText(u"") : KeepValues(a, begin, end);
+  return number < start || count < 0 || (end == 0 && begin == 0 && number == 0) ? a.SetText(u"")
+                                                                                : KeepValues(a, begin, end);
 }
 
 std::int64_t AsCount(std::int64_t count) { return count < 0 ? kPastEnd : count; }
@@ -84,13 +86,16 @@ DBError RightValues(DBArguments const& a) {
 DBError FilterValues(DBArguments const& a) {
   Locale const locale = a.GetLocale(0);
   std::vector<unistring> allowed;
-  for (TextIterator values(a.GetText(1), locale); values.GetNextValue();) allowed.push_back(values.GetValue());
+  for (TextIterator values(a.GetText(1), locale); values.GetNextValue();)
+    allowed.push_back(values.GetValue());
   Text const source(a.GetText(0));
   Text& text = a.EditText();
   text.Reset();
   for (TextIterator values(source, locale); values.GetNextValue();) {
     unistring const value = values.GetValue();
-    if (std::none_of(allowed.begin(), allowed.end(), [&](unistring const& other) { return value.CaseInsensitiveCompare(other) == 0; })) continue;
+    if (std::none_of(allowed.begin(), allowed.end(),
+                     [&](unistring const& other) { return value.CaseInsensitiveCompare(other) == 0; }))
+      continue;
     text.Append(source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
     text.Append(u'\r');
   }
@@ -126,8 +131,9 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
   std::vector<Value> firsts;
   for (TextIterator iterator(source, a.GetLocale(0)); iterator.GetNextValue();) {
     HBKey<255> key;
-    bool const isWhole = DBMetaTree::MakeSortIndexKey(key, iterator, type, &locale.international(),
-                                                      unique ? DBMetaTree::kIndexValue : DBMetaTree::kSortValue, descending, 0);
+    bool const isWhole = DBMetaTree::MakeSortIndexKey(
+        key, iterator, type, &locale.international(),
+        unique ? DBMetaTree::kIndexValue : DBMetaTree::kSortValue, descending, 0);
     Value const value{iterator.GetValueBegin(), iterator.GetValueEnd() - iterator.GetValueBegin()};
     if (unique) {
       // Long values that begin alike may have one key.
@@ -160,9 +166,9 @@ DBError SortValues(DBArguments const& a) { return SortOrUniqueValues(a, false); 
 DBError UniqueValues(DBArguments const& a) { return SortOrUniqueValues(a, true); }
 
 constexpr DBBuiltinEntry kFunctions[] = {
-    {63, GetValue},      {93, LeftValues},    {94, [](DBArguments const& a) { return MiddleValues(a); }},
-    {95, RightValues},   {102, FilterValues}, {110, ValueCount},
-    {2305, SortValues},  {2306, UniqueValues},
+    {63, GetValue},     {93, LeftValues},     {94, [](DBArguments const& a) { return MiddleValues(a); }},
+    {95, RightValues},  {102, FilterValues},  {110, ValueCount},
+    {2305, SortValues}, {2306, UniqueValues},
 };
 
 }  // namespace

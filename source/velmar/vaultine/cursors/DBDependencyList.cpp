@@ -33,13 +33,16 @@ std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey c
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
-    bool const isStored = !(trigger.flags & DBDepend::DBTriggerRec::kUnstored) && trigger.GetFieldType() != DBField::kSummary;
-    if (trigger.type < kDependRelational && isStored) place->second.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+    bool const isStored =
+        !(trigger.flags & DBDepend::DBTriggerRec::kUnstored) && trigger.GetFieldType() != DBField::kSummary;
+    if (trigger.type < kDependRelational && isStored)
+      place->second.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
   }
   return place->second;
 }
 
-DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags, std::int16_t repetition) {
+DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
+                               std::int16_t repetition) {
   std::vector<Dependent>& dependents = Load(list);
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
@@ -99,7 +102,8 @@ DBError DBDependencyList::Write(DBField const& field) {
   return 0;
 }
 
-// --- Data that is entered by itself ---------------------------------------------------------------------------
+// --- Data that is entered by itself
+// ---------------------------------------------------------------------------
 
 DBError DBDependencyList::Enter(DBField const& field) {
   DBError error;
@@ -141,7 +145,8 @@ DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
   if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
   DBFileUser& fileUser = mCursor.GetFileUser();
   unistring next;
-  DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(), HBSerialKey<5>(field.GetKey()), next,
+  DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(),
+                                                     HBSerialKey<5>(field.GetKey()), next,
                                                      field.GetSerialIncrement(), RCSerialize::kAdvance);
   if (error != 0) return error;
   entered = true;
@@ -152,12 +157,15 @@ DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
   unsigned const variable = field.GetEntryVariable();
   entered = variable < 2 * std::size(kSelectors);
   if (!entered) return 0;
-  return mCursor.GetFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor, mSpec.GetRepetition(), mValue);
+  return mCursor.GetFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor,
+                                        mSpec.GetRepetition(), mValue);
 }
 
 void DBDependencyList::EnterCalculation(DBField const& field) {
   constexpr int kEmpty = 8;
-  if (!field.HasOptions(DBField::kReplaceExisting) && mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kEmpty) return;
+  if (!field.HasOptions(DBField::kReplaceExisting) &&
+      mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kEmpty)
+    return;
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   Solve(*formula, field, true);

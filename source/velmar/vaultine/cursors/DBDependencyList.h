@@ -9,16 +9,18 @@ namespace Velmar {
 
 class DBTransaction;
 
-// Brings the fields of a record up to date with each other: what a change of one field, or of the whole record, calls for.
-// It works in the order that the schema has found.
+// Brings the fields of a record up to date with each other: what a change of one field, or of the whole
+// record, calls for. It works in the order that the schema has found.
 class DBDependencyList {
 public:
   enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
 
   explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
 
-  // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a serial number.
-  DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags, std::int16_t repetition);
+  // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
+  // serial number.
+  DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
+               std::int16_t repetition);
 
 private:
   struct Dependent {

@@ -17,7 +17,8 @@ constexpr std::uint32_t kRowsDeleted = std::uint32_t{DBNotifications::kDeleted} 
 
 }  // namespace
 
-DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool truncate, std::uint32_t transactionId) {
+DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool truncate,
+                                          std::uint32_t transactionId) {
   if (!mFileUser.GetMainFile()) return -1;
   DBError error;
   if (!IsBaseTableKey(table)) {

@@ -11,8 +11,9 @@
 
 namespace Velmar {
 
-// A record lies below its table's key and 05: each value under the key of its field, longer by the number of the
-// repetition unless it is the first, and under FC how often it was changed. Field 1 of record 7 in table 129, repetition 3:
+// A record lies below its table's key and 05: each value under the key of its field, longer by the number of
+// the repetition unless it is the first, and under FC how often it was changed. Field 1 of record 7 in table
+// 129, repetition 3:
 //   80 01 · 05 · 07 · 01 03
 
 namespace {
@@ -34,7 +35,8 @@ enum : int {
 DBRecordCursor::DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row)
     : DBRecordCursor(DBRecordSet::Create(fileUser, table), row) {}
 
-DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row) : mProxy(&set->GetTableProxy()) {
+DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row)
+    : mProxy(&set->GetTableProxy()) {
   SetRowSet(set);
   mRow.SetKey(row);
 }
@@ -70,7 +72,8 @@ DBError DBRecordCursor::SetupRow() const {
   mWorking = nullptr;
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (!mFileUser->IsOpen()) return kFileClosed;
-  bool const mayBeHeld = !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
+  bool const mayBeHeld =
+      !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
   if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
   if (!mWorking || !mWorking->isWhole) {
     if (mayBeHeld && !RowExists()) return kNoRecord;
@@ -84,7 +87,8 @@ DBError DBRecordCursor::SetupRow() const {
 }
 
 // One value is read where it lies. Who wants a second one will want more, and the same of the next record.
-DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
+DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
+                                  unsigned parts) const {
   for (;;) {
     if (DBError const error = GetReadAccess(); error != 0) return error;
     DBError const error = LoadValueOfRow(value, key, type, parts);
@@ -94,7 +98,8 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   }
 }
 
-DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
+DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type,
+                                       unsigned parts) const {
   auto const take = [&](DBRowValues::Value const* found, HBPosition const& record) -> DBError {
     if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
     if (parts == DBData::kPresenceOnly) return 0;
@@ -109,7 +114,8 @@ DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, 
     }
     if (found || mWorking->isWhole) return take(found, mStoredPosition);
   }
-  if (++mReads == 1 && !mReadsAll) return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
+  if (++mReads == 1 && !mReadsAll)
+    return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
   if (mReads == (mReadsAll ? 1 : 2)) LoadStored();
   return take(mStored->Find(key), mStoredPosition);
 }
@@ -129,44 +135,55 @@ void DBRecordCursor::LoadStored() const {
 bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
   if (SetupRow() != 0) return false;
   if (mWorking) {
-    if (DBRowValues::Value const* const found = mWorking->Find(key)) return found->kind != DBRowValues::kDeleted;
+    if (DBRowValues::Value const* const found = mWorking->Find(key))
+      return found->kind != DBRowValues::kDeleted;
     if (mWorking->isWhole) return false;
   }
   return mStoredPosition.NodeExists(key);
 }
 
-bool DBRecordCursor::RowExists() const { return mRow.IsKnownKey() && mProxy->GetMasterRecList().IsSet(mRow.GetKey()); }
+bool DBRecordCursor::RowExists() const {
+  return mRow.IsKnownKey() && mProxy->GetMasterRecList().IsSet(mRow.GetKey());
+}
 
 std::uint64_t DBRecordCursor::GetModCount() const {
   HBSerialKey<9> count;
-  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole) || mStoredPosition.Get(KModCount, count, 10) == HBPosition::kNoNode) return 0;
+  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole) ||
+      mStoredPosition.Get(KModCount, count, 10) == HBPosition::kNoNode)
+    return 0;
   return count.GetValue();
 }
 
-// --- Access ---------------------------------------------------------------------------------------------------
+// --- Access
+// ---------------------------------------------------------------------------------------------------
 
 namespace {
 
 bool MayDo(DBRecordCursor const& cursor, DBAccess::Selector selector) {
   DBFileUser& fileUser = cursor.GetFileUser();
-  return fileUser.HasGlobalAccess() || DBAccess(fileUser, cursor.GetTableProxy().GetTableKey()).HasRowAccess(selector, &cursor);
+  return fileUser.HasGlobalAccess() ||
+         DBAccess(fileUser, cursor.GetTableProxy().GetTableKey()).HasRowAccess(selector, &cursor);
 }
 
 }  // namespace
 
 // A formula that decides about a record reads all of it. That says nothing of what its user may.
-bool DBRecordCursor::MayDoAll() const { return HasAccessFlag(kIgnorePrivileges) || DBSessionInfo::Get().hasAccessOverride; }
+bool DBRecordCursor::MayDoAll() const {
+  return HasAccessFlag(kIgnorePrivileges) || DBSessionInfo::Get().hasAccessOverride;
+}
 
 bool DBRecordCursor::IsReadable() const {
   if (HasAccessFlag(kReadGranted) || MayDoAll()) return true;
-  if (!HasAccessFlag(kReadChecked)) mFlags |= MayDo(*this, DBAccess::kView) ? kReadChecked | kReadGranted : kReadChecked;
+  if (!HasAccessFlag(kReadChecked))
+    mFlags |= MayDo(*this, DBAccess::kView) ? kReadChecked | kReadGranted : kReadChecked;
   return HasAccessFlag(kReadGranted);
 }
 
 bool DBRecordCursor::IsWriteable() const {
   if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
   if (HasAccessFlag(kWriteGranted) || MayDoAll()) return true;
-  if (!HasAccessFlag(kWriteChecked)) mFlags |= IsReadable() && MayDo(*this, DBAccess::kEdit) ? kWriteChecked | kWriteGranted : kWriteChecked;
+  if (!HasAccessFlag(kWriteChecked))
+    mFlags |= IsReadable() && MayDo(*this, DBAccess::kEdit) ? kWriteChecked | kWriteGranted : kWriteChecked;
   return HasAccessFlag(kWriteGranted);
 }
 
@@ -187,15 +204,18 @@ DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
 
 bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
   HBSerialKey<5> const& table = spec.GetTableKey();
-  if (table == mTable || table == KUnknown || table == mProxy->GetTableKey() || table == mOwnAlias) return true;
+  if (table == mTable || table == KUnknown || table == mProxy->GetTableKey() || table == mOwnAlias)
+    return true;
   if (IsAliasTableKey(mTable) || &mFileUser->GetTableProxy(table) != mProxy) return false;
   mOwnAlias = table;
   return true;
 }
 
-// --- Reading --------------------------------------------------------------------------------------------------
+// --- Reading
+// --------------------------------------------------------------------------------------------------
 
-DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts, std::uint16_t /*options*/) const {
+DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
+                                std::uint16_t /*options*/) const {
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;
@@ -207,7 +227,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {
     if (DBError const error = GetAccessError(kNoReadAccess, field); error != 0) return error;
   }
-  if (DBError const error = mFileUser->OnDataRequest(*this, field, spec.GetRepetition(), value); error != kMissing) {
+  if (DBError const error = mFileUser->OnDataRequest(*this, field, spec.GetRepetition(), value);
+      error != kMissing) {
     return error == 0 && parts == DBData::kPresenceOnly && value.IsEmpty() ? DBError(kEmpty) : error;
   }
   if (definition.fieldType == DBField::kSummary) return kNotPossible;  // NOT BUILT YET
@@ -228,7 +249,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   return parts == DBData::kPresenceOnly ? kEmpty : 0;  // a field without a value is as good as any
 }
 
-DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const {
+DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec,
+                                          DBField const& field) const {
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   RefCountedObjPtr<DBCalcFormula> const hold(formula);

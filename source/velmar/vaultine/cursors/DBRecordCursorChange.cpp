@@ -36,7 +36,8 @@ DBDependencyList& DBRecordCursor::GetDependencies() {
   return *mDependencies;
 }
 
-// --- Records for change ---------------------------------------------------------------------------------------
+// --- Records for change
+// ---------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   DBError const error = HoldRow(transaction);
@@ -56,7 +57,8 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
     transaction.AddRow(*this, DBTransaction::kModified);
     return 0;
   }
-  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
+    return reason != 0 ? DBError(reason) : DBError(kNoAccess);
 
   HBKey<30> const path = GetKeyPath();
   DBLockUser const user(*mFileUser, transaction.GetId());
@@ -83,9 +85,11 @@ DBError DBRecordCursor::GetCreateAccess() const {
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
   if (!mFileUser->IsOpen()) return kFileClosed;
-  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason)) return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
+    return reason != 0 ? DBError(reason) : DBError(kNoAccess);
   if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
-  return DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows ? 0 : kNoAccess;
+  return DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows ? 0
+                                                                                                : kNoAccess;
 }
 
 // New ids come from the table's counter in the file.
@@ -100,14 +104,16 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
   HBKey<30> records;
   records.Concat(table, KItems);
   DBLock turn(DBLockUser(*mFileUser, transaction.GetId()), DBLock::MakePath(*mFileUser, records), kDBLockIX);
-  if (DBError const error = turn.Lock(kNoTimeout); error != 0) return error == kLockedElsewhere ? DBError(kTableInUse) : error;
+  if (DBError const error = turn.Lock(kNoTimeout); error != 0)
+    return error == kLockedElsewhere ? DBError(kTableInUse) : error;
   node.SetAnchor(mFileUser->GetMainFile(), table);
   first.GenerateSerialKey(node, count);
   return turn.Unlock(0);
 }
 
 // All of them or none.
-DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count) {
+DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> const& first,
+                                 std::uint32_t count) {
   if (IsTempTableKey(mProxy->GetTableKey())) return 0;
   DBLockUser const user(*mFileUser, transaction.GetId());
   auto const pathOf = [&](std::uint32_t i) {
@@ -117,13 +123,17 @@ DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> cons
   };
   DBError error;
   std::uint32_t locked = 0;
-  while (locked < count && (error = DBLockMgr::Get().Lock(kDBLockW, user, pathOf(locked), kNoTimeout, nullptr)) == 0) ++locked;
+  while (locked < count &&
+         (error = DBLockMgr::Get().Lock(kDBLockW, user, pathOf(locked), kNoTimeout, nullptr)) == 0)
+    ++locked;
   if (error == 0) return 0;
-  while (locked > 0) static_cast<void>(DBLockMgr::Get().Unlock(user, pathOf(--locked), kDBLockW, 0, DBMesgAddr::sNoAddress));
+  while (locked > 0)
+    static_cast<void>(DBLockMgr::Get().Unlock(user, pathOf(--locked), kDBLockW, 0, DBMesgAddr::sNoAddress));
   return error == kLockedElsewhere ? DBError(kTableInUse) : error;
 }
 
-// --- New records ----------------------------------------------------------------------------------------------
+// --- New records
+// ----------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const* source) {
   if (source) {
@@ -153,7 +163,9 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   HBKey<30> const path = GetKeyPath();
   auto const copy = [&](DBRowValues::Value const& value, HBPosition const& record) {
     if (value.key == KModCount) return;
-    if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(value.key).GetFieldKey()); field.HasOptions(DBField::kUnmodifiable)) return;
+    if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(value.key).GetFieldKey());
+        field.HasOptions(DBField::kUnmodifiable))
+      return;
     if (value.kind == DBRowValues::kInFile) {
       HBPosition target;
       target.SetAnchor(mFileUser->GetTempFile(), path);
@@ -171,7 +183,8 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   for (DBRowValues::Value const& value : source.mWorking->GetAll()) copy(value, changed);
 }
 
-DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row, DBRecordCursor const* source) {
+DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
+                                      DBRecordCursor const* source) {
   if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
   DBRow const former = mRow;
   Set(row);
@@ -198,7 +211,8 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   return 0;
 }
 
-// --- Deleted records ------------------------------------------------------------------------------------------
+// --- Deleted records
+// ------------------------------------------------------------------------------------------
 
 // NOT BUILT YET: what relationships delete with it.
 DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
@@ -241,17 +255,20 @@ DBError DBRecordCursor::DeleteAll(DBTransaction& transaction) {
   return error;
 }
 
-// --- Values ---------------------------------------------------------------------------------------------------
+// --- Values
+// ---------------------------------------------------------------------------------------------------
 
-DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
-                                InteractiveErrorHandler* handler, bool validate) {
+DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                DBField const& field, InteractiveErrorHandler* handler, bool validate) {
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTable(spec)) {
     if (!isGlobal) return kNoRecord;  // NOT BUILT YET: values of related records
-    return DBRecordCursor(*mFileUser, spec.GetTableKey()).PutData(transaction, value, spec, field, handler, validate);
+    return DBRecordCursor(*mFileUser, spec.GetTableKey())
+        .PutData(transaction, value, spec, field, handler, validate);
   }
-  if (!HasAccessFlag(kEvaluatingDependents) && (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
+  if (!HasAccessFlag(kEvaluatingDependents) &&
+      (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
     if (DBError const error = GetAccessError(kNoWriteAccess, field); error != 0) return error;
   }
   if (DBError const error = mRowSet->GetStatus(); error != 0 && !isGlobal) return error;
@@ -259,8 +276,10 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (definition.options & DBField::kUnstored) return kNotPossible;
 
   HBPosition place;
-  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(place) : OpenRow(transaction); error != 0) return error;
-  if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0) return error;
+  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(place) : OpenRow(transaction); error != 0)
+    return error;
+  if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
+    return error;
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   auto const type = static_cast<DBDataType>(definition.dataType);
@@ -270,13 +289,16 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   } else {
     if (!isGlobal) {
       HBFile* const copies = mFileUser->GetTempFile();
-      if (std::uint64_t const free = copies->GetFreeSpaceOnVol(); free < DBSession::GetMinDiskSpaceForWrites()) {
+      if (std::uint64_t const free = copies->GetFreeSpaceOnVol();
+          free < DBSession::GetMinDiskSpaceForWrites()) {
         DBLockMgr::SendLowDiskEvent(*copies, free);
         return kDiskFull;
       }
       place.SetAnchor(copies, GetKeyPath());
     }
-    if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0) return error;
+    if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
+        error != 0)
+      return error;
     if (isGlobal) {
       mProxy->SetGlobalRecordDirty();
     } else {
@@ -286,7 +308,8 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   }
-  if (!HasAccessFlag(kEvaluatingDependents)) static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
+  if (!HasAccessFlag(kEvaluatingDependents))
+    static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
   return 0;
 }
 

@@ -27,9 +27,11 @@ std::shared_ptr<Set> FindSet(DBTableProxy const& proxy, HBAbstractKey const& key
 
 }  // namespace
 
-// --- All records ----------------------------------------------------------------------------------------------
+// --- All records
+// ----------------------------------------------------------------------------------------------
 
-std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table, DBError* error) {
+std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                 DBError* error) {
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
   HBKey<30> const key = SetKey(proxy, KAll);
@@ -40,7 +42,9 @@ std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialK
   return set;
 }
 
-std::unique_ptr<DBCursor> DBRecordSet::MakeCursor() { return std::make_unique<DBRecordCursor>(std::static_pointer_cast<DBRecordSet>(shared_from_this())); }
+std::unique_ptr<DBCursor> DBRecordSet::MakeCursor() {
+  return std::make_unique<DBRecordCursor>(std::static_pointer_cast<DBRecordSet>(shared_from_this()));
+}
 
 void DBRecordSet::IncludeRow(HBSerialKey<9> const& /*row*/) {
   if (IsMasterSet()) ResetCursorOffsets();
@@ -57,13 +61,16 @@ void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
   ResetCursorOffsets();
 }
 
-// --- Found sets -----------------------------------------------------------------------------------------------
+// --- Found sets
+// -----------------------------------------------------------------------------------------------
 
-DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type)
-    : DBRecordSet(fileUser, table, proxy, key, type), mRows(std::make_unique<DBRidList>(GetPosition(), KItems)) {}
+DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+                         HBAbstractKey const& key, RowSetKeyType type)
+    : DBRecordSet(fileUser, table, proxy, key, type),
+      mRows(std::make_unique<DBRidList>(GetPosition(), KItems)) {}
 
-std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& name, bool hasAll,
-                                                 DBError* error) {
+std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                 HBSerialKey<5> const& name, bool hasAll, DBError* error) {
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
   HBKey<30> const key = SetKey(proxy, name);
@@ -94,7 +101,9 @@ HBSerialKey<5> DBResultSet::GetSetKey() const {
   return HBSerialKey<5>(key);
 }
 
-DBAbstractRidList& DBResultSet::GetRowIdList() const { return mHasAll ? DBRecordSet::GetRowIdList() : *mRows; }
+DBAbstractRidList& DBResultSet::GetRowIdList() const {
+  return mHasAll ? DBRecordSet::GetRowIdList() : *mRows;
+}
 
 void DBResultSet::UseOwnList(bool withAllRows) {
   if (withAllRows) {
@@ -189,7 +198,8 @@ void DBResultSet::Copy(DBRecordSet& other) {
   ResetCursorOffsets();
 }
 
-// --- Stored found sets ----------------------------------------------------------------------------------------
+// --- Stored found sets
+// ----------------------------------------------------------------------------------------
 
 // A set that was stored is as good as the table's count of changes then.
 bool DBResultSet::IsCurrent() const {

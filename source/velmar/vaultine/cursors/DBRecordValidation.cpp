@@ -22,8 +22,9 @@ bool IsDateType(DBDataType type) { return type == kDataDate || type == kDataTime
 
 }  // namespace
 
-DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field, DBFieldSpec const& spec,
-                                     InteractiveErrorHandler* handler, bool validate) {
+DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
+                                     DBFieldSpec const& spec, InteractiveErrorHandler* handler,
+                                     bool validate) {
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
   std::uint32_t const options = definition.validation;
@@ -60,7 +61,8 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   return error;
 }
 
-DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec, InteractiveErrorHandler* handler,
+DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const& field,
+                                             DBFieldSpec const& spec, InteractiveErrorHandler* handler,
                                              bool validate) {
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
@@ -76,8 +78,10 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
   }
   // NOT BUILT YET: value lists
   if (error == 0 && (definition.validation & DBField::kMaxLength)) {
-    bool const isTooLong = type != kDataContainer ? value.GetAsText().CountGraphemes() > definition.maxDataLength
-                                                  : !validate && value.GetBinaryData().GetMasterSize() > definition.maxDataLength * 1000ull;
+    bool const isTooLong =
+        type != kDataContainer
+            ? value.GetAsText().CountGraphemes() > definition.maxDataLength
+            : !validate && value.GetBinaryData().GetMasterSize() > definition.maxDataLength * 1000ull;
     if (isTooLong) error = kTooLong;
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
@@ -94,7 +98,8 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
 }
 
 // Before its commit, by the fields that ask for it.
-DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew, std::vector<HBSerialKey<5>> const& fields,
+DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
+                                    std::vector<HBSerialKey<5>> const& fields,
                                     InteractiveErrorHandler* handler) {
   if (DBError const error = SetupRow(); error != 0) return error;
   for (HBSerialKey<5> const& key : fields) {
@@ -104,7 +109,8 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
     bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
-    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !HasValue(key)) error = kMustNotBeEmpty;
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !HasValue(key))
+      error = kMustNotBeEmpty;
 
     // NOT BUILT YET: unique and existing values, which an index tells
     if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
@@ -114,7 +120,9 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
         error = ValidateByCalc(field, change);
         spec = change;
       }
-      bool const isChanged = std::any_of(changed.begin(), changed.end(), [&](DBFieldSpec const& change) { return change.GetFieldKey() == key; });
+      bool const isChanged = std::any_of(changed.begin(), changed.end(), [&](DBFieldSpec const& change) {
+        return change.GetFieldKey() == key;
+      });
       if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
     }
     ProcessFieldError(*mFileUser, spec, handler, error);

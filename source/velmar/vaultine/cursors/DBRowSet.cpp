@@ -32,13 +32,21 @@ void AppendNextKey(HBFile* file, HBKey<30>& path) {
 
 }  // namespace
 
-DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key, RowSetKeyType type)
-    : mStatus(proxy.GetStatus()), mOwner(fileUser.weak_from_this().lock()), mFileUser(fileUser), mTable(table), mProxy(proxy), mKeyPath(key) {
+DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+                   HBAbstractKey const& key, RowSetKeyType type)
+    : mStatus(proxy.GetStatus()),
+      mOwner(fileUser.weak_from_this().lock()),
+      mFileUser(fileUser),
+      mTable(table),
+      mProxy(proxy),
+      mKeyPath(key) {
   if (mStatus != 0) return;
   if (type == kNextKey) AppendNextKey(fileUser.GetTempFile(), mKeyPath);
   if (type == kUniqueKey) {
     std::uint32_t const number = sLastUnique.fetch_add(1, std::memory_order_relaxed) + 1;
-    unsigned char const bytes[] = {0xFF, static_cast<unsigned char>(number >> 16), static_cast<unsigned char>(number >> 8), static_cast<unsigned char>(number)};
+    unsigned char const bytes[] = {0xFF, static_cast<unsigned char>(number >> 16),
+                                   static_cast<unsigned char>(number >> 8),
+                                   static_cast<unsigned char>(number)};
     mKeyPath.Append(bytes, sizeof bytes);
   }
   SetupPosition();
@@ -62,7 +70,8 @@ void DBRowSet::SetRowOrder(RowOrder order) {
   mPosition.PutSwapped(KStatus, static_cast<std::uint8_t>(order));
 }
 
-// --- Stored sets ----------------------------------------------------------------------------------------------
+// --- Stored sets
+// ----------------------------------------------------------------------------------------------
 
 void DBRowSet::FlushToDisk() { GetRowIdList().Flush(false); }
 
@@ -94,7 +103,8 @@ void DBRowSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, boo
 
 void DBRowSet::FilterRows() { ResetCursorOffsets(); }
 
-// --- Cursors --------------------------------------------------------------------------------------------------
+// --- Cursors
+// --------------------------------------------------------------------------------------------------
 
 void DBRowSet::AddCursor(DBCursor& cursor) {
   std::lock_guard const lock(mCursorsMutex);

@@ -8,8 +8,8 @@
 
 namespace Velmar {
 
-// Values of a record in memory, as the bytes of their nodes and in the order of their keys. Those that need more than one
-// node lie in a file, and here it says so.
+// Values of a record in memory, as the bytes of their nodes and in the order of their keys. Those that need
+// more than one node lie in a file, and here it says so.
 class DBRowValues {
 public:
   enum Kind : std::uint8_t { kBytes, kInFile, kDeleted };
@@ -34,11 +34,14 @@ public:
   void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {}) {
     auto place = mValues.end();
     while (place != mValues.begin() && !((place - 1)->key < key)) --place;
-    if (place == mValues.end() || !(place->key == key)) place = mValues.insert(place, Value{HBKey<10>(key), kind, {}});
+    if (place == mValues.end() || !(place->key == key))
+      place = mValues.insert(place, Value{HBKey<10>(key), kind, {}});
     place->kind = kind;
     place->bytes = bytes;
   }
-  void Append(HBAbstractKey const& key, Kind kind, std::string_view bytes) { mValues.push_back({HBKey<10>(key), kind, std::string(bytes)}); }
+  void Append(HBAbstractKey const& key, Kind kind, std::string_view bytes) {
+    mValues.push_back({HBKey<10>(key), kind, std::string(bytes)});
+  }
 
 private:
   std::vector<Value> mValues;

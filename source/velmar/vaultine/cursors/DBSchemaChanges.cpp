@@ -12,8 +12,8 @@
 
 namespace Velmar {
 
-// What a changed definition leaves to be done in the records. It is listed with the fields before the change is stored, so
-// that an interruption only delays it: the next one who has the file alone goes on.
+// What a changed definition leaves to be done in the records. It is listed with the fields before the change
+// is stored, so that an interruption only delays it: the next one who has the file alone goes on.
 
 namespace {
 
@@ -69,7 +69,8 @@ public:
     DBLockPathPtr const place = DBLock::MakePath(mFileUser, records);
     DBLockType type = kDBLockW;
     if (takesLock) {
-      if (DBError const error = DBLockMgr::Get().Lock(type, user, place, 0, nullptr); error != 0) return error;
+      if (DBError const error = DBLockMgr::Get().Lock(type, user, place, 0, nullptr); error != 0)
+        return error;
     }
     bool needsRecords = false;
     std::vector<HBSerialKey<5>> changed;
@@ -78,7 +79,8 @@ public:
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field.key);
         list.Delete(field.key);
-      } else if (field.operations & DBFieldCatalog::kNeedsRecords & ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
+      } else if (field.operations & DBFieldCatalog::kNeedsRecords &
+                 ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
         needsRecords = true;
       }
       // NOT BUILT YET: indexes
@@ -95,7 +97,8 @@ public:
     }
     static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
-    if (takesLock) static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kTableChanged, DBMesgAddr::sNoAddress));
+    if (takesLock)
+      static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kTableChanged, DBMesgAddr::sNoAddress));
     return error;
   }
 
@@ -110,8 +113,10 @@ private:
     }
   }
 
-  // The table is locked as a whole: its records are changed where they are, a few hundred as one change of the file.
-  DBError ChangeRecords(std::vector<ListedField> const& fields, std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
+  // The table is locked as a whole: its records are changed where they are, a few hundred as one change of
+  // the file.
+  DBError ChangeRecords(std::vector<ListedField> const& fields,
+                        std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
     Task task(143, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
     task.Begin();
@@ -141,10 +146,13 @@ private:
   }
 
   void ChangeValues(HBPosition& record, ListedField const& field) {
-    constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kReleaseContainers;
+    constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
+                                      DBFieldCatalog::kReleaseContainers;
     if (field.operations & kDelete) {
       bool const onlyLast = field.operations & DBFieldCatalog::kDeleteRepetitions;
-      std::int16_t const first = onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1) : std::int16_t{1};
+      std::int16_t const first =
+          onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
+                   : std::int16_t{1};
       for (HBKey<10> const& value : FindValues(record, field.key, first)) record.Delete(value);
     }
     if (field.operations & (DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp)) {
@@ -154,7 +162,8 @@ private:
         if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
         std::size_t const length = value->GetAsText().GetLength();
         static_cast<void>(value->Validate(type, false, true));
-        if (value->GetAsText().GetLength() != length) static_cast<void>(value->Save(mFileUser, record, key, type, mTable, nullptr));
+        if (value->GetAsText().GetLength() != length)
+          static_cast<void>(value->Save(mFileUser, record, key, type, mTable, nullptr));
       }
     }
   }
@@ -162,7 +171,9 @@ private:
   // Calculations that follow from a changed field; what was entered once stays.
   void Calculate(DBRecordCursor const& cursor, HBPosition& record, DBDepend::DBTriggerRec const& trigger) {
     DBField const field(mFields, trigger.field);
-    if (trigger.type >= kDependRelational || field.GetFieldType() != DBField::kCalculation || field.HasOptions(DBField::kUnstored)) return;
+    if (trigger.type >= kDependRelational || field.GetFieldType() != DBField::kCalculation ||
+        field.HasOptions(DBField::kUnstored))
+      return;
     DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
     if (!formula) return;
     formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));

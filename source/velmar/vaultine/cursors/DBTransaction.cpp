@@ -17,7 +17,8 @@ namespace Velmar {
 namespace {
 
 enum : int { kFileClosed = 100, kNoRecord = 101 };
-constexpr std::uint32_t kMostWait = 10;  // seconds for locks that a commit needs: two commits may wait for each other
+constexpr std::uint32_t kMostWait =
+    10;  // seconds for locks that a commit needs: two commits may wait for each other
 constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
 
 HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
@@ -26,11 +27,11 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   return path;
 }
 
-
 // Of values that need more than one node.
 void DeleteCopies(DBFileUser& fileUser, HBKey<30> const& path, DBRowValues const& values) {
   auto const& all = values.GetAll();
-  if (std::any_of(all.begin(), all.end(), [](auto const& value) { return value.kind == DBRowValues::kInFile; })) {
+  if (std::any_of(all.begin(), all.end(),
+                  [](auto const& value) { return value.kind == DBRowValues::kInFile; })) {
     HBPosition(fileUser.GetTempFile(), KNull).Delete(path);
   }
 }
@@ -59,7 +60,8 @@ DBTransaction::~DBTransaction() {
   ReturnRowIds();
 }
 
-// --- Held records ---------------------------------------------------------------------------------------------
+// --- Held records
+// ---------------------------------------------------------------------------------------------
 
 DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   if (mRowCount == 0) return nullptr;
@@ -86,7 +88,8 @@ DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor)
 bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
   return std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
     auto const found = file->tables.find(table);
-    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser && !found->second.rows.empty();
+    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser &&
+           !found->second.rows.empty();
   });
 }
 
@@ -110,7 +113,8 @@ void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
     mSessionId = fileUser.GetSessionID();
     fileUser.GetSession().GetTransactionList().AtomicAddItem(this);
   }
-  auto file = std::find_if(mFiles.begin(), mFiles.end(), [&](auto const& known) { return known->fileUser.get() == &fileUser; });
+  auto file = std::find_if(mFiles.begin(), mFiles.end(),
+                           [&](auto const& known) { return known->fileUser.get() == &fileUser; });
   if (file == mFiles.end()) {
     mFiles.push_back(std::make_unique<File>());
     file = mFiles.end() - 1;
@@ -158,7 +162,8 @@ void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow&
   if (held.state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
   proxy.TouchDirtyCount();
   if (isTemporary) return;
-  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path), kDBLockAny, 0, DBMesgAddr::sNoAddress));
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path),
+                                            kDBLockAny, 0, DBMesgAddr::sNoAddress));
 }
 
 void DBTransaction::Abort() {
@@ -175,14 +180,16 @@ void DBTransaction::Abort() {
 void DBTransaction::Reset() {
   mLastProxy = nullptr;
   ReturnRowIds();
-  if (DBSession* const session = DBSession::GetSessionFromID(mSessionId)) session->GetTransactionList().AtomicRemoveItem(this);
+  if (DBSession* const session = DBSession::GetSessionFromID(mSessionId))
+    session->GetTransactionList().AtomicRemoveItem(this);
   mSessionId = 0;
   mRowCount = 0;
   mFiles.clear();
   mId = DBLockMgr::NextTransactionId();
 }
 
-// --- Ids of new records ---------------------------------------------------------------------------------------
+// --- Ids of new records
+// ---------------------------------------------------------------------------------------
 
 DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
   for (RowIds& ids : mRowIds) {
@@ -215,7 +222,8 @@ void DBTransaction::KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::ui
 void DBTransaction::ReturnRowIds() {
   for (RowIds& ids : mRowIds) {
     std::shared_ptr<DBFileUser> const fileUser = ids.fileUser.lock();
-    if (!fileUser || ids.next == ids.end || !fileUser->IsOpen() || IsTempTableKey(ids.proxy->GetTableKey())) continue;
+    if (!fileUser || ids.next == ids.end || !fileUser->IsOpen() || IsTempTableKey(ids.proxy->GetTableKey()))
+      continue;
     HBKey<15> records;
     records.Concat(ids.proxy->GetTableKey(), KItems);
     DBLock turn(DBLockUser(*fileUser, mId), DBLock::MakePath(*fileUser, records), kDBLockIX);
@@ -230,16 +238,18 @@ void DBTransaction::ReturnRowIds() {
   std::erase_if(mRowIds, [](RowIds const& ids) { return ids.fileUser.expired(); });
 }
 
-// --- Commit ---------------------------------------------------------------------------------------------------
+// --- Commit
+// ---------------------------------------------------------------------------------------------------
 
-// Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its changes in one
-// piece, so that what reaches the disk has all of them or none.
+// Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its
+// changes in one piece, so that what reaches the disk has all of them or none.
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
   mAbortedRows = 0;
   if (mRowCount == 0) return 0;
   DBError error;
   for (std::size_t i = 0; i < mFiles.size() && error == 0; ++i) {
-    error = mFiles[i]->fileUser->IsOpen() ? Validate(*mFiles[i], handler, validateAll, dropFailed) : DBError(kFileClosed);
+    error = mFiles[i]->fileUser->IsOpen() ? Validate(*mFiles[i], handler, validateAll, dropFailed)
+                                          : DBError(kFileClosed);
   }
   if (error != 0 || mRowCount == 0) {
     if (error != 0 && dropFailed) Abort();
@@ -257,8 +267,9 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   } else {
     for (auto const& [table, row] : upgraded) {
       DBFileUser& fileUser = table->proxy->GetFileUser();
-      static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, DBLockUser(fileUser, mId),
-                                                 DBLock::MakePath(fileUser, RowKey(table->proxy->GetTableKey(), row.GetValue())), 0));
+      static_cast<void>(DBLockMgr::Get().Upgrade(
+          kDBLockX, kDBLockW, DBLockUser(fileUser, mId),
+          DBLock::MakePath(fileUser, RowKey(table->proxy->GetTableKey(), row.GetValue())), 0));
     }
     if (dropFailed) Abort();
     return error;
@@ -268,16 +279,19 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   return error;
 }
 
-DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
+DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bool validateAll,
+                                bool dropFailed) {
   for (auto& [key, table] : file.tables) {
     DBFieldCatalog& fields = table.proxy->GetFieldCatalog();
-    if (!fields.Test(validateAll ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList)) continue;
+    if (!fields.Test(validateAll ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList))
+      continue;
     HBKey<10> list(KRequired);
     if (!validateAll) list.Append(KBegin);
     std::vector<HBSerialKey<5>> required;
     HBPosition position;
     HBKey<255> name;
-    for (bool more = fields.GetDependencyListPos(position, list); more && position.GetNext(name) != HBPosition::kNoNode;) {
+    for (bool more = fields.GetDependencyListPos(position, list);
+         more && position.GetNext(name) != HBPosition::kNoNode;) {
       if (!(name == KBegin)) required.emplace_back(name);
     }
     DBRecordCursor cursor(table.proxy->GetFileUser(), key);
@@ -286,7 +300,8 @@ DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bo
       auto const current = row++;
       if (current->second.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(current->first));
-      DBError const error = cursor.ValidateRow(GetModifiedFields(cursor), current->second.state == kNew, required, handler);
+      DBError const error =
+          cursor.ValidateRow(GetModifiedFields(cursor), current->second.state == kNew, required, handler);
       if (error == 0) continue;
       if (!dropFailed) return error;
       Revert(file, table, current->first, current->second);
@@ -306,7 +321,8 @@ void DBTransaction::Finish(File& file) {
     DBRecordCursor cursor(*file.fileUser, key);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
     for (auto& [row, held] : table.rows) {
-      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.values.IsEmpty())) continue;
+      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.values.IsEmpty()))
+        continue;
       held.isFinished = true;
       cursor.Set(HBSerialKey<9>(row));
       static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
@@ -322,7 +338,8 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
     if (IsTempTableKey(key)) continue;
     for (auto const& [row, held] : table.rows) {
       if (held.state == kNew) continue;  // nobody else knows it
-      DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user, DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
+      DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
+                                                     DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
       if (error != 0) return error;
       upgraded.emplace_back(&table, HBSerialKey<9>(row));
     }
@@ -333,8 +350,8 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew, DBRowValues const& values,
-              HBPosition const& copies, HBKey<30> const& path) {
+bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew,
+              DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
   std::vector<HBPosition::KeyValue> plain;
   plain.reserve(values.GetAll().size() + 1);
   for (DBRowValues::Value const& value : values.GetAll()) {
@@ -347,7 +364,8 @@ bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& 
     HBSerialKey<9> changes(0);
     record.Get(KModCount, changes, 10);
     changes.IncrementSerialKey(1);
-    plain.push_back({&KModCount, {reinterpret_cast<char const*>(changes.GetKeyString() + 1), changes.Length()}});
+    plain.push_back(
+        {&KModCount, {reinterpret_cast<char const*>(changes.GetKeyString() + 1), changes.Length()}});
     record.Put(plain);
   }
   bool stored = true;
@@ -397,7 +415,9 @@ DBError DBTransaction::Store(File& file) {
         continue;
       }
       if (held.state == kModified && held.values.IsEmpty()) continue;
-      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) && error == 0) error = kErrorReadWrite;
+      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) &&
+          error == 0)
+        error = kErrorReadWrite;
       if (held.state != kNew) continue;
       if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = row;
@@ -424,7 +444,8 @@ void DBTransaction::Release(File& file) {
       table.proxy->SetWorkingValues(rowKey, nullptr);
       if (IsTempTableKey(key)) continue;
       bool const isWritten = held.state != kModified || !held.values.IsEmpty();
-      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(fileUser, path), held.state == kNew ? kDBLockW : kDBLockX,
+      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(fileUser, path),
+                                                held.state == kNew ? kDBLockW : kDBLockX,
                                                 isWritten ? kWritten[held.state] : 0, self));
     }
     table.proxy->TouchChangeCount();

@@ -10,7 +10,8 @@ void DBEventSender::Send(Event event, DBAuthenticationInfo const& login, DBFileU
   std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
   if (!queue) return;
   bool const isGuest = login.GetUserNameW() == DBAuthenticationInfo::kPredefined;
-  auto message = std::make_unique<EngineEventMsg>(event, isGuest ? DBResource::GetResourceString(129, 119, 1) : login.GetUserNameW());
+  auto message = std::make_unique<EngineEventMsg>(
+      event, isGuest ? DBResource::GetResourceString(129, 119, 1) : login.GetUserNameW());
   message->SetPrivilegeExtension(login.GetPrivilegeExtension());
   message->SetPath(fileUser.GetUniversalPath());
   message->SetFileName(fileUser.GetUniversalPath().GetName());

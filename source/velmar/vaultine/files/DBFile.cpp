@@ -8,7 +8,8 @@
 
 namespace Velmar {
 
-DBFile::DBFile(UniversalPath const& path, DBSession* session) : HBFile(path), mSessionId(session ? session->GetSessionID() : 0) {}
+DBFile::DBFile(UniversalPath const& path, DBSession* session)
+    : HBFile(path), mSessionId(session ? session->GetSessionID() : 0) {}
 DBFile::~DBFile() { mMasterLists.clear(); }
 
 Error DBFile::Open(Permission permission) {

@@ -25,7 +25,8 @@ namespace Velmar {
 std::atomic<std::uint32_t> DBFileUser::sCreateCount{0};
 std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
 
-// --- Life -----------------------------------------------------------------------------------------------------
+// --- Life
+// -----------------------------------------------------------------------------------------------------
 
 DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile)
     : mSession(session),
@@ -49,7 +50,8 @@ std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> m
   fileUser->mFile->AddFileUser(*fileUser);
   DBLock* lock = nullptr;
   DBMesgAddr const address(fileUser->mSession.GetSessionID(), nullptr);
-  static_cast<void>(DBLockMgr::Get().RequestNotification(lock, DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), address, DBLockArgs::kAllCodes));
+  static_cast<void>(DBLockMgr::Get().RequestNotification(
+      lock, DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), address, DBLockArgs::kAllCodes));
   fileUser->mNotifyLock.reset(lock);
   return fileUser;
 }
@@ -60,7 +62,8 @@ void DBFileUser::Destroy() {
     return;
   }
   auto const end = [this] {
-    if (!std::exchange(mIsDestroyed, true) && mSession.ShouldDestroyFileUser()) static_cast<void>(mSession.DestroyFileUser(*this));
+    if (!std::exchange(mIsDestroyed, true) && mSession.ShouldDestroyFileUser())
+      static_cast<void>(mSession.DestroyFileUser(*this));
     mSession.RemoveFileUser(*this);
     delete this;
   };
@@ -68,7 +71,8 @@ void DBFileUser::Destroy() {
 }
 
 DBFileUser::~DBFileUser() {
-  if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges) DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
+  if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges)
+    DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
   if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));
   mGlobalVars.ClearVariables();
   mScopedVars.ClearVariables();
@@ -111,7 +115,9 @@ void DBFileUser::FlushCachedMembers() {
 unistring DBFileUser::GetDisplayName() const { return GetUniversalPath().GetBasename(); }
 
 bool DBFileUser::IsExclusive() const { return IsLocal() && mFile->CountFileUsers() == 1; }
-bool DBFileUser::IsShared() const { return mFile && (mFile->GetSharingFlag() || mFile->CountFileUsers() != 1); }
+bool DBFileUser::IsShared() const {
+  return mFile && (mFile->GetSharingFlag() || mFile->CountFileUsers() != 1);
+}
 
 DBError DBFileUser::SetShareable(bool shareable) {
   if (!IsLocal()) return shareable ? -1 : 0;
@@ -130,7 +136,8 @@ DBError DBFileUser::SetShareable(bool shareable) {
   return mFile->CountFileUsers() > 1 ? 13 : 0;
 }
 
-// --- Tables and catalogs --------------------------------------------------------------------------------------
+// --- Tables and catalogs
+// --------------------------------------------------------------------------------------
 
 DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
   bool const isAlias = IsAliasTableKey(table);
@@ -198,7 +205,8 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   return true;
 }
 
-// --- Access ---------------------------------------------------------------------------------------------------
+// --- Access
+// ---------------------------------------------------------------------------------------------------
 
 void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
@@ -213,16 +221,20 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
 
 bool DBFileUser::HasGlobalAccess() const {
   DBPrivileges const* const privileges = GetPrivileges();
-  return !privileges || privileges->GetKey() == KIndex || mHasFullAccess || DBSessionInfo::Get().hasAccessOverride;
+  return !privileges || privileges->GetKey() == KIndex || mHasFullAccess ||
+         DBSessionInfo::Get().hasAccessOverride;
 }
 
-bool DBFileUser::HasAccess(std::uint16_t options) const { return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & options) != 0; }
+bool DBFileUser::HasAccess(std::uint16_t options) const {
+  return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & options) != 0;
+}
 
 bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
   if (!GetPrivileges()) return true;
   HBSerialKey<7> key;
   return mPrivilegeExtensionsCatalog->GetKeyByName(keyword, key) &&
-         DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key).IsPrivilegeSetInList(GetPrivileges()->GetKey());
+         DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key)
+             .IsPrivilegeSetInList(GetPrivileges()->GetKey());
 }
 
 bool DBFileUser::HasNormalMenuAccess() const {
@@ -236,8 +248,9 @@ std::vector<unistring> DBFileUser::GetEnabledExtendedPrivileges() const {
   while (DBPrivilegeExtensions* const privilege = privileges.GetNext()) {
     if (!privilege->AnyPrivilegeSetInList()) continue;
     unistring const keyword = privilege->GetName();
-    bool const isMarked = (mPreferences.flags & DocumentPrefs::kShareOnNetwork && keyword.CaseInsensitiveEqual(u"qnapp")) ||
-                          (mPreferences.flags & DocumentPrefs::kSharePages && keyword.CaseInsensitiveEqual(u"qnpagelane"));
+    bool const isMarked =
+        (mPreferences.flags & DocumentPrefs::kShareOnNetwork && keyword.CaseInsensitiveEqual(u"qnapp")) ||
+        (mPreferences.flags & DocumentPrefs::kSharePages && keyword.CaseInsensitiveEqual(u"qnpagelane"));
     keywords.push_back(isMarked ? unistring(u"*" + keyword) : keyword);
   }
   return keywords;
@@ -257,7 +270,9 @@ bool DBFileUser::IsOpenNonShareable() const {
   return true;
 }
 
-bool DBFileUser::IsGuestAccountEnabled() const { return DBUserAccount(*mUserAccountCatalog, KIndex).IsEnabled(); }
+bool DBFileUser::IsGuestAccountEnabled() const {
+  return DBUserAccount(*mUserAccountCatalog, KIndex).IsEnabled();
+}
 
 unistring DBFileUser::GetPrivilegeSetNameNonLocalized() const {
   return IsOpen() && GetPrivileges() ? GetPrivileges()->GetNameNonLocalized() : unistring();
@@ -276,14 +291,16 @@ void DBFileUser::InitSecureCRC(CRCContext& context) const {
   path.Concat(KAuthFiles, KIndex, KName);
   if (root.Get(path, id, size, sizeof id) != HBPosition::kNoNode && size == 16) context.Update(id, 16);
   std::uint32_t const created = mFile->InternalCreation();
-  unsigned char const stamp[] = {static_cast<unsigned char>(created >> 24), static_cast<unsigned char>(created >> 16),
-                                 static_cast<unsigned char>(created >> 8), static_cast<unsigned char>(created)};
+  unsigned char const stamp[] = {
+      static_cast<unsigned char>(created >> 24), static_cast<unsigned char>(created >> 16),
+      static_cast<unsigned char>(created >> 8), static_cast<unsigned char>(created)};
   context.Update(stamp, sizeof stamp);
 }
 
 std::uint8_t DBFileUser::GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   if (HasGlobalAccess()) return DBField::kReadWrite;
-  return static_cast<std::uint8_t>(mPrivileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
+  return static_cast<std::uint8_t>(
+      mPrivileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
 }
 
 bool DBFileUser::MayUseTable(HBSerialKey<5> const& table) const {
@@ -291,17 +308,21 @@ bool DBFileUser::MayUseTable(HBSerialKey<5> const& table) const {
 }
 
 bool DBFileUser::MayEditRecords(HBSerialKey<5> const& table) const {
-  return HasGlobalAccess() || DBAccess(*this, mTableAliasCatalog->GetBaseTableKey(table)).GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows;
+  return HasGlobalAccess() ||
+         DBAccess(*this, mTableAliasCatalog->GetBaseTableKey(table)).GetRowAccessLevel(DBAccess::kEdit) !=
+             DBAccess::kNoRows;
 }
 
-bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field, unistring& name) const {
+bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables,
+                                         HBSerialKey<5> const& field, unistring& name) const {
   HBSerialKey<7> const set = mPrivilegesCatalog->FindFieldReference(tables, field);
   if (set == KUnknown) return false;
   name = DBPrivileges(*mPrivilegesCatalog, set).GetName();
   return true;
 }
 
-// --- Preferences and variables --------------------------------------------------------------------------------
+// --- Preferences and variables
+// --------------------------------------------------------------------------------
 
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly()) return;
@@ -312,7 +333,8 @@ void DBFileUser::SavePreferences() const {
 }
 
 void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
-  mPreferences.flags = allow ? mPreferences.flags & ~DocumentPrefs::kNoCatalogMods : mPreferences.flags | DocumentPrefs::kNoCatalogMods;
+  mPreferences.flags = allow ? mPreferences.flags & ~DocumentPrefs::kNoCatalogMods
+                             : mPreferences.flags | DocumentPrefs::kNoCatalogMods;
 }
 
 void DBFileUser::ExpandVariables(std::vector<UniversalPath>& paths) const {

@@ -29,13 +29,18 @@ unistring FromNarrow(std::string const& text) { return unistring::FromUTF8(text)
 int PlatformNumber(int executableType) {
   switch (executableType) {
     case 0:
-    case 16: return 1;
+    case 16:
+      return 1;
     case 1:
-    case 17: return -2;
+    case 17:
+      return -2;
     case 2:
-    case 18: return 5;
-    case 3: return 3;
-    default: return 0;
+    case 18:
+      return 5;
+    case 3:
+      return 3;
+    default:
+      return 0;
   }
 }
 
@@ -53,23 +58,32 @@ FixPt UniqueNumber() {
 
 unistring AccountTypeName(int type, unistring const& name) {
   switch (type) {
-    case 0: return name == DBAuthenticationInfo::kPredefined ? u"Guest" : u"Quenlar File";
-    case 1: return u"External";
-    case 18: return u"Amazon";
-    case 26: return u"Google";
+    case 0:
+      return name == DBAuthenticationInfo::kPredefined ? u"Guest" : u"Quenlar File";
+    case 1:
+      return u"External";
+    case 18:
+      return u"Amazon";
+    case 26:
+      return u"Google";
     case 34:
-    case 35: return u"Azure";
+    case 35:
+      return u"Azure";
     case 42:
-    case 43: return u"Quenlar ID ";  // NOT BUILT YET: the name of the team
+    case 43:
+      return u"Quenlar ID ";  // NOT BUILT YET: the name of the team
     case 50:
-    case 51: return u"Keystile";
-    default: return u"?";
+    case 51:
+      return u"Keystile";
+    default:
+      return u"?";
   }
 }
 
 }  // namespace
 
-DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition, DBData& value) {
+DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
+                             DBData& value) {
   if (selector < kFirst || selector > kLast || selector == kNoFunction) {
     value.SetAsNumber(FixPt::kNaN);
     return kUnavailable;
@@ -81,7 +95,9 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     value.SetAsNumber(FixPt(result));
     return DBError();
   };
-  auto const textOfOpenFile = [&](auto const& result) { return closed != 0 ? (value.SetAsText(unistring(), locale), closed) : text(result()); };
+  auto const textOfOpenFile = [&](auto const& result) {
+    return closed != 0 ? (value.SetAsText(unistring(), locale), closed) : text(result());
+  };
   auto const numberOfOpenFile = [&](std::int64_t otherwise, auto const& result) {
     number(closed != 0 ? otherwise : result());
     return closed;
@@ -113,7 +129,9 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1012:  // systemLanguage
       return text(Locale::GetNonLocalizedLanguage(Locale().GetType()));
     case 1014:  // multiUserState
-      return numberOfOpenFile(0, [&] { return (mFile->GetFlags() & 6) == 0 && mPrivilegeExtensionsCatalog->IsEnabled(u"qnapp"); });
+      return numberOfOpenFile(0, [&] {
+        return (mFile->GetFlags() & 6) == 0 && mPrivilegeExtensionsCatalog->IsEnabled(u"qnapp");
+      });
     case 1016:  // systemPlatform
       return number(PlatformNumber(ApplicationInfo::GetExecutableType()));
     case 1018:  // printerName
@@ -121,7 +139,8 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       static_cast<void>(text({}));
       return kUnavailable;
     case 1019:  // totalRecordCount
-      return number(cursor ? static_cast<std::int64_t>(GetTableProxy(cursor->GetTableAliasKey()).GetRowCount()) : 0);
+      return number(
+          cursor ? static_cast<std::int64_t>(GetTableProxy(cursor->GetTableAliasKey()).GetRowCount()) : 0);
     case 1020:  // recordNumber
       return number(rows ? cursor->GetRowOffset() : 0);
     case 1027:  // sortState
@@ -149,7 +168,9 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return text(u"TCP/IP");
     case 1037:  // recordID
       if (!cursor) break;
-      return number(cursor->GetRowKey().IsValidSerialKey() ? static_cast<std::int64_t>(cursor->GetRowKey().GetValue()) : 0);
+      return number(cursor->GetRowKey().IsValidSerialKey()
+                        ? static_cast<std::int64_t>(cursor->GetRowKey().GetValue())
+                        : 0);
     case 1038:  // recordModificationCount
       if (!cursor) break;
       return number(static_cast<std::int64_t>(cursor->GetModCount()));
@@ -164,7 +185,8 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return number(cursor->IsWriteable() ? (cursor->IsReadable() ? 2 : 3) : cursor->IsReadable());
     case 1054: {  // systemNICAddress
       unistring addresses;
-      for (std::string const& address : Machine::GetMACAddresses()) addresses += (addresses.empty() ? u"" : u"\r") + FromNarrow(address);
+      for (std::string const& address : Machine::GetMACAddresses())
+        addresses += (addresses.empty() ? u"" : u"\r") + FromNarrow(address);
       return text(addresses);
     }
     case 1055: {  // systemIPAddress
@@ -180,7 +202,9 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1068:  // calculationRepetitionNumber
       return number(repetition);
     case 1069:  // currentExtendedPrivileges
-      return textOfOpenFile([&] { return GetExtendedPrivSetString(GetPrivileges() ? GetPrivileges()->GetKey() : HBSerialKey<7>(KIndex)); });
+      return textOfOpenFile([&] {
+        return GetExtendedPrivSetString(GetPrivileges() ? GetPrivileges()->GetKey() : HBSerialKey<7>(KIndex));
+      });
     case 1085:  // WindowZoomLevel
       return number(100);
     case 1072:  // DesktopPath
@@ -201,8 +225,10 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1094:  // AccountPrivilegeSetName
     case 1095:  // AccountExtendedPrivileges
       return textOfOpenFile([&] {
-        HBSerialKey<7> const set = DBUserAccount(*mUserAccountCatalog, GetUserAccountKey()).GetPrivilegesKey();
-        return selector == 1094 ? DBPrivileges(*mPrivilegesCatalog, set).GetNameNonLocalized() : GetExtendedPrivSetString(set);
+        HBSerialKey<7> const set =
+            DBUserAccount(*mUserAccountCatalog, GetUserAccountKey()).GetPrivilegesKey();
+        return selector == 1094 ? DBPrivileges(*mPrivilegesCatalog, set).GetNameNonLocalized()
+                                : GetExtendedPrivSetString(set);
       });
     case 1101:  // UUID
       return text(FromNarrow(UUniqueID::GenerateAsHex(true)));
@@ -228,7 +254,8 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       DBUserAccount account(*mUserAccountCatalog, GetUserAccountKey());
       return text(AccountTypeName(static_cast<int>(account.GetUserType()), account.GetName()));
     }
-    default: break;  // of the user interface: applications answer these
+    default:
+      break;  // of the user interface: applications answer these
   }
   value.Clear();
   return 0;
@@ -251,7 +278,9 @@ unistring DBFileUser::GetDocumentsListing(DBCursor const* cursor, std::int16_t r
   DBTempDataPtr folder;
   static_cast<void>(GetValue(1073, cursor, repetition, *folder));
   UniversalPath path;
-  if (folder->IsEmpty() || !path.SetUserEntryFormat(unistring(kType_File) + u":" + folder->GetAsText().AsUnistring())) return {};
+  if (folder->IsEmpty() ||
+      !path.SetUserEntryFormat(unistring(kType_File) + u":" + folder->GetAsText().AsUnistring()))
+    return {};
   std::vector<UniversalPath> files;
   static_cast<void>(Directory(path).ProcessFiles(BuildUniversalPathListFunctor(files), 100));
   unistring listing;

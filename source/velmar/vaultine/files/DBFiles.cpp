@@ -25,7 +25,8 @@ public:
     return described;
   }
   unistring GetDisplayName(DBFileUser const& fileUser) override { return fileUser.GetDisplayName(); }
-  bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name, unistring& account) override {
+  bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name,
+                      unistring& account) override {
     return DBSession::GetUserNames(user.GetSessionId(), fileId, name, account);
   }
   bool GetAccountName(DBLockUser const& user, std::int32_t fileId, unistring& account) override {
@@ -48,7 +49,8 @@ public:
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }
   Locale GetLocale(DBField const& field) override { return field.GetFileUser().GetLocale(); }
-  std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& fileUser, HBSerialKey<5> const& table) override {
+  std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& fileUser,
+                                                HBSerialKey<5> const& table) override {
     return DBRecordContext::Get().MakeAccessFilter(const_cast<DBFileUser&>(fileUser), table);
   }
 };

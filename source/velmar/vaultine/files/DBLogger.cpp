@@ -13,7 +13,8 @@ constexpr std::uint32_t kHeaderText = 98;  // "@" stands between its columns
 constexpr std::int64_t kPracticallyEmpty = 5;
 
 UniversalPath GetWritablePath(DBFileUser const& fileUser, int category, int id) {
-  unistring const name = DBResource::GetResourceString(static_cast<std::uint32_t>(category), static_cast<std::uint64_t>(id), 1);
+  unistring const name =
+      DBResource::GetResourceString(static_cast<std::uint32_t>(category), static_cast<std::uint64_t>(id), 1);
   if (!fileUser.IsRemote()) {
     UniversalPath path = fileUser.GetUniversalPath();
     path.SetName(name);
@@ -34,9 +35,12 @@ DBLogger::DBLogger(UniversalPath const& path, bool append) : Logger(path, append
   mHeader.ReplaceAll(u"@", u"\t");
 }
 
-DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append) : DBLogger(GetWritablePath(fileUser, category, id), append) {}
+DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append)
+    : DBLogger(GetWritablePath(fileUser, category, id), append) {}
 
-void DBLogger::SetPrintHeader(std::uint32_t category, std::uint32_t id) { mHeader = DBResource::GetResourceString(category, id, 1); }
+void DBLogger::SetPrintHeader(std::uint32_t category, std::uint32_t id) {
+  mHeader = DBResource::GetResourceString(category, id, 1);
+}
 
 void DBLogger::WritePart(unistring const& part) {
   Write(part);
@@ -48,7 +52,8 @@ void DBLogger::LogString(unistring const& text, int code) {
     mHasHeader = true;
     std::int64_t size = kPracticallyEmpty;
     File log(GetPath());
-    if (!mHeader.empty() && log.Open(File::kPermissionProbe) == 0 && log.GetEOF(size) == 0 && size < kPracticallyEmpty) {
+    if (!mHeader.empty() && log.Open(File::kPermissionProbe) == 0 && log.GetEOF(size) == 0 &&
+        size < kPracticallyEmpty) {
       Write(mHeader);
       WriteLineEnding();
     }
@@ -64,21 +69,26 @@ void DBLogger::Log(unsigned category, std::size_t id, int code, std::vector<unis
   LogString(DBResource::SetParamText(category, id, 1, parameters), code);
 }
 
-void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t number) { Log(category, id, code, Number(number)); }
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t number) {
+  Log(category, id, code, Number(number));
+}
 
 void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second) {
   Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second)});
 }
 
-void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, std::int64_t third) {
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
+                   std::int64_t third) {
   Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), Number(third)});
 }
 
-void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second, unistring const& text) {
+void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
+                   unistring const& text) {
   Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), text});
 }
 
-RecoverInfo::RecoverInfo(UniversalPath const& log) : mOwnLogger(std::make_unique<DBLogger>(log, false)), mLogger(mOwnLogger.get()) {
+RecoverInfo::RecoverInfo(UniversalPath const& log)
+    : mOwnLogger(std::make_unique<DBLogger>(log, false)), mLogger(mOwnLogger.get()) {
   mLogger->SetPrintFileName(log.GetName());
 }
 

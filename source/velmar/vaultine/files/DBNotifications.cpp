@@ -14,14 +14,17 @@ constexpr std::uint32_t kTypeMask = 0xFF;
 bool IsSchemaKey(HBKey<255> const& key) {
   HBKey<255> second;
   if (key.SubKeyCount() >= 2) key.Extract(second, 2);
-  return key.Contains(KCatalog) || key.Contains(KFileReferences) || key.Contains(KPrivileges) || (IsBaseTableKey(key) && second == KCatalog);
+  return key.Contains(KCatalog) || key.Contains(KFileReferences) || key.Contains(KPrivileges) ||
+         (IsBaseTableKey(key) && second == KCatalog);
 }
 
 }  // namespace
 
-DBNotifications::DBNotifications(DBSession& session) : mSession(session), mAddress(session.GetSessionID(), nullptr) {}
+DBNotifications::DBNotifications(DBSession& session)
+    : mSession(session), mAddress(session.GetSessionID(), nullptr) {}
 
-// --- Sending --------------------------------------------------------------------------------------------------
+// --- Sending
+// --------------------------------------------------------------------------------------------------
 
 void DBNotifications::SendMesg(DBMesg& message, bool /*take*/) {
   if (message.SendTo().GetConnection()) return;  // NOT BUILT YET: guests on other machines
@@ -53,7 +56,8 @@ void DBNotifications::LocalSendMesg(DBMesg& message) {
   });
 }
 
-// --- Receiving ------------------------------------------------------------------------------------------------
+// --- Receiving
+// ------------------------------------------------------------------------------------------------
 
 void DBNotifications::InsertMesg(DBMesg& message) {
   if (message.AttnCode() & kHostFileId) return;  // NOT BUILT YET: files of other machines
@@ -73,7 +77,9 @@ void DBNotifications::InsertMesg(DBMesg& message) {
 }
 
 void DBNotifications::ProcessNotifications(std::uint16_t lists, bool wait) {
-  for (auto const& [bit, list] : {std::pair<std::uint16_t, List*>{kSchema, &mSchema}, {kCatalogs, &mCatalogs}, {kMessages, &mMessages}}) {
+  for (auto const& [bit, list] : {std::pair<std::uint16_t, List*>{kSchema, &mSchema},
+                                  {kCatalogs, &mCatalogs},
+                                  {kMessages, &mMessages}}) {
     if (!(lists & bit) || !list->messages.HasMessages()) continue;
     if (wait) {
       list->lock.WriterGrab();
@@ -89,7 +95,8 @@ void DBNotifications::ProcessNotifications(std::uint16_t lists, bool wait) {
 }
 
 std::uint32_t DBNotifications::CountMessages() const {
-  return mSchema.messages.CountMessages() + mCatalogs.messages.CountMessages() + mMessages.messages.CountMessages();
+  return mSchema.messages.CountMessages() + mCatalogs.messages.CountMessages() +
+         mMessages.messages.CountMessages();
 }
 
 bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
@@ -100,7 +107,10 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
   HBKey<255> part;
   switch (message.AttnCode() & kTypeMask) {
     case kRecord: {
-      HBSerialKey<5> const table([&] { key.Extract(part, 1); return part; }());
+      HBSerialKey<5> const table([&] {
+        key.Extract(part, 1);
+        return part;
+      }());
       HBSerialKey<9> row(KAll);
       if (key.SubKeyCount() >= 3) {
         key.Extract(part, 3);
@@ -111,8 +121,10 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
       fileUser->GetTableProxy(table).NotifyRecordChange(row, message.AttnCode());
       return true;
     }
-    case kCatalogMember: return fileUser->NotifyCatalogChange(key, true);
-    case kAllCatalogs: return fileUser->NotifyCatalogChange(KNull, false);
+    case kCatalogMember:
+      return fileUser->NotifyCatalogChange(key, true);
+    case kAllCatalogs:
+      return fileUser->NotifyCatalogChange(KNull, false);
     case kTableData:
       key.Extract(part, 1);
       fileUser->GetTableProxy(part).ClearCachedData();

@@ -9,8 +9,8 @@
 
 namespace Velmar {
 
-// Which nodes of a file user's files somebody works with: they outlive every clean-up, with all that lies above them.
-// A node can lend a mutex to those who share it.
+// Which nodes of a file user's files somebody works with: they outlive every clean-up, with all that lies
+// above them. A node can lend a mutex to those who share it.
 class DBSafeDeleteMgr {
 public:
   MutexBase* Add(HBAbstractKey const& key, bool wantsMutex);

@@ -30,7 +30,8 @@ std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
 
 }  // namespace
 
-// --- Life -----------------------------------------------------------------------------------------------------
+// --- Life
+// -----------------------------------------------------------------------------------------------------
 
 DBSession::DBSession(DBAuthenticationInfo const& info)
     : mCredentials(info),
@@ -58,9 +59,12 @@ DBSession::~DBSession() {
 unistring DBSession::GetShortSessionName() const { return mName.substr(0, mName.find(kSecondPart)); }
 std::uint32_t DBSession::SecondsIdle() const noexcept { return mLastActivity.load().DiffCurrentSecs(); }
 std::uint64_t DBSession::GetMinDiskSpaceForWrites() noexcept { return DBLockMgr::sMinDiskSpaceForWrites; }
-void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept { DBLockMgr::sMinDiskSpaceForWrites = bytes; }
+void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept {
+  DBLockMgr::sMinDiskSpaceForWrites = bytes;
+}
 
-// --- Lookups --------------------------------------------------------------------------------------------------
+// --- Lookups
+// --------------------------------------------------------------------------------------------------
 
 bool DBSession::IsFileOpen(DBFile const* file) {
   bool found = false;
@@ -87,7 +91,8 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSer
 }
 
 // Others ask for it while its session may be closing the file, so they must not hold the file user.
-bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name, unistring& account) {
+bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name,
+                             unistring& account) {
   bool found = false;
   sSessionList.ForEach([&](DBSession* session) {
     if (session->mSessionId != sessionId) return true;
@@ -103,7 +108,8 @@ bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, u
   return found;
 }
 
-std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial) {
+std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId,
+                                                             std::int32_t fileSerial) {
   std::shared_ptr<DBFileUser> found;
   sSessionList.ForEach([&](DBSession* session) {
     if (session->mSessionId != sessionId) return true;
@@ -131,7 +137,8 @@ std::uint32_t DBSession::CountValidSessions() {
   return count;
 }
 
-// --- Closing --------------------------------------------------------------------------------------------------
+// --- Closing
+// --------------------------------------------------------------------------------------------------
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
@@ -157,11 +164,13 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   }
   if (fileUser.InitiatedSharing()) {
     // Those of other sessions keep the file; it is shared as long as they have it.
-    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kOutstandingReferences) return error;
+    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kOutstandingReferences)
+      return error;
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
-    for (DBTableProxy* const table : fileUser.GetTableProxyList()) static_cast<void>(table->UploadGlobalRecord());
+    for (DBTableProxy* const table : fileUser.GetTableProxyList())
+      static_cast<void>(table->UploadGlobalRecord());
   }
   fileUser.FlushCachedMembers();
   return 0;
@@ -172,7 +181,8 @@ DBError DBSession::CloseAllFileUsers() {
   DBError lost;  // the others are closed all the same
   for (std::size_t held = 0, before = 0;; before = std::exchange(held, 0)) {
     std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
-    std::sort(open.begin(), open.end(), [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
+    std::sort(open.begin(), open.end(),
+              [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser>& fileUser : open) {
       DBError const error = CloseFileUser(fileUser);
       if (error == kOutstandingReferences) {
@@ -206,28 +216,36 @@ void DBSession::RemoveZombieDatabase(unistring const& baseName) {
 void DBSession::DumpDBFiles() {
   if (!gDebugger.IsPrintable(45)) return;
   sDBFileList.ForEach([](DBFile* file) {
-    DebugStreamMsg() << "DumpDBFileInfo path:" << file->GetPath().GetUserEntryFormat() << " name:" << file->GetPath().GetName();
-    for (auto const& fileUser : file->GetFileUsers()) DebugStreamMsg() << "   session ID:" << fileUser->GetSession().GetSessionID();
+    DebugStreamMsg() << "DumpDBFileInfo path:" << file->GetPath().GetUserEntryFormat()
+                     << " name:" << file->GetPath().GetName();
+    for (auto const& fileUser : file->GetFileUsers())
+      DebugStreamMsg() << "   session ID:" << fileUser->GetSession().GetSessionID();
     DebugStreamMsg() << "************* DumpDBFileInfo ***************";
     return true;
   });
 }
 
-// --- Notifications --------------------------------------------------------------------------------------------
+// --- Notifications
+// --------------------------------------------------------------------------------------------
 
-void DBSession::ProcessNotifications() { mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false); }
+void DBSession::ProcessNotifications() {
+  mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
+}
 
 void DBSession::ProcessMessages() {
   mNotifications->ProcessNotifications(DBNotifications::kMessages, false);
-  while (std::unique_ptr<Msg> const message{mSubjects.TryGetMsg()}) static_cast<SubjectMsg&>(*message).GetSubject().Notify();
+  while (std::unique_ptr<Msg> const message{mSubjects.TryGetMsg()})
+    static_cast<SubjectMsg&>(*message).GetSubject().Notify();
 }
 
-// --- The session's folder -------------------------------------------------------------------------------------
+// --- The session's folder
+// -------------------------------------------------------------------------------------
 
 namespace {
 
 unistring FolderName(std::uint32_t sessionId) {
-  std::uint64_t const number = std::uint64_t{sessionId} * 10 + static_cast<std::uint64_t>(ApplicationInfo::GetApplicationType());
+  std::uint64_t const number =
+      std::uint64_t{sessionId} * 10 + static_cast<std::uint64_t>(ApplicationInfo::GetApplicationType());
   return u"S" + unistring::FromASCII(std::to_string(number));
 }
 
@@ -238,7 +256,8 @@ Directory const& DBSession::GetTempSessionDirectory() const {
   unistring const name = FolderName(mSessionId);
   for (int suffix = 0; suffix <= 999; ++suffix) {
     mTempFolder = Directory::GetTemporaryDirectory();
-    mTempFolder.SetToChild(suffix == 0 ? name : unistring(name + u"." + unistring::FromASCII(std::to_string(suffix))));
+    mTempFolder.SetToChild(
+        suffix == 0 ? name : unistring(name + u"." + unistring::FromASCII(std::to_string(suffix))));
     if (mTempFolder.Create() == 0) break;
   }
   return mTempFolder;
@@ -253,7 +272,8 @@ void DBSession::DeleteTempSessionDirectory() const {
 void DBSession::DeleteAllTempSessionDirectories() const {
   unistring const name = FolderName(mSessionId);
   Directory const parent = Directory::GetTemporaryDirectory();
-  for (Directory::Entry const& entry : parent.EnumerateContents([](Directory::Entry const& entry) { return entry.isFolder; })) {
+  for (Directory::Entry const& entry :
+       parent.EnumerateContents([](Directory::Entry const& entry) { return entry.isFolder; })) {
     if (entry.name != name && !entry.name.starts_with(name + u".")) continue;
     Directory folder = parent;
     folder.SetToChild(entry.name);

@@ -22,7 +22,10 @@ enum : int {
   kNotAllowed = 812,
 };
 
-bool IsWrongGuess(DBError const& error) { return error == kInvalidAccount || error == kInvalidPassword || error == kAccessDenied || error == kAccountDisabled; }
+bool IsWrongGuess(DBError const& error) {
+  return error == kInvalidAccount || error == kInvalidPassword || error == kAccessDenied ||
+         error == kAccountDisabled;
+}
 
 DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& password) {
   HBKey<15> const former(fileUser.GetUserAccountKey());
@@ -43,17 +46,20 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
 }
 
 // Every login ends here: 0 and the account, or why not.
-DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account, unistring const* newPassword) {
+DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
+                      unistring const* newPassword) {
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
   if (type == DBAuthenticationInfo::kNone) return kInvalidAccount;
   if (type == DBAuthenticationInfo::kOAuth) return kInvalidAccount;  // NOT BUILT YET: identity services
-  if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength) return kInvalidAccount;  // no account has one
+  if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
+    return kInvalidAccount;  // no account has one
   DBError error;
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
     account = KIndex;
     return 0;
   }
-  DBUserAccountCatalog::ExternalAuthenticator const external = DBUserAccountCatalog::GetExternalAuthenticator();
+  DBUserAccountCatalog::ExternalAuthenticator const external =
+      DBUserAccountCatalog::GetExternalAuthenticator();
   if (!external || type == DBAuthenticationInfo::kGuest || newPassword) {
     error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
     if (newPassword) {
@@ -61,13 +67,15 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
       error = ChangePassword(fileUser, account, *newPassword);
     }
   }
-  if (external && type != DBAuthenticationInfo::kGuest) error = external(&fileUser, credentials, account, 0, nullptr);
+  if (external && type != DBAuthenticationInfo::kGuest)
+    error = external(&fileUser, credentials, account, 0, nullptr);
   if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
 
   HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
   HBSerialKey<7> extension;
   DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
-  bool const has = extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension) && DBPrivilegeExtensions(extensions, extension).IsPrivilegeSetInList(set);
+  bool const has = extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension) &&
+                   DBPrivilegeExtensions(extensions, extension).IsPrivilegeSetInList(set);
   return has ? 0 : kAccessDenied;
 }
 
@@ -87,15 +95,17 @@ void DBSession::LoginDelay() {
   }
 }
 
-// Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and with those
-// that the file itself names.
-DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
+// Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
+// with those that the file itself names.
+DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
+                         DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
   auto const attempt = [&](DBAuthenticationInfo with) {
     DBError const error = LoginFileUser(fileUser, with, account, nullptr);
     if (error == 0) fileUser.mCredentials = with;
     return error;
   };
-  bool const isSilent = !credentials.HasFlag(DBAuthenticationInfo::kPromptForAuth) && !credentials.HasFlag(DBAuthenticationInfo::kForceAuthenticate);
+  bool const isSilent = !credentials.HasFlag(DBAuthenticationInfo::kPromptForAuth) &&
+                        !credentials.HasFlag(DBAuthenticationInfo::kForceAuthenticate);
   bool const overrides = credentials.HasFlag(DBAuthenticationInfo::kOverrideDefault);
   DBError error = kInvalidAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
@@ -106,7 +116,8 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthe
     if (parent) error = attempt(parent->GetAuthenticationInfo());
     if (error != 0) {
       DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
-      DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword());
+      DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),
+                                 accounts.GetDocumentDefaultPassword());
       usual.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
       if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual);
     }
@@ -118,7 +129,8 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthe
 }
 
 // Asks the application, which may ask its user.
-DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account, int attempts) {
+DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
+                           int attempts) {
   DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
   if (!DBUserAccount(accounts, KIndex).IsEnabled()) flags.bits |= LoginFlags::kNoGuest;
   auto const document = static_cast<std::uint32_t>(accounts.GetDocumentFlags());

@@ -46,7 +46,9 @@ enum : int {
 constexpr std::uint32_t kDependencyListVersion = 10;
 constexpr char16_t const* kVersionText = u"\"18.0\"";
 
-DBError FileError(int code, int inner, UniversalPath const& path, unistring const& text = {}) { return DBFileError(code, Error(inner), path, text); }
+DBError FileError(int code, int inner, UniversalPath const& path, unistring const& text = {}) {
+  return DBFileError(code, Error(inner), path, text);
+}
 
 DBError DamagedFile(UniversalPath const& path) {
   if (gDebugger.IsPrintable(2)) DebugStreamMsg() << "CannotOpenDamagedFile file: " << path.GetName();
@@ -61,9 +63,11 @@ HBKey<5> StatusKey(HBAbstractKey const& key) {
 
 // Files of the former layout only tell their version by their extension.
 DBError OlderFile(UniversalPath const& path) {
-  static constexpr std::pair<char16_t const*, char16_t const*> kVersions[] = {{u"QN", u"2.0"}, {u"JD3", u"3.0"}, {u"JD5", u"5.0"}};
+  static constexpr std::pair<char16_t const*, char16_t const*> kVersions[] = {
+      {u"QN", u"2.0"}, {u"JD3", u"3.0"}, {u"JD5", u"5.0"}};
   for (auto const& [extension, version] : kVersions) {
-    if (path.GetExtension().CaseInsensitiveEqual(extension)) return FileError(kOtherVersion, 0, path, version);
+    if (path.GetExtension().CaseInsensitiveEqual(extension))
+      return FileError(kOtherVersion, 0, path, version);
   }
   return FileError(kOtherVersion, 0, path, u"1.0");
 }
@@ -80,25 +84,28 @@ void WriteLocale(HBFile& file, Locale const& locale) {
 
 }  // namespace
 
-// An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go of both as
-// soon as the others may go on, and takes them again in the same order.
+// An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go
+// of both as soon as the others may go on, and takes them again in the same order.
 struct DBSession::Opening {
   explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
   MutexHolder<LongWaitMutex> session;
   MutexHolder<ReentrantMutex> list;
 };
 
-// --- Finding open files ---------------------------------------------------------------------------------------
+// --- Finding open files
+// ---------------------------------------------------------------------------------------
 
-// Also brings the paths into the form in which they are tried: absolute, and each one without an extension behind the same
-// with the usual one.
+// Also brings the paths into the form in which they are tried: absolute, and each one without an extension
+// behind the same with the usual one.
 DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent) {
   unistring extension = parent ? parent->GetUniversalPath().GetExtension() : unistring();
   if (extension.empty()) extension = HBEngine::sEngine->GetDefaultExtension().substr(1);
   std::vector<UniversalPath> candidates;
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
-    if (!path.IsAbsolute() && !path.IsHosted() && (!parent || !path.SetAbsoluteFrom(parent->GetUniversalPath()))) continue;
+    if (!path.IsAbsolute() && !path.IsHosted() &&
+        (!parent || !path.SetAbsoluteFrom(parent->GetUniversalPath())))
+      continue;
     if (path.GetExtension().empty()) {
       candidates.push_back(path);
       candidates.back().SetName(path.GetName() + u"." + extension);
@@ -112,14 +119,16 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
     if (file->IsAboutToClose()) return true;
     UniversalPath const open = file->GetResolvedPath();
     for (UniversalPath const& path : paths) {
-      if (path.IsHosted() == open.IsHosted() && File(path).GetResolvedPath().SameFile(open, extension)) found = file;
+      if (path.IsHosted() == open.IsHosted() && File(path).GetResolvedPath().SameFile(open, extension))
+        found = file;
     }
     return !found;
   });
   return found;
 }
 
-bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent, bool* isOpen) const {
+bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                             DBFileUser const* parent, bool* isOpen) const {
   fileUser.reset();
   if (isOpen) *isOpen = false;
   if (paths.empty()) return false;
@@ -132,33 +141,41 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   return fileUser != nullptr;
 }
 
-bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name, DBFileUser const* parent) const {
+bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
+                             DBFileUser const* parent) const {
   UniversalPath path;
   path.SetName(name);
   unistring const wanted = path.GetBasename();
   fileUser.reset();
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
-    if (!fileUser && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted)) fileUser = candidate;
+    if (!fileUser && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted))
+      fileUser = candidate;
   }
   if (fileUser && parent && parent != fileUser.get()) {
     DBAuthFileCatalog& authorized = fileUser->GetAuthFileCatalog();
-    if (authorized.GetRequiresAuthorization() && authorized.VerifyAuthorization(*parent) != 0) fileUser.reset();
+    if (authorized.GetRequiresAuthorization() && authorized.VerifyAuthorization(*parent) != 0)
+      fileUser.reset();
   }
   return fileUser != nullptr;
 }
 
-// --- Opening --------------------------------------------------------------------------------------------------
+// --- Opening
+// --------------------------------------------------------------------------------------------------
 
-DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths, DBFileUser const* parent,
-                                DBAuthenticationInfo const& credentials, std::uint32_t flags, QNCertVerifyCallBackInfo* /*certificateCheck*/) {
+DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
+                                std::vector<UniversalPath> const& paths, DBFileUser const* parent,
+                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
+                                QNCertVerifyCallBackInfo* /*certificateCheck*/) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
   if (!HBEngine::sEngine) return kNotAvailable;
   if (!mIsValid) return kNotAllowed;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
-  if (DBFile* const open = InternalFindFile(candidates, parent)) return UseOpenFile(fileUser, *open, parent, credentials, opening);
-  if (candidates.empty()) return paths.empty() ? DBError(kFileMissing) : FileError(kCannotOpen, kNoPath, paths.front());
+  if (DBFile* const open = InternalFindFile(candidates, parent))
+    return UseOpenFile(fileUser, *open, parent, credentials, opening);
+  if (candidates.empty())
+    return paths.empty() ? DBError(kFileMissing) : FileError(kCannotOpen, kNoPath, paths.front());
 
   std::unique_ptr<DBFile> file;
   DBError error = OpenFirst(file, candidates, parent, credentials, flags, opening);
@@ -169,8 +186,9 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vect
 }
 
 // The first candidate that exists decides.
-DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths, DBFileUser const* /*parent*/,
-                             DBAuthenticationInfo const& /*credentials*/, std::uint32_t flags, Opening& opening) {
+DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
+                             DBFileUser const* /*parent*/, DBAuthenticationInfo const& /*credentials*/,
+                             std::uint32_t flags, Opening& opening) {
   DBError error = kFileMissing;
   for (UniversalPath const& path : paths) {
     file = std::make_unique<DBFile>(path, this);
@@ -194,19 +212,33 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     switch (int const code = result.GetCode(); code) {
       case kAborted:
       case 212:
-      case 214: error = result; break;
-      case 213: error = kInvalidAccount; break;
-      case kDamaged: error = DamagedFile(path); break;
-      case 807: error = FileError(code, 0, path); break;
-      case kCannotConvert: error = OlderFile(path); break;
+      case 214:
+        error = result;
+        break;
+      case 213:
+        error = kInvalidAccount;
+        break;
+      case kDamaged:
+        error = DamagedFile(path);
+        break;
+      case 807:
+        error = FileError(code, 0, path);
+        break;
+      case kCannotConvert:
+        error = OlderFile(path);
+        break;
       case kNoPermission: {
         File probe(path);
         bool const isInUse = file->Exists() && probe.Open(File::kPermissionProbe) == 0;
         error = FileError(isInUse ? kSingleUser : kCannotOpen, code, path);
         break;
       }
-      case kNoPath: error = FileError(kCannotOpen, code, paths.front()); break;
-      default: error = DBError(DBFileError(kCannotOpen, result, path, unistring())); break;
+      case kNoPath:
+        error = FileError(kCannotOpen, code, paths.front());
+        break;
+      default:
+        error = DBError(DBFileError(kCannotOpen, result, path, unistring()));
+        break;
     }
     if (file->Exists() || error == kAborted || error == 214) break;
   }
@@ -220,14 +252,16 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kCannotConvert, 0, path);
   std::uint16_t version = 0;
   if (!root.GetSwapped(StatusKey(KVersion), version)) return DamagedFile(path);
-  std::uint16_t const least = flags & HBFile::kOpenIgnoreConvAndTampering ? DBFile::kMinUpgradableVersion : DBFile::kCurrentVersion;
+  std::uint16_t const least =
+      flags & HBFile::kOpenIgnoreConvAndTampering ? DBFile::kMinUpgradableVersion : DBFile::kCurrentVersion;
   if (version < least || version > DBFile::kMaxSupportedVersion) {
     unistring text;
     root.Get(StatusKey(KDescription), text);
     if (text.empty()) text = unistring::FromASCII(std::to_string(version) + ".0");
     return FileError(version < least ? kCannotConvert : kOtherVersion, 0, path, text);
   }
-  if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly()) return 0;
+  if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly())
+    return 0;
   return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kCannotOpenReadOnly, 0, path);
 }
 
@@ -239,22 +273,25 @@ DBError DBSession::CheckAuthorization(DBFileUser& fileUser, DBFileUser const* pa
   return error == 0 ? error : AddAuthorization(error, const_cast<DBFileUser&>(*parent), fileUser);
 }
 
-DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
-                               Opening& opening) {
+DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
+                               DBAuthenticationInfo const& credentials, Opening& opening) {
   if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
     if (!mine->GetPrivileges()) return kAborted;  // it is just logging in
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     fileUser = mine;
-    bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone && !(credentials == mine->GetAuthenticationInfo());
+    bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
+                         !(credentials == mine->GetAuthenticationInfo());
     return isOther ? kOtherCredentials : 0;
   }
   if (!file.GetSharingFlag()) return FileError(kSingleUser, kNoPermission, file.GetPath());
   return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, opening);
 }
 
-// --- Creating -------------------------------------------------------------------------------------------------
+// --- Creating
+// -------------------------------------------------------------------------------------------------
 
-DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path, Locale::Type localeType) {
+DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
+                                  Locale::Type localeType) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
   if (!HBEngine::sEngine) return kNotAvailable;
@@ -263,7 +300,8 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
-  if (Error const error = file->CreateOpen(); error != 0) return DBFileError(kCannotCreate, error, path, unistring());
+  if (Error const error = file->CreateOpen(); error != 0)
+    return DBFileError(kCannotCreate, error, path, unistring());
   HBPosition root(file.get(), KNull);
   auto const created = static_cast<std::uint32_t>(CurrentTime());
   root.PutSwapped(StatusKey(KVersion), DBFile::kCurrentVersion);
@@ -273,10 +311,12 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   file->NonConstLocale() = Locale(localeType);
   WriteLocale(*file, file->GetLocale());
   DBFile* const opened = file.get();
-  return MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile, DBAuthenticationInfo::EmptyInfo(), opening);
+  return MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile, DBAuthenticationInfo::EmptyInfo(),
+                      opening);
 }
 
-// --- The file user of an open file ----------------------------------------------------------------------------
+// --- The file user of an open file
+// ----------------------------------------------------------------------------
 
 // Its temporary file begins with what the file says about itself.
 std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {
@@ -299,7 +339,8 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
   return tempFile;
 }
 
-DBError DBSession::CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile, std::shared_ptr<DBFileUser>& fileUser) {
+DBError DBSession::CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                                        std::shared_ptr<DBFileUser>& fileUser) {
   fileUser = DBFileUser::Initialize(std::make_unique<DBFileUser>(*this, file, std::move(tempFile)));
   return 0;
 }
@@ -310,8 +351,9 @@ DBFileUser& DBSession::GetNullFileUser() {
   return *mNullFileUser;
 }
 
-DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile* file, std::unique_ptr<DBFile> owned, DBFileUser const* parent,
-                                CreateType type, DBAuthenticationInfo const& credentials, Opening& opening) {
+DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile* file,
+                                std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
+                                DBAuthenticationInfo const& credentials, Opening& opening) {
   if (!file->IsOpen()) return DamagedFile(file->GetPath());
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*file, type, error);
@@ -346,16 +388,21 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     if (error == 0) error = accounts.Commit(true, nullptr);
     if (error != 0) return error;
   } else if (type == kOpenedFile && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
-    if (fileUser->GetUserAccountCatalog().HasBeenTampered() || fileUser->GetPrivilegesCatalog().HasBeenTampered() ||
-        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered() || fileUser->GetAuthFileCatalog().HasBeenTampered()) {
+    if (fileUser->GetUserAccountCatalog().HasBeenTampered() ||
+        fileUser->GetPrivilegesCatalog().HasBeenTampered() ||
+        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered() ||
+        fileUser->GetAuthFileCatalog().HasBeenTampered()) {
       return FileError(kTampered, 0, file->GetPath());
     }
   }
   if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
     HBKey<255> account(KNull);
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
-    error = type != kNewFile ? Login(*fileUser, parent, credentials, account)
-                             : Login(*fileUser, nullptr, {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()}, account);
+    error =
+        type != kNewFile
+            ? Login(*fileUser, parent, credentials, account)
+            : Login(*fileUser, nullptr,
+                    {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()}, account);
     // Who shares a file with others is announced to the application.
     bool const isGuest = fileUser->IsShared() && !fileUser->InitiatedSharing();
     if (error != 0) {
@@ -363,8 +410,10 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
       if (error == 212 || error == 213) LoginDelay();
       return error;
     }
-    fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator);
-    if (isGuest) DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
+    fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
+                                                                DBAuthenticationInfo::kDefaultAdministrator);
+    if (isGuest)
+      DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
     error = CheckAuthorization(*fileUser, parent);
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
@@ -377,8 +426,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   return 0;
 }
 
-// Changes of fields that waited for nobody to work in their tables. Older files also get lists of what depends on
-// their fields.
+// Changes of fields that waited for nobody to work in their tables. Older files also get lists of what
+// depends on their fields.
 DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
   if (!fileUser.IsExclusive() || fileUser.IsReadOnly()) return 0;
   bool const mayRebuild = !(fileUser.GetMainFile()->GetOpeningFlag() & HBFile::kOpenForRecover);

@@ -37,18 +37,22 @@ bool ReadKey(HBCharIStream& stream, HBKey<5>& key) {
 }
 
 void WriteKey(HBCharOStream& stream, HBKey<5> const& key) {
-  stream.write(reinterpret_cast<char const*>(key.GetKeyString()), static_cast<std::streamsize>(key.Length() + 1));
+  stream.write(reinterpret_cast<char const*>(key.GetKeyString()),
+               static_cast<std::streamsize>(key.Length() + 1));
 }
 
-bool HasMore(HBCharIStream& stream) { return stream.good() && stream.peek() != std::char_traits<char>::eof(); }
+bool HasMore(HBCharIStream& stream) {
+  return stream.good() && stream.peek() != std::char_traits<char>::eof();
+}
 
 }  // namespace
 
 bool DocumentPrefs::Read(HBPosition& position, HBAbstractKey const& key) {
   HBCharIStream stream(position, key);
   std::uint8_t ascending = 0;
-  if (!ReadNumber(stream, flags) || !ReadNumber(stream, fieldViewOrder) || !ReadNumber(stream, ascending) || !ReadKey(stream, keys[0]) ||
-      !ReadKey(stream, keys[1]) || !ReadKey(stream, keys[2]) || !ReadNumber(stream, numbers[0]) || !ReadNumber(stream, numbers[1])) {
+  if (!ReadNumber(stream, flags) || !ReadNumber(stream, fieldViewOrder) || !ReadNumber(stream, ascending) ||
+      !ReadKey(stream, keys[0]) || !ReadKey(stream, keys[1]) || !ReadKey(stream, keys[2]) ||
+      !ReadNumber(stream, numbers[0]) || !ReadNumber(stream, numbers[1])) {
     Initialize();
     return false;
   }
@@ -60,7 +64,8 @@ bool DocumentPrefs::Read(HBPosition& position, HBAbstractKey const& key) {
   }
   // A record that ends earlier leaves the rest as it was.
   if (HasMore(stream) && (!ReadKey(stream, keys[3]) || !ReadKey(stream, keys[4]))) keys[3] = keys[4] = KNull;
-  if (HasMore(stream) && (!ReadNumber(stream, numbers5and6[0]) || !ReadNumber(stream, numbers5and6[1]))) numbers5and6[0] = numbers5and6[1] = 0;
+  if (HasMore(stream) && (!ReadNumber(stream, numbers5and6[0]) || !ReadNumber(stream, numbers5and6[1])))
+    numbers5and6[0] = numbers5and6[1] = 0;
   if (HasMore(stream) && !ReadKey(stream, keys[5])) keys[5] = KNull;
   if (HasMore(stream) && !ReadNumber(stream, thumbnails)) thumbnails = usual.thumbnails;
   if (HasMore(stream) && !ReadNumber(stream, number7)) number7 = usual.number7;

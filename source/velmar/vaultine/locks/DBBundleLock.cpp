@@ -22,7 +22,8 @@ DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUse
     if (free < least) {
       DebugPrint(10) << "CreateLock kDiskFull ERROR: lock failed due to low temp disk space " << (free >> 10)
                      << " KB, min. disk space = " << (least >> 10) << " KB, database "
-                     << DBLockSessions::Get().GetDisplayName(fileUser) << ", temp file " << tempFile->GetPath().GetUserEntryFormat();
+                     << DBLockSessions::Get().GetDisplayName(fileUser) << ", temp file "
+                     << tempFile->GetPath().GetUserEntryFormat();
       DBLockMgr::SendLowDiskEvent(*tempFile, free);
       return kErrorDiskFull;
     }

@@ -28,8 +28,8 @@ public:
   virtual bool IsInterrupted() { return false; }  // the file is about to close
 };
 
-// What values ask of files, fields and accounts, which stand on them. These install their one instance while the
-// library loads; until then a file has the system's locale and no fonts, and everybody sees every row.
+// What values ask of files, fields and accounts, which stand on them. These install their one instance while
+// the library loads; until then a file has the system's locale and no fonts, and everybody sees every row.
 class DBValueContext {
 public:
   static DBValueContext& Get() noexcept { return *sInstance; }
@@ -40,7 +40,10 @@ public:
   virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
   virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
   // Null when both files number their fonts alike.
-  virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(DBFileUser const& /*from*/, DBFileUser const& /*to*/) { return nullptr; }
+  virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(DBFileUser const& /*from*/,
+                                                              DBFileUser const& /*to*/) {
+    return nullptr;
+  }
   // Rewrites find criteria for another locale.
   virtual void TranslateRequest(DBData& /*criteria*/, DBDataType /*type*/, Locale const& /*to*/) {}
 
@@ -49,9 +52,15 @@ public:
   virtual Locale GetLocale(DBField const& /*field*/) { return Locale(); }  // of its file
 
   // Null when every row may be seen.
-  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) { return nullptr; }
-  virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
-                                                        DBFilterCalc& /*filter*/) { return nullptr; }
+  virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser const& /*fileUser*/,
+                                                        HBSerialKey<5> const& /*table*/) {
+    return nullptr;
+  }
+  virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser const& /*fileUser*/,
+                                                        HBSerialKey<5> const& /*table*/,
+                                                        DBFilterCalc& /*filter*/) {
+    return nullptr;
+  }
 
 private:
   static DBValueContext sNone;

@@ -12,7 +12,8 @@ std::mutex sMutex;
 std::weak_ptr<MsgQ> sQueue;
 bool sAccepts = false;
 
-void Fill(EngineEventMsg& message, HBFile const& file, std::uint32_t one, std::uint32_t two, std::uint32_t three) {
+void Fill(EngineEventMsg& message, HBFile const& file, std::uint32_t one, std::uint32_t two,
+          std::uint32_t three) {
   message.SetFileName(file.GetPath().GetBasename());
   message.SetPath(file.GetPath());
   message.SetFileSerialNumber(static_cast<std::uint32_t>(file.GetSerialNumber()));
@@ -57,7 +58,8 @@ void EngineEventSender::Send(std::int32_t event, std::uint32_t one, std::uint32_
   queue->PostMsg(message);
 }
 
-void EngineEventSender::Send(std::int32_t event, HBFile const& file, std::uint32_t one, std::uint32_t two, std::uint32_t three) {
+void EngineEventSender::Send(std::int32_t event, HBFile const& file, std::uint32_t one, std::uint32_t two,
+                             std::uint32_t three) {
   auto const queue = GetEngineEventQ();
   if (!queue) return;
   auto* const message = new EngineEventMsg(event);
@@ -65,8 +67,8 @@ void EngineEventSender::Send(std::int32_t event, HBFile const& file, std::uint32
   queue->PostMsg(message);
 }
 
-void EngineEventSender::Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key, std::uint32_t one, std::uint32_t two,
-                             std::uint32_t three) {
+void EngineEventSender::Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key,
+                             std::uint32_t one, std::uint32_t two, std::uint32_t three) {
   auto const queue = GetEngineEventQ();
   if (!queue) return;
   auto* const message = new EngineEventKeyMsg(event);
@@ -75,7 +77,8 @@ void EngineEventSender::Send(std::int32_t event, HBFile const& file, HBAbstractK
   queue->PostMsg(message);
 }
 
-void EngineEventSender::Send(std::int32_t event, UniversalPath const& path, std::uint32_t one, std::uint32_t two) {
+void EngineEventSender::Send(std::int32_t event, UniversalPath const& path, std::uint32_t one,
+                             std::uint32_t two) {
   auto const queue = GetEngineEventQ();
   if (!queue) return;
   auto* const message = new EngineEventMsg(event);

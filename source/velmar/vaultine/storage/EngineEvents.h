@@ -11,11 +11,12 @@ namespace Velmar {
 
 class HBFile;
 
-// Tells an observer outside the engine what happened: a finding of a verification, a login, a file closed by force.
-// The message code is the event; the fields that it has no use for are 0 or empty.
+// Tells an observer outside the engine what happened: a finding of a verification, a login, a file closed by
+// force. The message code is the event; the fields that it has no use for are 0 or empty.
 class VELMAR_EXPORT EngineEventMsg : public Msg {
 public:
-  explicit EngineEventMsg(std::int32_t event, unistring const& accountName = {}, unistring const& oauthGroupName = {})
+  explicit EngineEventMsg(std::int32_t event, unistring const& accountName = {},
+                          unistring const& oauthGroupName = {})
       : Msg(event), mAccountName(accountName), mOAuthGroupName(oauthGroupName) {}
 
   std::uint32_t GetConnectionId() const noexcept { return mConnectionId; }
@@ -63,7 +64,8 @@ private:
 
 class VELMAR_EXPORT EngineEventKeyMsg : public EngineEventMsg {
 public:
-  explicit EngineEventKeyMsg(std::int32_t event, unistring const& accountName = {}) : EngineEventMsg(event, accountName), mParamKey(KNull) {}
+  explicit EngineEventKeyMsg(std::int32_t event, unistring const& accountName = {})
+      : EngineEventMsg(event, accountName), mParamKey(KNull) {}
   HBKey<255> const& GetParamKey() const noexcept { return mParamKey; }
   void SetParamKey(HBAbstractKey const& key) noexcept { mParamKey = key; }
 
@@ -71,8 +73,8 @@ private:
   HBKey<255> mParamKey;
 };
 
-// Sends events to the queue that the application registered. Never waits and never fails: without a queue no event is
-// even built.
+// Sends events to the queue that the application registered. Never waits and never fails: without a queue no
+// event is even built.
 class VELMAR_EXPORT EngineEventSender {
 public:
   static void SetEngineEventQ(std::weak_ptr<MsgQ> queue);  // while the storage engine exists
@@ -81,8 +83,10 @@ public:
 
   static void Send(std::int32_t event, std::uint32_t connectionId);
   static void Send(std::int32_t event, std::uint32_t one, std::uint32_t two, std::uint32_t three);
-  static void Send(std::int32_t event, HBFile const& file, std::uint32_t one, std::uint32_t two, std::uint32_t three);
-  static void Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key, std::uint32_t one, std::uint32_t two, std::uint32_t three);
+  static void Send(std::int32_t event, HBFile const& file, std::uint32_t one, std::uint32_t two,
+                   std::uint32_t three);
+  static void Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key, std::uint32_t one,
+                   std::uint32_t two, std::uint32_t three);
   static void Send(std::int32_t event, UniversalPath const& path, std::uint32_t one, std::uint32_t two);
 };
 

@@ -13,7 +13,9 @@ public:
   static constexpr std::size_t kSize = 4096;
 
   unsigned char* Buffer() const noexcept { return mBlock->bytes; }
-  static FourKBuffer& GetFromThread(Thread* thread = nullptr) { return Thread::Storage::Get<FourKBuffer>(thread); }
+  static FourKBuffer& GetFromThread(Thread* thread = nullptr) {
+    return Thread::Storage::Get<FourKBuffer>(thread);
+  }
 
 private:
   struct Block {

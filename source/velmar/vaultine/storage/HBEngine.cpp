@@ -14,8 +14,8 @@ namespace {
 LongWaitMutex sStartLock;
 }
 
-void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
-                       bool pageLevelLocking, bool transactSupport) {
+void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
+                       HBEncryptionInfo const* encryption, bool pageLevelLocking, bool transactSupport) {
   MutexHolder lock(sStartLock);
   if (!sEngine) {
     try {
@@ -36,9 +36,10 @@ void HBEngine::Shutdown() {
   if (sEngine && --sEngine->mStartCount == 0) delete sEngine;
 }
 
-// NOT BUILT YET: page-level locking, the transaction log that needs it, and encrypted files. An engine that is
-// asked for them serves its files without, each under its storage lock.
-HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const*, bool pageLevelLocking, bool)
+// NOT BUILT YET: page-level locking, the transaction log that needs it, and encrypted files. An engine that
+// is asked for them serves its files without, each under its storage lock.
+HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const*,
+                   bool pageLevelLocking, bool)
     : mMultithreadedAccess(multithreadedAccess) {
   if (pageLevelLocking) DebugPrint(2) << "Page-level locking is not available; files are locked as a whole.";
   sEngine = this;
@@ -100,7 +101,8 @@ std::vector<HBFile*> HBEngine::HoldChangedFiles() {
 void HBEngine::SyncFiles() {
   mFiles.ForEach([](HBFile* file) {
     // A file whose flush fails reports it when it is closed.
-    if (file->GetHBType() == HBFile::kCurrentFormat && file->IsOpen()) static_cast<void>(file->File::Flush(false));
+    if (file->GetHBType() == HBFile::kCurrentFormat && file->IsOpen())
+      static_cast<void>(file->File::Flush(false));
     return true;
   });
 }

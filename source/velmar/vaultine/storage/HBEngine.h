@@ -19,8 +19,8 @@ class HCacheMgr;
 class RCNetworkStack;
 class Thread;
 
-// The storage engine of the process: its options, its page cache and the list of all its files. It exists from
-// the first Startup to the Shutdown that matches it, and the options stay as they were at the first.
+// The storage engine of the process: its options, its page cache and the list of all its files. It exists
+// from the first Startup to the Shutdown that matches it, and the options stay as they were at the first.
 class VELMAR_EXPORT HBEngine {
 public:
   static void Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
@@ -62,14 +62,14 @@ public:
 
   void DumpHBAMInfo() const;
 
-  // The open files with changed pages that a flush of the whole cache writes. Each stays alive until the flush
-  // calls its EndFlush.
+  // The open files with changed pages that a flush of the whole cache writes. Each stays alive until the
+  // flush calls its EndFlush.
   std::vector<HBFile*> HoldChangedFiles();
   void SyncFiles();
 
 protected:
-  HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption, bool pageLevelLocking,
-           bool transactSupport);
+  HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
+           bool pageLevelLocking, bool transactSupport);
 
 private:
   std::uint16_t mStartCount = 0;

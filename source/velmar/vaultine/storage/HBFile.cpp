@@ -16,8 +16,8 @@
 
 namespace Velmar {
 
-// The file object, its locks, its page numbers and its changed pages. Its header: HBFileHeader.cpp; opening and
-// closing: HBFileOpen.cpp; the logs: HBFileLog.cpp.
+// The file object, its locks, its page numbers and its changed pages. Its header: HBFileHeader.cpp; opening
+// and closing: HBFileOpen.cpp; the logs: HBFileLog.cpp.
 
 namespace {
 // Shared by all files: who waits here is about to free its own.
@@ -59,7 +59,8 @@ void HBFile::SetOpeningFlags(std::uint32_t flags) {
   SetStatsGathering((flags & kOpenGatherStats) != 0);
 }
 
-// --- Locks ----------------------------------------------------------------------------------------------------
+// --- Locks
+// ----------------------------------------------------------------------------------------------------
 
 LongWaitMutex& HBFile::GetHBAMLock() const noexcept { return *mFileLock; }
 
@@ -115,8 +116,9 @@ void HBFile::IndexFindRelease() {
   if (HBEngine::sEngine->MultithreadedAccess()) mIndexSearches.V();
 }
 
-// --- Page numbers ---------------------------------------------------------------------------------------------
-// Without page-level locking the callers hold the storage lock, and the mutex costs next to nothing.
+// --- Page numbers
+// --------------------------------------------------------------------------------------------- Without
+// page-level locking the callers hold the storage lock, and the mutex costs next to nothing.
 
 void HBFile::AddFreePageNum(std::uint32_t page) {
   MutexHolder lock(mFreeListMutex);
@@ -209,16 +211,20 @@ void HBFile::ScanForFreeList() {
 }
 
 Error HBFile::RemoveFreeBlocks() { return HBTree::Get().RemoveFreeBlocks(*mRootPosition); }
-Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) { return HBTree::Get().MergeBlocks(*mRootPosition, pagesFreed); }
+Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) {
+  return HBTree::Get().MergeBlocks(*mRootPosition, pagesFreed);
+}
 Error HBFile::Cluster() { return HBTree::Get().Cluster(*mRootPosition); }
 
-// --- Changed pages --------------------------------------------------------------------------------------------
+// --- Changed pages
+// --------------------------------------------------------------------------------------------
 
 void HBFile::NoteChangedFrame(HFrame* frame) {
   mDirty.store(true, std::memory_order_relaxed);
   MutexHolder lock(mChangedFramesMutex);
   mChangedFrames.push_back(frame);
-  if (GetKind() != kKindTemporary && HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size())) mFillsCache = true;
+  if (GetKind() != kKindTemporary && HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size()))
+    mFillsCache = true;
 }
 
 // In page order. Frames that meanwhile hold pages of other files are left out.
@@ -249,8 +255,8 @@ HFlushJournal& HBFile::GetFlushJournal() {
 }
 
 // For a flush of the whole cache, called under the lock of the file list: whether the file has something to
-// write, in which case it stays alive until EndFlush. Pages of temporary files leave the cache only for want of
-// room.
+// write, in which case it stays alive until EndFlush. Pages of temporary files leave the cache only for want
+// of room.
 bool HBFile::BeginFlush() {
   if (mType != kCurrentFormat || GetKind() == kKindTemporary) return false;
   if (!mDirty) return false;
@@ -265,7 +271,8 @@ void HBFile::EndFlush() {
   sFlushersLeft.notify_all();
 }
 
-// --- Keys -----------------------------------------------------------------------------------------------------
+// --- Keys
+// -----------------------------------------------------------------------------------------------------
 
 void HBFile::GetRootPosition(HBPosition& position) const { HBTree::Get().AnchorToRoot(position, this); }
 bool HBFile::DeleteNode(HBAbstractKey const& key) { return HBTree::Get().DeleteNode(*this, key); }

@@ -27,11 +27,13 @@ namespace {
 
 constexpr std::uint32_t kHeaderSize = 4096;
 constexpr std::uint32_t kSmallBlock = 512;
-constexpr std::array<unsigned char, 19> kSignature = {0x00, 0x01, 0x00, 0x00, 0x00, 0x02, 0x00, 0x01, 0x00, 0x05,
-                                                      0x00, 0x02, 0x00, 0x02, 0xC0, 0x48, 0x42, 0x41, 0x4D};
+constexpr std::array<unsigned char, 19> kSignature = {0x00, 0x01, 0x00, 0x00, 0x00, 0x02, 0x00,
+                                                      0x01, 0x00, 0x05, 0x00, 0x02, 0x00, 0x02,
+                                                      0xC0, 0x48, 0x42, 0x41, 0x4D};
 constexpr std::array<unsigned char, 40> kSecondBlock = {
-    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x01, 0x00, 0x1E, 0x00, 0x0E, 0x00, 'H',  'B',  'A',  'M',  '2',  '1',  '2',
-    '5',  'J',  'A',  'N',  '1',  '1',  0xC1, 0x02, 0x48, 0x08, 'V',  'e',  'x',  ' ',  '1',  '2',  '.',  '0',  0xC0, 0xC0};
+    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x01, 0x00, 0x1E, 0x00, 0x0E, 0x00, 'H',
+    'B',  'A',  'M',  '2',  '1',  '2',  '5',  'J',  'A',  'N',  '1',  '1',  0xC1, 0x02,
+    0x48, 0x08, 'V',  'e',  'x',  ' ',  '1',  '2',  '.',  '0',  0xC0, 0xC0};
 constexpr std::uint32_t kFormatAt = 19;
 constexpr std::uint32_t kBlockSizeAt = 20;
 constexpr std::uint32_t kEncryptionAt = 48;
@@ -88,14 +90,14 @@ Error HBFile::SetHBType() {
   // Layouts of long ago are recognised only to be refused by their own error.
   if (GetBig16(&start[0]) == 0 || GetBig16(&start[6]) != 1 || start[10] != 0 || start[11] != 2) return 0;
   std::array<unsigned char, 22> probe{};
-  if (eof >= 4096 && ReadWhole(*this, probe.data(), 22, 3072) && GetBig16(&probe[0]) == 0 && GetBig32(&probe[2]) == 0 &&
-      GetBig16(&probe[10]) == 1 && std::memcmp(&probe[17], "HBAM3", 5) == 0) {
+  if (eof >= 4096 && ReadWhole(*this, probe.data(), 22, 3072) && GetBig16(&probe[0]) == 0 &&
+      GetBig32(&probe[2]) == 0 && GetBig16(&probe[10]) == 1 && std::memcmp(&probe[17], "HBAM3", 5) == 0) {
     mType = kOlderLayout;
     mBlockSize = 1024;
     mDataStart = 2048;
     mPageDataSize = 1010;
-  } else if (ReadWhole(*this, probe.data(), 18, 512) && GetBig32(&probe[0]) == 0 && GetBig16(&probe[6]) == 1 &&
-             std::memcmp(&probe[13], "HBAM2", 5) == 0) {
+  } else if (ReadWhole(*this, probe.data(), 18, 512) && GetBig32(&probe[0]) == 0 &&
+             GetBig16(&probe[6]) == 1 && std::memcmp(&probe[13], "HBAM2", 5) == 0) {
     mType = kOlderLayout;
     mBlockSize = 512;
     mDataStart = 0;
@@ -108,7 +110,8 @@ bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
   std::array<unsigned char, kSmallBlock> block{};
   auto const write = [&](std::uint32_t number) {
     std::uint32_t written = 0;
-    return Write(block.data(), kSmallBlock, std::int64_t{number} * kSmallBlock, written) == 0 && written == kSmallBlock;
+    return Write(block.data(), kSmallBlock, std::int64_t{number} * kSmallBlock, written) == 0 &&
+           written == kSmallBlock;
   };
   std::copy(kSignature.begin(), kSignature.end(), block.begin());
   block[kFormatAt] = '7';
@@ -148,7 +151,8 @@ std::uint8_t HBFile::ReadCleanCloseAndSCN() {
     if (stored > GetSCN()) SetSCN(stored);
     return kClean;
   }
-  if (header[kCleanCloseAt] == 0xA1 && header[kCleanCloseAt + 1] == 0xA8) return kClean;  // the older form of the mark
+  if (header[kCleanCloseAt] == 0xA1 && header[kCleanCloseAt + 1] == 0xA8)
+    return kClean;  // the older form of the mark
   return HasOpeningFlag(kOpenForceClean) ? kClean : 0;
 }
 
@@ -159,14 +163,16 @@ bool HBFile::IsHBAMFile(UniversalPath const& path) {
   return probe.Open(kPermissionProbe) == 0 && probe.GetHBType() == kCurrentFormat;
 }
 
-bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof, bool& encrypted) {
+bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof,
+                       bool& encrypted) {
   File file(path);
   if (file.Open(kPermissionProbe) != 0) return false;
   std::array<unsigned char, kHeaderSize> header;
   if (!ReadWhole(file, header.data(), kHeaderSize, 0) || header[kCleanCloseAt] != kClean) return false;
   scn = GetBig64(&header[kSCNAt]);
   name = path.GetBasename();
-  encrypted = std::memcmp(&header[15], "HBAM", 4) == 0 && (header[kEncryptionAt] == 1 || header[kEncryptionAt] == 2);
+  encrypted =
+      std::memcmp(&header[15], "HBAM", 4) == 0 && (header[kEncryptionAt] == 1 || header[kEncryptionAt] == 2);
   return file.GetEOF(eof) == 0;
 }
 
@@ -189,7 +195,8 @@ bool HBFile::GetDBInfo(UniversalPath const& path, std::uint64_t& scn, std::int64
 Error HBFile::CopyRemoteContainerHeaderTo(File& target) const {
   std::array<unsigned char, kContainerHeaderSize> header;
   std::uint32_t count = 0;
-  Error const error = const_cast<HBFile*>(this)->Read(header.data(), kContainerHeaderSize, kContainerHeaderAt, count);
+  Error const error =
+      const_cast<HBFile*>(this)->Read(header.data(), kContainerHeaderSize, kContainerHeaderAt, count);
   return error != 0 ? error : target.Write(header.data(), kContainerHeaderSize, kContainerHeaderAt, count);
 }
 

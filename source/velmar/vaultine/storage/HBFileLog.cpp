@@ -11,10 +11,11 @@ namespace Velmar {
 // What a file does for its two logs: the redo log, which follows every write, and the transaction log, which
 // goes ahead of it.
 
-// --- Redo log -------------------------------------------------------------------------------------------------
+// --- Redo log
+// -------------------------------------------------------------------------------------------------
 
-Error HBFile::Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page, std::int64_t offset,
-                    std::uint32_t& written, std::uint32_t logLength) {
+Error HBFile::Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page,
+                    std::int64_t offset, std::uint32_t& written, std::uint32_t logLength) {
   {
     MutexHolder lock(mRedoLogMutex);
     if (mRedoLog) mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(scn, page, data, logLength));
@@ -28,8 +29,8 @@ Error HBFile::WritePages(unsigned char const* blocks, std::uint32_t firstPage, s
   {
     MutexHolder lock(mRedoLogMutex);
     for (std::uint32_t i = 0; mRedoLog && i < count; ++i) {
-      mRedoLog->AddNewRecord(
-          std::make_unique<HBLogRecord>(scns[i], firstPage + i, blocks + std::size_t{i} * mBlockSize, mBlockSize));
+      mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(scns[i], firstPage + i,
+                                                           blocks + std::size_t{i} * mBlockSize, mBlockSize));
     }
   }
   std::uint32_t written = 0;
@@ -41,7 +42,8 @@ void HBFile::LogPagedEOF(std::uint32_t pages) {
   MutexHolder lock(mRedoLogMutex);
   if (!mRedoLog) return;
   mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HBLogRecord::kNewEOF, pages, GetSCN()));
-  static_cast<void>(mRedoLog->File::Flush(false));  // a log that can't be written ends short, and readers see it
+  static_cast<void>(
+      mRedoLog->File::Flush(false));  // a log that can't be written ends short, and readers see it
 }
 
 Error HBFile::ApplyRedoLog(HBLogRecord const& record) {
@@ -82,7 +84,8 @@ UniversalPath HBFile::GetLogFilePath() const {
   return mRedoLog ? mRedoLog->GetPath() : UniversalPath();
 }
 
-bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b, bool deleted) {
+bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b,
+                                              bool deleted) {
   MutexHolder lock(mRedoLogMutex);
   if (!mRedoLog) return true;
   IsBackupRCCall const isBackup = sIsBackupRCCall;
@@ -94,10 +97,12 @@ bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring c
   unistring relative = path;
   if (relative.ReplaceAll(folder, {}) != 1) return true;  // not below the folder that the log follows
   return mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(
-      GetSCN(), folder, relative, a, b, deleted ? HBLogRecord::kContainerDeleted : HBLogRecord::kContainerStored));
+      GetSCN(), folder, relative, a, b,
+      deleted ? HBLogRecord::kContainerDeleted : HBLogRecord::kContainerStored));
 }
 
-// --- Transaction log ------------------------------------------------------------------------------------------
+// --- Transaction log
+// ------------------------------------------------------------------------------------------
 
 void HBFile::TLUnuse() noexcept {
   std::uint32_t count = mTLUseCount;

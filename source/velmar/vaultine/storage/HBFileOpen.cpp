@@ -10,9 +10,9 @@
 
 namespace Velmar {
 
-// A file's life: created or opened, changed, closed. The clean-close mark in its header says whether the pages
-// on disk belong together. It goes, and reaches the disk, before the first page is written, and comes back only
-// when every page of a close got there; a file found without it is verified at its next opening.
+// A file's life: created or opened, changed, closed. The clean-close mark in its header says whether the
+// pages on disk belong together. It goes, and reaches the disk, before the first page is written, and comes
+// back only when every page of a close got there; a file found without it is verified at its next opening.
 
 Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
   if (mType == kHosted) return 20403;
@@ -79,7 +79,8 @@ Error HBFile::Open(Permission permission) {
       if (!keyMissing && error == 0) {
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
-        if (error == 0 && mOpenedClean && !HasOpeningFlag(kOpenForceClean) && LacksPages()) mOpenedClean = false;
+        if (error == 0 && mOpenedClean && !HasOpeningFlag(kOpenForceClean) && LacksPages())
+          mOpenedClean = false;
       }
     }
     if (error == 0 && permission != kPermissionProbe && (IsForceVerify() || !mOpenedClean)) {
@@ -95,9 +96,10 @@ Error HBFile::Open(Permission permission) {
 
 Error HBFile::CheckHardLinks() {
   // Two paths to one file would give two caches over the same pages.
-  char const* const reason = HBEngine::sEngine->MultithreadedAccess()
-                                 ? (GetHardLinkCount() > 1 ? "HardLinkCount " : nullptr)
-                                 : (IsHardLinkedServerBackup() ? "IsHardLinkedServerBackup, count " : nullptr);
+  char const* const reason =
+      HBEngine::sEngine->MultithreadedAccess()
+          ? (GetHardLinkCount() > 1 ? "HardLinkCount " : nullptr)
+          : (IsHardLinkedServerBackup() ? "IsHardLinkedServerBackup, count " : nullptr);
   if (!reason) return 0;
   DebugPrint(10) << "Open returning Permission error because " << reason << GetHardLinkCount() << " on "
                  << GetPath().GetUserEntryFormat();
@@ -108,8 +110,8 @@ Error HBFile::RequestEncryptionKeyIfNeeded() {
   return mEncryptionType == 0 ? 0 : 20414;  // NOT BUILT YET: the keys of encrypted files
 }
 
-// The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission back.
-// What the verification repaired in memory is written only then.
+// The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission
+// back. What the verification repaired in memory is written only then.
 Error HBFile::VerifyAtOpen(Permission permission) {
   if (HasOpeningFlag(kOpenRetryOnVerify)) return 16;
   std::uint64_t const scn = GetSCN();
@@ -222,7 +224,8 @@ Error HBFile::Close() {
   HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
   if (!IsOpen()) {
     mFlushJournal.reset();
-    if (mType == kCurrentFormat && cache) static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
+    if (mType == kCurrentFormat && cache)
+      static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     int const reason = mForcedBy.exchange(0);
     return reason != 0 ? reason : kErrorFileNotOpen;
   }
@@ -265,10 +268,12 @@ void HBFile::ForceClose(Error const& error) {
   std::int32_t ordinal = 0;
   std::int64_t detail = 0;
   ErrorDetail::Retrieve(error, ordinal, detail);
-  DebugPrint(2) << "ForceClose on file " << GetPath().GetUserEntryFormat() << ", error code " << error.GetCode()
-                << ", ordinal " << ordinal << ", details " << detail;
-  static_cast<void>(mType == kCurrentFormat ? File::Close() : Close());  // the error that led here is the one told
-  std::uint32_t const page = static_cast<std::uint32_t>(std::min<std::uint64_t>(detail / HPage::kBlockSize, 0xFFFFFFFF));
+  DebugPrint(2) << "ForceClose on file " << GetPath().GetUserEntryFormat() << ", error code "
+                << error.GetCode() << ", ordinal " << ordinal << ", details " << detail;
+  static_cast<void>(mType == kCurrentFormat ? File::Close()
+                                            : Close());  // the error that led here is the one told
+  std::uint32_t const page =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(detail / HPage::kBlockSize, 0xFFFFFFFF));
   EngineEventSender::Send(50, *this, error.GetCode(), ordinal, page);
 }
 
@@ -297,8 +302,10 @@ bool HBFile::IsRootPageSane() {
   bool sane = false;
   if (root) {
     HPage const& page = root->GetPage();
-    sane = page.GetLevel() >= 1 && page.GetLevel() <= 16 && page.GetFreeSpace() <= static_cast<std::int32_t>(mPageDataSize) &&
-           page.GetNextPage() + 1 == pages && page.GetPreviousPage() < pages && HBTree::Get().VerifySlots(*root);
+    sane = page.GetLevel() >= 1 && page.GetLevel() <= 16 &&
+           page.GetFreeSpace() <= static_cast<std::int32_t>(mPageDataSize) &&
+           page.GetNextPage() + 1 == pages && page.GetPreviousPage() < pages &&
+           HBTree::Get().VerifySlots(*root);
   }
   cache.UnpinPage(0, root);
   WriterRelease();

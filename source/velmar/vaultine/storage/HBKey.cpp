@@ -42,7 +42,8 @@ std::uint32_t HashBytes(unsigned char const* bytes, std::uint32_t count) noexcep
   return hash;
 }
 
-// By the number of bytes of the encoded number: the marker in its first byte, and the first number of the form.
+// By the number of bytes of the encoded number: the marker in its first byte, and the first number of the
+// form.
 constexpr std::array<unsigned char, 10> kMarkers = {0, 0x00, 0x80, 0xC0, 0xE0, 0xF0, 0xF8, 0xFC, 0xFE, 0xFF};
 constexpr std::array<std::uint64_t, 10> kOffsets = {
     0, 0, 0x80, 0x4080, 0x204080, 0x10204080, 0x810204080, 0x40810204080, 0x2040810204080, 0x102040810204080};
@@ -73,7 +74,8 @@ std::uint32_t HBAbstractKey::SubKeyHash(int i) const noexcept {
 
 void HBAbstractKey::UpdateCRC(CRCContext& context) const { context.Update(GetKeyString(), Length() + 1); }
 
-// --- Sub-keys -------------------------------------------------------------------------------------------------
+// --- Sub-keys
+// -------------------------------------------------------------------------------------------------
 
 int HBAbstractKey::SubKeyCount() const noexcept {
   int count = 0;
@@ -138,7 +140,8 @@ bool HBAbstractKey::SubContains(HBAbstractKey const& other) const noexcept {
   return std::search(a + 2, a + 2 + a[1], b + 2, b + 2 + b[1]) != a + 2 + a[1] || b[1] == 0;
 }
 
-// --- Building keys --------------------------------------------------------------------------------------------
+// --- Building keys
+// --------------------------------------------------------------------------------------------
 
 void HBAbstractKey::Append(unsigned char const* bytes, int count) noexcept {
   unsigned char* const raw = GetKeyString();
@@ -197,7 +200,8 @@ void HBAbstractKey::Invert() noexcept {
   unsigned char* last = nullptr;
   for (SubKeys at(raw); at.More(); at.Next()) last = raw + (at.at - raw);
   if (!last) return;
-  for (unsigned char* byte = last + 1; byte <= raw + raw[0]; ++byte) *byte = static_cast<unsigned char>(~*byte);
+  for (unsigned char* byte = last + 1; byte <= raw + raw[0]; ++byte)
+    *byte = static_cast<unsigned char>(~*byte);
   raw[raw[0] + 1] = raw[raw[0] + 2] = 0xFF;
   *last = static_cast<unsigned char>(*last + 2);
   raw[0] = static_cast<unsigned char>(raw[0] + 2);
@@ -247,7 +251,8 @@ bool HBAbstractKey::CopyValid(HBAbstractKey const& source, std::uint32_t maxLen)
   return valid;
 }
 
-// --- Serial numbers -------------------------------------------------------------------------------------------
+// --- Serial numbers
+// -------------------------------------------------------------------------------------------
 
 std::uint64_t HBAbstractKey::GetSerialKeyValue() const noexcept {
   unsigned char const* const raw = GetKeyString();
@@ -274,7 +279,8 @@ void HBAbstractKey::SetSerialKeyValue(std::uint64_t value) noexcept {
 
 bool HBAbstractKey::IsValidSerialKey() const noexcept {
   unsigned char const* const raw = GetKeyString();
-  return raw[0] >= 2 && raw[0] <= 9 && raw[1] == raw[0] - 1 && raw[2] >= kMarkers[raw[1]] && raw[2] < kMarkers[raw[1] + 1];
+  return raw[0] >= 2 && raw[0] <= 9 && raw[1] == raw[0] - 1 && raw[2] >= kMarkers[raw[1]] &&
+         raw[2] < kMarkers[raw[1] + 1];
 }
 
 // A number with more bytes behind it in the same sub-key is cut back to the number.
@@ -308,7 +314,8 @@ bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept {
                                       [](auto const& x, auto const& y) { return x.Compare(y) < 0; });
 }
 
-// --- Texts ----------------------------------------------------------------------------------------------------
+// --- Texts
+// ----------------------------------------------------------------------------------------------------
 
 namespace {
 

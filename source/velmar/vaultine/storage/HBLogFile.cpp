@@ -18,7 +18,8 @@ namespace Velmar {
 //           136 LSN at creation, u64             168 version, u16: 1
 //           144 number of records, u32           170 zeros
 //           148 flags, u32: 1 = closed with the database
-//   record    0 LSN, u64     8 page or length in pages, u32     12 length of what follows, u16     14 type, u16
+//   record    0 LSN, u64     8 page or length in pages, u32     12 length of what follows, u16     14 type,
+//   u16
 //
 // A file that grew to 9 pages at change 5 adds: 00 00 00 00 00 00 00 05  00 00 00 09  00 00  00 04.
 
@@ -28,7 +29,8 @@ constexpr std::uint32_t kWriteSize = 65536;
 constexpr std::uint16_t kVersion = 1;
 }  // namespace
 
-// --- Records --------------------------------------------------------------------------------------------------
+// --- Records
+// --------------------------------------------------------------------------------------------------
 
 HBLogRecord::HBLogRecord(std::uint64_t lsn, Type type, std::uint32_t length)
     : mLSN(lsn), mLength(static_cast<std::uint16_t>(std::min(length, kMostPayload))), mType(type) {}
@@ -39,10 +41,11 @@ HBLogRecord::HBLogRecord(std::uint64_t lsn, std::uint32_t page, void const* data
   if (data) std::memcpy(mPayload, data, mLength);
 }
 
-HBLogRecord::HBLogRecord(Type type, std::uint32_t page, std::uint64_t lsn) : mLSN(lsn), mPage(page), mType(type) {}
+HBLogRecord::HBLogRecord(Type type, std::uint32_t page, std::uint64_t lsn)
+    : mLSN(lsn), mPage(page), mType(type) {}
 
-HBLogRecord::HBLogRecord(std::uint64_t lsn, unistring const& folder, unistring const& path, unistring const& a,
-                         unistring const& b, Type type)
+HBLogRecord::HBLogRecord(std::uint64_t lsn, unistring const& folder, unistring const& path,
+                         unistring const& a, unistring const& b, Type type)
     : mLSN(lsn), mType(type) {
   unistring copyName = unistring::FromASCII(UUniqueID::GenerateAsHex(true));
   copyName += u'_';
@@ -77,7 +80,8 @@ bool HBLogRecord::GetStringsFromBuffer(unistring* texts, std::size_t count) cons
 bool HBLogRecord::GetRemoteContainerFileInfo(unistring& folder, unistring& path, unistring& a, unistring& b,
                                              unistring& copyName) const {
   unistring texts[5];
-  if ((mType != kContainerStored && mType != kContainerDeleted) || !GetStringsFromBuffer(texts, 5)) return false;
+  if ((mType != kContainerStored && mType != kContainerDeleted) || !GetStringsFromBuffer(texts, 5))
+    return false;
   folder = texts[0];
   path = texts[1];
   a = texts[2];
@@ -90,7 +94,8 @@ void HBLogRecord::Dump() const {
   DebugPrint(10) << "LSN " << mLSN << " Type " << mType << " Page " << mPage << " Len " << mLength;
 }
 
-// --- The file -------------------------------------------------------------------------------------------------
+// --- The file
+// -------------------------------------------------------------------------------------------------
 
 HBLogFile::HBLogFile(UniversalPath const& path) : File(path), mCopyFolder(path) {
   mCopyFolder.SetToChild(path.GetBasename() + u"_" + path.GetExtension());
@@ -217,8 +222,8 @@ std::unique_ptr<HBLogRecord> HBLogFile::GetNextLogRecord() {
   Error const error = Read(bytes, sizeof bytes, mReadPosition, count);
   if ((error != 0 && error != kErrorEndOfFile) || count < HBLogRecord::kHeadSize) return nullptr;
   std::uint32_t const length = GetBig16(bytes + 12);
-  // A record that lies about its length, or was cut short, ends the log: applied, it would put undefined bytes
-  // into a database.
+  // A record that lies about its length, or was cut short, ends the log: applied, it would put undefined
+  // bytes into a database.
   if (length > HBLogRecord::kMostPayload || length > count - HBLogRecord::kHeadSize) return nullptr;
   auto record = std::make_unique<HBLogRecord>();
   record->mLSN = GetBig64(bytes);
@@ -242,7 +247,8 @@ bool HBLogFile::CopyRemoteContainerFile(HBLogRecord const& record) {
   File original(source);
   File copy(mCopyFolder.MakeUniversalPath(copyName));
   if (copy.Exists() && copy.Delete() != 0) return false;
-  if (original.Open(kPermissionProbe) != 0 || copy.Create() != 0 || copy.Open(kPermissionReadWrite) != 0) return false;
+  if (original.Open(kPermissionProbe) != 0 || copy.Create() != 0 || copy.Open(kPermissionReadWrite) != 0)
+    return false;
   Error error = original.CopyData(copy, kDefaultCopyBufferSize, nullptr);
   error.Set(copy.Close());
   return error == 0;
@@ -251,9 +257,9 @@ bool HBLogFile::CopyRemoteContainerFile(HBLogRecord const& record) {
 void HBLogFile::Dump() {
   unistring const path = GetPath().GetUserEntryFormat();
   DebugPrint(10) << "=== Start of redo log " << path;
-  DebugPrint(10) << "UUID " << GetUUID() << " StartMSN " << mHeader.startMSN << " EndMSN " << mHeader.endMSN << " nrec "
-                 << mHeader.recordCount << " flags " << mHeader.flags << " StartUTC " << mHeader.startUTC << " EndUTC "
-                 << mHeader.endUTC << " Version " << mHeader.version;
+  DebugPrint(10) << "UUID " << GetUUID() << " StartMSN " << mHeader.startMSN << " EndMSN " << mHeader.endMSN
+                 << " nrec " << mHeader.recordCount << " flags " << mHeader.flags << " StartUTC "
+                 << mHeader.startUTC << " EndUTC " << mHeader.endUTC << " Version " << mHeader.version;
   mNextRecord = 0;
   std::uint32_t count = 0;
   while (std::unique_ptr<HBLogRecord> const record = GetNextLogRecord()) {
@@ -261,7 +267,8 @@ void HBLogFile::Dump() {
     ++count;
   }
   if (count != mHeader.recordCount) {
-    DebugPrint(10) << "*** Ending record count " << count << " doesn't match header count " << mHeader.recordCount;
+    DebugPrint(10) << "*** Ending record count " << count << " doesn't match header count "
+                   << mHeader.recordCount;
   }
   std::int64_t eof = 0;
   if (GetEOF(eof) == 0 && eof != mReadPosition && (count != 0 || eof != kHeaderSize)) {

@@ -25,17 +25,18 @@ public:
   HBLogRecord(std::uint64_t lsn, Type type, std::uint32_t length);
   HBLogRecord(std::uint64_t lsn, std::uint32_t page, void const* data, std::uint32_t length);  // a page image
   HBLogRecord(Type type, std::uint32_t page, std::uint64_t lsn);
-  // A container file: its database's folder, its path there and two texts of the caller's; the name of the copy
-  // that the log keeps is made from the last.
-  HBLogRecord(std::uint64_t lsn, unistring const& folder, unistring const& path, unistring const& a, unistring const& b,
-              Type type);
+  // A container file: its database's folder, its path there and two texts of the caller's; the name of the
+  // copy that the log keeps is made from the last.
+  HBLogRecord(std::uint64_t lsn, unistring const& folder, unistring const& path, unistring const& a,
+              unistring const& b, Type type);
 
   std::uint64_t GetLSN() const noexcept { return mLSN; }
   std::uint32_t GetPage() const noexcept { return mPage; }
   Type GetType() const noexcept { return mType; }
   std::uint16_t GetBuffLength() const noexcept { return mLength; }
   unsigned char const* GetData() const noexcept { return mPayload; }
-  bool GetRemoteContainerFileInfo(unistring& folder, unistring& path, unistring& a, unistring& b, unistring& copyName) const;
+  bool GetRemoteContainerFileInfo(unistring& folder, unistring& path, unistring& a, unistring& b,
+                                  unistring& copyName) const;
   void Dump() const;
 
 private:

@@ -20,7 +20,9 @@ namespace Velmar {
 namespace {
 
 // 0 when the system does not tell.
-std::uint64_t MostCacheKB() { return static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9) << 10; }
+std::uint64_t MostCacheKB() {
+  return static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9) << 10;
+}
 
 }  // namespace
 
@@ -39,7 +41,8 @@ HCacheMgr::~HCacheMgr() {
   for (std::uint32_t i = 0; i < mFramesInUse.load(); ++i) std::destroy_at(&Frame(i).GetPage());
 }
 
-// --- Size -----------------------------------------------------------------------------------------------------
+// --- Size
+// -----------------------------------------------------------------------------------------------------
 
 std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
   std::uint64_t const most = MostCacheKB();
@@ -70,7 +73,8 @@ HCacheMgr::FrameMemory::FrameMemory(std::uint64_t mostFrames) {
   for (std::uint64_t slabs = mostFrames / HFrame::kFramesPerSlab + 2; !mMapping; slabs /= 2) {
     if (slabs == 0) throw std::bad_alloc();
     mSize = slabs * HFrame::kSlabSize;
-    void* const mapping = ::mmap(nullptr, mSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* const mapping =
+        ::mmap(nullptr, mSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapping != MAP_FAILED) mMapping = mapping;
   }
   std::uintptr_t const unaligned = -reinterpret_cast<std::uintptr_t>(mMapping) & (HFrame::kSlabSize - 1);
@@ -81,7 +85,8 @@ HCacheMgr::FrameMemory::~FrameMemory() { ::munmap(mMapping, mSize); }
 
 std::uint32_t HCacheMgr::FrameMemory::Provide(std::uint32_t frames) noexcept {
   std::size_t const room = (mSize - (mSlabs - static_cast<unsigned char*>(mMapping))) / HFrame::kSlabSize;
-  std::size_t const wanted = std::min<std::size_t>((frames - 1) / HFrame::kFramesPerSlab + 1, room) * HFrame::kSlabSize;
+  std::size_t const wanted =
+      std::min<std::size_t>((frames - 1) / HFrame::kFramesPerSlab + 1, room) * HFrame::kSlabSize;
   if (wanted > mUsable) {
     std::size_t const more = wanted - mUsable;
     if (::mprotect(mSlabs + mUsable, more, PROT_READ | PROT_WRITE) == 0) {
@@ -95,7 +100,8 @@ std::uint32_t HCacheMgr::FrameMemory::Provide(std::uint32_t frames) noexcept {
 void HCacheMgr::FrameMemory::GiveBackPages(std::uint32_t first, std::uint32_t end) noexcept {
   constexpr std::uintptr_t kPage = 4096;
   while (first < end) {
-    std::uint32_t const count = std::min(end - first, HFrame::kFramesPerSlab - first % HFrame::kFramesPerSlab);
+    std::uint32_t const count =
+        std::min(end - first, HFrame::kFramesPerSlab - first % HFrame::kFramesPerSlab);
     std::uintptr_t const begin = reinterpret_cast<std::uintptr_t>(At(first)->PageRoom());
     std::uintptr_t const whole = (begin + kPage - 1) & ~(kPage - 1);
     std::uintptr_t const wholeEnd = (begin + count * HPage::kRoom) & ~(kPage - 1);
@@ -140,7 +146,8 @@ HFrame* HCacheMgr::TakeSpareFrame() {
   return frame;
 }
 
-// --- Buckets --------------------------------------------------------------------------------------------------
+// --- Buckets
+// --------------------------------------------------------------------------------------------------
 
 void HCacheMgr::GrowBuckets(std::uint32_t frames) {
   std::uint32_t const wanted = std::bit_ceil(std::max<std::uint32_t>(frames * 2, 8192));
@@ -183,7 +190,8 @@ void HCacheMgr::UnhashLocked(HFrame& frame, std::uint32_t hash) noexcept {
   frame.mHashed = false;
 }
 
-// --- Pinning --------------------------------------------------------------------------------------------------
+// --- Pinning
+// --------------------------------------------------------------------------------------------------
 
 HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFrame* hint) {
   HFrame* frame = hint && hint->TryPin(file, page) ? hint : nullptr;
@@ -330,7 +338,8 @@ void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
   frame->Unpin();
 }
 
-// --- Reusing frames -------------------------------------------------------------------------------------------
+// --- Reusing frames
+// -------------------------------------------------------------------------------------------
 
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
@@ -346,8 +355,8 @@ HFrame* HCacheMgr::FindFrame() {
       frame.mUsed.store(false, std::memory_order_relaxed);
       continue;
     }
-    // Changed pages are written by flushes, which make them fit together. Only when all others are in use they go one
-    // by one; those of temporary files always do.
+    // Changed pages are written by flushes, which make them fit together. Only when all others are in use
+    // they go one by one; those of temporary files always do.
     if (frame.IsDirty() && tried <= 3 * count) {
       HBFile const* const file = frame.GetFile();
       if (file && file->GetKind() != File::kKindTemporary) continue;
@@ -374,8 +383,8 @@ bool HCacheMgr::TryEndResidence(HFrame& frame) {
   return true;
 }
 
-// Writes a claimed frame's page if it has changed and takes it out of its bucket. While the page is on its way
-// to the disk, whoever wants it finds the claimed frame and waits.
+// Writes a claimed frame's page if it has changed and takes it out of its bucket. While the page is on its
+// way to the disk, whoever wants it finds the claimed frame and waits.
 bool HCacheMgr::TakeOverFrame(HFrame& frame) {
   HBFile* const file = frame.GetFile();
   if (!frame.mHashed) return true;
@@ -385,8 +394,8 @@ bool HCacheMgr::TakeOverFrame(HFrame& frame) {
     bool const fits = frame.GetPage().GetFreeSpace() >= 0;
     if (!MayWrite(frame, *file) || (!fits && file->IsOpen())) return false;
     mSwapCount.fetch_add(1, std::memory_order_relaxed);
-    // A failed write has closed the file by force; its pages are of no more use. The mark goes last: a flush of
-    // the file that still sees it waits for this page.
+    // A failed write has closed the file by force; its pages are of no more use. The mark goes last: a flush
+    // of the file that still sees it waits for this page.
     if (fits) static_cast<void>(ConvertAndWrite(frame, *file));
     frame.ClearDirty();
   }
@@ -413,7 +422,8 @@ void HCacheMgr::Unhash(HFrame& frame) {
   stripe.WakeWaiters();
 }
 
-// --- New, freed and swapped pages -----------------------------------------------------------------------------
+// --- New, freed and swapped pages
+// -----------------------------------------------------------------------------
 
 void HCacheMgr::FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept {
   frame.GetPage().SetNodeAreaSize(static_cast<std::uint16_t>(file.GetPageDataSize()));
@@ -448,7 +458,8 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
     Error const error = WritePage(frame);
     frame->GetPage().SetLevel(0);
     if (error != 0) {
-      DebugPrint(2) << "***GetNewPage set EOF failed, to pageNum: " << page + 1 << ", pageSize: " << file->GetPageSize();
+      DebugPrint(2) << "***GetNewPage set EOF failed, to pageNum: " << page + 1
+                    << ", pageSize: " << file->GetPageSize();
       file->ForceClose(error);
       UnpinPage(3911, frame);
       return nullptr;

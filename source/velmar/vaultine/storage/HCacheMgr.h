@@ -17,11 +17,11 @@ class HBFile;
 
 // How PinPage finds and locks a page.
 enum PinMode : int {
-  kPinNoFreeCheck = 0x01,   // a free page is no error
-  kPinRawRead = 0x02,       // the header is enough: nodes are not looked at
-  kPinTolerant = 0x04,      // failures neither print nor close the file
-  kPinFindOnly = 0x08,      // only a page that is in the cache already
-  kPinAllowEOF = 0x10,      // past the end of the file stands an empty free page
+  kPinNoFreeCheck = 0x01,  // a free page is no error
+  kPinRawRead = 0x02,      // the header is enough: nodes are not looked at
+  kPinTolerant = 0x04,     // failures neither print nor close the file
+  kPinFindOnly = 0x08,     // only a page that is in the cache already
+  kPinAllowEOF = 0x10,     // past the end of the file stands an empty free page
   kPinShared = 0x20,
   kPinExclusive = 0x40,
   kPinTryExclusive = 0x80,  // no pin when the frame's lock is busy
@@ -37,8 +37,8 @@ enum FlushMode : int {
 // The pages of all open files, shared by every thread. A pinned page stays in memory: unpin it as soon as its
 // bytes are read, and never wait for another file's lock with one in hand.
 //
-// A page in the cache is found and pinned without any lock, through the head of its bucket. Only a miss, and a
-// page that another thread is just reading or writing out, go through the bucket's mutex.
+// A page in the cache is found and pinned without any lock, through the head of its bucket. Only a miss, and
+// a page that another thread is just reading or writing out, go through the bucket's mutex.
 class HCacheMgr {
 public:
   HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess);
@@ -47,7 +47,9 @@ public:
   HCacheMgr& operator=(HCacheMgr const&) = delete;
 
   std::uint32_t SetCacheSize(std::uint32_t sizeKB);  // returns the size it got
-  std::uint32_t GetCacheSize() const noexcept { return mFrameCount.load(std::memory_order_relaxed) * kKBPerFrame; }
+  std::uint32_t GetCacheSize() const noexcept {
+    return mFrameCount.load(std::memory_order_relaxed) * kKBPerFrame;
+  }
   std::uint32_t GetMinCacheSize() const noexcept { return mLeastFrames * kKBPerFrame; }
 
   // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
@@ -79,19 +81,22 @@ public:
     mOutgrownCount.fetch_sub(static_cast<std::uint32_t>(count), std::memory_order_relaxed);
   }
 
-  HFrame* GetNewPage(HBFile* file, std::uint32_t& page);    // an empty page, pinned; null when the file can't grow
-  HFrame* WriteNewPage(HBFile* file, std::uint32_t page);   // the same under a page number that the caller chose
-  void FreePage(HFrame* frame);                             // and unpins it
+  HFrame* GetNewPage(HBFile* file,
+                     std::uint32_t& page);  // an empty page, pinned; null when the file can't grow
+  HFrame* WriteNewPage(HBFile* file,
+                       std::uint32_t page);  // the same under a page number that the caller chose
+  void FreePage(HFrame* frame);              // and unpins it
   // Lets two pinned pages trade their page numbers; frames and contents stay together.
   void SwapPages(HFrame* a, HFrame* b);
 
-  Error WritePage(HFrame* frame);                     // now; it stays marked as changed
+  Error WritePage(HFrame* frame);                           // now; it stays marked as changed
   void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
   // With a length the file has so many pages afterwards.
   Error FlushFile(HBFile* file, int mode, std::uint32_t length = 0);
-  Error WriteChangedPages(HBFile& file, bool locked, std::uint32_t length = 0);  // without waiting for the disk
-  // Whether so many changed pages of one file are too many to be left in the cache: the next operations must find
-  // others whose frames they can take.
+  Error WriteChangedPages(HBFile& file, bool locked,
+                          std::uint32_t length = 0);  // without waiting for the disk
+  // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
+  // find others whose frames they can take.
   bool IsFilledBy(std::size_t changedPages) const noexcept {
     std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
@@ -100,7 +105,9 @@ public:
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   bool FlushEntireCache();
-  void SetFlushDelay(std::uint32_t seconds) noexcept { mFlushDelay.store(seconds, std::memory_order_relaxed); }
+  void SetFlushDelay(std::uint32_t seconds) noexcept {
+    mFlushDelay.store(seconds, std::memory_order_relaxed);
+  }
 
   // Keeps flushes of the whole cache apart; whoever copies files takes it too.
   static void GrabFlushLock();
@@ -122,15 +129,15 @@ private:
   static constexpr std::uint32_t kStripes = 32;
 
   struct BucketTable {
-    explicit BucketTable(std::uint32_t size) : mask(size - 1), heads(new std::atomic<HFrame*>[size]{}) {}
+    explicit BucketTable(std::uint32_t size) : mask(size - 1), heads(new std::atomic<HFrame*>[size] {}) {}
     std::atomic<HFrame*>& At(std::uint32_t hash) const noexcept { return heads[hash & mask]; }
     std::uint32_t const mask;
     std::unique_ptr<std::atomic<HFrame*>[]> const heads;
   };
 
-  // Address space for as many frames and their pages as the machine could hold. It takes memory only as frames come
-  // into use, and in huge pages where the system has them: else each random read would begin with a walk through the
-  // page tables.
+  // Address space for as many frames and their pages as the machine could hold. It takes memory only as
+  // frames come into use, and in huge pages where the system has them: else each random read would begin with
+  // a walk through the page tables.
   class FrameMemory {
   public:
     explicit FrameMemory(std::uint64_t mostFrames);
@@ -200,8 +207,8 @@ private:
 
   static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
   static Error ConvertAndWrite(HFrame& frame, HBFile& file);
-  static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
-                           std::uint64_t const* scns);
+  static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
+                           std::uint32_t count, std::uint64_t const* scns);
   static bool MayWrite(HFrame const& frame, HBFile const& file);
   void ForgetChanges(HBFile& file, bool locked);
   void DropPages(HBFile& file);
@@ -214,7 +221,7 @@ private:
   std::atomic<std::uint32_t> mFramesInUse{0};  // the first so many have a page, though perhaps no file's
   std::atomic<std::uint32_t> mResidentCount{0};
   std::atomic<std::uint32_t> mOutgrownCount{0};
-  std::uint32_t mFramesMade = 0;               // to these positions may keep pointers
+  std::uint32_t mFramesMade = 0;  // to these positions may keep pointers
   std::atomic<std::uint32_t> mSweepHand{0};
   std::atomic<BucketTable*> mBuckets{nullptr};
   std::unique_ptr<Stripe[]> mStripes;

@@ -8,16 +8,17 @@
 #include "support/Thread.h"
 #include "vaultine/storage/FourKBuffer.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
 
-// Pages on their way between frames and files. A page is always converted into a buffer of its own before it is
-// written, in whole blocks with zeros after its last node, so that the frame can go on being used.
+// Pages on their way between frames and files. A page is always converted into a buffer of its own before it
+// is written, in whole blocks with zeros after its last node, so that the frame can go on being used.
 
-// --- Reading --------------------------------------------------------------------------------------------------
+// --- Reading
+// --------------------------------------------------------------------------------------------------
 
 Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode) {
   if (!file) return -1;
@@ -48,7 +49,8 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   return 0;
 }
 
-// --- Writing --------------------------------------------------------------------------------------------------
+// --- Writing
+// --------------------------------------------------------------------------------------------------
 
 // The page's change is in the transaction log, or need not be.
 bool HCacheMgr::MayWrite(HFrame const& frame, HBFile const& file) {
@@ -57,12 +59,13 @@ bool HCacheMgr::MayWrite(HFrame const& frame, HBFile const& file) {
   return frame.GetSCN() <= file.TLGetLoggedSCN();
 }
 
-Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
-                             std::uint64_t const* scns) {
+Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
+                             std::uint32_t count, std::uint64_t const* scns) {
   Error error = file.DoFirstWrite();
   if (error == 0) error = file.WritePages(blocks, firstPage, count, scns);
   if (error != 0) {
-    DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage << ", count: " << count;
+    DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage
+                  << ", count: " << count;
     file.ForceClose(error);
   }
   return error;
@@ -90,9 +93,10 @@ struct Run {
 
 }  // namespace
 
-// Writes the changed pages of a file, in page order. The storage lock is held all the while, and a journal makes one
-// step of it: what a killed process leaves is the file as it was after one flush or another. That is a sound tree, but
-// not always a whole commit: the cleaner, and changes that fill the cache, flush in the midst of a large one too.
+// Writes the changed pages of a file, in page order. The storage lock is held all the while, and a journal
+// makes one step of it: what a killed process leaves is the file as it was after one flush or another. That
+// is a sound tree, but not always a whole commit: the cleaner, and changes that fill the cache, flush in the
+// midst of a large one too.
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
   file.WriterGrab(locked);
   std::vector<HBFile::ChangedPage> const pages = file.TakeChangedPages();
@@ -129,7 +133,8 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
     bool const known = file.GetPagedEOF(before, HPage::kBlockSize) == 0;
     // A single page gets there whole or not at all.
     HFlushJournal* const journal = known && (pages.size() > 1 || length) ? &file.GetFlushJournal() : nullptr;
-    auto const behind = std::lower_bound(pages.begin(), pages.end(), before, [](auto const& a, std::uint32_t page) { return a.page < page; });
+    auto const behind = std::lower_bound(pages.begin(), pages.end(), before,
+                                         [](auto const& a, std::uint32_t page) { return a.page < page; });
     auto const writeToFile = [&] {
       if (journal) journal->NoteWritten(*std::max_element(run->scns, run->scns + run->count));
       if (result == 0) result = WriteBlocks(file, run->blocks[0], run->firstPage, run->count, run->scns);
@@ -138,7 +143,8 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
     if (journal) journal->Begin(before, file.GetSCN());
     convert(behind, pages.end(), true, writeToFile);
     if (journal && result == 0) {
-      convert(pages.begin(), behind, false, [&] { journal->Add(run->blocks[0], run->firstPage, run->count); });
+      convert(pages.begin(), behind, false,
+              [&] { journal->Add(run->blocks[0], run->firstPage, run->count); });
       journal->Commit(length ? length : std::max(before, pages.back().page + 1));
     }
     convert(pages.begin(), behind, true, writeToFile);
@@ -161,8 +167,8 @@ void HCacheMgr::ForgetChanges(HBFile& file, bool locked) {
   file.WriterRelease(locked);
 }
 
-// Takes every page of a file out of the cache, also one that somebody still has pinned: a new file may get the
-// same address, and would find it.
+// Takes every page of a file out of the cache, also one that somebody still has pinned: a new file may get
+// the same address, and would find it.
 void HCacheMgr::DropPages(HBFile& file) {
   for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i) {
     HFrame& candidate = Frame(i);
@@ -239,7 +245,8 @@ Mutex sFlushLock;
 void HCacheMgr::GrabFlushLock() { sFlushLock.Grab(); }
 void HCacheMgr::ReleaseFlushLock() { sFlushLock.Release(); }
 
-// --- Marking changes ------------------------------------------------------------------------------------------
+// --- Marking changes
+// ------------------------------------------------------------------------------------------
 
 void HFrame::SetDirty() {
   HBFile* const file = GetFile();
@@ -258,10 +265,12 @@ void HFrame::TLRSetDirty() {
 
 void HFrame::ClearDirty() {
   mOutsideLog.store(false, std::memory_order_relaxed);
-  if (mDirty.exchange(false, std::memory_order_acq_rel)) HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
+  if (mDirty.exchange(false, std::memory_order_acq_rel))
+    HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
 }
 
-// --- The cleaner ----------------------------------------------------------------------------------------------
+// --- The cleaner
+// ----------------------------------------------------------------------------------------------
 
 // Writes changed pages every second, or every flush delay, so that little is left for those who need a frame.
 class HCacheMgr::PageCleanerThread : public Thread {

@@ -12,8 +12,8 @@ namespace Velmar {
 
 // "Sales.jkd12.flush" beside "Sales.jkd12", numbers big-endian:
 //
-//      0  "HBAMFLSH"                    12  length of the database in pages: before the flush (1), after it (2)
-//      8  state: 0 nothing to do,       16  number of pages that follow
+//      0  "HBAMFLSH"                    12  length of the database in pages: before the flush (1), after it
+//      (2) 8  state: 0 nothing to do,       16  number of pages that follow
 //         1 begun, 2 committed          24  the database's last change
 //                                       32  check sum of the pages and their numbers
 //                                       40  the newest change that the database held before the flush
@@ -53,16 +53,18 @@ bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t 
   return file.Read(buffer, size, offset, count) == 0 && count == size;
 }
 
-// The newest change in a database. After a power cut the journal on the disk can be older than it, which must not go
-// back then; and an older copy may have taken its place, to which the journal's pages do not fit.
+// The newest change in a database. After a power cut the journal on the disk can be older than it, which must
+// not go back then; and an older copy may have taken its place, to which the journal's pages do not fit.
 std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t pages) {
   std::uint64_t newest = 0;
   constexpr std::uint32_t kAtOnce = 64;
   auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
   for (std::uint32_t first = 1; first < pages; first += kAtOnce) {
     std::uint32_t count = 0;
-    static_cast<void>(file.Read(blocks.get(), std::min(kAtOnce, pages - first) * kBlock, file.GetPageOffset(first), count));
-    for (unsigned char const* page = blocks.get(); page < blocks.get() + count / kBlock * kBlock; page += kBlock) {
+    static_cast<void>(
+        file.Read(blocks.get(), std::min(kAtOnce, pages - first) * kBlock, file.GetPageOffset(first), count));
+    for (unsigned char const* page = blocks.get(); page < blocks.get() + count / kBlock * kBlock;
+         page += kBlock) {
       newest = std::max(newest, std::uint64_t{GetBig32(page)} << 32 | GetBig32(page + 16));
     }
   }
@@ -122,7 +124,8 @@ void HFlushJournal::Commit(std::uint32_t pages) {
   for (std::size_t i = 0; i < mPages.size(); ++i) PutBig32(&numbers[4 * i], mPages[i]);
   mCheck = Check(mCheck, numbers.data(), numbers.size());
   if (!numbers.empty()) {
-    Write(numbers.data(), static_cast<std::uint32_t>(numbers.size()), std::int64_t{kBlock} * (1 + mPages.size()));
+    Write(numbers.data(), static_cast<std::uint32_t>(numbers.size()),
+          std::int64_t{kBlock} * (1 + mPages.size()));
   }
   WriteState(kCommitted, pages);
 }
@@ -147,16 +150,19 @@ Error HFlushJournal::Recover(HBFile& file) {
     std::uint32_t pages = 0;
     error = file.GetPagedEOF(pages, kBlock);
     error.Set(journal.GetEOF(size));
-    std::uint64_t const newest = error == 0 && GetBig32(state + 8) != kIdle ? FindNewestChange(file, pages) : 0;
+    std::uint64_t const newest =
+        error == 0 && GetBig32(state + 8) != kIdle ? FindNewestChange(file, pages) : 0;
     if (newest != 0 && (newest > GetBig64(state + 24) || newest < GetBig64(state + 40))) {
       DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     } else if (error == 0 && GetBig32(state + 8) == kBegun && length >= 3 && length < pages) {
       error = file.SetPagedEOF(length, kBlock);
-    } else if (error == 0 && GetBig32(state + 8) == kCommitted && length >= 3 && size >= numbersAt + 4 * std::int64_t{count}) {
+    } else if (error == 0 && GetBig32(state + 8) == kCommitted && length >= 3 &&
+               size >= numbersAt + 4 * std::int64_t{count}) {
       std::vector<unsigned char> numbers((std::size_t{count} + 1) / 2 * 8);
       auto const block = std::make_unique<unsigned char[]>(kBlock);
       std::uint64_t check = 0;
-      bool sound = numbers.empty() || ReadWhole(journal, numbers.data(), static_cast<std::uint32_t>(numbers.size()), numbersAt);
+      bool sound = numbers.empty() ||
+                   ReadWhole(journal, numbers.data(), static_cast<std::uint32_t>(numbers.size()), numbersAt);
       for (std::uint32_t i = 0; i < count && sound; ++i) {
         sound = ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * (1 + i));
         check = Check(check, block.get(), kBlock);
@@ -168,10 +174,12 @@ Error HFlushJournal::Recover(HBFile& file) {
       for (std::uint32_t i = 0; i < count && sound && error == 0; ++i) {
         if (!ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * (1 + i))) error = kErrorReadWrite;
         std::uint32_t written = 0;
-        if (error == 0) error = file.Write(block.get(), kBlock, file.GetPageOffset(GetBig32(&numbers[4 * i])), written);
+        if (error == 0)
+          error = file.Write(block.get(), kBlock, file.GetPageOffset(GetBig32(&numbers[4 * i])), written);
       }
       if (sound && error == 0) error = file.SetPagedEOF(length, kBlock);
-      DebugPrint(2) << (sound ? "Ended a flush of " : "Found a damaged journal of ") << count << " pages in " << file.GetPath().GetUserEntryFormat() << ", error " << error.GetCode();
+      DebugPrint(2) << (sound ? "Ended a flush of " : "Found a damaged journal of ") << count << " pages in "
+                    << file.GetPath().GetUserEntryFormat() << ", error " << error.GetCode();
     }
   }
   if (error != 0) return error;  // the journal stays for another attempt

@@ -10,8 +10,9 @@ namespace Velmar {
 
 class HBFile;
 
-// Makes a flush of many pages one step. They go to a file beside the database first, so that the next opening can
-// end what a killed process had begun, or take it back. Belongs to one open file, whose storage lock its user holds.
+// Makes a flush of many pages one step. They go to a file beside the database first, so that the next opening
+// can end what a killed process had begun, or take it back. Belongs to one open file, whose storage lock its
+// user holds.
 //
 // A journal that can't be written protects nothing, and the flush goes on without it.
 class HFlushJournal {
@@ -19,8 +20,9 @@ public:
   explicit HFlushJournal(HBFile const& file);
   ~HFlushJournal();  // leaves the journal of a flush that failed
 
-  // What a flush does, in this order: begins while the file has `pages` pages and is at change `scn`, writes the pages
-  // that come behind them, adds those that take the place of others, commits with the length that the file will have, writes them too, ends.
+  // What a flush does, in this order: begins while the file has `pages` pages and is at change `scn`, writes
+  // the pages that come behind them, adds those that take the place of others, commits with the length that
+  // the file will have, writes them too, ends.
   void Begin(std::uint32_t pages, std::uint64_t scn);
   void NoteWritten(std::uint64_t scn) noexcept { mNewest = std::max(mNewest, scn); }  // of a page
   void Add(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);

@@ -13,9 +13,9 @@ class HBFile;
 inline constexpr std::uint32_t kNoPage = 0xFFFFFFFF;
 
 // One place of the page cache: it holds one page of one file, or none. Only the cache makes frames, and they
-// live as long as it does, since positions keep pointers to them as hints. Touch the page only while the frame
-// is pinned. Who may change it is settled by the file's storage lock or, where pages are locked one by one, by
-// the frame's own lock.
+// live as long as it does, since positions keep pointers to them as hints. Touch the page only while the
+// frame is pinned. Who may change it is settled by the file's storage lock or, where pages are locked one by
+// one, by the frame's own lock.
 class alignas(64) HFrame {
 public:
   HFrame() = default;
@@ -44,14 +44,15 @@ public:
 private:
   friend class HCacheMgr;
 
-  // Frames stand at the front of their slab, their pages behind them in the same order. So a page can be on its way
-  // to the processor before the frame is, and the whole slab fits into one huge page.
+  // Frames stand at the front of their slab, their pages behind them in the same order. So a page can be on
+  // its way to the processor before the frame is, and the whole slab fits into one huge page.
   static constexpr std::uintptr_t kSlabSize = 2 << 20;
   static constexpr std::uint32_t kFramesPerSlab = kSlabSize / (64 + HPage::kRoom);
   unsigned char* PageRoom() const noexcept {
     std::uintptr_t const address = reinterpret_cast<std::uintptr_t>(this);
     std::uintptr_t const slab = address & ~(kSlabSize - 1);
-    return reinterpret_cast<unsigned char*>(slab + 64 * kFramesPerSlab + (address - slab) / 64 * HPage::kRoom);
+    return reinterpret_cast<unsigned char*>(slab + 64 * kFramesPerSlab +
+                                            (address - slab) / 64 * HPage::kRoom);
   }
 
   // Pins are counted without a lock. A thread that gives the frame another page first claims it, which works
@@ -67,7 +68,8 @@ private:
   void Unpin() noexcept { mPins.fetch_sub(1, std::memory_order_release); }
   bool TryClaim() noexcept {
     std::uint32_t none = 0;
-    return mPins.compare_exchange_strong(none, kClaimed, std::memory_order_acq_rel, std::memory_order_relaxed);
+    return mPins.compare_exchange_strong(none, kClaimed, std::memory_order_acq_rel,
+                                         std::memory_order_relaxed);
   }
   void ReleaseClaim() noexcept { mPins.fetch_sub(kClaimed, std::memory_order_release); }
   void ClaimToPin() noexcept { mPins.fetch_add(1 - kClaimed, std::memory_order_release); }
@@ -80,7 +82,7 @@ private:
   std::atomic<std::uint32_t> mPageNumber{kNoPage};
   std::atomic<HBFile*> mFile{nullptr};
   std::atomic<std::uint64_t> mResidentAs{0};  // see HCacheMgr::FindIndexPage
-  HFrame* mBucketLink = nullptr;  // both under the bucket's mutex
+  HFrame* mBucketLink = nullptr;              // both under the bucket's mutex
   bool mHashed = false;
   std::atomic<bool> mDirty{false};
   std::atomic<bool> mUsed{false};  // since the sweep for frames to reuse last came by

@@ -6,9 +6,10 @@ namespace Velmar {
 
 // A node: its slot byte, its sub-key, its data.
 //
-//   slot byte   0x20 it has children        0x18 length of the sub-key: 0, 1, 2 for 1, 2, 3 bytes; 3: a length
-//               byte follows, and for an empty sub-key its marker        0x07 length of the data: 0, 1, 2, 4, 6, 8
-//               bytes for 0 to 5; 6 and 7: a length of one or two bytes stands before them
+//   slot byte   0x20 it has children        0x18 length of the sub-key: 0, 1, 2 for 1, 2, 3 bytes; 3: a
+//   length
+//               byte follows, and for an empty sub-key its marker        0x07 length of the data: 0, 1, 2, 4,
+//               6, 8 bytes for 0 to 5; 6 and 7: a length of one or two bytes stands before them
 //   0x80, 0x40  the begin and the end of a list of nodes, one byte each
 //
 // The sub-key 01 with the data "hi" is 02 01 68 69.
@@ -17,13 +18,20 @@ namespace {
 
 constexpr std::uint32_t DataCode(std::uint32_t length) noexcept {
   switch (length) {
-    case 0: return 0;
-    case 1: return 1;
-    case 2: return 2;
-    case 4: return 3;
-    case 6: return 4;
-    case 8: return 5;
-    default: return length <= 255 ? 6 : 7;
+    case 0:
+      return 0;
+    case 1:
+      return 1;
+    case 2:
+      return 2;
+    case 4:
+      return 3;
+    case 6:
+      return 4;
+    case 8:
+      return 5;
+    default:
+      return length <= 255 ? 6 : 7;
   }
 }
 
@@ -55,12 +63,14 @@ void HNode::AppendKeyTo(HBAbstractKey& key) const noexcept {
 }
 
 std::uint32_t HNode::SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) noexcept {
-  std::uint32_t const keyPart = keyLength >= 1 && keyLength <= 3 ? keyLength : std::max<std::uint32_t>(keyLength + 1, 2);
+  std::uint32_t const keyPart =
+      keyLength >= 1 && keyLength <= 3 ? keyLength : std::max<std::uint32_t>(keyLength + 1, 2);
   std::uint32_t const code = DataCode(dataLength);
   return 1 + keyPart + (code < 6 ? 0 : code - 5) + dataLength;
 }
 
-unsigned char* HNode::Write(unsigned char* to, HSubKey const& key, void const* data, std::uint32_t dataLength) noexcept {
+unsigned char* HNode::Write(unsigned char* to, HSubKey const& key, void const* data,
+                            std::uint32_t dataLength) noexcept {
   std::uint32_t const code = DataCode(dataLength);
   bool const implicit = key.length >= 1 && key.length <= 3;
   *to++ = static_cast<unsigned char>((implicit ? key.length - 1 : 3) << 3 | code);

@@ -12,8 +12,8 @@ namespace Velmar {
 //    8  next page                    16  change number, low half
 //   20  the nodes, each before those below it and these before its next sibling
 //
-// A list of children ends with its end marker, or with the page when it goes on in the next. Index pages have no
-// markers: there the last node of each list carries both high bits (C0) in its slot byte.
+// A list of children ends with its end marker, or with the page when it goes on in the next. Index pages have
+// no markers: there the last node of each list carries both high bits (C0) in its slot byte.
 //
 // An empty data page of a new file holds 80 40. One with the node 41, below it 01 with "hi":
 //   80  20 41  80  02 01 68 69  40  40
@@ -53,7 +53,8 @@ void HPage::ClearNodes() noexcept {
   mEnd = 0;
 }
 
-// --- From and to the disk -------------------------------------------------------------------------------------
+// --- From and to the disk
+// -------------------------------------------------------------------------------------
 
 void HPage::HeaderFromDisk() noexcept {
   unsigned char const* const header = mImage;
@@ -118,7 +119,8 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
   if (!sound && !repair) return false;
 
   ReserveSlots(count);
-  for (int i = 1; i <= kMostLevels + 1; ++i) mStart[i + 1] = static_cast<std::uint16_t>(mStart[i] + perLevel[i]);
+  for (int i = 1; i <= kMostLevels + 1; ++i)
+    mStart[i + 1] = static_cast<std::uint16_t>(mStart[i] + perLevel[i]);
   std::uint32_t filled[kMostLevels + 2] = {};
   for (std::uint32_t i = 0; i < count; ++i) {
     int const at = found[i].level;
@@ -205,7 +207,8 @@ bool HPage::CopyNodes(HPage const& source) {
   mLevel = source.mLevel;
   unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), {}, nullptr);
   // After a change, the nodes of a damaged page can stand in an order that reads as another tree.
-  return LoadNodes(nodes, end - nodes, nullptr, 0) && std::equal(std::begin(mStart), std::end(mStart), source.mStart);
+  return LoadNodes(nodes, end - nodes, nullptr, 0) &&
+         std::equal(std::begin(mStart), std::end(mStart), source.mStart);
 }
 
 bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
@@ -229,7 +232,8 @@ bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
     HNode const node = source.GetNode(path[level]);
     std::uint32_t const size = node.Size();
     std::memcpy(ancestorsEnd, source.Area() + source.Slot(path[level]).offset, size);
-    if (source.IsIndex() && path[level].index + 1u == source.GetChildRange(source.GetParent(path[level])).end) {
+    if (source.IsIndex() &&
+        path[level].index + 1u == source.GetChildRange(source.GetParent(path[level])).end) {
       *ancestorsEnd |= 0xC0;
     }
     ancestorsEnd += size;
@@ -244,7 +248,8 @@ bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
   return LoadNodes(nodes, leftSize, nullptr, 0) && sound;
 }
 
-// --- Finding the way ------------------------------------------------------------------------------------------
+// --- Finding the way
+// ------------------------------------------------------------------------------------------
 
 int HPage::MaxLevel() const noexcept {
   int level = 0;
@@ -256,9 +261,11 @@ HSlotPos HPage::GetParent(HSlotPos pos) const noexcept {
   if (pos.level <= 1) return {0, 0};
   std::uint16_t const level = static_cast<std::uint16_t>(pos.level - 1);
   HSlot const* const first = &mSlots[mStart[level]];
-  // The last node whose children begin at or before the place; nodes without children before it begin there too.
-  HSlot const* const after = std::upper_bound(
-      first, first + CountOf(level), pos.index, [](std::uint32_t index, HSlot const& slot) { return index < slot.firstChild; });
+  // The last node whose children begin at or before the place; nodes without children before it begin there
+  // too.
+  HSlot const* const after =
+      std::upper_bound(first, first + CountOf(level), pos.index,
+                       [](std::uint32_t index, HSlot const& slot) { return index < slot.firstChild; });
   return {level, static_cast<std::uint16_t>(after - first - 1)};
 }
 
@@ -329,13 +336,15 @@ std::int32_t HPage::BytesOf(int level, Range range) const noexcept {
 bool HPage::ContinuedFromPrevious(HSlotPos pos) const noexcept {
   Range const children = GetChildRange(pos);
   return !children.IsEmpty() &&
-         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.first)}).IsBegin();
+         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.first)})
+              .IsBegin();
 }
 
 bool HPage::ContinuesToNext(HSlotPos pos) const noexcept {
   Range const children = GetChildRange(pos);
   return children.IsEmpty() ||
-         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.end - 1)}).IsEnd();
+         !GetNode({static_cast<std::uint16_t>(pos.level + 1), static_cast<std::uint16_t>(children.end - 1)})
+              .IsEnd();
 }
 
 void HPage::GetKeyOfSlot(HSlotPos pos, HBAbstractKey& key, int above) const noexcept {

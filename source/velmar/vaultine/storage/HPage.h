@@ -17,7 +17,11 @@ namespace Velmar {
 struct HSubKey {
   HSubKey() = default;
   explicit HSubKey(unsigned char const* raw) noexcept
-      : bytes(raw + 1), length(raw[0]), rank(length ? 1 : raw[1] == 0xFF ? 2 : 0) {
+      : bytes(raw + 1),
+        length(raw[0]),
+        rank(length           ? 1
+             : raw[1] == 0xFF ? 2
+                              : 0) {
     unsigned char first[8] = {};
     std::memcpy(first, bytes, length < 8 ? length : 8);
     prefix = GetBig64(first);
@@ -45,8 +49,8 @@ struct HSubKeys {
     if (anchor.Length() + key.Length() > 255) possible = false;
   }
 
-  // Whether nodes can stand under these: the begin and the end of a list are only to be looked for, and a page takes
-  // no longer sub-keys.
+  // Whether nodes can stand under these: the begin and the end of a list are only to be looked for, and a
+  // page takes no longer sub-keys.
   bool CanBeMade() const noexcept {
     for (int i = 0; i < count; ++i) {
       if (keys[i].length == 0 || keys[i].length > kLongest) return false;
@@ -74,8 +78,9 @@ private:
 // One node where it lies in a page.
 class HNode {
 public:
-  static constexpr unsigned char kBegin = 0x80;     // the first node of a list, when the list begins in this page
-  static constexpr unsigned char kEnd = 0x40;       // the last one, when it ends here
+  static constexpr unsigned char kBegin =
+      0x80;                                    // the first node of a list, when the list begins in this page
+  static constexpr unsigned char kEnd = 0x40;  // the last one, when it ends here
   static constexpr unsigned char kChildren = 0x20;  // nodes at the next level belong to this one
 
   explicit HNode(unsigned char const* at) noexcept : mAt(at) {}
@@ -114,7 +119,8 @@ public:
 
   static std::uint32_t SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) noexcept;
   // Writes a node without children; returns its end.
-  static unsigned char* Write(unsigned char* to, HSubKey const& key, void const* data, std::uint32_t dataLength) noexcept;
+  static unsigned char* Write(unsigned char* to, HSubKey const& key, void const* data,
+                              std::uint32_t dataLength) noexcept;
 
 private:
   std::uint32_t KeyPartLength() const noexcept {
@@ -169,9 +175,10 @@ inline std::uint32_t HNode::KeyStart() const noexcept {
   return length < 4 ? start & ~std::uint32_t{0} << (32 - 8 * length) : start;
 }
 
-// One page of a file's tree in memory. A data page (level 0) holds a run of the file's nodes in key order, with
-// the ancestors of its first node in front; an index page holds the first key of each page below it, with that
-// page's number. The slot matrix tells the order of the nodes, level by level; their bytes lie as they came.
+// One page of a file's tree in memory. A data page (level 0) holds a run of the file's nodes in key order,
+// with the ancestors of its first node in front; an index page holds the first key of each page below it,
+// with that page's number. The slot matrix tells the order of the nodes, level by level; their bytes lie as
+// they came.
 //
 // No lock of its own: whoever changes a page has its file's storage lock or the frame's lock.
 class HPage {
@@ -184,8 +191,8 @@ public:
   // `spare` gives room for a page that has outgrown its block and waits to be split.
   explicit HPage(std::uint32_t spare = 0);
 
-  // A page with all that belongs to it in one piece of memory of kRoom bytes, which the caller provides and which
-  // must be aligned to 64.
+  // A page with all that belongs to it in one piece of memory of kRoom bytes, which the caller provides and
+  // which must be aligned to 64.
   static constexpr std::uint32_t kRoom = 6144;
   static constexpr std::uint32_t kRoomToOutgrow = 512;
   static HPage* PlaceIn(unsigned char* room) noexcept;
@@ -228,15 +235,15 @@ public:
 
   void FormatEmpty() noexcept;  // an empty data page without neighbours
 
-  // Between the block of a file and this form. FromDiskFmt fails on damaged nodes; told to repair, it keeps those
-  // before them.
+  // Between the block of a file and this form. FromDiskFmt fails on damaged nodes; told to repair, it keeps
+  // those before them.
   void HeaderFromDisk() noexcept;
   bool FromDiskFmt(bool repair);
   void ToDiskFmt(unsigned char* block) const noexcept;
 
   [[nodiscard]] bool CopyNodes(HPage const& source);  // false for a damaged page
-  // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind copies
-  // of their ancestors. False for a damaged page.
+  // Shares out the nodes of another page: those up to and with a leaf here, the others into `right`, behind
+  // copies of their ancestors. False for a damaged page.
   [[nodiscard]] bool TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right);
   // Whether nothing follows a gap but the ends of the lists around it; `index` is that of the first of these.
   bool OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept;
@@ -284,7 +291,8 @@ public:
   HSlotPos FindEntry(HSubKeys const& key) const noexcept;
   std::uint32_t GetEntryPage(HSlotPos entry) const noexcept { return GetBig32(GetNode(entry).Data()); }
   void SetEntryPage(HSlotPos entry, std::uint32_t page) noexcept;
-  // An entry for a node itself becomes one for the begin of its list, so that others can stand below the node.
+  // An entry for a node itself becomes one for the begin of its list, so that others can stand below the
+  // node.
   void MakePathNode(HSlotPos entry);
 
   // Changing nodes. Room is the caller's care: what does not fit is not to be asked for.
@@ -292,11 +300,12 @@ public:
   bool MayOutgrow(std::int32_t bytes) const noexcept {
     return bytes <= mFreeSpace + static_cast<std::int32_t>(mCapacity) - mNodeAreaSize;
   }
-  void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data, std::uint32_t dataLength);
+  void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
+                  std::uint32_t dataLength);
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
-  void RemoveNodes(int level, Range range);          // with everything below them
+  void RemoveNodes(int level, Range range);  // with everything below them
   void RemoveChildren(HSlotPos pos);
 
 private:
@@ -331,10 +340,12 @@ private:
     return index < CountOf(level) ? mSlots[mStart[level] + index].firstChild : CountOf(level + 1);
   }
   bool ParseNodes(std::uint32_t used, bool repair);
-  bool LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second, std::size_t secondSize);
+  bool LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
+                 std::size_t secondSize);
   unsigned char* WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
                              unsigned char** marked) const noexcept;
-  unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
+  unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
+                            unsigned char** marked) const noexcept;
   void ClearNodes() noexcept;
   void ReserveSlots(std::uint32_t count);
   HSlot* InsertSlots(HSlotPos parent, std::uint32_t index, std::uint32_t count);
@@ -353,13 +364,14 @@ private:
   std::uint32_t mNext = 0;
   std::uint32_t const mCapacity;  // of the node area; more than its size in a page that may outgrow its block
   std::int32_t mFreeSpace = 0;
-  std::uint32_t mEnd = 0;         // of the bytes written; removed nodes leave gaps before it
+  std::uint32_t mEnd = 0;  // of the bytes written; removed nodes leave gaps before it
   std::uint16_t mNodeAreaSize = 0;
   std::uint16_t mLevel = 0;
   std::uint16_t mSlotCapacity = 0;
-  std::uint16_t mStart[kMostLevels + 3] = {};  // of each level's slots; they stand level by level, in key order
+  std::uint16_t mStart[kMostLevels + 3] =
+      {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache
-  std::unique_ptr<HSlot[]> mOwnSlots;                     // when they are too many for the room, or there is none
+  std::unique_ptr<HSlot[]> mOwnSlots;  // when they are too many for the room, or there is none
 };
 
 }  // namespace Velmar

@@ -111,13 +111,15 @@ void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength
 
 void HPage::RemoveNodes(int level, Range range) {
   if (range.IsEmpty()) return;
-  HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(range.first)});
+  HSlotPos const parent =
+      GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(range.first)});
 
   Range ranges[kMostLevels + 2] = {};
   int deepest = level;
   ranges[level] = range;
   while (deepest < kMostLevels) {
-    Range const below{FirstChildOf(deepest, ranges[deepest].first), FirstChildOf(deepest, ranges[deepest].end)};
+    Range const below{FirstChildOf(deepest, ranges[deepest].first),
+                      FirstChildOf(deepest, ranges[deepest].end)};
     if (below.IsEmpty()) break;
     ranges[++deepest] = below;
   }
@@ -203,7 +205,8 @@ void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool jo
     Range const mine = GetChildRange(to);
     HSlotPos copy{level, static_cast<std::uint16_t>(mine.end)};
     // Along its first path the next page may repeat the ancestors with which this one ended.
-    bool const joins = join && i == children.first && !mine.IsEmpty() && !source.GetChildRange(child).IsEmpty();
+    bool const joins =
+        join && i == children.first && !mine.IsEmpty() && !source.GetChildRange(child).IsEmpty();
     if (joins) --copy.index;
     HBKey<255> key(KNull);
     node.AppendKeyTo(key);
