@@ -159,6 +159,19 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
 
 // Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
 // it is whole.
+TEST(HBFileCrashTest, WritesOutBeforeWhatMustStayTogether) {
+  TreeFile file;
+  HBPosition at(file.Get(), KNull);
+  for (std::uint32_t step = 1; step <= 200; ++step) TakeStep(at, step);
+  HCacheMgr const& cache = *HBEngine::sEngine->GetCacheMgr();
+  std::uint32_t const changed = cache.GetDirtyCount();
+  ASSERT_GT(changed, 5u);
+  file->MakeRoomInCache(10);
+  EXPECT_EQ(cache.GetDirtyCount(), changed);
+  file->MakeRoomInCache(1'000'000);
+  EXPECT_LT(cache.GetDirtyCount(), 5u);  // those of the engine itself
+}
+
 TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
   int whole = 0;

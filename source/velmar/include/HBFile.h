@@ -133,6 +133,8 @@ public:
   void MakeRoomInCache() {
     if (mFillsCache.load(std::memory_order_relaxed)) WriteOut();
   }
+  // Before many operations that are to reach the disk together, and change about so many pages.
+  void MakeRoomInCache(std::size_t pages);
 
   // The clean-close mark goes before the first page is written; it comes back when all of them are.
   Error DoFirstWrite();

@@ -386,6 +386,8 @@ DBError DBTransaction::Store(File& file) {
   DBFile& main = *fileUser.GetMainFile();
   HBPosition const copies(fileUser.GetTempFile(), KNull);
   DBError error;
+  // A full cache in the midst of it would write the first half alone, and a kill would then leave just that.
+  main.MakeRoomInCache(2 * static_cast<std::size_t>(mRowCount));
   std::vector<DBRidList const*> lists;
   for (auto const& [key, table] : file.tables) {
     if (!IsTempTableKey(key)) lists.push_back(&main.GetMasterRecList(key));

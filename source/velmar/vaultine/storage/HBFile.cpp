@@ -244,6 +244,10 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   return pages;
 }
 
+void HBFile::MakeRoomInCache(std::size_t pages) {
+  if (!HBEngine::sEngine->GetCacheMgr()->HasRoomFor(pages)) WriteOut();
+}
+
 void HBFile::WriteOut() {
   // A file that could not be written has been closed by force.
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(*this, false));

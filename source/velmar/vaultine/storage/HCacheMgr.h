@@ -102,6 +102,9 @@ public:
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
+  bool HasRoomFor(std::size_t changedPages) const noexcept {
+    return GetDirtyCount() + changedPages < mFrameCount.load(std::memory_order_relaxed) / 4 * 3;
+  }
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   bool FlushEntireCache();
