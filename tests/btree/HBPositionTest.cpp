@@ -32,8 +32,7 @@ void PutText(HBPosition& at, char const* key, std::string const& value) {
   at.Put(Key(key), value.data(), static_cast<std::uint32_t>(value.size()));
 }
 
-// --- Values
-// ---------------------------------------------------------------------------------------------------
+// --- Values ------------------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, StoresValuesInOneNodeOrInPieces) {
   struct {
@@ -192,8 +191,7 @@ TEST_F(HBPositionTest, TransformsInPlace) {
   EXPECT_EQ(Show(root), "05(01=2B2B)");
 }
 
-// --- Nodes and anchors
-// ----------------------------------------------------------------------------------------
+// --- Nodes and anchors -------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, ReplacesAndDeletesWholeLists) {
   PutText(root, "05.01.01", "a");
@@ -351,8 +349,7 @@ TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLong) {
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
 
-// --- Steps
-// ----------------------------------------------------------------------------------------------------
+// --- Steps -------------------------------------------------------------------------------------------------
 
 // Lists that fill one page, several, or many, between others that are short.
 TEST_F(HBPositionTest, StepsOverPagesAndNestedLists) {
@@ -445,8 +442,7 @@ TEST_F(HBPositionTest, ReadsInBulk) {
   EXPECT_EQ(key.GetSerialKeyValue(), 1000u);
 }
 
-// --- Streams
-// --------------------------------------------------------------------------------------------------
+// --- Streams -----------------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, StreamsBytesInPieces) {
   struct {
@@ -493,8 +489,7 @@ TEST_F(HBPositionTest, StreamsBytesInPieces) {
   EXPECT_FALSE(missing.fail());
 }
 
-// --- Whole sub-trees
-// ------------------------------------------------------------------------------------------
+// --- Whole sub-trees ---------------------------------------------------------------------------------------
 
 TEST_F(HBPositionTest, CopiesSubTrees) {
   HBFile second(file.GetPath("second.jkd12"));

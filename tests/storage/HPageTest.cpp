@@ -50,8 +50,7 @@ std::vector<std::string> LeavesOf(HPage const& page) {
   return leaves;
 }
 
-// --- The disk form
-// --------------------------------------------------------------------------------------------
+// --- The disk form -----------------------------------------------------------------------------------------
 
 TEST(HPage, WritesTheFirstPagesOfAFile) {
   HPage root, data;
@@ -173,8 +172,7 @@ TEST(HPage, SiblingsStaySiblingsBehindLostChildren) {
   EXPECT_EQ(Hex(nodes.data(), nodes.size()), "80 00 41 00 42");
 }
 
-// --- Finding the way
-// ------------------------------------------------------------------------------------------
+// --- Finding the way ---------------------------------------------------------------------------------------
 
 TEST(HPage, FindsIndexEntries) {
   // Entries: the begin of the root's list, 41.42, 41.43, 44 and 45.(begin).
@@ -227,8 +225,7 @@ TEST(HPage, TellsWhetherListsReachIntoOtherPages) {
   EXPECT_EQ(Hex(key.GetKeyString(), 5), "04 01 43 01 44");
 }
 
-// --- Changes, against a model
-// ---------------------------------------------------------------------------------
+// --- Changes, against a model ------------------------------------------------------------------------------
 
 // What a page of whole lists ought to hold.
 struct Model {

@@ -219,8 +219,7 @@ TEST(Streams, TextFilesKeepLinesAndFields) {
   EXPECT_FALSE(unifileistream(path, Unicode::kUTF8).IsGood());
 }
 
-// --- Buffers
-// --------------------------------------------------------------------------------------------------
+// --- Buffers -----------------------------------------------------------------------------------------------
 
 TEST(ByteBuffer, ReadsTheSameFromMemoryAndStream) {
   std::string const bytes = Counting(1000);

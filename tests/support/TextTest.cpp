@@ -46,8 +46,7 @@ TEST(Text, MovesAndCopies) {
   }
 }
 
-// --- Characters
-// -----------------------------------------------------------------------------------------------
+// --- Characters --------------------------------------------------------------------------------------------
 
 TEST(Text, CountsCharactersAsPeopleDo) {
   // e with an accent of its own, a pair, a family of joined pictures, a returned line, a syllable in parts
@@ -73,8 +72,7 @@ TEST(Text, CountsCharactersAsPeopleDo) {
   EXPECT_EQ(Text().CountGraphemes(), 0u);
 }
 
-// --- Streams
-// --------------------------------------------------------------------------------------------------
+// --- Streams -----------------------------------------------------------------------------------------------
 
 class Letters : public IUnicodeStreamShim {
 public:
@@ -130,8 +128,7 @@ TEST(Text, AStreamThatEndsEarlyIsReportedWheneverAsked) {
   }
 }
 
-// --- Forms
-// ----------------------------------------------------------------------------------------------------
+// --- Forms -------------------------------------------------------------------------------------------------
 
 TEST(Text, Conversions) {
   auto const literal = [](Text& text) { text.MakeLiteral(); };
@@ -246,8 +243,7 @@ TEST(Text, RelaxedJapaneseNeverChanges) {
   }
 }
 
-// --- Searching
-// ------------------------------------------------------------------------------------------------
+// --- Searching ---------------------------------------------------------------------------------------------
 
 TEST(Text, FindsAsEachOperationPromises) {
   struct Case {

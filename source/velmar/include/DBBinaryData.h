@@ -31,9 +31,8 @@ public:
 
   DBFileUser const* GetSourceFile() const noexcept { return mFileUser; }
   HBSerialKey<5> const& GetSourceTable() const noexcept { return mTable; }
-  HBSerialKey<5> const& GetKey() const noexcept {
-    return mKey;
-  }  // where the table stores it; KUnknown when it does not
+  // Where the table stores it; KUnknown when it does not.
+  HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
 
   // Streams stand in the order of their types; one that is added goes before others of its type.
   std::int32_t GetCount() const noexcept { return static_cast<std::int32_t>(mStreams.size()); }

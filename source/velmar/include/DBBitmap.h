@@ -70,9 +70,8 @@ public:
   }
   static bool IsSoundEntry(std::uint64_t row, std::uint32_t length) noexcept;
 
-  bool Set(HBSerialKey<9> const& rid) noexcept {
-    return SetRow(RowNumber(rid));
-  }  // true when it was not there
+  // True when it was not there.
+  bool Set(HBSerialKey<9> const& rid) noexcept { return SetRow(RowNumber(rid)); }
   bool Clr(HBSerialKey<9> const& rid) noexcept { return ClearRow(RowNumber(rid)); }  // true when it was there
   bool Test(HBSerialKey<9> const& rid) const noexcept { return TestRow(RowNumber(rid)); }
   bool SetRow(std::uint64_t row) noexcept;

@@ -90,9 +90,8 @@ public:
   void SetRepNumber(std::int16_t repetition) noexcept { mRepetition = repetition; }
   std::int16_t GetRepNumber() const noexcept { return mRepetition; }
   void SetHasMoreReps(bool on) noexcept { mHasMoreReps = on; }
-  bool GetHasMoreReps() const noexcept {
-    return mHasMoreReps;
-  }  // after solving: whether a field that was read has more
+  // After solving: whether a field that was read has more.
+  bool GetHasMoreReps() const noexcept { return mHasMoreReps; }
 
   // The stored form; see DBCalcFormula.cpp.
   static DBError Set(HBPosition& position, HBAbstractKey const& key, Text const& text,

@@ -51,9 +51,8 @@ public:
   void SetInternalCreation(std::uint32_t seconds) noexcept { mInternalCreation = seconds; }
   std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_relaxed); }
   void IncrementSchemaVersion() noexcept { mSchemaVersion.fetch_add(1, std::memory_order_relaxed); }
-  std::uint32_t GetSessionID() const noexcept {
-    return mSessionId;
-  }  // of the session that opened it; it may be gone
+  // Of the session that opened it; it may be gone.
+  std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
   void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
   bool IsLocal() const noexcept { return GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout; }

@@ -53,9 +53,8 @@ public:
   DBFile* GetMainFile() const noexcept { return mFile; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
-  bool IsOpen() const noexcept {
-    return mIsOpen && mFile && mFile->IsOpen();
-  }  // an error of the disk closes the file too
+  // An error of the disk closes the file too.
+  bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }

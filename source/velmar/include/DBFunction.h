@@ -61,9 +61,8 @@ public:
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 
   DBFunctionNames GetCalcParsingInfo();  // those that the file user may use
-  std::uint32_t GetStamp() const noexcept {
-    return mStamp.load(std::memory_order_acquire);
-  }  // grows with every change
+  // Grows with every change.
+  std::uint32_t GetStamp() const noexcept { return mStamp.load(std::memory_order_acquire); }
 
   // Lends a solver for formulas of the file; it comes back by itself.
   class SolverLoan {

@@ -91,9 +91,8 @@ public:
   DBDateTimeKey() noexcept : HBKey<110>(1, 0, 0, 0) {}
   DBDateTimeKey(DateTime const& value, bool descending) { Set(value, descending); }
   void Set(DateTime const& value, bool descending);
-  DateTime::ParsingResults Get(DateTime& value) const {
-    return Get(*this, value);
-  }  // only of an ascending key
+  // Only of an ascending key.
+  DateTime::ParsingResults Get(DateTime& value) const { return Get(*this, value); }
   static DateTime::ParsingResults Get(HBAbstractKey const& key, DateTime& value);
 };
 

@@ -32,14 +32,12 @@ public:
   DBRowSet& operator=(DBRowSet const&) = delete;
 
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
-  HBSerialKey<5> const& GetTableKey() const noexcept {
-    return mTable;
-  }  // or the occurrence that it stands for
+  // Or the occurrence that it stands for.
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }
   DBTableProxy& GetTableProxy() const noexcept { return mProxy; }
   HBKey<30> const& GetKeyPath() const noexcept { return mKeyPath; }
-  DBError const& GetStatus() const noexcept {
-    return mStatus;
-  }  // 100: the file is closed; 106: no such table
+  // 100: the file is closed; 106: no such table.
+  DBError const& GetStatus() const noexcept { return mStatus; }
   void SetStatus(DBError const& status) { mStatus = status; }
   bool IsSameBaseTable(DBRowSet const& other) const noexcept { return &mProxy == &other.mProxy; }
 

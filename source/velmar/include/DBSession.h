@@ -148,9 +148,8 @@ public:
   using JobQueue = bool (*)(std::unique_ptr<DeferredJob> job);
   static void SetJobQueue(JobQueue queue) noexcept { sJobQueue = queue; }
 
-  LockableList<DBTransaction*>& GetTransactionList() noexcept {
-    return mTransactions;
-  }  // those that hold records
+  // Those that hold records.
+  LockableList<DBTransaction*>& GetTransactionList() noexcept { return mTransactions; }
 
   // A folder of its own, made when it is first asked for and deleted with the session.
   Directory const& GetTempSessionDirectory() const;
@@ -172,9 +171,8 @@ public:
   static void SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept;
 
   virtual bool ShouldDestroyFileUser() const { return true; }
-  virtual bool OverrideDefaultAuthentication() {
-    return false;
-  }  // true: only credentials that were given count
+  // True: only credentials that were given count.
+  virtual bool OverrideDefaultAuthentication() { return false; }
 
 protected:
   // Makes the application's own kind of file user.

@@ -30,9 +30,8 @@ public:
   DBTableProxy& operator=(DBTableProxy const&) = delete;
 
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
-  HBSerialKey<5> const& GetTableKey() const noexcept {
-    return mTable;
-  }                           // KUnknown for one that does not exist
+  // KUnknown for one that does not exist.
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }
   DBError GetStatus() const;  // 100: the file is not open; 106: no such table
   bool IsReadOnly() const;
   bool IsForeignTable() const noexcept { return false; }  // NOT BUILT YET: tables of external sources

@@ -102,9 +102,8 @@ public:
   std::int64_t GetPageOffset(std::uint32_t page) const noexcept {
     return static_cast<std::int64_t>(page - 1) * mBlockSize + mDataStart;
   }
-  static constexpr std::uint32_t GetChunkSize() noexcept {
-    return 1000;
-  }  // the largest value that one node holds
+  // The largest value that one node holds.
+  static constexpr std::uint32_t GetChunkSize() noexcept { return 1000; }
   std::uint32_t GetRndSeed() const noexcept { return ~mRandomSeed; }
 
   void SetOpeningFlags(std::uint32_t flags);

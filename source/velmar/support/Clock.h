@@ -24,9 +24,8 @@ public:
   bool IsNever() const noexcept { return mValue == 0; }
   constexpr std::uint32_t DiffmSecs(Tick earlier) const noexcept { return mValue - earlier.mValue; }
   constexpr std::uint32_t DiffSecs(Tick earlier) const noexcept { return DiffmSecs(earlier) / 1000; }
-  std::uint32_t DiffCurrentmSecs() const noexcept {
-    return CurrentTick().DiffmSecs(*this);
-  }  // since this tick
+  // Since this tick.
+  std::uint32_t DiffCurrentmSecs() const noexcept { return CurrentTick().DiffmSecs(*this); }
   std::uint32_t DiffCurrentSecs() const noexcept { return DiffCurrentmSecs() / 1000; }
   friend bool operator==(Tick, Tick) = default;
 

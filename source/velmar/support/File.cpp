@@ -133,8 +133,7 @@ Error File::Failure(int number, std::int64_t offset) const {
   return ErrorDetail(ErrorFor(number), number, offset);
 }
 
-// --- Opening and closing
-// --------------------------------------------------------------------------------------
+// --- Opening and closing -----------------------------------------------------------------------------------
 
 Error File::Create(unsigned mode, bool) {
   int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
@@ -196,8 +195,7 @@ Error File::Close() {
   return error;
 }
 
-// --- Reading and writing
-// --------------------------------------------------------------------------------------
+// --- Reading and writing -----------------------------------------------------------------------------------
 
 Error File::Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uint32_t& count) const {
   count = 0;
@@ -317,8 +315,7 @@ Error File::CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransf
   }
 }
 
-// --- The file behind the path
-// ---------------------------------------------------------------------------------
+// --- The file behind the path ------------------------------------------------------------------------------
 
 Error File::Delete() { return ::unlink(mPath.StdioPath().c_str()) == 0 ? Error() : Error(ErrorFor(errno)); }
 

@@ -28,8 +28,7 @@ bool SetSize(ImageInfo& info, std::uint64_t width, std::uint64_t height) {
   return true;
 }
 
-// --- JPEG
-// -----------------------------------------------------------------------------------------------------
+// --- JPEG --------------------------------------------------------------------------------------------------
 
 struct JPEGDecoder {
   jpeg_decompress_struct decoder;  // first: the library's callbacks get its address
@@ -92,8 +91,7 @@ bool ReadJPEG(std::string_view bytes, ImageInfo& info) {
   return decoded;
 }
 
-// --- PNG
-// ------------------------------------------------------------------------------------------------------
+// --- PNG ---------------------------------------------------------------------------------------------------
 
 bool DecodePNG(png_structp png, png_infop header, std::string& row, ImageInfo& info) {
   if (setjmp(png_jmpbuf(png))) return false;
@@ -131,8 +129,7 @@ bool ReadPNG(std::string_view bytes, ImageInfo& info) {
   return decoded;
 }
 
-// --- GIF
-// ------------------------------------------------------------------------------------------------------
+// --- GIF ---------------------------------------------------------------------------------------------------
 
 struct GIFCloser {
   void operator()(GifFileType* gif) const noexcept { DGifCloseFile(gif, nullptr); }
@@ -196,8 +193,7 @@ bool ReadGIF(std::string_view bytes, ImageInfo& info) {
   return info.frames != 0;
 }
 
-// --- TIFF
-// -----------------------------------------------------------------------------------------------------
+// --- TIFF --------------------------------------------------------------------------------------------------
 
 struct TIFFSource {
   std::string_view bytes;
@@ -274,8 +270,7 @@ bool ReadTIFF(std::string_view bytes, ImageInfo& info) {
   return true;
 }
 
-// --- BMP
-// ------------------------------------------------------------------------------------------------------
+// --- BMP ---------------------------------------------------------------------------------------------------
 
 // Behind 14 bytes, in which the place of the pixels stands at 10, follows a header that begins with its own
 // size: 12 bytes with 16-bit dimensions, or at least 40 with 32-bit ones, where the height is negative for

@@ -120,8 +120,7 @@ bool ReadUserKey(File& file, PasswordHash& key) {
 
 }  // namespace
 
-// --- The user's key
-// -------------------------------------------------------------------------------------------
+// --- The user's key ----------------------------------------------------------------------------------------
 
 void UserKey::Set(PasswordHash const& key) {
   std::lock_guard const lock(sMutex);
@@ -170,8 +169,7 @@ bool DataProtection::Unprotect(std::string_view sealed, std::string& bytes) {
   return UserKey::Get(key) == 0 && Unseal(key, {}, sealed, bytes);
 }
 
-// --- Stores
-// ---------------------------------------------------------------------------------------------------
+// --- Stores ------------------------------------------------------------------------------------------------
 
 KeyValueStore::KeyValueStore(UniversalPath const& path, std::string_view passphrase, int, int saltType)
     : mPath(path), mPassphrase(passphrase), mSaltType(saltType) {
@@ -313,8 +311,7 @@ std::map<std::string, std::string> KeyValueStore::GetDecryptedKeyMap() const {
   return values;
 }
 
-// --- What stands on them
-// --------------------------------------------------------------------------------------
+// --- What stands on them -----------------------------------------------------------------------------------
 
 namespace {
 

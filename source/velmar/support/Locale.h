@@ -112,9 +112,8 @@ public:
 
   char16_t GetDecimalSeparator() const noexcept { return mFormats.decimalSeparator; }
   char16_t GetGroupingSeparator() const noexcept { return mFormats.groupingSeparator; }
-  char16_t GetListSeparator() const noexcept {
-    return mFormats.listSeparator;
-  }  // ";" separates everywhere too
+  // ";" separates everywhere too.
+  char16_t GetListSeparator() const noexcept { return mFormats.listSeparator; }
   char16_t GetDateSeparator() const noexcept { return mFormats.dateSeparator; }
   char16_t GetTimeSeparator() const noexcept { return mFormats.timeSeparator; }
   char16_t GetTimeDecimalSeparator() const noexcept { return mFormats.decimalSeparator; }

@@ -15,8 +15,7 @@ unsigned LockFreeLane::ChooseForThisThread() noexcept {
   return sOfThisThread = next.fetch_add(1, std::memory_order_relaxed) % kLanes;
 }
 
-// --- The store of items
-// -----------------------------------------------------------------------------------------
+// --- The store of items ------------------------------------------------------------------------------------
 
 namespace {
 

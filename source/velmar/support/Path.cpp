@@ -198,8 +198,7 @@ bool UniversalPath::SameFile(UniversalPath const& other, std::u16string_view def
   return a == b;
 }
 
-// --- Text forms
-// -----------------------------------------------------------------------------------------------
+// --- Text forms --------------------------------------------------------------------------------------------
 
 unistring UniversalPath::GetUserEntryFormat() const { return mType + u":" + GetCommandLineFormat(); }
 
@@ -315,8 +314,7 @@ Error UniversalPath::SetWithURLPath(std::u16string_view text) {
   return IsWindowsAbsolutePath(drive) ? SetWithWinDrivePath(drive) : SetWithPosixPath(path);
 }
 
-// --- Rules for texts
-// ------------------------------------------------------------------------------------------
+// --- Rules for texts ---------------------------------------------------------------------------------------
 
 bool IsMacAbsolutePath(std::u16string_view text) noexcept { return !text.empty() && text[0] == u'/'; }
 
@@ -373,8 +371,7 @@ unistring CleanupRelativePath(std::u16string_view text) {
   return path;
 }
 
-// --- Looking at the disk
-// --------------------------------------------------------------------------------------
+// --- Looking at the disk -----------------------------------------------------------------------------------
 
 std::uint64_t FreeSpaceOnLocalVol(UniversalPath const& path) {
   UniversalPath folder = path;

@@ -11,8 +11,7 @@
 
 namespace Velmar {
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 SwapOStream& SwapOStream::PutLength(std::size_t length) {
   if (length <= 253) return Put(static_cast<std::uint8_t>(length));
@@ -27,8 +26,7 @@ SwapOStream& SwapOStream::InternalSCSUCompress(std::u16string_view text) {
 
 SwapOStream& SwapOStream::Put(TextBuffer const& text) { return InternalSCSUCompress(text.View()); }
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 std::uint32_t SwapIStream::GetLength() {
   std::uint8_t const first = GetByte();
@@ -138,8 +136,7 @@ std::streambuf::pos_type BufferSwapIStream::Memory::seekoff(off_type offset, std
   return gptr() - eback();
 }
 
-// --- Files
-// ----------------------------------------------------------------------------------------------------
+// --- Files -------------------------------------------------------------------------------------------------
 
 class FileBackedIStream::Buffer : public std::streambuf {
 public:

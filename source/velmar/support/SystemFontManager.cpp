@@ -152,8 +152,7 @@ unistring SystemFontManager::GetSmallCaptionFontName() {
   return name.empty() ? unistring(u"Arial") : name;
 }
 
-// --- The list for menus
-// ---------------------------------------------------------------------------------------
+// --- The list for menus ------------------------------------------------------------------------------------
 
 bool SystemFontManager::IsMenuListBuilt() const {
   std::lock_guard const lock(mMutex);

@@ -31,8 +31,7 @@ TaskData::TaskData(Task const& task)
       current(task.mCurrent),
       text(task.GetText()) {}
 
-// --- TaskHandler
-// ----------------------------------------------------------------------------------------------
+// --- TaskHandler -------------------------------------------------------------------------------------------
 
 // An update function and the news that it has not seen yet: it waits in its receiver's queue once at most,
 // however seldom that is emptied.
@@ -99,8 +98,7 @@ void TaskHandler::CallUpdateFunctions(Task const& task) {
   if (!list.empty()) mReceiver(std::move(list));
 }
 
-// --- Task
-// -----------------------------------------------------------------------------------------------------
+// --- Task --------------------------------------------------------------------------------------------------
 
 std::atomic<std::uint32_t> Task::sLatency{0};
 

@@ -9,8 +9,7 @@
 
 namespace Velmar {
 
-// --- Letter case
-// ----------------------------------------------------------------------------------------------
+// --- Letter case -------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -75,8 +74,7 @@ void TextBuffer::ProperCase(Locale const& locale) {
   }
 }
 
-// --- Words
-// ----------------------------------------------------------------------------------------------------
+// --- Words -------------------------------------------------------------------------------------------------
 
 bool TextBuffer::GetWordAt(std::uint32_t position, std::uint32_t& begin) const noexcept {
   std::u16string_view const text = View();
@@ -111,8 +109,7 @@ bool TextBuffer::IsWordBegin(std::uint32_t position, Locale const&) const noexce
   return GetWordAt(position, begin) && begin == position;
 }
 
-// --- Relaxed Japanese
-// -----------------------------------------------------------------------------------------
+// --- Relaxed Japanese --------------------------------------------------------------------------------------
 
 // The spelling under which relaxed indexes file Japanese text. Keys in files are made of it, so neither the
 // steps nor their order may change: compatible forms; katakana becomes hiragana, small kana full-sized,

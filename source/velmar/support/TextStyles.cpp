@@ -94,8 +94,7 @@ struct Text::Styles {
   Runs<ParagraphStyle> paragraphs;
 };
 
-// --- Characters
-// -----------------------------------------------------------------------------------------------
+// --- Characters --------------------------------------------------------------------------------------------
 
 Text::Text() noexcept = default;
 
@@ -228,8 +227,7 @@ Text Text::GetRange(std::uint32_t start, std::uint32_t count) const {
   return part;
 }
 
-// --- Styles
-// ---------------------------------------------------------------------------------------------------
+// --- Styles ------------------------------------------------------------------------------------------------
 
 Text::Styles& Text::GetStyles() {
   if (!mStyles) mStyles = std::make_unique<Styles>();
@@ -345,8 +343,7 @@ void Text::TranslateCharacterStyles(StyleTranslator& translator) {
   for (auto& run : mStyles->paragraphs) translator.Translate(run.style);
 }
 
-// --- For the screen
-// -------------------------------------------------------------------------------------------
+// --- For the screen ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -465,8 +462,7 @@ unistring Text::GetAsSVG(FontMapper const& fonts) const {
   return out + u"</text>";
 }
 
-// --- In files
-// -------------------------------------------------------------------------------------------------
+// --- In files ----------------------------------------------------------------------------------------------
 
 void Text::SaveCharacterStyles(SwapOStream& stream) const {
   stream.Put(kVersion).Put(static_cast<std::uint32_t>(mStyles ? mStyles->characters.size() : 0));

@@ -6,8 +6,7 @@
 
 namespace Velmar {
 
-// --- WorkerPool
-// -----------------------------------------------------------------------------------------------
+// --- WorkerPool --------------------------------------------------------------------------------------------
 
 class WorkerPool::Worker : public Thread {
 public:
@@ -74,8 +73,7 @@ void WorkerPool::End(bool wait) {
   for (auto const& worker : workers) worker->Wait();
 }
 
-// --- ParallelMultiTaskHandler
-// ---------------------------------------------------------------------------------
+// --- ParallelMultiTaskHandler ------------------------------------------------------------------------------
 
 ParallelMultiTaskHandler::ParallelMultiTaskHandler(unsigned threads, FinishedTasks* map, bool untilDone,
                                                    bool keepErrors)
@@ -145,8 +143,7 @@ Error ParallelMultiTaskHandler::GetError() const {
   return mError;
 }
 
-// --- Dispatch queues
-// ------------------------------------------------------------------------------------------
+// --- Dispatch queues ---------------------------------------------------------------------------------------
 
 DispatchQueueGroupBase::DispatchQueueGroupBase(char const* name, unsigned threads)
     : mPool(unistring::FromASCII(name), threads), mRuns(mPool.Start()) {}

@@ -120,8 +120,7 @@ bool operator==(DBAccess const& a, DBAccess const& b) noexcept {
   return true;
 }
 
-// --- What it allows
-// -------------------------------------------------------------------------------------------
+// --- What it allows ----------------------------------------------------------------------------------------
 
 DBCalcFormula const* DBAccess::GetAccessFilter(Selector selector) const noexcept {
   return mFormulas[selector] ? &mFormulas[selector]->Get() : nullptr;

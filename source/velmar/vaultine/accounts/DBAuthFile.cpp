@@ -75,8 +75,7 @@ SHA256 ComputeHash(UUniqueID const& accessing, std::uint32_t creation, DBAuthFil
 
 }  // namespace
 
-// --- Tokens
-// ---------------------------------------------------------------------------------------------------
+// --- Tokens ------------------------------------------------------------------------------------------------
 
 DBAuthFileToken::~DBAuthFileToken() { OPENSSL_cleanse(mBytes.data(), kSize); }
 bool DBAuthFileToken::Generate() noexcept { return Random_Bytes(mBytes.data(), kSize); }
@@ -88,8 +87,7 @@ bool DBAuthFileToken::SetFromHex(unistring const& text) {
   return true;
 }
 
-// --- One authorisation
-// ----------------------------------------------------------------------------------------
+// --- One authorisation -------------------------------------------------------------------------------------
 
 DBAuthFile::DBAuthFile(DBAuthFileCatalog& catalog, HBAbstractKey const& key)
     : DBCatalogMember(catalog, key) {}
@@ -156,8 +154,7 @@ DBError DBAuthFile::DoCommitProcessing(InteractiveErrorHandler* handler) {
   return error;
 }
 
-// --- Those of a file
-// ------------------------------------------------------------------------------------------
+// --- Those of a file ---------------------------------------------------------------------------------------
 
 DBAuthFileCatalog::DBAuthFileCatalog(DBFileUser& fileUser) : DBCatalog(fileUser, KAuthFiles, KAuthFiles, 0) {}
 

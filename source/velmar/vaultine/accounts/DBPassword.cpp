@@ -101,8 +101,7 @@ DBMinPassLengthError const* DBMinPassLengthError::Retrieve(Error const& error) n
   return dynamic_cast<DBMinPassLengthError const*>(ExtendedError::GetPtr(error));
 }
 
-// --- Strength
-// -------------------------------------------------------------------------------------------------
+// --- Strength ----------------------------------------------------------------------------------------------
 
 // Long passwords count by their characters: rarer kinds weigh more, and one of the same kind as those before
 // it less.

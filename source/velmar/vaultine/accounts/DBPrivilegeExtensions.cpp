@@ -45,8 +45,7 @@ DBPrivilegeExtensions::DBPrivilegeExtensions(DBFileUser const& fileUser, BuiltIn
     : DBPrivilegeExtensions(
           fileUser, fileUser.GetPrivilegeExtensionsCatalog().GetKeyByName(kBuiltInExtensions[which])) {}
 
-// --- Who has it
-// -----------------------------------------------------------------------------------------------
+// --- Who has it --------------------------------------------------------------------------------------------
 
 DBPrivilegeExtensions::SharingState DBPrivilegeExtensions::GetSharingState() const {
   HBKey<7> state(KNull);
@@ -120,8 +119,7 @@ void DBPrivilegeExtensions::RemoveAllPrivilegeSets() {
   SetSharingState(kListedSets);
 }
 
-// --- Keyword and digest
-// ---------------------------------------------------------------------------------------
+// --- Keyword and digest ------------------------------------------------------------------------------------
 
 unistring DBPrivilegeExtensions::GetDescription() const {
   static constexpr std::uint32_t kTexts[] = {128, 129, 130, 131, 132, 133, 136, 137, 134};
@@ -160,8 +158,7 @@ DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handl
   return error;
 }
 
-// --- Catalog
-// --------------------------------------------------------------------------------------------------
+// --- Catalog -----------------------------------------------------------------------------------------------
 
 DBPrivilegeExtensionsCatalog::DBPrivilegeExtensionsCatalog(DBFileUser& fileUser)
     : DBCatalog(fileUser, KPrivilegeExtensions, KPrivilegeExtensions, kNeedMemberNameUnique),

@@ -140,8 +140,7 @@ void DBPrivileges::ClearCachedData() {
   mTables.clear();
 }
 
-// --- Names
-// ----------------------------------------------------------------------------------------------------
+// --- Names -------------------------------------------------------------------------------------------------
 
 unistring DBPrivileges::GetName() const {
   BuiltInTexts const* const texts = FindBuiltIn(GetKey());
@@ -167,8 +166,7 @@ DBError DBPrivileges::ValidateName(unistring const& name) const {
              : DBError(kNameInUse);
 }
 
-// --- Options of the file
-// --------------------------------------------------------------------------------------
+// --- Options of the file -----------------------------------------------------------------------------------
 
 std::uint16_t DBPrivileges::GetFileOptions() const {
   std::int32_t options = mFileOptions.load(std::memory_order_relaxed);
@@ -206,8 +204,7 @@ void DBPrivileges::SetMinPasswordLength(std::uint16_t length) {
   SetMemberDataSwapped(KMinPasswordLength, length);
 }
 
-// --- Tables
-// ---------------------------------------------------------------------------------------------------
+// --- Tables ------------------------------------------------------------------------------------------------
 
 bool DBPrivileges::GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const {
   return GetDataPos(position, TablePath(table), false);
@@ -268,8 +265,7 @@ std::vector<HBSerialKey<5>> DBPrivileges::GetTables() const {
   return GetDataPos(position) ? GetKeys<HBSerialKey<5>>(position, KItems) : std::vector<HBSerialKey<5>>();
 }
 
-// --- Fields
-// ---------------------------------------------------------------------------------------------------
+// --- Fields ------------------------------------------------------------------------------------------------
 
 DBAccessLevel DBPrivileges::GetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field) const {
   HBPosition position;
@@ -308,8 +304,7 @@ std::vector<HBSerialKey<5>> DBPrivileges::GetFields(HBSerialKey<5> const& table)
                                       : std::vector<HBSerialKey<5>>();
 }
 
-// --- Formulas
-// -------------------------------------------------------------------------------------------------
+// --- Formulas ----------------------------------------------------------------------------------------------
 
 DBError DBPrivileges::GetCalculationText(HBSerialKey<5> const& table, DBAccess::Selector selector,
                                          HBSerialKey<5>& context, Text& text, Locale const& locale) const {
@@ -354,8 +349,7 @@ void DBPrivileges::StripAllCalculationText() {
   }
 }
 
-// --- Objects of the application
-// -------------------------------------------------------------------------------
+// --- Objects of the application ----------------------------------------------------------------------------
 
 DBPrivileges::AccessQuad DBPrivileges::GetDefaultApplicationAccess(HBAbstractKey const& kind) const {
   return GetApplicationAccess(kind, KNull);
@@ -413,8 +407,7 @@ DBAccessLevel DBPrivileges::GetMaxApplicationAccess(HBAbstractKey const& kind, u
   return most;
 }
 
-// --- Changes
-// --------------------------------------------------------------------------------------------------
+// --- Changes -----------------------------------------------------------------------------------------------
 
 DBError DBPrivileges::Open(bool ignoreCheckOut) {
   return !mAllowsBuiltIns && FindBuiltIn(GetKey()) ? kBuiltIn : DBCatalogMember::Open(ignoreCheckOut);

@@ -76,8 +76,7 @@ void DBUserAccount::ClearCachedData() {
   mFormerType = -1;
 }
 
-// --- Who may change it
-// ----------------------------------------------------------------------------------------
+// --- Who may change it -------------------------------------------------------------------------------------
 
 bool DBUserAccount::HasSufficientAccess() const {
   DBFileUser const& fileUser = GetFileUser();
@@ -108,8 +107,7 @@ DBError DBUserAccount::Duplicate(DBCatalogMember const& source) {
   return CreateCopy(source);
 }
 
-// --- Type and names
-// -------------------------------------------------------------------------------------------
+// --- Type and names ----------------------------------------------------------------------------------------
 
 DBUserAccount::UserType DBUserAccount::GetUserType() const {
   std::uint8_t type = 0;
@@ -178,8 +176,7 @@ DBError DBUserAccount::ValidateName(unistring const& name) const {
              : DBError(kNameInUse);
 }
 
-// --- Status and privileges
-// ------------------------------------------------------------------------------------
+// --- Status and privileges ---------------------------------------------------------------------------------
 
 DateTime DBUserAccount::GetStatusInfo() const {
   DBDateTimeKey key;
@@ -230,8 +227,7 @@ void DBUserAccount::SetPrivilegesKey(HBSerialKey<7> const& key) {
   if (HasSufficientAccessToSetPrivilegesKey(key)) SetMemberData(KPrivilegeSet, key);
 }
 
-// --- Passwords
-// ------------------------------------------------------------------------------------------------
+// --- Passwords ---------------------------------------------------------------------------------------------
 
 bool DBUserAccount::GetDBPassword(DBPassword& password) const {
   HBPosition position;
@@ -307,8 +303,7 @@ DBError DBUserAccount::UpdatePasswordMethod() {
   return Commit(true);
 }
 
-// --- Committing
-// -----------------------------------------------------------------------------------------------
+// --- Committing --------------------------------------------------------------------------------------------
 
 DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
   unistring const name = GetName();

@@ -38,8 +38,7 @@ DBUserAccountCatalog::DBUserAccountCatalog(DBFileUser& fileUser)
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
 
-// --- A new file
-// -----------------------------------------------------------------------------------------------
+// --- A new file --------------------------------------------------------------------------------------------
 
 DBError DBUserAccountCatalog::Create() {
   if (DBError const error = DBCatalog::Create(); error != 0) return error;
@@ -95,8 +94,7 @@ DBError DBUserAccountCatalog::Validate(InteractiveErrorHandler*) {
   return kAccessDenied;
 }
 
-// --- The usual login
-// ------------------------------------------------------------------------------------------
+// --- The usual login ---------------------------------------------------------------------------------------
 
 unistringSecure DBUserAccountCatalog::GetDocumentDefaultPassword() const {
   unistring text = GetMemberData(KRequests);
@@ -122,8 +120,7 @@ void DBUserAccountCatalog::SetDocumentFlags(DocumentFlags flags) {
   SetMemberData(KDefaults, unistring::FromASCII(std::to_string(static_cast<std::uint32_t>(flags))));
 }
 
-// --- Logins
-// ---------------------------------------------------------------------------------------------------
+// --- Logins ------------------------------------------------------------------------------------------------
 
 // NOT BUILT YET: hosts that refuse full access to those who have no real password
 DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
@@ -164,8 +161,7 @@ bool DBUserAccountCatalog::HasEnabledAccountType(DBUserAccount::UserType type) {
   return false;
 }
 
-// --- Digests and older files
-// ----------------------------------------------------------------------------------
+// --- Digests and older files -------------------------------------------------------------------------------
 
 // A file always has accounts: without any, somebody has taken them out.
 bool DBUserAccountCatalog::HasBeenTampered() { return HasChangedMember<DBUserAccount>(*this, true); }

@@ -4,8 +4,7 @@
 
 namespace Velmar {
 
-// --- Keys with a cache
-// ----------------------------------------------------------------------------------------
+// --- Keys with a cache -------------------------------------------------------------------------------------
 
 HBKeyStack::HBKeyStack(HBPosition const& position, HBAbstractKey const& rootKey)
     : mPosition(position), mRootKey(rootKey) {
@@ -95,8 +94,7 @@ bool HBKeyQueue::DeQ(HBAbstractKey& key) {
   return true;
 }
 
-// --- Keys and bytes without one
-// -------------------------------------------------------------------------------
+// --- Keys and bytes without one ----------------------------------------------------------------------------
 
 HBStack::HBStack(HBPosition const& position, HBAbstractKey const& rootKey)
     : mPosition(position), mRootKey(rootKey) {

@@ -20,8 +20,7 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
 
 }  // namespace
 
-// --- Anchors
-// --------------------------------------------------------------------------------------------------
+// --- Anchors -----------------------------------------------------------------------------------------------
 
 HBPosition::HBPosition(HBFile const* file, HBAbstractKey const& key) {
   SetAnchorToRoot(file);
@@ -238,8 +237,7 @@ bool HBPosition::HoistAnchor() {
   return HPosInfo(mSlot).MoveAnchorUp();
 }
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
   if (!IsLive()) return kNoNode;
@@ -288,8 +286,7 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, void* buffer, st
   return state;
 }
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValue, std::uint32_t maxLen) {
   std::uint32_t const length = std::min(value.GetRest(), maxLen);
@@ -426,8 +423,7 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
   }
 }
 
-// --- Steps
-// ----------------------------------------------------------------------------------------------------
+// --- Steps -------------------------------------------------------------------------------------------------
 
 void HBPosition::GetBegin() {
   if (!IsLive()) return;
@@ -481,8 +477,7 @@ HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, void* buffer, std::ui
   return state;
 }
 
-// --- Temporary nodes
-// ------------------------------------------------------------------------------------------
+// --- Temporary nodes ---------------------------------------------------------------------------------------
 
 namespace {
 constexpr HBKey<3> KTemp(3, 2, 0xFF, 0x00);

@@ -15,8 +15,7 @@ constexpr std::uint32_t kSingleByteText = 4;  // the mark of a text with one byt
 
 }  // namespace
 
-// --- Writing bytes
-// --------------------------------------------------------------------------------------------
+// --- Writing bytes -----------------------------------------------------------------------------------------
 
 class HBCharOStream::StreamBuffer : public BasicStreamBufShim<char>, public std::basic_streambuf<char> {
 public:
@@ -132,8 +131,7 @@ void HBCharOStream::Reposition(HBPosition const& position, HBAbstractKey const& 
   mBuffer->Begin(*mPosition, key);
 }
 
-// --- Reading bytes
-// --------------------------------------------------------------------------------------------
+// --- Reading bytes -----------------------------------------------------------------------------------------
 
 class HBCharIStream::StreamBuffer : public BasicStreamBufShim<char>, public std::basic_streambuf<char> {
 public:
@@ -251,8 +249,7 @@ void HBCharIStream::GetHBAMLocation(int& fileSerial, HBKey<255>& path) const {
   mBuffer->position.GetAnchorPath(path);
 }
 
-// --- Texts
-// ----------------------------------------------------------------------------------------------------
+// --- Texts -------------------------------------------------------------------------------------------------
 
 HBUnicodeOStream& HBUnicodeOStream::put(char16_t c) {
   unsigned char byte;
@@ -317,8 +314,7 @@ bool HBUnicodeIStream::Seek(std::uint64_t unit) {
 
 bool HBUnicodeIStream::CheckStream() { return Seek(SizeOf()) && !mExpand.IsHalfRead(); }
 
-// --- Positions
-// ------------------------------------------------------------------------------------------------
+// --- Positions ---------------------------------------------------------------------------------------------
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, unistring& text) {
   text.clear();

@@ -50,8 +50,7 @@ int CompareNodes(HNode a, HNode b) noexcept {
 
 }  // namespace
 
-// --- The nodes of a page
-// --------------------------------------------------------------------------------------
+// --- The nodes of a page -----------------------------------------------------------------------------------
 
 bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
   HPage& page = frame.GetPage();
@@ -109,8 +108,7 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
   return true;
 }
 
-// --- Its place among the others
-// -------------------------------------------------------------------------------
+// --- Its place among the others ----------------------------------------------------------------------------
 
 namespace {
 
@@ -197,8 +195,7 @@ bool VerifyLinks(HFrame& frame, HLinkMaps* maps) {
   return neighbours.empty() || fault(neighbours, 0, 0);
 }
 
-// --- An index page and the pages below it
-// ---------------------------------------------------------------------
+// --- An index page and the pages below it ------------------------------------------------------------------
 
 bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
   HPage const& index = frame.GetPage();
@@ -277,8 +274,7 @@ bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
   return sound;
 }
 
-// --- Showing pages
-// --------------------------------------------------------------------------------------------
+// --- Showing pages -----------------------------------------------------------------------------------------
 
 std::string HConvertKeyToHex(HBAbstractKey const& key) {
   constexpr char kDigits[] = "0123456789ABCDEF";

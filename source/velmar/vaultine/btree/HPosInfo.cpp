@@ -48,8 +48,7 @@ void HPosInfo::Lose() noexcept {
   mSlot.current = {};
 }
 
-// --- Searching
-// ------------------------------------------------------------------------------------------------
+// --- Searching ---------------------------------------------------------------------------------------------
 
 // Follows the sub-keys down the nodes of one page, as far as they are there.
 bool HPosInfo::SearchPage(HPage const& page, Search& search) noexcept {
@@ -165,8 +164,7 @@ bool HPosInfo::EnsurePositioned() {
   return IsValid() && mSlot.current;
 }
 
-// --- Stepping
-// -------------------------------------------------------------------------------------------------
+// --- Stepping ----------------------------------------------------------------------------------------------
 
 bool HPosInfo::NextSlot() { return Step(true); }
 bool HPosInfo::PrevSlot() { return Step(false); }

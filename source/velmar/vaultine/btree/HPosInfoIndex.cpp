@@ -17,8 +17,7 @@ constexpr std::int32_t kThinPage = 3057;      // free bytes of a page that make 
 constexpr std::int32_t kRoomForMerge = 4891;  // free bytes that two neighbours need to become one
 }  // namespace
 
-// --- Chains
-// ---------------------------------------------------------------------------------------------------
+// --- Chains ------------------------------------------------------------------------------------------------
 
 void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
   std::uint32_t const next = left->GetPage().GetNextPage();
@@ -44,8 +43,7 @@ void HPosInfo::Unlink(HFrame* frame) {
   }
 }
 
-// --- Splitting
-// ------------------------------------------------------------------------------------------------
+// --- Splitting ---------------------------------------------------------------------------------------------
 
 // The last leaf that stays where a page has outgrown its block. `inserted` is the node that made it grow.
 HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcept {
@@ -126,8 +124,7 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
   InsertEntry(level, firstKey, rightNumber);
 }
 
-// --- Entries
-// --------------------------------------------------------------------------------------------------
+// --- Entries -----------------------------------------------------------------------------------------------
 
 void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
   Search search(key);
@@ -246,8 +243,7 @@ void HPosInfo::CollapseRoot(HFrame* root) {
   }
 }
 
-// --- Freeing and merging
-// --------------------------------------------------------------------------------------
+// --- Freeing and merging -----------------------------------------------------------------------------------
 
 // Takes a page out of the tree and unpins it. Its entry is found by the first key that it had.
 void HPosInfo::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
@@ -284,8 +280,7 @@ void HPosInfo::MergeThinPage(HFrame*& frame) {
   }
 }
 
-// --- Pages of a file
-// ------------------------------------------------------------------------------------------
+// --- Pages of a file ---------------------------------------------------------------------------------------
 
 void HPosInfo::CreateInitialPages(HBFile& file) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();

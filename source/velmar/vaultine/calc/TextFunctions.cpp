@@ -12,9 +12,8 @@ namespace {
 
 constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
 
-std::uint32_t AsCount(std::int64_t value) {
-  return static_cast<std::uint32_t>(value);
-}  // below 0: more than any text has
+// Below 0: more than any text has.
+std::uint32_t AsCount(std::int64_t value) { return static_cast<std::uint32_t>(value); }
 
 DBError Concat(DBArguments const& a) {
   if (!a.values[1].GetText(a.GetFileUser()).IsEmpty()) {

@@ -102,8 +102,7 @@ DBError DBDependencyList::Write(DBField const& field) {
   return 0;
 }
 
-// --- Data that is entered by itself
-// ---------------------------------------------------------------------------
+// --- Data that is entered by itself ------------------------------------------------------------------------
 
 DBError DBDependencyList::Enter(DBField const& field) {
   DBError error;

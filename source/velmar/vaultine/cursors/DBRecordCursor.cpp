@@ -154,8 +154,7 @@ std::uint64_t DBRecordCursor::GetModCount() const {
   return count.GetValue();
 }
 
-// --- Access
-// ---------------------------------------------------------------------------------------------------
+// --- Access ------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -211,8 +210,7 @@ bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
   return true;
 }
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t /*options*/) const {

@@ -36,8 +36,7 @@ DBDependencyList& DBRecordCursor::GetDependencies() {
   return *mDependencies;
 }
 
-// --- Records for change
-// ---------------------------------------------------------------------------------------
+// --- Records for change ------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   DBError const error = HoldRow(transaction);
@@ -132,8 +131,7 @@ DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> cons
   return error == kLockedElsewhere ? DBError(kTableInUse) : error;
 }
 
-// --- New records
-// ----------------------------------------------------------------------------------------------
+// --- New records -------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const* source) {
   if (source) {
@@ -211,8 +209,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   return 0;
 }
 
-// --- Deleted records
-// ------------------------------------------------------------------------------------------
+// --- Deleted records ---------------------------------------------------------------------------------------
 
 // NOT BUILT YET: what relationships delete with it.
 DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
@@ -255,8 +252,7 @@ DBError DBRecordCursor::DeleteAll(DBTransaction& transaction) {
   return error;
 }
 
-// --- Values
-// ---------------------------------------------------------------------------------------------------
+// --- Values ------------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {

@@ -27,8 +27,7 @@ std::shared_ptr<Set> FindSet(DBTableProxy const& proxy, HBAbstractKey const& key
 
 }  // namespace
 
-// --- All records
-// ----------------------------------------------------------------------------------------------
+// --- All records -------------------------------------------------------------------------------------------
 
 std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                  DBError* error) {
@@ -61,8 +60,7 @@ void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
   ResetCursorOffsets();
 }
 
-// --- Found sets
-// -----------------------------------------------------------------------------------------------
+// --- Found sets --------------------------------------------------------------------------------------------
 
 DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
                          HBAbstractKey const& key, RowSetKeyType type)
@@ -198,8 +196,7 @@ void DBResultSet::Copy(DBRecordSet& other) {
   ResetCursorOffsets();
 }
 
-// --- Stored found sets
-// ----------------------------------------------------------------------------------------
+// --- Stored found sets -------------------------------------------------------------------------------------
 
 // A set that was stored is as good as the table's count of changes then.
 bool DBResultSet::IsCurrent() const {

@@ -70,8 +70,7 @@ void DBRowSet::SetRowOrder(RowOrder order) {
   mPosition.PutSwapped(KStatus, static_cast<std::uint8_t>(order));
 }
 
-// --- Stored sets
-// ----------------------------------------------------------------------------------------------
+// --- Stored sets -------------------------------------------------------------------------------------------
 
 void DBRowSet::FlushToDisk() { GetRowIdList().Flush(false); }
 
@@ -103,8 +102,7 @@ void DBRowSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, boo
 
 void DBRowSet::FilterRows() { ResetCursorOffsets(); }
 
-// --- Cursors
-// --------------------------------------------------------------------------------------------------
+// --- Cursors -----------------------------------------------------------------------------------------------
 
 void DBRowSet::AddCursor(DBCursor& cursor) {
   std::lock_guard const lock(mCursorsMutex);

@@ -60,8 +60,7 @@ DBTransaction::~DBTransaction() {
   ReturnRowIds();
 }
 
-// --- Held records
-// ---------------------------------------------------------------------------------------------
+// --- Held records ------------------------------------------------------------------------------------------
 
 DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   if (mRowCount == 0) return nullptr;
@@ -188,8 +187,7 @@ void DBTransaction::Reset() {
   mId = DBLockMgr::NextTransactionId();
 }
 
-// --- Ids of new records
-// ---------------------------------------------------------------------------------------
+// --- Ids of new records ------------------------------------------------------------------------------------
 
 DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
   for (RowIds& ids : mRowIds) {
@@ -238,8 +236,7 @@ void DBTransaction::ReturnRowIds() {
   std::erase_if(mRowIds, [](RowIds const& ids) { return ids.fileUser.expired(); });
 }
 
-// --- Commit
-// ---------------------------------------------------------------------------------------------------
+// --- Commit ------------------------------------------------------------------------------------------------
 
 // Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its
 // changes in one piece, so that what reaches the disk has all of them or none.

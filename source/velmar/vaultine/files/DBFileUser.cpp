@@ -25,8 +25,7 @@ namespace Velmar {
 std::atomic<std::uint32_t> DBFileUser::sCreateCount{0};
 std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
 
-// --- Life
-// -----------------------------------------------------------------------------------------------------
+// --- Life --------------------------------------------------------------------------------------------------
 
 DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile)
     : mSession(session),
@@ -136,8 +135,7 @@ DBError DBFileUser::SetShareable(bool shareable) {
   return mFile->CountFileUsers() > 1 ? 13 : 0;
 }
 
-// --- Tables and catalogs
-// --------------------------------------------------------------------------------------
+// --- Tables and catalogs -----------------------------------------------------------------------------------
 
 DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
   bool const isAlias = IsAliasTableKey(table);
@@ -205,8 +203,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   return true;
 }
 
-// --- Access
-// ---------------------------------------------------------------------------------------------------
+// --- Access ------------------------------------------------------------------------------------------------
 
 void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
@@ -321,8 +318,7 @@ bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tabl
   return true;
 }
 
-// --- Preferences and variables
-// --------------------------------------------------------------------------------
+// --- Preferences and variables -----------------------------------------------------------------------------
 
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly()) return;

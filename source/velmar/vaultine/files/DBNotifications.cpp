@@ -23,8 +23,7 @@ bool IsSchemaKey(HBKey<255> const& key) {
 DBNotifications::DBNotifications(DBSession& session)
     : mSession(session), mAddress(session.GetSessionID(), nullptr) {}
 
-// --- Sending
-// --------------------------------------------------------------------------------------------------
+// --- Sending -----------------------------------------------------------------------------------------------
 
 void DBNotifications::SendMesg(DBMesg& message, bool /*take*/) {
   if (message.SendTo().GetConnection()) return;  // NOT BUILT YET: guests on other machines
@@ -56,8 +55,7 @@ void DBNotifications::LocalSendMesg(DBMesg& message) {
   });
 }
 
-// --- Receiving
-// ------------------------------------------------------------------------------------------------
+// --- Receiving ---------------------------------------------------------------------------------------------
 
 void DBNotifications::InsertMesg(DBMesg& message) {
   if (message.AttnCode() & kHostFileId) return;  // NOT BUILT YET: files of other machines

@@ -30,8 +30,7 @@ std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
 
 }  // namespace
 
-// --- Life
-// -----------------------------------------------------------------------------------------------------
+// --- Life --------------------------------------------------------------------------------------------------
 
 DBSession::DBSession(DBAuthenticationInfo const& info)
     : mCredentials(info),
@@ -63,8 +62,7 @@ void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept {
   DBLockMgr::sMinDiskSpaceForWrites = bytes;
 }
 
-// --- Lookups
-// --------------------------------------------------------------------------------------------------
+// --- Lookups -----------------------------------------------------------------------------------------------
 
 bool DBSession::IsFileOpen(DBFile const* file) {
   bool found = false;
@@ -137,8 +135,7 @@ std::uint32_t DBSession::CountValidSessions() {
   return count;
 }
 
-// --- Closing
-// --------------------------------------------------------------------------------------------------
+// --- Closing -----------------------------------------------------------------------------------------------
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
@@ -225,8 +222,7 @@ void DBSession::DumpDBFiles() {
   });
 }
 
-// --- Notifications
-// --------------------------------------------------------------------------------------------
+// --- Notifications -----------------------------------------------------------------------------------------
 
 void DBSession::ProcessNotifications() {
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
@@ -238,8 +234,7 @@ void DBSession::ProcessMessages() {
     static_cast<SubjectMsg&>(*message).GetSubject().Notify();
 }
 
-// --- The session's folder
-// -------------------------------------------------------------------------------------
+// --- The session's folder ----------------------------------------------------------------------------------
 
 namespace {
 

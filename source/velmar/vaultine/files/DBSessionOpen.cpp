@@ -92,8 +92,7 @@ struct DBSession::Opening {
   MutexHolder<ReentrantMutex> list;
 };
 
-// --- Finding open files
-// ---------------------------------------------------------------------------------------
+// --- Finding open files ------------------------------------------------------------------------------------
 
 // Also brings the paths into the form in which they are tried: absolute, and each one without an extension
 // behind the same with the usual one.
@@ -159,8 +158,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
   return fileUser != nullptr;
 }
 
-// --- Opening
-// --------------------------------------------------------------------------------------------------
+// --- Opening -----------------------------------------------------------------------------------------------
 
 DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                                 std::vector<UniversalPath> const& paths, DBFileUser const* parent,
@@ -287,8 +285,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
   return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, opening);
 }
 
-// --- Creating
-// -------------------------------------------------------------------------------------------------
+// --- Creating ----------------------------------------------------------------------------------------------
 
 DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                                   Locale::Type localeType) {
@@ -315,8 +312,7 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
                       opening);
 }
 
-// --- The file user of an open file
-// ----------------------------------------------------------------------------
+// --- The file user of an open file -------------------------------------------------------------------------
 
 // Its temporary file begins with what the file says about itself.
 std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {

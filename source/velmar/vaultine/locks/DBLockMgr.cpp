@@ -56,8 +56,7 @@ DBError DBLockMgr::Start(DBLockUser const& user, DBLockPathPtr const& path) cons
   return path->Depth() == 0 ? DBError(kNoFile) : DBError();
 }
 
-// --- Requests
-// -------------------------------------------------------------------------------------------------
+// --- Requests ----------------------------------------------------------------------------------------------
 
 DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                         std::uint32_t timeout, DBLockArgs const* args) {
@@ -117,8 +116,7 @@ DBError DBLockMgr::Unlock(DBLock& lock, std::uint32_t code, DBMesgAddr const& fr
   return DBLockRemote::Get().Unlock(lock.Type(), lock.GetUser(), lock.GetPath(), args);
 }
 
-// --- Notifications
-// --------------------------------------------------------------------------------------------
+// --- Notifications -----------------------------------------------------------------------------------------
 
 DBError DBLockMgr::RequestNotification(DBLock*& outLock, DBLockUser const& user, DBLockPathPtr const& path,
                                        DBMesgAddr const& to, std::uint32_t mask) {
@@ -159,8 +157,7 @@ void DBLockMgr::LocalNotifyOfConflict(DBLockUser const& user, DBLockPathPtr cons
   if (path && path->Depth() > 0) mTable.NotifyOfConflict(user, *path, type, code, package);
 }
 
-// --- Dropping locks, and questions
-// ----------------------------------------------------------------------------
+// --- Dropping locks, and questions -------------------------------------------------------------------------
 
 void DBLockMgr::KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction) {
   if (user.IsLocal()) {
@@ -196,8 +193,7 @@ void DBLockMgr::GarbageCollect() {
   mCollecting = false;
 }
 
-// --- The table of this process
-// --------------------------------------------------------------------------------
+// --- The table of this process -----------------------------------------------------------------------------
 
 DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUser const& user,
                              DBLockPathPtr const& path, DBLockArgs const* args, std::uint32_t timeout) {

@@ -53,8 +53,7 @@ void DBLockTable::Unmark(Bucket& bucket, int level) noexcept {
   if (level <= kUpperLevels) bucket.busy.fetch_sub(1, std::memory_order_relaxed);
 }
 
-// --- Locking
-// --------------------------------------------------------------------------------------------------
+// --- Locking -----------------------------------------------------------------------------------------------
 
 DBError DBLockTable::Lock(DBLockRequest& request) {
   DBLockPathObj const& path = *request.path;
@@ -202,8 +201,7 @@ bool DBLockTable::ShareHeldLock(Bucket& bucket, DBInternalLock const& lock) noex
   return false;
 }
 
-// --- Who may have it
-// ------------------------------------------------------------------------------------------
+// --- Who may have it ---------------------------------------------------------------------------------------
 
 DBLockTable::Holders DBLockTable::GetHolders(Bucket& bucket, DBLockPathObj const& path, int level,
                                              DBLocksPerUser const* own) {
@@ -283,8 +281,7 @@ void DBLockTable::TryWaitingLocks(Bucket& bucket, DBLockPathObj const& path, int
   }
 }
 
-// --- Releasing
-// ------------------------------------------------------------------------------------------------
+// --- Releasing ---------------------------------------------------------------------------------------------
 
 DBInternalLock* DBLockTable::NewLock(DBLockRequest const& request) {
   DBLocksPerUserTable::Share& share = mUsers.ShareOf(request.user);

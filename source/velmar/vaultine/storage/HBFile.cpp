@@ -59,8 +59,7 @@ void HBFile::SetOpeningFlags(std::uint32_t flags) {
   SetStatsGathering((flags & kOpenGatherStats) != 0);
 }
 
-// --- Locks
-// ----------------------------------------------------------------------------------------------------
+// --- Locks -------------------------------------------------------------------------------------------------
 
 LongWaitMutex& HBFile::GetHBAMLock() const noexcept { return *mFileLock; }
 
@@ -216,8 +215,7 @@ Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) {
 }
 Error HBFile::Cluster() { return HBTree::Get().Cluster(*mRootPosition); }
 
-// --- Changed pages
-// --------------------------------------------------------------------------------------------
+// --- Changed pages -----------------------------------------------------------------------------------------
 
 void HBFile::NoteChangedFrame(HFrame* frame) {
   mDirty.store(true, std::memory_order_relaxed);
@@ -275,8 +273,7 @@ void HBFile::EndFlush() {
   sFlushersLeft.notify_all();
 }
 
-// --- Keys
-// -----------------------------------------------------------------------------------------------------
+// --- Keys --------------------------------------------------------------------------------------------------
 
 void HBFile::GetRootPosition(HBPosition& position) const { HBTree::Get().AnchorToRoot(position, this); }
 bool HBFile::DeleteNode(HBAbstractKey const& key) { return HBTree::Get().DeleteNode(*this, key); }

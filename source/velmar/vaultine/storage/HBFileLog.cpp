@@ -11,8 +11,7 @@ namespace Velmar {
 // What a file does for its two logs: the redo log, which follows every write, and the transaction log, which
 // goes ahead of it.
 
-// --- Redo log
-// -------------------------------------------------------------------------------------------------
+// --- Redo log ----------------------------------------------------------------------------------------------
 
 Error HBFile::Write(void const* data, std::uint32_t size, std::uint64_t scn, std::uint32_t page,
                     std::int64_t offset, std::uint32_t& written, std::uint32_t logLength) {
@@ -101,8 +100,7 @@ bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring c
       deleted ? HBLogRecord::kContainerDeleted : HBLogRecord::kContainerStored));
 }
 
-// --- Transaction log
-// ------------------------------------------------------------------------------------------
+// --- Transaction log ---------------------------------------------------------------------------------------
 
 void HBFile::TLUnuse() noexcept {
   std::uint32_t count = mTLUseCount;

@@ -74,8 +74,7 @@ std::uint32_t HBAbstractKey::SubKeyHash(int i) const noexcept {
 
 void HBAbstractKey::UpdateCRC(CRCContext& context) const { context.Update(GetKeyString(), Length() + 1); }
 
-// --- Sub-keys
-// -------------------------------------------------------------------------------------------------
+// --- Sub-keys ----------------------------------------------------------------------------------------------
 
 int HBAbstractKey::SubKeyCount() const noexcept {
   int count = 0;
@@ -140,8 +139,7 @@ bool HBAbstractKey::SubContains(HBAbstractKey const& other) const noexcept {
   return std::search(a + 2, a + 2 + a[1], b + 2, b + 2 + b[1]) != a + 2 + a[1] || b[1] == 0;
 }
 
-// --- Building keys
-// --------------------------------------------------------------------------------------------
+// --- Building keys -----------------------------------------------------------------------------------------
 
 void HBAbstractKey::Append(unsigned char const* bytes, int count) noexcept {
   unsigned char* const raw = GetKeyString();
@@ -251,8 +249,7 @@ bool HBAbstractKey::CopyValid(HBAbstractKey const& source, std::uint32_t maxLen)
   return valid;
 }
 
-// --- Serial numbers
-// -------------------------------------------------------------------------------------------
+// --- Serial numbers ----------------------------------------------------------------------------------------
 
 std::uint64_t HBAbstractKey::GetSerialKeyValue() const noexcept {
   unsigned char const* const raw = GetKeyString();
@@ -314,8 +311,7 @@ bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept {
                                       [](auto const& x, auto const& y) { return x.Compare(y) < 0; });
 }
 
-// --- Texts
-// ----------------------------------------------------------------------------------------------------
+// --- Texts -------------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -29,8 +29,7 @@ constexpr std::uint32_t kWriteSize = 65536;
 constexpr std::uint16_t kVersion = 1;
 }  // namespace
 
-// --- Records
-// --------------------------------------------------------------------------------------------------
+// --- Records -----------------------------------------------------------------------------------------------
 
 HBLogRecord::HBLogRecord(std::uint64_t lsn, Type type, std::uint32_t length)
     : mLSN(lsn), mLength(static_cast<std::uint16_t>(std::min(length, kMostPayload))), mType(type) {}
@@ -94,8 +93,7 @@ void HBLogRecord::Dump() const {
   DebugPrint(10) << "LSN " << mLSN << " Type " << mType << " Page " << mPage << " Len " << mLength;
 }
 
-// --- The file
-// -------------------------------------------------------------------------------------------------
+// --- The file ----------------------------------------------------------------------------------------------
 
 HBLogFile::HBLogFile(UniversalPath const& path) : File(path), mCopyFolder(path) {
   mCopyFolder.SetToChild(path.GetBasename() + u"_" + path.GetExtension());

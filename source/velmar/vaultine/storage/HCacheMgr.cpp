@@ -41,8 +41,7 @@ HCacheMgr::~HCacheMgr() {
   for (std::uint32_t i = 0; i < mFramesInUse.load(); ++i) std::destroy_at(&Frame(i).GetPage());
 }
 
-// --- Size
-// -----------------------------------------------------------------------------------------------------
+// --- Size --------------------------------------------------------------------------------------------------
 
 std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
   std::uint64_t const most = MostCacheKB();
@@ -146,8 +145,7 @@ HFrame* HCacheMgr::TakeSpareFrame() {
   return frame;
 }
 
-// --- Buckets
-// --------------------------------------------------------------------------------------------------
+// --- Buckets -----------------------------------------------------------------------------------------------
 
 void HCacheMgr::GrowBuckets(std::uint32_t frames) {
   std::uint32_t const wanted = std::bit_ceil(std::max<std::uint32_t>(frames * 2, 8192));
@@ -190,8 +188,7 @@ void HCacheMgr::UnhashLocked(HFrame& frame, std::uint32_t hash) noexcept {
   frame.mHashed = false;
 }
 
-// --- Pinning
-// --------------------------------------------------------------------------------------------------
+// --- Pinning -----------------------------------------------------------------------------------------------
 
 HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFrame* hint) {
   HFrame* frame = hint && hint->TryPin(file, page) ? hint : nullptr;
@@ -338,8 +335,7 @@ void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
   frame->Unpin();
 }
 
-// --- Reusing frames
-// -------------------------------------------------------------------------------------------
+// --- Reusing frames ----------------------------------------------------------------------------------------
 
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
@@ -422,8 +418,7 @@ void HCacheMgr::Unhash(HFrame& frame) {
   stripe.WakeWaiters();
 }
 
-// --- New, freed and swapped pages
-// -----------------------------------------------------------------------------
+// --- New, freed and swapped pages --------------------------------------------------------------------------
 
 void HCacheMgr::FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept {
   frame.GetPage().SetNodeAreaSize(static_cast<std::uint16_t>(file.GetPageDataSize()));

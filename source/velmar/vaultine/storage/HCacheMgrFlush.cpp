@@ -17,8 +17,7 @@ namespace Velmar {
 // Pages on their way between frames and files. A page is always converted into a buffer of its own before it
 // is written, in whole blocks with zeros after its last node, so that the frame can go on being used.
 
-// --- Reading
-// --------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode) {
   if (!file) return -1;
@@ -49,8 +48,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   return 0;
 }
 
-// --- Writing
-// --------------------------------------------------------------------------------------------------
+// --- Writing -----------------------------------------------------------------------------------------------
 
 // The page's change is in the transaction log, or need not be.
 bool HCacheMgr::MayWrite(HFrame const& frame, HBFile const& file) {
@@ -245,8 +243,7 @@ Mutex sFlushLock;
 void HCacheMgr::GrabFlushLock() { sFlushLock.Grab(); }
 void HCacheMgr::ReleaseFlushLock() { sFlushLock.Release(); }
 
-// --- Marking changes
-// ------------------------------------------------------------------------------------------
+// --- Marking changes ---------------------------------------------------------------------------------------
 
 void HFrame::SetDirty() {
   HBFile* const file = GetFile();
@@ -269,8 +266,7 @@ void HFrame::ClearDirty() {
     HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
 }
 
-// --- The cleaner
-// ----------------------------------------------------------------------------------------------
+// --- The cleaner -------------------------------------------------------------------------------------------
 
 // Writes changed pages every second, or every flush delay, so that little is left for those who need a frame.
 class HCacheMgr::PageCleanerThread : public Thread {

@@ -53,8 +53,7 @@ void HPage::ClearNodes() noexcept {
   mEnd = 0;
 }
 
-// --- From and to the disk
-// -------------------------------------------------------------------------------------
+// --- From and to the disk ----------------------------------------------------------------------------------
 
 void HPage::HeaderFromDisk() noexcept {
   unsigned char const* const header = mImage;
@@ -248,8 +247,7 @@ bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
   return LoadNodes(nodes, leftSize, nullptr, 0) && sound;
 }
 
-// --- Finding the way
-// ------------------------------------------------------------------------------------------
+// --- Finding the way ---------------------------------------------------------------------------------------
 
 int HPage::MaxLevel() const noexcept {
   int level = 0;
