@@ -46,8 +46,7 @@ public:
   // of the encoded bytes.
   int Compare(HBAbstractKey const& other) const noexcept;
   friend bool operator==(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
-    return a.Length() == b.Length() &&
-           std::memcmp(a.GetKeyString() + 1, b.GetKeyString() + 1, a.Length()) == 0;
+    return a.Length() == b.Length() && IsSame(a.GetKeyString() + 1, b.GetKeyString() + 1, a.Length());
   }
   friend std::weak_ordering operator<=>(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
     return a.Compare(b) <=> 0;
@@ -125,7 +124,24 @@ protected:
 #pragma GCC diagnostic ignored "-Wstringop-overread"
 #pragma GCC diagnostic ignored "-Warray-bounds"
 #endif
-  // Keys are copied everywhere and mostly short: from both ends at once they take less time than a call.
+  // Keys are copied and compared everywhere and mostly short: from both ends at once that takes less time
+  // than a call.
+  template <class Word>
+  static bool HasSameEnds(unsigned char const* a, unsigned char const* b, std::uint32_t size) noexcept {
+    Word firstA, firstB, lastA, lastB;
+    std::memcpy(&firstA, a, sizeof firstA);
+    std::memcpy(&firstB, b, sizeof firstB);
+    std::memcpy(&lastA, a + size - sizeof lastA, sizeof lastA);
+    std::memcpy(&lastB, b + size - sizeof lastB, sizeof lastB);
+    return ((firstA ^ firstB) | (lastA ^ lastB)) == 0;
+  }
+  static bool IsSame(unsigned char const* a, unsigned char const* b, std::uint32_t size) noexcept {
+    if (size < 4)
+      return size == 0 || (a[0] == b[0] && a[size / 2] == b[size / 2] && a[size - 1] == b[size - 1]);
+    if (size <= 8) return HasSameEnds<std::uint32_t>(a, b, size);
+    if (size <= 16) return HasSameEnds<std::uint64_t>(a, b, size);
+    return std::memcmp(a, b, size) == 0;
+  }
   template <class Word>
   static void CopyEnds(unsigned char* to, unsigned char const* from, std::uint32_t size) noexcept {
     Word first, last;

@@ -38,14 +38,6 @@ std::uint16_t TakeHandle(ExtendedError* detail) noexcept {
 
 Error::Error(ExtendedError const& detail) { Set(detail); }
 
-Error& Error::operator=(Error const& other) noexcept { return *this = Error(other); }
-
-Error& Error::operator=(Error&& other) noexcept {
-  std::swap(mCode, other.mCode);
-  std::swap(mHandle, other.mHandle);
-  return *this;
-}
-
 Error& Error::operator=(int code) noexcept {
   mCode = static_cast<std::int16_t>(code);
   if (mCode == 0 && mHandle) Drop();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "support/RefCounted.h"
 #include "support/Unistring.h"
@@ -24,8 +25,16 @@ public:
     if (mHandle) Drop();
   }
 
-  Error& operator=(Error const& other) noexcept;
-  Error& operator=(Error&& other) noexcept;
+  Error& operator=(Error const& other) noexcept {
+    if (mHandle != other.mHandle) return *this = Error(other);
+    mCode = other.mCode;
+    return *this;
+  }
+  Error& operator=(Error&& other) noexcept {
+    std::swap(mCode, other.mCode);
+    std::swap(mHandle, other.mHandle);
+    return *this;
+  }
   // Replaces the code alone, so that a translated error keeps its detail; 0 drops the detail too.
   Error& operator=(int code) noexcept;
 

@@ -100,24 +100,26 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
 
 DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type,
                                        unsigned parts) const {
-  auto const take = [&](DBRowValues::Value const* found, HBPosition const& record) -> DBError {
+  auto const take = [&](DBRowValues const& values, DBRowValues::Value const* found,
+                        HBPosition const& record) -> DBError {
     if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
     if (parts == DBData::kPresenceOnly) return 0;
-    if (found->kind == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, found->bytes, type);
+    if (found->kind == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, values.GetBytes(*found), type);
     return value.Load(*mFileUser, record, key, type, parts, mProxy->GetTableKey());
   };
   if (mWorking) {
     DBRowValues::Value const* const found = mWorking->Find(key);
     if (found && found->kind == DBRowValues::kInFile) {
       HBPosition copy;
-      return copy.GetAnchor(mFileUser->GetTempFile(), GetKeyPath()) ? take(found, copy) : DBError(kMissing);
+      return copy.GetAnchor(mFileUser->GetTempFile(), GetKeyPath()) ? take(*mWorking, found, copy)
+                                                                    : DBError(kMissing);
     }
-    if (found || mWorking->isWhole) return take(found, mStoredPosition);
+    if (found || mWorking->isWhole) return take(*mWorking, found, mStoredPosition);
   }
   if (++mReads == 1 && !mReadsAll)
     return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
   if (mReads == (mReadsAll ? 1 : 2)) LoadStored();
-  return take(mStored->Find(key), mStoredPosition);
+  return take(*mStored, mStored->Find(key), mStoredPosition);
 }
 
 void DBRecordCursor::LoadStored() const {

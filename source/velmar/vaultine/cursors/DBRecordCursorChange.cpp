@@ -159,7 +159,8 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
   HBKey<30> const path = GetKeyPath();
-  auto const copy = [&](DBRowValues::Value const& value, HBPosition const& record) {
+  auto const copy = [&](DBRowValues const& values, DBRowValues::Value const& value,
+                        HBPosition const& record) {
     if (value.key == KModCount) return;
     if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(value.key).GetFieldKey());
         field.HasOptions(DBField::kUnmodifiable))
@@ -169,16 +170,17 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
       target.SetAnchor(mFileUser->GetTempFile(), path);
       target.CopyFrom(record, value.key, value.key, 0, nullptr);
     }
-    mWorking->Set(value.key, value.kind, value.bytes);
+    mWorking->Set(value.key, value.kind, values.GetBytes(value));
   };
   if (!source.mWorking || !source.mWorking->isWhole) {
     source.LoadStored();
-    for (DBRowValues::Value const& value : source.mStored->GetAll()) copy(value, source.mStoredPosition);
+    for (DBRowValues::Value const& value : source.mStored->GetAll())
+      copy(*source.mStored, value, source.mStoredPosition);
   }
   if (!source.mWorking) return;
   HBPosition changed;
   changed.GetAnchor(mFileUser->GetTempFile(), source.GetKeyPath());
-  for (DBRowValues::Value const& value : source.mWorking->GetAll()) copy(value, changed);
+  for (DBRowValues::Value const& value : source.mWorking->GetAll()) copy(*source.mWorking, value, changed);
 }
 
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,

@@ -352,7 +352,7 @@ bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& 
   std::vector<HBPosition::KeyValue> plain;
   plain.reserve(values.GetAll().size() + 1);
   for (DBRowValues::Value const& value : values.GetAll()) {
-    if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, value.bytes});
+    if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, values.GetBytes(value)});
   }
   if (isNew) {
     record.PutAnchor(rows, row, plain);
