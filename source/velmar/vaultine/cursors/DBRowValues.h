@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -53,7 +52,7 @@ public:
       mBytes += bytes;
     } else {
       mUnused += place->length - bytes.size();
-      std::memmove(mBytes.data() + place->offset, bytes.data(), bytes.size());
+      bytes.copy(mBytes.data() + place->offset, bytes.size());
     }
     place->length = static_cast<std::uint32_t>(bytes.size());
   }
