@@ -78,20 +78,14 @@ TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {
   }
 }
 
-TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
-  TreeFile file;
-  HBPosition root;
+void PutThousandAndReopen(TreeFile& file, HBPosition& root) {
   root.SetAnchorToRoot(file.Get());
   for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "before", 6);
   ASSERT_EQ(file->Close(), 0);
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  {
-    FileFaults faults;
-    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
-    root.SetAnchorToRoot(file.Get());
-    for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "after", 5);
-    EXPECT_EQ(file->Close(), 809);
-  }
+}
+
+void ExpectThousandAfterOpening(TreeFile& file, HBPosition& root) {
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   root.SetAnchorToRoot(file.Get());
   char value[10];
@@ -102,14 +96,25 @@ TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
   }
 }
 
+TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
+  TreeFile file;
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    root.SetAnchorToRoot(file.Get());
+    for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "after", 5);
+    EXPECT_EQ(file->Close(), 809);
+  }
+  ExpectThousandAfterOpening(file, root);
+}
+
 // A limit on the size of files does what a full disk does: old pages can be written, and new ones not.
 TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   TreeFile file;
   HBPosition root;
-  root.SetAnchorToRoot(file.Get());
-  for (int i = 1; i <= 1000; ++i) root.Put(HBSerialKey<9>(i), "before", 6);
-  ASSERT_EQ(file->Close(), 0);
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  PutThousandAndReopen(file, root);
   {
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;
@@ -122,14 +127,7 @@ TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
     EXPECT_EQ(file->Close(), 809);  // whoever closes it hears of it too
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &former), 0);
   }
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  root.SetAnchorToRoot(file.Get());
-  char value[10];
-  std::uint32_t size = 0;
-  for (int i = 1; i <= 1000; ++i) {
-    ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, 10), HBPosition::kLeafNode);
-    ASSERT_EQ(std::string(value, size), "before");
-  }
+  ExpectThousandAfterOpening(file, root);
 }
 
 }  // namespace

@@ -213,7 +213,6 @@ public:
   std::uint64_t TLGetLoggedSCN() const noexcept { return mLoggedSCN; }
   void TLSetLoggedSCN(std::uint64_t scn);
   void TLSetLogSCN(std::uint64_t scn);
-  std::uint64_t TLGetLogSCN() const;
   bool TLWaitWAL(std::uint64_t scn, std::int32_t timeoutSeconds);
   bool TLSignalWAL();
   void SetFlushSeq(std::uint32_t sequence, std::uint64_t scn);

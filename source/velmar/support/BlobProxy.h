@@ -28,9 +28,7 @@ public:
     return true;
   }
 
-  unsigned char* GetPointer() const noexcept { return mPointer; }
   std::uint32_t GetSize() const noexcept { return mSize; }
-  std::uint32_t GetCapacity() const noexcept { return mCapacity; }
   std::uint32_t GetPosition() const noexcept { return mPosition; }
   void SetPosition(std::uint32_t position) noexcept { mPosition = std::min(position, mSize); }
   void Rewind() noexcept { mPosition = 0; }

@@ -116,7 +116,6 @@ public:
   Error GetError() const noexcept { return mStopped ? Error(kErrorCancelled) : Error(); }
 
   int GetKind() const noexcept { return mKind; }
-  int GetMode() const noexcept { return mMode; }
   std::int64_t GetCurrentValue() const noexcept { return mCurrent.load(std::memory_order_relaxed); }
   bool ShowsProgress() const noexcept { return mTo > mFrom; }
   std::int32_t PercentDone() const noexcept;  // in hundredths
