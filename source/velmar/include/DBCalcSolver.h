@@ -52,7 +52,7 @@ private:
   DBDataArg& Top() noexcept { return mValues.back(); }
   DBDataArg Pop();
   DBProgram* FindFunction(HBSerialKey<5> const& key);
-  void ReadField(DBFieldSpec const& field, DBExpressionEnv const& env, Options& options, bool isReference);
+  void ReadField(DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env, Options& options, bool isReference);
   void ReadRepetition(DBExpressionEnv const& env, Options& options, bool extends);
   void ReadScoped(unistring const& name);
   void AssignScoped(unistring const& name, DBDataArg const& repetition);

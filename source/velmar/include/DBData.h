@@ -119,6 +119,13 @@ public:
   // The same for a value that fits into one node: its bytes, none for an empty one. False, and nothing done,
   // for others.
   bool SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes);
+  // Whether it came as a number or date of the field's own kind: there is no text to be checked.
+  bool IsTyped(DBDataType type) const noexcept {
+    if (mCurrent != type || mTextIsCurrent) return false;
+    return type == kDataNumber ? mNumber.LastParsingResults() == FixPt::kNumber
+                               : type == kDataDate && mDate.HasDate() && mDate.GetTimeStyle() == DateTime::kNoTime &&
+                                     mDate.IsValidDate();
+  }
   DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
   // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there
   // is a value.

@@ -16,6 +16,7 @@ namespace Velmar {
 class DBFileUser;
 class DBRidList;
 class DBSession;
+class DBRowLocks;
 class RCConnection;
 
 // One open database file of the process, shared by all sessions that use it. Sessions make and close it.
@@ -37,6 +38,8 @@ public:
 
   // All records of a table, one list for all who use the file.
   virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
+
+  virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);  // who changes which record
 
   // Grows with every commit of records: what was read before may have changed.
   std::uint32_t GetRecordStamp() const noexcept { return mRecordStamp.load(std::memory_order_acquire); }
@@ -76,6 +79,7 @@ private:
   std::uint32_t const mSessionId;
   Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -62,6 +62,11 @@ private:
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   DBError LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   void LoadStored() const;
+  void AppendStored(HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) const;
+  bool ReadStored() const;
+  HBPosition& StoredPosition() const;
+  DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;
+  void Calculate() const;  // what still waits of the record
   bool HasValue(HBAbstractKey const& key) const;
   void CopyValues(DBRecordCursor const& source);
   HBKey<30> GetKeyPath() const;
@@ -74,7 +79,7 @@ private:
   DBError LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count);
   DBError HoldRow(DBTransaction& transaction);
   DBError DeleteRow(DBTransaction& transaction);
-  DBDependencyList& GetDependencies();
+  DBDependencyList& GetDependencies() const;
 
   DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                        DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
@@ -91,11 +96,28 @@ private:
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
   mutable DBRowValues* mWorking = nullptr;       // what a transaction gives it
-  mutable HBPosition mStoredPosition;            // where it lies in the file
+  mutable HBPosition mRows;
+  mutable HBPosition mStoredPosition;            // where it lies in the file, once that is asked for
+  mutable bool mHasPosition = false;
   mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
   mutable std::uint32_t mReads = 0;
   mutable bool mReadsAll = false;  // as it did with the record before
-  std::unique_ptr<DBDependencyList> mDependencies;
+  // Fields that can be written without further questions, as most can, and what follows from them.
+  struct FieldPlan {
+    DBField const* field;
+    HBSerialKey<5> key;
+    DBDataType type;
+    bool isPlain;     // to be written
+    bool isReadable;  // stored in the record, and its user may see it
+    std::int8_t hasFollowers = -1;
+  };
+  FieldPlan& GetPlan(DBField const& field) const;
+  mutable std::vector<FieldPlan> mPlans;
+  mutable std::size_t mNextPlan = 0;
+  mutable std::uint32_t mPlansVersion = 0;
+  mutable std::uint32_t mHeldBy = 0;  // the transaction that holds its record
+  mutable std::unique_ptr<DBDependencyList> mDependencies;
+  mutable std::string mBytes;  // of the value that is being written
 };
 
 }  // namespace Velmar

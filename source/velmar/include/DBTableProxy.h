@@ -18,6 +18,8 @@ class DBFileUser;
 class DBRecordSet;
 class DBRowSet;
 class DBRowValues;
+class DBRowLocks;
+struct DBHeldRows;
 
 // A table as one file user has it in use: its fields, the list of its records, and the sets of records that
 // are open on it. Everything is made when it is first asked for. File users own their tables' proxies and
@@ -37,7 +39,10 @@ public:
   bool IsForeignTable() const noexcept { return false; }  // NOT BUILT YET: tables of external sources
   std::uint64_t GetRowCount() { return GetMasterRecList().GetCount(); }
 
-  DBFieldCatalog& GetFieldCatalog();
+  DBFieldCatalog& GetFieldCatalog() {
+    DBFieldCatalog* const made = mMadeFields.load(std::memory_order_acquire);
+    return made ? *made : MakeFieldCatalog();
+  }
   bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
   DBRidList& GetMasterRecList();  // all its records
 
@@ -63,9 +68,11 @@ public:
   void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
-  void SettleRow(HBSerialKey<9> const& row);        // the file's list has it as this file user sees it
+  DBRowLocks& GetRowLocks() { return mRowLocks ? *mRowLocks : *(mRowLocks = &FindRowLocks()); }
+  // Those that transactions hold: what they have made or deleted is seen by this file user alone.
+  void AddHeldRows(DBHeldRows& rows);
+  void RemoveHeldRows(DBHeldRows& rows);
   // The values that a transaction gives a record; null when none of this file user changes it.
-  void SetWorkingValues(HBSerialKey<9> const& row, DBRowValues* values);
   DBRowValues* FindWorkingValues(HBSerialKey<9> const& row);
   void NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code);  // by another file user
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
@@ -78,18 +85,18 @@ private:
   HBSerialKey<5> mTable;
   std::mutex mLoadMutex;
   std::unique_ptr<DBFieldCatalog> mFields;
+  std::atomic<DBFieldCatalog*> mMadeFields{nullptr};
+  DBFieldCatalog& MakeFieldCatalog();
   DBRidList& GetOwnList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   std::mutex mRowsMutex;
   std::unique_ptr<DBRidList>
       mOwnList;  // the rows of a temporary table, or those of the file with what is pending
-  struct PendingRow {
-    enum Change : std::int8_t { kNone, kMade, kDeleted } change = kNone;
-    DBRowValues* values = nullptr;
-  };
-  void SettleChange(std::map<std::uint64_t, PendingRow>::iterator row);
-  std::map<std::uint64_t, PendingRow> mPendingRows;
-  std::uint64_t mPendingChanges = 0;  // rows that were made or deleted
+  DBRowLocks& FindRowLocks();
+  DBRowLocks* mRowLocks = nullptr;  // the file's
+  DBRidList* mStoredList = nullptr;
+  bool HasPendingRows() const noexcept;
+  std::vector<DBHeldRows*> mHeldRows;
   bool mOwnListIsCurrent = false;
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};

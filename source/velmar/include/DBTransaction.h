@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <memory_resource>
 #include <vector>
 
 #include "DBError.h"
@@ -13,6 +14,8 @@ namespace Velmar {
 class DBFileUser;
 class DBRecordCursor;
 class DBTableProxy;
+class DBFile;
+struct DBHeldRow;
 
 // Changes of records that come into their files together. It belongs to one session and one thread, and can
 // be used again after a commit. What it still holds when it goes is given up.
@@ -45,7 +48,7 @@ public:
 
 private:
   friend class DBRecordCursor;
-  struct HeldRow;
+  using HeldRow = DBHeldRow;
   struct Table;
   struct File;
 
@@ -60,14 +63,20 @@ private:
   RowIds& FindRowIds(DBTableProxy& proxy);
   bool TakeRowId(DBTableProxy& proxy, HBSerialKey<9>& row);
   std::uint32_t GetBlockSize(DBTableProxy& proxy);
+  DBError LockForNewRows(DBTableProxy& proxy);
+  DBError CheckFreeSpace(DBFile& file);  // measured for many records at once
+  std::uint64_t mFreeSpace = 0;
+  std::uint32_t mSpaceChecks = 0;
   void KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::uint32_t count);
   void ReturnRowIds();
 
   HeldRow* Find(DBRecordCursor const& cursor) const;
   void AddRow(DBRecordCursor const& cursor, RowState state);
+  static void CountChange(Table& table, std::uint8_t state, int step);
   void Revert(File& file, Table& table, std::uint64_t row, HeldRow& held);
   DBError Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed);
   void Finish(File& file);
+  void Calculate();
   DBError LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded);
   DBError Store(File& file);
   void Release(File& file);
@@ -75,8 +84,10 @@ private:
 
   std::uint32_t mId;
   std::uint32_t mSessionId = 0;
+  std::pmr::monotonic_buffer_resource mMemory{1 << 16};  // of the held records
   std::vector<std::unique_ptr<File>> mFiles;
   std::vector<RowIds> mRowIds;
+  std::vector<DBTableProxy*> mTablesWithNewRows;  // locked against changes of the whole
   // The record that was asked for last.
   mutable DBTableProxy const* mLastProxy = nullptr;
   mutable std::uint64_t mLastRow = 0;

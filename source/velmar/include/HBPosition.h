@@ -172,6 +172,15 @@ public:
                   });
   }
 
+  // The same for the children of a child, in one search, when all of them lie in one page. -1: they don't; 0: there is no
+  // such child; 1: done.
+  template <class Visit>
+  int VisitList(HBAbstractKey const& key, Visit&& visit) {
+    return VisitList(key, &visit, [](void* context, HBAbstractKey const& child, NodeState state, std::string_view value) {
+      (*static_cast<std::remove_reference_t<Visit>*>(context))(child, state, value);
+    });
+  }
+
   std::int64_t SizeOfBelow();  // the bytes of all values below
   bool ContentsIdentical(HBPosition const& other);
   // Makes the node `toKey` here equal to the node `fromKey` there, with everything below. When the source is
@@ -193,6 +202,7 @@ protected:
 private:
   using Visitor = void (*)(void* context, HBAbstractKey const& key, NodeState state, std::string_view value);
   void VisitChildren(void* context, Visitor visit) const;
+  int VisitList(HBAbstractKey const& key, void* context, Visitor visit);
   void TracePuts(std::vector<KeyValue> const& values) const;
   HBAMSlot SearchFromHere(HBAMSlot const& from) const noexcept;
   bool TakeAnchor(HBAMSlot& slot);

@@ -295,6 +295,18 @@ unistring DateTime::AsUnistring(Locale const& locale) const {
   return unistring(WriteText(*this, locale).GetText());
 }
 
+bool DateTime::GetBytes(Locale const& locale, std::string& out) const {
+  auto const writer = WriteText(*this, locale);
+  std::u16string_view const units = writer.GetText();
+  out.resize(units.size());
+  bool isPlain = !units.empty();
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    isPlain &= units[i] >= 0x20 && units[i] < 0x7F;
+    out[i] = static_cast<char>(units[i]);
+  }
+  return isPlain;
+}
+
 void DateTime::GetText(Locale const& locale, Text& out) const { out.Set(WriteText(*this, locale).GetText()); }
 
 void DateTime::Translate(Text& text, Locale const& from, Locale const& to) {

@@ -387,6 +387,11 @@ private:
   // The number without its guard digits; `room` holds it when that makes a difference.
   FixPt const& WithoutGuardDigits(FixPt& room) const;
   DecimalDigits GetDigits() const noexcept;
+public:
+  // As GetText, into `room` of at least 1400 units.
+  std::size_t WriteText(Locale const& locale, char16_t* room) const;
+
+private:
   // Writes a text to `room`, which has at least kLongestText units; returns its length.
   std::size_t Format(unsigned options, int decimals, Separators separators, char16_t* room) const;
   void RoundFraction(int decimals, int rounding, bool guardDigitsOff);

@@ -262,6 +262,10 @@ unistring FixPt::GetFormattedText(unsigned options, int decimals, Locale const& 
   return GetFormattedText(options, decimals, GetSeparators(locale));
 }
 
+std::size_t FixPt::WriteText(Locale const& locale, char16_t* room) const {
+  return Format(kFormatGeneral, 0, GetSeparators(locale), room);
+}
+
 void FixPt::GetText(Locale const& locale, Text& text) const {
   char16_t units[kLongestText];
   text.Set(std::u16string_view(units, Format(kFormatGeneral, 0, GetSeparators(locale), units)));

@@ -423,6 +423,12 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
   }
 }
 
+int HBPosition::VisitList(HBAbstractKey const& key, void* context, Visitor visit) {
+  if (!IsLive()) return 0;
+  FileShare const share(mSlot.file);
+  return HPosInfo(mSlot, HPosInfo::Access::kReadPages).VisitList(key, context, visit);
+}
+
 // --- Steps -------------------------------------------------------------------------------------------------
 
 void HBPosition::GetBegin() {

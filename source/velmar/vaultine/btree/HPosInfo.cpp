@@ -75,6 +75,8 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
               : search.index > search.siblings.first && search.index < search.siblings.end) {
       return found;
     }
+    if (!found && search.index == search.siblings.end && mTailPage == mSlot.currentPage && mTailDepth == search.depth)
+      return false;
   }
   HFrame* const frame = DescendTo(0, search.keys);
   if (!frame) {
@@ -83,7 +85,19 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
   }
   Hold(frame);
   mSlot.nearby = mSlot.currentPage == before;
-  return SearchPage(GetPage(), search);
+  bool const found = SearchPage(GetPage(), search);
+  if (!found && mAccess == Access::kWholeFile && search.index == search.siblings.end && !search.siblings.IsEmpty()) {
+    // Only the end of the list in the next page: whatever is appended comes here.
+    std::uint32_t const next = GetPage().GetNextPage();
+    HFrame* const right = next ? Pin(next) : nullptr;
+    std::uint16_t const level = static_cast<std::uint16_t>(search.parent.level + 1);
+    if (right && right->GetPage().CountOf(level) != 0 && right->GetPage().GetNode({level, 0}).IsEnd()) {
+      mTailPage = mSlot.currentPage;
+      mTailDepth = search.depth;
+    }
+    mCache.UnpinPage(2, right);
+  }
+  return found;
 }
 
 HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
@@ -152,6 +166,31 @@ bool HPosInfo::FindKey(HBAbstractKey const& key) {
     GetPage().GetKeyOfSlot(mSlot.current, mSlot.currentKey, mSlot.anchorLevel);
   }
   return found;
+}
+
+int HPosInfo::VisitList(HBAbstractKey const& key, void* context,
+                        void (*visit)(void*, HBAbstractKey const&, HBPosition::NodeState, std::string_view)) {
+  Search search(mSlot.anchorKey, key);
+  if (!IsValid() || !search.keys.possible) return 0;
+  bool const found = Locate(search, Nearby::kYes);
+  if (search.lost) return 0;
+  if (!found) return search.depth < mSlot.anchorLevel ? -1 : 0;
+  HPage const& page = GetPage();
+  HSlotPos const node = search.parent;
+  HPage::Range const children = page.GetChildRange(node);
+  mSlot.current = {};
+  mSlot.currentKey = key;
+  if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return -1;
+  HBKey<255> name;
+  for (std::uint32_t i = children.first + 1; i + 1 < children.end; ++i) {
+    HSlotPos const at{static_cast<std::uint16_t>(node.level + 1), static_cast<std::uint16_t>(i)};
+    HNode const child = page.GetNode(at);
+    child.GetKey(name);
+    bool const isLeaf = page.GetChildRange(at).IsEmpty();
+    visit(context, name, isLeaf ? HBPosition::kLeafNode : HBPosition::kBranchNode,
+          {reinterpret_cast<char const*>(child.Data()), child.DataLength()});
+  }
+  return 1;
 }
 
 bool HPosInfo::EnsurePositioned() {

@@ -42,6 +42,8 @@ public:
   bool FindKey(HBAbstractKey const& key);
   bool NextSlot();
   bool PrevSlot();
+  int VisitList(HBAbstractKey const& key, void* context,
+                void (*visit)(void*, HBAbstractKey const&, HBPosition::NodeState, std::string_view));
   bool FirstChild();  // onto the begin marker of the anchor's list, which every anchor has
   bool LastChild();
   bool IsLeaf() const noexcept { return GetPage().GetChildRange(mSlot.current).IsEmpty(); }
@@ -66,6 +68,17 @@ public:
   // A missing node with all its children at once, and enters it. False when that takes more than one page or
   // the node is there.
   bool PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values);
+  // Gives children of a node that is there their values, and raises the counter among them, in one search. False,
+  // and nothing done, when it takes more than the page.
+  bool PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values, HBAbstractKey const& counter);
+  // The node of a list of values, with all of them, when it lies in one page.
+  // Or many of them, in their order; the answer is how many from the first on are gone.
+  std::size_t DeleteLists(std::span<HBSerialKey<9> const> keys);
+  void ResetAnchor(HBAbstractKey const& key, std::uint16_t level) noexcept {
+    mSlot.anchorKey = key;
+    mSlot.anchorLevel = level;
+    mSlot.nearby = true;
+  }
   bool DeleteKey(HBAbstractKey const& key);
   bool DeleteBelowAnchor();
 
@@ -136,6 +149,8 @@ private:
   HBAMSlot& mSlot;
   HFrame* mFrame = nullptr;
   Access const mAccess;
+  std::uint32_t mTailPage = kNoPage;  // the last one with nodes of the list that is being appended to
+  int mTailDepth = 0;
   bool mNeedsWholeFile = false;
   bool mMadeRoom = false;
   bool mAscends = false;

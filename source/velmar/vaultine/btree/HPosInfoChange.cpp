@@ -204,6 +204,7 @@ bool HPosInfo::MakeRoomForNext(Search const& search) {
 // Moves nodes between neighbours, so that the first one ends with a leaf that it has, or else with so many
 // bytes.
 bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
+  mTailPage = kNoPage;
   HBKey<255> oldFirst;
   right->GetPage().GetFirstKey(oldFirst);
   HPage* const both = CopyToLargePage(left->GetPage());
@@ -280,14 +281,29 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
     page.AddHierarchy(node, {leaves, values.size()});
     return node;
   };
-  if (GetPage().HasRoom(room)) {
+  // What is appended leaves some room for its first changes.
+  constexpr std::int32_t kForChanges = 160;
+  bool const isAppended = mAccess == Access::kWholeFile && search.index + 1 >= search.siblings.end;
+  if (GetPage().HasRoom(isAppended ? room + kForChanges : room)) {
     put(GetPage());
     mFrame->SetDirty();
   } else {
     if (LeaveToWholeFile()) return false;
+    // Records that come in order, with other nodes of the file behind them: these get a page of their own once.
+    if (!mMadeRoom && search.index > search.siblings.first + 1 && search.index < search.siblings.end &&
+        !GetPage().OnlyEndsFollow(search.parent, search.index) &&
+        GetPage().GetNode({static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)})
+            .IsEnd()) {
+      HSlotPos const lastLeft = GetPage().LastLeafBelow(
+          {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index - 1)});
+      mMadeRoom = true;
+      bool const made = SplitPage(mFrame, GetPage(), lastLeft) && PutList(key, values);
+      mMadeRoom = false;
+      return made;
+    }
     // Not for large lists, which would leave much of the page before them empty.
     if (room > static_cast<std::int32_t>(GetPage().GetNodeAreaSize()) / 4 ||
-        search.index == search.siblings.end || !GetPage().OnlyEndsFollow(search.parent, search.index)) {
+        !GetPage().OnlyEndsFollow(search.parent, search.index)) {
       return false;
     }
     BeginNextPage(search, put);
@@ -300,6 +316,103 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
   mSlot.currentKey = kBeginOfList;
   mSlot.state = HBAMSlot::kOnNode;
   return true;
+}
+
+bool HPosInfo::PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values,
+                         HBAbstractKey const& counter) {
+  constexpr std::size_t kMostValues = 64;
+  Search search(mSlot.anchorKey, key);
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible || values.size() >= kMostValues) return false;
+  if (!Locate(search, Nearby::kYes)) return false;
+  HPage& page = GetPage();
+  HSlotPos const node = search.parent;
+  HPage::Range const children = page.GetChildRange(node);
+  int const level = node.level + 1;
+  if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return false;
+
+  struct Place {
+    HLeaf leaf;
+    std::uint32_t index;
+    bool exists;
+  } places[kMostValues];
+  std::size_t count = 0;
+  std::int32_t room = 0;
+  HBSerialKey<9> number(0);
+  auto const add = [&](HBAbstractKey const& child, std::string_view value) {
+    Place& place = places[count++];
+    place.leaf = {HSubKey(child.GetKeyString() + 1), value.data(), static_cast<std::uint32_t>(value.size())};
+    place.exists = page.SearchLevel(place.leaf.key, level, children, place.index);
+    std::int32_t const size = static_cast<std::int32_t>(place.leaf.Size());
+    if (place.exists) {
+      HSlotPos const at{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)};
+      if (!page.GetChildRange(at).IsEmpty()) return false;
+      room += size - static_cast<std::int32_t>(page.GetNode(at).Size());
+    } else {
+      room += size + 2;
+    }
+    return true;
+  };
+  for (HBPosition::KeyValue const& value : values) {
+    if (!add(*value.key, value.value)) return false;
+  }
+  if (!counter.IsEmpty()) {
+    std::uint32_t index = 0;
+    if (page.SearchLevel(HSubKey(counter.GetKeyString() + 1), level, children, index)) {
+      HNode const stored = page.GetNode({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)});
+      if (stored.DataLength() < 10) {
+        number.GetKeyString()[0] = static_cast<unsigned char>(stored.DataLength());
+        std::memcpy(number.GetKeyString() + 1, stored.Data(), stored.DataLength());
+      }
+    }
+    number.IncrementSerialKey(1);
+    if (!add(counter, {reinterpret_cast<char const*>(number.GetKeyString() + 1), number.Length()})) return false;
+  }
+  if (!page.HasRoom(room)) return false;
+  while (count > 0) {
+    Place const& place = places[--count];
+    if (place.exists) {
+      page.ReplaceData({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)}, place.leaf.data,
+                       place.leaf.length);
+    } else {
+      page.InsertNode(node, place.index, place.leaf.key, place.leaf.data, place.leaf.length);
+    }
+  }
+  mFrame->SetDirty();
+  mSlot.current = {};
+  mSlot.currentKey = key;
+  return true;
+}
+
+std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
+  Search search(mSlot.anchorKey, keys[0]);
+  if (!IsValid() || !search.keys.possible || !Locate(search, Nearby::kYes)) return 0;
+  HPage& page = GetPage();
+  int const level = search.parent.level;
+  HPage::Range const siblings = page.GetChildRange(page.GetParent(search.parent));
+  std::uint32_t indices[512];
+  std::size_t count = 0;
+  std::uint32_t index = search.parent.index;
+  for (;;) {
+    HSlotPos const node{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)};
+    HPage::Range const children = page.GetChildRange(node);
+    bool isPlain = !children.IsEmpty() && !page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node);
+    // Its values are leaves.
+    isPlain = isPlain && page.GetChildRange({static_cast<std::uint16_t>(level + 1), static_cast<std::uint16_t>(children.first)}).first ==
+                             page.GetChildRange({static_cast<std::uint16_t>(level + 1), static_cast<std::uint16_t>(children.end - 1)}).end;
+    if (!isPlain) break;
+    indices[count++] = index;
+    if (count == keys.size() || count == std::size(indices)) break;
+    if (!page.SearchLevel(HSubKey(keys[count].GetKeyString() + 1), level, {index + 1, siblings.end}, index)) break;
+  }
+  // Something must stay to hold the page in the tree.
+  while (count > 0 && siblings.end - siblings.first - count < 2) --count;
+  if (count == 0) return 0;
+  page.RemoveLists(level, {indices, count});
+  mFrame->SetDirty();
+  mSlot.current = {};
+  mSlot.currentKey = keys[count - 1];
+  if (page.GetFreeSpace() >= kThinPage) MergeThinPage(mFrame);
+  return count;
 }
 
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {

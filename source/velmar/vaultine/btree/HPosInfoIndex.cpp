@@ -20,6 +20,7 @@ constexpr std::int32_t kRoomForMerge = 4891;  // free bytes that two neighbours 
 // --- Chains ------------------------------------------------------------------------------------------------
 
 void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
+  mTailPage = kNoPage;
   std::uint32_t const next = left->GetPage().GetNextPage();
   right->GetPage().SetNextPage(next);
   right->GetPage().SetPreviousPage(left->GetPageNumber());
@@ -31,6 +32,7 @@ void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
 }
 
 void HPosInfo::Unlink(HFrame* frame) {
+  mTailPage = kNoPage;
   std::uint32_t const previous = frame->GetPage().GetPreviousPage();
   std::uint32_t const next = frame->GetPage().GetNextPage();
   if (HFrame* const neighbour = previous ? Pin(previous) : nullptr) {
@@ -67,6 +69,7 @@ HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcep
 // Shares nodes between a page and a new one behind it. They are the page's own, or those of one that has
 // outgrown its block.
 bool HPosInfo::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) {
+  mTailPage = kNoPage;
   if (frame->GetPageNumber() == 1) {
     SplitRoot(frame, source, lastLeft);
     return true;
@@ -265,6 +268,7 @@ bool HPosInfo::TryMerge(HFrame* left, HFrame* right) {
 
 // Joins a page with little in it to a neighbour, and leaves the pin on the page where its nodes are now.
 void HPosInfo::MergeThinPage(HFrame*& frame) {
+  mTailPage = kNoPage;
   std::uint32_t const next = frame->GetPage().GetNextPage();
   if (HFrame* const right = next ? Pin(next) : nullptr) {
     if (TryMerge(frame, right)) return;

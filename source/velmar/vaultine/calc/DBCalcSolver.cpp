@@ -181,7 +181,7 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         mValues.push_back(program->GetConstant(step.value));
         break;
       case DBProgram::kField:
-        ReadField(program->GetField(step.value), env, options, step.count != 0);
+        ReadField(*program, step.value, env, options, step.count != 0);
         break;
       case DBProgram::kLocal:
         if (next->step == DBProgram::kStore) {
@@ -459,8 +459,9 @@ void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpres
 
 // --- Fields and variables ----------------------------------------------------------------------------------
 
-void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env, Options& options,
+void DBCalcSolver::ReadField(DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env, Options& options,
                              bool isReference) {
+  DBFieldSpec const& spec = program.GetField(index);
   DBDataArg& value = mValues.emplace_back();
   value.SetSpec(&spec);
   if (isReference) return;
@@ -471,7 +472,7 @@ void DBCalcSolver::ReadField(DBFieldSpec const& spec, DBExpressionEnv const& env
     return;
   }
   mFieldWasRead = true;
-  DBField const field(mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+  DBField const& field = program.GetDefinition(index);
   DBFieldSpec place = spec;
   std::int16_t const repetition = env.GetRepetition();
   std::uint16_t const repetitions =

@@ -1,5 +1,8 @@
 #include "vaultine/calc/DBProgram.h"
 
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
@@ -394,6 +397,17 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       return true;
     }
   }
+}
+
+DBField const& DBProgram::GetDefinition(std::uint32_t index) const {
+  if (mDefinitions.size() <= index) mDefinitions.resize(mFields.size());
+  std::unique_ptr<DBField>& definition = mDefinitions[index];
+  if (!definition) {
+    DBFieldSpec const& spec = mFields[index];
+    definition = std::make_unique<DBField>(mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
+                                           spec.GetFieldKey());
+  }
+  return *definition;
 }
 
 }  // namespace Velmar

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "DBCalc.h"
+#include "DBField.h"
 #include "vaultine/calc/DBBuiltins.h"
 
 namespace Velmar {
@@ -96,6 +97,8 @@ public:
   Instruction const* GetStart() const noexcept { return mCode.data(); }
   DBDataArg const& GetConstant(std::uint32_t index) const noexcept { return mConstants[index]; }
   DBFieldSpec const& GetField(std::uint32_t index) const noexcept { return mFields[index]; }
+  // Its definition, looked up once.
+  DBField const& GetDefinition(std::uint32_t index) const;
   unistring const& GetName(std::uint32_t index) const noexcept { return mNames[index]; }
   HBSerialKey<5> const& GetFunction(std::uint32_t index) const noexcept { return mFunctions[index]; }
   DBPluginOpcode const& GetExternal(std::uint32_t index) const noexcept { return mExternals[index]; }
@@ -115,6 +118,7 @@ private:
   std::vector<Instruction> mCode;
   std::vector<DBDataArg> mConstants;
   std::vector<DBFieldSpec> mFields;
+  mutable std::vector<std::unique_ptr<DBField>> mDefinitions;
   std::vector<unistring> mNames;
   std::vector<HBSerialKey<5>> mFunctions;
   std::vector<DBPluginOpcode> mExternals;

@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
@@ -21,24 +22,79 @@ constexpr std::uint16_t kSelectors[] = {1002, 1029, 1063, 1031, 1032};
 
 // Read once for as long as the schema stays.
 std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey const& list) {
-  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  return LoadList(list).dependents;
+}
+
+DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
-  if (version != mSchemaVersion) mLists.clear();
+  if (version != mSchemaVersion) mLists2.clear();
   mSchemaVersion = version;
   std::uint64_t name = 0;
   std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
-  auto const [place, isNew] = mLists.try_emplace(name);
-  if (!isNew) return place->second;
+  for (auto const& known : mLists2) {
+    if (known->name == name) return *known;
+  }
+  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  List& made = *mLists2.emplace_back(std::make_unique<List>());
+  made.name = name;
   HBPosition position;
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
     bool const isStored =
         !(trigger.flags & DBDepend::DBTriggerRec::kUnstored) && trigger.GetFieldType() != DBField::kSummary;
-    if (trigger.type < kDependRelational && isStored)
-      place->second.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+    if (trigger.type >= kDependRelational || !isStored) continue;
+    made.dependents.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+    made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
   }
-  return place->second;
+  return made;
+}
+
+void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
+                              std::int16_t repetition) {
+  List& list = LoadList(field);
+  if (!list.isCalculatedOnly) {
+    static_cast<void>(Eval(transaction, field, 0, repetition));
+    return;
+  }
+  for (Dependent const& dependent : list.dependents) {
+    std::int16_t const wanted = dependent.trigger.type == kDependSameRep ? repetition : std::int16_t{0};
+    auto const known = std::find_if(values.stale.begin(), values.stale.end(), [&](auto const& entry) {
+      return entry.field == dependent.trigger.field && (entry.repetition == 0 || entry.repetition == wanted);
+    });
+    if (known == values.stale.end()) values.stale.push_back({dependent.trigger.field, wanted});
+  }
+}
+
+void DBDependencyList::Calculate(DBRowValues& values, std::size_t index) {
+  DBRowValues::Stale const entry = values.stale[index];
+  values.stale.erase(values.stale.begin() + static_cast<std::ptrdiff_t>(index));
+  if (mCursor.GetFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
+  mCalculationsVersion = mCursor.GetFileUser().GetLocalSchemaVersion();
+  auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
+                            [&](auto const& known) { return known->GetKey() == entry.field; });
+  if (found == mCalculations.end())
+    found = mCalculations.insert(found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), entry.field));
+  DBField const& field = **found;
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return;
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  if (entry.repetition > last) return;
+  DBTempDataPtr value;
+  for (std::int16_t repetition = entry.repetition ? entry.repetition : std::int16_t{1};; ++repetition) {
+    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), entry.field, repetition);
+    formula->SetRepNumber(repetition);
+    formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+    formula->SetAutoExtend(false);
+    formula->SetHasMoreReps(entry.repetition == 0 && repetition < last);
+    static_cast<void>(formula->Solve(*value, mCursor, spec, field));
+    value->ConvertData(field.GetDataType());
+    if (DBDataType const type = field.GetDataType();
+        (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value->IsEmpty())
+      static_cast<void>(value->Validate(type, false, true));
+    mCursor.StoreValue(values, *value, spec, field.GetDataType());
+    if (entry.repetition != 0 || repetition >= last || !formula->GetHasMoreReps()) break;
+  }
 }
 
 DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,

@@ -17,6 +17,12 @@ public:
 
   explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
 
+  // After a field was written: what is only calculated waits.
+  void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list, std::int16_t repetition);
+  bool HasFollowers(HBAbstractKey const& list) { return !LoadList(list).dependents.empty(); }
+  // A calculation of the record, and how many repetitions.
+  void Calculate(DBRowValues& values, std::size_t index);
+
   // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
   // serial number.
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
@@ -45,6 +51,15 @@ private:
   bool mHasMoreRepetitions = false;
   DBData mValue;
   std::uint32_t mSchemaVersion = 0;
+  struct List {
+    std::uint64_t name;
+    std::vector<Dependent> dependents;
+    bool isCalculatedOnly = true;
+  };
+  List& LoadList(HBAbstractKey const& list);
+  std::vector<std::unique_ptr<DBField>> mCalculations;
+  std::uint32_t mCalculationsVersion = 0;
+  std::vector<std::unique_ptr<List>> mLists2;
   std::map<std::uint64_t, std::vector<Dependent>> mLists;  // by the bytes of their keys, which are short
 };
 

@@ -50,7 +50,13 @@ DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor(), mProxy
 DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
 
 void DBRecordCursor::ResetState() const noexcept {
+  // What follows is calculated while all is at hand.
+  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && !mWorking->stale.empty()) {
+    DBFile const* const file = mFileUser->GetMainFile();
+    if (file && file->GetRecordStamp() == mFileStamp) Calculate();
+  }
   DBCursor::ResetState();
+  mHeldBy = 0;
   mIsSetUp = false;
 }
 
@@ -67,8 +73,6 @@ DBError DBRecordCursor::SetupRow() const {
   std::uint32_t const fileStamp = file ? file->GetRecordStamp() : 0;
   if (mIsSetUp && mTableStamp == tableStamp && mFileStamp == fileStamp) return 0;
   mIsSetUp = false;
-  mReadsAll = mReads > 1;
-  mReads = 0;
   mWorking = nullptr;
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (!mFileUser->IsOpen()) return kFileClosed;
@@ -76,9 +80,8 @@ DBError DBRecordCursor::SetupRow() const {
       !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
   if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
   if (!mWorking || !mWorking->isWhole) {
-    if (mayBeHeld && !RowExists()) return kNoRecord;
-    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : file;
-    if (!mStoredPosition.GetAnchor(where, GetKeyPath())) return kNoRecord;
+    if (mayBeHeld && !mWorking && !RowExists()) return kNoRecord;
+    if (!ReadStored()) return kNoRecord;
   }
   mTableStamp = tableStamp;
   mFileStamp = fileStamp;
@@ -105,9 +108,18 @@ DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, 
     if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
     if (parts == DBData::kPresenceOnly) return 0;
     if (found->kind == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, values.GetBytes(*found), type);
-    return value.Load(*mFileUser, record, key, type, parts, mProxy->GetTableKey());
+    return value.Load(*mFileUser, &record == &mStoredPosition ? StoredPosition() : record, key, type, parts,
+                      mProxy->GetTableKey());
   };
   if (mWorking) {
+    if (!mWorking->stale.empty()) {
+      if (DBRowValues::Stale const* const stale = mWorking->FindStale(key)) {
+        std::uint16_t const former = mFlags;
+        mFlags |= kHideAccessErrors | kEvaluatingDependents;
+        GetDependencies().Calculate(*mWorking, static_cast<std::size_t>(stale - mWorking->stale.data()));
+        mFlags = former;
+      }
+    }
     DBRowValues::Value const* const found = mWorking->Find(key);
     if (found && found->kind == DBRowValues::kInFile) {
       HBPosition copy;
@@ -116,32 +128,58 @@ DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, 
     }
     if (found || mWorking->isWhole) return take(*mWorking, found, mStoredPosition);
   }
-  if (++mReads == 1 && !mReadsAll)
-    return value.Load(*mFileUser, mStoredPosition, key, type, parts, mProxy->GetTableKey());
-  if (mReads == (mReadsAll ? 1 : 2)) LoadStored();
   return take(*mStored, mStored->Find(key), mStoredPosition);
 }
 
-void DBRecordCursor::LoadStored() const {
+// The record as it lies in the file, in one search.
+bool DBRecordCursor::ReadStored() const {
   if (!mStored) mStored = std::make_unique<DBRowValues>();
   mStored->Clear();
-  mStoredPosition.VisitChildren(
-      [this](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) {
-        if (key.Length() > 10) return;
-        bool const isPlain = state == HBPosition::kLeafNode;
-        mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile,
-                        isPlain ? bytes : std::string_view());
-      });
+  mHasPosition = false;
+  if (!mRows.IsValid(true)) {
+    HBKey<15> records;
+    records.Concat(mProxy->GetTableKey(), KItems);
+    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    if (!mRows.GetAnchor(where, records)) return false;
+  }
+  int const read = mRows.VisitList(mRow.GetKey(), [this](HBAbstractKey const& key, HBPosition::NodeState state,
+                                                         std::string_view bytes) { AppendStored(key, state, bytes); });
+  if (read >= 0) return read > 0;
+  if (!StoredPosition().IsValid(true)) return false;
+  LoadStored();
+  return true;
+}
+
+HBPosition& DBRecordCursor::StoredPosition() const {
+  if (!std::exchange(mHasPosition, true)) {
+    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    mStoredPosition.GetAnchor(where, GetKeyPath());
+  }
+  return mStoredPosition;
+}
+
+void DBRecordCursor::AppendStored(HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) const {
+  if (key.Length() > 10) return;
+  bool const isPlain = state == HBPosition::kLeafNode;
+  mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile, isPlain ? bytes : std::string_view());
+}
+
+void DBRecordCursor::LoadStored() const {
+  mStored->Clear();
+  StoredPosition().VisitChildren([this](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) {
+    AppendStored(key, state, bytes);
+  });
 }
 
 bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
   if (SetupRow() != 0) return false;
+  Calculate();
   if (mWorking) {
     if (DBRowValues::Value const* const found = mWorking->Find(key))
       return found->kind != DBRowValues::kDeleted;
     if (mWorking->isWhole) return false;
   }
-  return mStoredPosition.NodeExists(key);
+  return StoredPosition().NodeExists(key);
 }
 
 bool DBRecordCursor::RowExists() const {
@@ -151,7 +189,7 @@ bool DBRecordCursor::RowExists() const {
 std::uint64_t DBRecordCursor::GetModCount() const {
   HBSerialKey<9> count;
   if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole) ||
-      mStoredPosition.Get(KModCount, count, 10) == HBPosition::kNoNode)
+      StoredPosition().Get(KModCount, count, 10) == HBPosition::kNoNode)
     return 0;
   return count.GetValue();
 }
@@ -216,6 +254,24 @@ bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
 
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t /*options*/) const {
+  // Most readings are of a stored value in a record that is at hand.
+  if (mIsSetUp && parts == DBData::kAllParts && spec.GetRepetition() == 1 &&
+      (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
+      mTableStamp == mProxy->GetDirtyCount() && !mFileUser->IsAboutToClose()) {
+    DBFile const* const file = mFileUser->GetMainFile();
+    FieldPlan const& plan = GetPlan(field);
+    if (plan.isReadable && file && file->IsOpen() && file->GetRecordStamp() == mFileStamp &&
+        (!mWorking || !mWorking->FindStale(plan.key))) {
+      if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing) return error;
+      DBRowValues::Value const* found = mWorking ? mWorking->Find(plan.key) : nullptr;
+      DBRowValues const* const from = found || (mWorking && mWorking->isWhole) ? mWorking : mStored.get();
+      if (!found && from == mStored.get()) found = mStored->Find(plan.key);
+      if (found && found->kind == DBRowValues::kBytes) {
+        DBError const error = value.LoadBytes(*mFileUser, from->GetBytes(*found), plan.type);
+        return error == kMissing ? DBError() : error;
+      }
+    }
+  }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;

@@ -7,6 +7,7 @@
 #include "DBTransaction.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -31,16 +32,18 @@ constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
 }  // namespace
 
-DBDependencyList& DBRecordCursor::GetDependencies() {
-  if (!mDependencies) mDependencies = std::make_unique<DBDependencyList>(*this);
+DBDependencyList& DBRecordCursor::GetDependencies() const {
+  if (!mDependencies) mDependencies = std::make_unique<DBDependencyList>(const_cast<DBRecordCursor&>(*this));
   return *mDependencies;
 }
 
 // --- Records for change ------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
-  DBError const error = HoldRow(transaction);
-  return error != 0 ? error : SetupRow();
+  if (DBError const error = HoldRow(transaction); error != 0) return error;
+  DBError const error = SetupRow();
+  if (error == 0) mHeldBy = transaction.GetId();
+  return error;
 }
 
 // From here on nobody else changes the record. Its new values stay with the transaction.
@@ -59,12 +62,11 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kNoAccess);
 
-  HBKey<30> const path = GetKeyPath();
-  DBLockUser const user(*mFileUser, transaction.GetId());
-  DBLockPathPtr const place = DBLock::MakePath(*mFileUser, path);
-  DBError error = DBLockMgr::Get().Lock(kDBLockW, user, place, kNoTimeout, nullptr);
-  if (error == kLockedElsewhere) error = kRecordInUse;
+  DBError error = transaction.LockForNewRows(*mProxy);
+  if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
+  std::uint64_t const row = mRow.GetKey().GetValue();
+  if (!mProxy->GetRowLocks().TryLock(row, transaction.GetId())) return kRecordInUse;
   ResetState();  // it may have changed since it was read
   if (!RowExists()) {
     error = kNoRecord;
@@ -72,7 +74,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
     error = kNoAccess;
   }
   if (error != 0) {
-    static_cast<void>(DBLockMgr::Get().Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
+    mProxy->GetRowLocks().Unlock(row, transaction.GetId());
     return error;
   }
   transaction.AddRow(*this, DBTransaction::kModified);
@@ -145,7 +147,8 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const*
     if (DBError const error = ReserveRows(transaction, row, count); error != 0) return error;
     transaction.KeepRowIds(*mProxy, row.GetValue() + 1, count - 1);
   }
-  DBError const error = LockRows(transaction, row, 1);
+  // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
+  DBError const error = transaction.LockForNewRows(*mProxy);
   return error != 0 ? error : CreateWithKey(transaction, row, source);
 }
 
@@ -158,6 +161,7 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
+  source.Calculate();
   HBKey<30> const path = GetKeyPath();
   auto const copy = [&](DBRowValues const& values, DBRowValues::Value const& value,
                         HBPosition const& record) {
@@ -173,9 +177,8 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
     mWorking->Set(value.key, value.kind, values.GetBytes(value));
   };
   if (!source.mWorking || !source.mWorking->isWhole) {
-    source.LoadStored();
     for (DBRowValues::Value const& value : source.mStored->GetAll())
-      copy(*source.mStored, value, source.mStoredPosition);
+      copy(*source.mStored, value, source.StoredPosition());
   }
   if (!source.mWorking) return;
   HBPosition changed;
@@ -205,6 +208,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     ResetState();
     return error;
   }
+  if (SetupRow() == 0) mHeldBy = transaction.GetId();
   DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
   mProxy->ExtendRecordSets(row, mRowSet.get());
   if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow);
@@ -256,8 +260,45 @@ DBError DBRecordCursor::DeleteAll(DBTransaction& transaction) {
 
 // --- Values ------------------------------------------------------------------------------------------------
 
+DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
+  std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
+  if (version != mPlansVersion) mPlans.clear();
+  mPlansVersion = version;
+  // Mostly the same fields are written in the same order.
+  for (std::size_t i = 0; i < mPlans.size(); ++i) {
+    if (mNextPlan >= mPlans.size()) mNextPlan = 0;
+    FieldPlan& plan = mPlans[mNextPlan++];
+    if (plan.field == &field && plan.key == field.GetKey()) return plan;
+  }
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  bool const isPlain = definition.fieldType == DBField::kDataField && mFileUser->HasGlobalAccess() &&
+                       field.GetAccessLevel() == DBField::kReadWrite && definition.validation == 0 &&
+                       !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
+                       (type == kDataText || type == kDataNumber || type == kDataDate) &&
+                       !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
+  bool const isReadable = (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
+                          !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer &&
+                          mFileUser->HasGlobalAccess();
+  mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
+  mNextPlan = mPlans.size();
+  return mPlans.back();
+}
+
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
+  if (mHeldBy == transaction.GetId() && mIsSetUp && mWorking && spec.GetRepetition() == 1 &&
+      spec.GetTableKey() == mTable && mTableStamp == mProxy->GetDirtyCount() && !HasAccessFlag(kEvaluatingDependents)) {
+    FieldPlan& plan = GetPlan(field);
+    if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
+    if (plan.isPlain && (plan.type != kDataDate || value.IsTyped(plan.type))) {
+      if (value.SaveBytes(*mFileUser, plan.type, mBytes)) {
+        mWorking->Set(plan.key, mBytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, mBytes);
+        if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
+        return 0;
+      }
+    }
+  }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTable(spec)) {
@@ -273,42 +314,65 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kNoRepetition;
   if (definition.options & DBField::kUnstored) return kNotPossible;
 
-  HBPosition place;
-  if (DBError const error = isGlobal ? mProxy->GetGlobalRowPos(place) : OpenRow(transaction); error != 0)
-    return error;
+  if (!isGlobal) {
+    if (DBError const error = OpenRow(transaction); error != 0) return error;
+  }
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
     return error;
-  HBKey<10> key;
-  spec.GetFieldRepetitionKey(key);
   auto const type = static_cast<DBDataType>(definition.dataType);
-  std::string bytes;
-  if (!isGlobal && value.SaveBytes(*mFileUser, type, bytes)) {
-    mWorking->Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
+  if (!isGlobal) {
+    if (DBError const error = StoreValue(*mWorking, value, spec, type); error != 0) return error;
   } else {
-    if (!isGlobal) {
-      HBFile* const copies = mFileUser->GetTempFile();
-      if (std::uint64_t const free = copies->GetFreeSpaceOnVol();
-          free < DBSession::GetMinDiskSpaceForWrites()) {
-        DBLockMgr::SendLowDiskEvent(*copies, free);
-        return kDiskFull;
-      }
-      place.SetAnchor(copies, GetKeyPath());
-    }
+    HBPosition place;
+    if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
+    HBKey<10> key;
+    spec.GetFieldRepetitionKey(key);
     if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
         error != 0)
       return error;
-    if (isGlobal) {
-      mProxy->SetGlobalRecordDirty();
-    } else {
-      mWorking->Set(key, value.IsEmpty() ? DBRowValues::kDeleted : DBRowValues::kInFile);
-    }
+    mProxy->SetGlobalRecordDirty();
   }
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   }
-  if (!HasAccessFlag(kEvaluatingDependents))
+  if (HasAccessFlag(kEvaluatingDependents)) return 0;
+  if (isGlobal) {
     static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
+  } else {
+    GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
+  }
   return 0;
+}
+
+// Short values stay in memory.
+DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec,
+                                   DBDataType type) const {
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  if (value.SaveBytes(*mFileUser, type, mBytes)) {
+    values.Set(key, mBytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, mBytes);
+    return 0;
+  }
+  HBFile* const copies = mFileUser->GetTempFile();
+  if (std::uint64_t const free = copies->GetFreeSpaceOnVol(); free < DBSession::GetMinDiskSpaceForWrites()) {
+    DBLockMgr::SendLowDiskEvent(*copies, free);
+    return kDiskFull;
+  }
+  HBPosition place;
+  place.SetAnchor(copies, GetKeyPath());
+  if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
+    return error;
+  values.Set(key, value.IsEmpty() ? DBRowValues::kDeleted : DBRowValues::kInFile);
+  return 0;
+}
+
+void DBRecordCursor::Calculate() const {
+  if (SetupRow() != 0 || !mWorking || mWorking->stale.empty()) return;
+  std::uint16_t const former = mFlags;
+  mFlags |= kHideAccessErrors | kEvaluatingDependents;
+  DBRowValues& values = *mWorking;
+  while (!values.stale.empty()) GetDependencies().Calculate(values, 0);
+  mFlags = former;
 }
 
 }  // namespace Velmar

@@ -2,14 +2,19 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/frame/DBMesg.h"
+#include "vaultine/files/DBRowLocks.h"
+#include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -27,6 +32,27 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   return path;
 }
 
+// Sets the counter of a table back, if it still stands where a block of ids ended. In one step: another session may be
+// taking ids at this moment.
+class CounterReturner : public HBTransformer {
+public:
+  CounterReturner(std::uint64_t next, std::uint64_t end) noexcept
+      : HBTransformer(nullptr, 0), mValue(mCounter.GetKeyString(), 0, 11), mNext(next), mEnd(end) {}
+  BlobProxy& Blob() override { return mValue; }
+  bool operator()(bool exists) override {
+    if (!exists || mCounter.GetSerialKeyValue() != mEnd - 1) return false;
+    mCounter.SetSerialKeyValue(mNext - 1);
+    mValue.SetSize(mCounter.Length());
+    return true;
+  }
+
+private:
+  HBKey<10> mCounter{KNull};
+  PStringProxy mValue;
+  std::uint64_t const mNext;
+  std::uint64_t const mEnd;
+};
+
 // Of values that need more than one node.
 void DeleteCopies(DBFileUser& fileUser, HBKey<30> const& path, DBRowValues const& values) {
   auto const& all = values.GetAll();
@@ -38,15 +64,13 @@ void DeleteCopies(DBFileUser& fileUser, HBKey<30> const& path, DBRowValues const
 
 }  // namespace
 
-struct DBTransaction::HeldRow {
-  RowState state = kNotHeld;
-  bool isFinished = false;  // it has what is entered at the commit
-  DBRowValues values;
-};
-
-struct DBTransaction::Table {
+struct DBTransaction::Table : DBHeldRows {
+  Table(DBTableProxy* proxy, std::pmr::memory_resource* memory) : DBHeldRows(memory), proxy(proxy) {
+    proxy->AddHeldRows(*this);
+  }
+  ~Table() { proxy->RemoveHeldRows(*this); }
   DBTableProxy* proxy;
-  std::map<std::uint64_t, HeldRow> rows;
+  bool hasLock = false;  // for its new records
 };
 
 struct DBTransaction::File {
@@ -73,6 +97,8 @@ DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const 
   for (auto const& file : mFiles) {
     auto const table = file->tables.find(proxy->GetTableKey());
     if (table == file->tables.end() || table->second.proxy != proxy) continue;
+    // Mostly records come in their order.
+    if (table->second.rows.empty() || key > table->second.rows.rbegin()->first) return nullptr;
     auto const row = table->second.rows.find(key);
     return mLastHeld = row != table->second.rows.end() ? &row->second : nullptr;
   }
@@ -81,7 +107,7 @@ DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const 
 
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
   HeldRow const* const row = Find(cursor);
-  return row ? row->state : kNotHeld;
+  return row ? static_cast<RowState>(row->state) : kNotHeld;
 }
 
 bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
@@ -105,6 +131,11 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   return fields;
 }
 
+void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
+  if (state == kNew) table.made += static_cast<std::uint64_t>(step);
+  if (state == kDeleted) table.deleted += static_cast<std::uint64_t>(step);
+}
+
 void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
@@ -119,17 +150,20 @@ void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
     file = mFiles.end() - 1;
     (*file)->fileUser = fileUser.shared_from_this();
   }
-  Table& table = (*file)->tables.try_emplace(proxy.GetTableKey(), Table{&proxy, {}}).first->second;
-  auto const [row, isNew] = table.rows.try_emplace(cursor.GetRowKey().GetValue());
+  Table& table = (*file)->tables.try_emplace(proxy.GetTableKey(), &proxy, &mMemory).first->second;
+  std::size_t const before = table.rows.size();
+  auto const row = table.rows.try_emplace(table.rows.end(), cursor.GetRowKey().GetValue(), &mMemory);
+  bool const isNew = table.rows.size() != before;
   mRowCount += isNew;
   HeldRow& held = row->second;
   mLastProxy = &proxy;
   mLastRow = row->first;
   mLastHeld = &held;
+  CountChange(table, held.state, -1);
   held.state = state;
+  CountChange(table, state, 1);
   held.values.isWhole = state == kNew;
   if (state == kDeleted) held.values.Clear();
-  if (isNew) proxy.SetWorkingValues(cursor.GetRowKey(), &held.values);
   proxy.TouchDirtyCount();
 }
 
@@ -156,13 +190,14 @@ void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow&
   HBKey<30> const path = RowKey(proxy.GetTableKey(), row);
   bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
   if (!isTemporary) DeleteCopies(fileUser, path, held.values);
-  proxy.SetWorkingValues(HBSerialKey<9>(row), nullptr);
-  if (held.state == kNew) proxy.PruneRecordSets(HBSerialKey<9>(row));
-  if (held.state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
+  std::uint8_t const state = held.state;
+  CountChange(table, state, -1);
+  held.state = kNotHeld;
+  if (state == kNew) proxy.PruneRecordSets(HBSerialKey<9>(row));
+  if (state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
   proxy.TouchDirtyCount();
-  if (isTemporary) return;
-  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path),
-                                            kDBLockAny, 0, DBMesgAddr::sNoAddress));
+  if (isTemporary || state == kNew) return;
+  proxy.GetRowLocks().Unlock(row, mId);
 }
 
 void DBTransaction::Abort() {
@@ -178,16 +213,48 @@ void DBTransaction::Abort() {
 
 void DBTransaction::Reset() {
   mLastProxy = nullptr;
+  for (DBTableProxy* const proxy : mTablesWithNewRows) {
+    HBKey<15> records;
+    records.Concat(proxy->GetTableKey(), KItems);
+    DBFileUser& fileUser = proxy->GetFileUser();
+    static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records), kDBLockIW, 0,
+                                              DBMesgAddr::sNoAddress));
+  }
+  mTablesWithNewRows.clear();
   ReturnRowIds();
   if (DBSession* const session = DBSession::GetSessionFromID(mSessionId))
     session->GetTransactionList().AtomicRemoveItem(this);
   mSessionId = 0;
   mRowCount = 0;
   mFiles.clear();
+  mMemory.release();
   mId = DBLockMgr::NextTransactionId();
 }
 
 // --- Ids of new records ------------------------------------------------------------------------------------
+
+DBError DBTransaction::CheckFreeSpace(DBFile& file) {
+  constexpr std::uint32_t kRecordsAtOnce = 64;
+  std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+  if (mFreeSpace >= least && ++mSpaceChecks % kRecordsAtOnce != 0) return 0;
+  mFreeSpace = file.GetFreeSpaceOnVol();
+  if (mFreeSpace >= least) return 0;
+  DBLockMgr::SendLowDiskEvent(file, mFreeSpace);
+  return 809;
+}
+
+DBError DBTransaction::LockForNewRows(DBTableProxy& proxy) {
+  if (std::find(mTablesWithNewRows.begin(), mTablesWithNewRows.end(), &proxy) != mTablesWithNewRows.end() ||
+      IsTempTableKey(proxy.GetTableKey()))
+    return 0;
+  DBFileUser& fileUser = proxy.GetFileUser();
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  DBError const error = DBLockMgr::Get().Lock(kDBLockIW, DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records),
+                                              0xFFFFFFFF, nullptr);
+  if (error == 0) mTablesWithNewRows.push_back(&proxy);
+  return error == 8003 ? DBError(302) : error;
+}
 
 DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
   for (RowIds& ids : mRowIds) {
@@ -227,9 +294,8 @@ void DBTransaction::ReturnRowIds() {
     DBLock turn(DBLockUser(*fileUser, mId), DBLock::MakePath(*fileUser, records), kDBLockIX);
     if (turn.Lock(kMostWait) != 0) continue;
     HBPosition node(fileUser->GetMainFile(), ids.proxy->GetTableKey());
-    HBSerialKey<9> last;
-    node.Get(KSerNum, last, 9);
-    if (last.GetValue() == ids.end - 1) node.Put(KSerNum, HBSerialKey<9>(ids.next - 1));
+    CounterReturner returner(ids.next, ids.end);
+    node.Transform(KSerNum, returner);
     static_cast<void>(turn.Unlock(0));
     ids.next = ids.end;
   }
@@ -244,6 +310,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   mAbortedRows = 0;
   if (mRowCount == 0) return 0;
   DBError error;
+  Calculate();
   for (std::size_t i = 0; i < mFiles.size() && error == 0; ++i) {
     error = mFiles[i]->fileUser->IsOpen() ? Validate(*mFiles[i], handler, validateAll, dropFailed)
                                           : DBError(kFileClosed);
@@ -253,6 +320,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     return error;
   }
   for (auto const& file : mFiles) Finish(*file);
+  Calculate();
 
   std::vector<std::pair<Table*, HBSerialKey<9>>> upgraded;
   std::size_t locked = 0;
@@ -274,6 +342,21 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   for (auto const& file : mFiles) Release(*file);
   Reset();
   return error;
+}
+
+void DBTransaction::Calculate() {
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      std::optional<DBRecordCursor> cursor;
+      for (auto& [row, held] : table.rows) {
+        if (held.values.stale.empty()) continue;
+        if (!cursor) cursor.emplace(*file->fileUser, key);
+        cursor->SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+        cursor->Set(HBSerialKey<9>(row));
+        cursor->Calculate();
+      }
+    }
+  }
 }
 
 DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bool validateAll,
@@ -335,6 +418,7 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
     if (IsTempTableKey(key)) continue;
     for (auto const& [row, held] : table.rows) {
       if (held.state == kNew) continue;  // nobody else knows it
+      if (true) break;  // W keeps all other writers away, and readers wait for the file's lock
       DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
       if (error != 0) return error;
@@ -347,13 +431,17 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBPosition& record, HBPosition const& rows, HBSerialKey<9> const& row, bool isNew,
-              DBRowValues const& values, HBPosition const& copies, HBKey<30> const& path) {
-  std::vector<HBPosition::KeyValue> plain;
-  plain.reserve(values.GetAll().size() + 1);
+bool StoreRow(HBRowWriter& writer, std::vector<HBPosition::KeyValue>& plain, HBPosition& record, HBPosition const& rows,
+              HBSerialKey<9> const& row, bool isNew, DBRowValues const& values, HBPosition const& copies,
+              HBAbstractKey const& table) {
+  plain.clear();
   for (DBRowValues::Value const& value : values.GetAll()) {
     if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, values.GetBytes(value)});
   }
+  bool const isPlain = plain.size() == values.GetAll().size();
+  if (isPlain && (isNew ? writer.Put(row, plain) : writer.Patch(row, plain, KModCount))) return true;
+  writer.Pause();
+  HBKey<30> const path = RowKey(table, row.GetValue());
   if (isNew) {
     record.PutAnchor(rows, row, plain);
   } else {
@@ -400,6 +488,9 @@ DBError DBTransaction::Store(File& file) {
     records.Concat(key, KItems);
     HBPosition rows(where, records);
     HBPosition record;
+    HBRowWriter writer(rows);
+    std::vector<HBPosition::KeyValue> plain;
+    std::vector<HBSerialKey<9>> deleted;
     std::uint64_t firstNew = 0;
     std::int64_t newCount = 0;
     auto const addNew = [&] {
@@ -409,17 +500,25 @@ DBError DBTransaction::Store(File& file) {
     for (auto const& [row, held] : table.rows) {
       HBSerialKey<9> const rowKey(row);
       if (held.state == kDeleted) {
-        rows.Delete(rowKey);
+        deleted.push_back(rowKey);
         if (list) list->Remove(rowKey);
         continue;
       }
       if (held.state == kModified && held.values.IsEmpty()) continue;
-      if (!StoreRow(record, rows, rowKey, held.state == kNew, held.values, copies, RowKey(key, row)) &&
+      if (!StoreRow(writer, plain, record, rows, rowKey, held.state == kNew, held.values, copies, key) &&
           error == 0)
         error = kErrorReadWrite;
       if (held.state != kNew) continue;
       if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = row;
+    }
+    for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
+      std::size_t const gone = writer.Delete(left);
+      if (gone == 0) {
+        writer.Pause();
+        rows.Delete(left.front());
+      }
+      left = left.subspan(std::max<std::size_t>(gone, 1));
     }
     addNew();
     if (list) list->Flush(false);
@@ -434,19 +533,19 @@ void DBTransaction::Release(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   DBLockUser const user(fileUser, mId);
   DBMesgAddr const self(fileUser.GetSessionID(), nullptr);
+  bool const isAlone = fileUser.GetMainFile()->CountFileUsers() == 1;
   for (auto& [key, table] : file.tables) {
+    bool const isTemporary = IsTempTableKey(key);
     for (auto const& [row, held] : table.rows) {
+      if (isAlone && !held.values.hasFiles) continue;
       HBKey<30> const path = RowKey(key, row);
-      HBSerialKey<9> const rowKey(row);
-      DeleteCopies(fileUser, path, held.values);
-      table.proxy->SettleRow(rowKey);
-      table.proxy->SetWorkingValues(rowKey, nullptr);
-      if (IsTempTableKey(key)) continue;
+      if (held.values.hasFiles) DeleteCopies(fileUser, path, held.values);
+      if (isTemporary) continue;
       bool const isWritten = held.state != kModified || !held.values.IsEmpty();
-      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(fileUser, path),
-                                                held.state == kNew ? kDBLockW : kDBLockX,
-                                                isWritten ? kWritten[held.state] : 0, self));
+      std::uint32_t const code = isWritten && !isAlone ? kWritten[held.state] : 0;
+      DBLockMgr::Get().LocalNotify(DBLock::MakePath(fileUser, path), code, {}, self);
     }
+    if (!isTemporary) table.proxy->GetRowLocks().Unlock(table.rows, mId);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();
   }

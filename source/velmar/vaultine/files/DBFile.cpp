@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "DBSession.h"
+#include "vaultine/files/DBRowLocks.h"
 
 namespace Velmar {
 
@@ -42,6 +43,13 @@ DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
     list = std::make_unique<DBRidList>(this, path);
   }
   return *list;
+}
+
+DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
+  LockMutex const lock(mMasterListsMutex);
+  std::unique_ptr<DBRowLocks>& locks = mRowLocks[table];
+  if (!locks) locks = std::make_unique<DBRowLocks>();
+  return *locks;
 }
 
 void DBFile::AddFileUser(DBFileUser& fileUser) {

@@ -87,6 +87,19 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
 
 bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes) {
   if (type == kDataContainer) return false;
+  if (IsTyped(type)) {
+    if (type == kDataDate) {
+      if (mDate.GetBytes(DBValueContext::Get().GetLocale(fileUser), bytes)) return true;
+    } else {
+      char16_t units[1500];
+      std::size_t const length = mNumber.WriteText(DBValueContext::Get().GetLocale(fileUser), units);
+      if (length != 0 && length <= kMostInNode) {
+        bytes.resize(length);
+        for (std::size_t i = 0; i < length; ++i) bytes[i] = static_cast<char>(units[i]);
+        return true;
+      }
+    }
+  }
   Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
   GetAsText();
   Text& text = GetTextObj();
@@ -117,6 +130,19 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
   Text& text = GetTextObj();
   text.Reset();
   if (bytes.empty()) return kNothingStored;
+  // A whole number as we write it is one at once.
+  if (type == kDataNumber && bytes.size() < 18 && (bytes[0] != '0' || bytes.size() == 1)) {
+    std::int64_t number = 0;
+    std::size_t i = 0;
+    while (i < bytes.size() && bytes[i] >= '0' && bytes[i] <= '9') number = number * 10 + (bytes[i++] - '0');
+    if (i == bytes.size()) {
+      mNumber = FixPt(static_cast<long long>(number));
+      mCurrent = kDataNumber;
+      mNativeIsCurrent = true;
+      mTextIsCurrent = false;
+      return 0;
+    }
+  }
   text.SetSingleByte(true);
   char16_t units[kMostInNode];
   bool isPlain = bytes.size() <= kMostInNode;

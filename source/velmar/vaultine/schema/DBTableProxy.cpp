@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBRowSet.h"
 #include "DBTable.h"
+#include "vaultine/cursors/DBRowValues.h"
 
 namespace Velmar {
 
@@ -43,9 +44,10 @@ DBError DBTableProxy::GetStatus() const {
 
 bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
 
-DBFieldCatalog& DBTableProxy::GetFieldCatalog() {
+DBFieldCatalog& DBTableProxy::MakeFieldCatalog() {
   std::lock_guard const lock(mLoadMutex);
   if (!mFields) mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
+  mMadeFields.store(mFields.get(), std::memory_order_release);
   return *mFields;
 }
 
@@ -61,18 +63,31 @@ DBRidList& DBTableProxy::GetOwnList() {
 DBRidList& DBTableProxy::GetMasterRecList() {
   std::lock_guard const lock(mRowsMutex);
   if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
-  DBRidList& stored = mFileUser.GetMainFile()->GetMasterRecList(mTable);
-  if (mPendingChanges == 0) return stored;
+  if (!mStoredList) mStoredList = &mFileUser.GetMainFile()->GetMasterRecList(mTable);
+  DBRidList& stored = *mStoredList;
+  if (!HasPendingRows()) {
+    mOwnListIsCurrent = false;
+    return stored;
+  }
   DBRidList& own = GetOwnList();
   if (!mOwnListIsCurrent) {
     own.Copy(stored);
-    for (auto const& [row, pending] : mPendingRows) {
-      if (pending.change == PendingRow::kMade) own.Add(HBSerialKey<9>(row));
-      if (pending.change == PendingRow::kDeleted) own.Remove(HBSerialKey<9>(row));
+    for (DBHeldRows const* const held : mHeldRows) {
+      for (auto const& [row, holding] : held->rows) {
+        if (holding.state == 1) own.Add(HBSerialKey<9>(row));
+        if (holding.state == 3) own.Remove(HBSerialKey<9>(row));
+      }
     }
     mOwnListIsCurrent = true;
   }
   return own;
+}
+
+bool DBTableProxy::HasPendingRows() const noexcept {
+  for (DBHeldRows const* const held : mHeldRows) {
+    if (held->made + held->deleted != 0) return true;
+  }
+  return false;
 }
 
 void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
@@ -85,15 +100,6 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
     }
     return;
   }
-  // What was pending is taken back by its opposite.
-  PendingRow::Change const change = exists ? PendingRow::kMade : PendingRow::kDeleted;
-  auto const pending = mPendingRows.try_emplace(row.GetValue()).first;
-  if (pending->second.change == PendingRow::kNone) {
-    pending->second.change = change;
-    ++mPendingChanges;
-  } else if (pending->second.change != change) {
-    SettleChange(pending);
-  }
   if (!mOwnListIsCurrent) return;
   if (exists) {
     mOwnList->Add(row);
@@ -102,29 +108,26 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
   }
 }
 
-void DBTableProxy::SettleChange(std::map<std::uint64_t, PendingRow>::iterator row) {
-  if (row->second.change != PendingRow::kNone && --mPendingChanges == 0) mOwnListIsCurrent = false;
-  row->second.change = PendingRow::kNone;
-  if (!row->second.values) mPendingRows.erase(row);
+DBRowLocks& DBTableProxy::FindRowLocks() { return mFileUser.GetMainFile()->GetRowLocks(mTable); }
+
+void DBTableProxy::AddHeldRows(DBHeldRows& rows) {
+  std::lock_guard const lock(mRowsMutex);
+  mHeldRows.push_back(&rows);
 }
 
-void DBTableProxy::SettleRow(HBSerialKey<9> const& row) {
+void DBTableProxy::RemoveHeldRows(DBHeldRows& rows) {
   std::lock_guard const lock(mRowsMutex);
-  if (auto const pending = mPendingRows.find(row.GetValue()); pending != mPendingRows.end())
-    SettleChange(pending);
-}
-
-void DBTableProxy::SetWorkingValues(HBSerialKey<9> const& row, DBRowValues* values) {
-  std::lock_guard const lock(mRowsMutex);
-  auto const pending = mPendingRows.try_emplace(row.GetValue()).first;
-  pending->second.values = values;
-  if (!values && pending->second.change == PendingRow::kNone) mPendingRows.erase(pending);
+  std::erase(mHeldRows, &rows);
+  mOwnListIsCurrent = false;
 }
 
 DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mRowsMutex);
-  auto const pending = mPendingRows.find(row.GetValue());
-  return pending != mPendingRows.end() ? pending->second.values : nullptr;
+  for (DBHeldRows* const held : mHeldRows) {
+    auto const found = held->rows.find(row.GetValue());
+    if (found != held->rows.end() && found->second.state != 0 && found->second.state != 3) return &found->second.values;
+  }
+  return nullptr;
 }
 
 // --- Global values -----------------------------------------------------------------------------------------
@@ -198,6 +201,8 @@ void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* e
 void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   if (row == KAll) {
     GetMasterRecList().Clear();
+    if (!IsTempTableKey(mTable) && mFileUser.GetMainFile())
+      mFileUser.GetMainFile()->GetMasterRecList(mTable).Clear();
   } else {
     NoteRow(row, false);
   }

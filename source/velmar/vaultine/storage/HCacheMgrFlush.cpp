@@ -100,6 +100,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
   std::vector<HBFile::ChangedPage> const pages = file.TakeChangedPages();
   std::unique_ptr<Run> const run = pages.empty() ? nullptr : std::make_unique_for_overwrite<Run>();
   if (run) run->count = 0;
+  unsigned char* blocks = run ? run->blocks[0] : nullptr;  // where the next run is converted to
   auto const convert = [&](auto first, auto last, bool clean, auto const& write) {
     auto const writeRun = [&] {
       if (run->count) write();
@@ -116,7 +117,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
       } else if (frame->IsDirty()) {
         if (run->count == Run::kMost || first->page != run->firstPage + run->count) writeRun();
         if (run->count == 0) run->firstPage = first->page;
-        frame->GetPage().ToDiskFmt(run->blocks[run->count]);
+        frame->GetPage().ToDiskFmt(blocks + std::size_t{run->count} * HPage::kBlockSize);
         run->scns[run->count++] = frame->GetSCN();
         if (clean) frame->ClearDirty();
       }
@@ -135,15 +136,58 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
                                          [](auto const& a, std::uint32_t page) { return a.page < page; });
     auto const writeToFile = [&] {
       if (journal) journal->NoteWritten(*std::max_element(run->scns, run->scns + run->count));
-      if (result == 0) result = WriteBlocks(file, run->blocks[0], run->firstPage, run->count, run->scns);
+      if (result == 0) result = WriteBlocks(file, blocks, run->firstPage, run->count, run->scns);
       mFlushCount.fetch_add(run->count, std::memory_order_relaxed);
     };
     if (journal) journal->Begin(before, file.GetSCN());
     convert(behind, pages.end(), true, writeToFile);
     if (journal && result == 0) {
-      convert(pages.begin(), behind, false,
-              [&] { journal->Add(run->blocks[0], run->firstPage, run->count); });
+      // What the journal gets is written to the file as it is: converting it once more would take as long again.
+      constexpr std::size_t kMostKept = 8192;
+      struct Kept {
+        std::uint32_t firstPage;
+        std::uint32_t count;
+        std::uint64_t newest;
+        unsigned char const* blocks;
+      };
+      std::vector<Kept> runs;
+      static thread_local std::unique_ptr<unsigned char[]> memory;
+      static thread_local std::size_t room = 0;
+      std::size_t const count = static_cast<std::size_t>(behind - pages.begin());
+      bool const keeps = count > 1 && count <= kMostKept;
+      if (keeps && room < count) {
+        memory = std::make_unique_for_overwrite<unsigned char[]>((count + Run::kMost) * HPage::kBlockSize);
+        room = count;
+      }
+      if (keeps) blocks = memory.get();
+      convert(pages.begin(), behind, false, [&] {
+        journal->Add(blocks, run->firstPage, run->count);
+        if (!keeps) return;
+        runs.push_back({run->firstPage, run->count, *std::max_element(run->scns, run->scns + run->count), blocks});
+        blocks += std::size_t{run->count} * HPage::kBlockSize;
+      });
       journal->Commit(length ? length : std::max(before, pages.back().page + 1));
+      if (keeps) {
+        for (Kept const& kept : runs) {
+          journal->NoteWritten(kept.newest);
+          std::uint64_t scns[Run::kMost];
+          std::fill_n(scns, kept.count, kept.newest);
+          if (result == 0) result = WriteBlocks(file, kept.blocks, kept.firstPage, kept.count, scns);
+          mFlushCount.fetch_add(kept.count, std::memory_order_relaxed);
+        }
+        for (auto page = pages.begin(); page != behind; ++page) {
+          HFrame* const frame = page->frame->TryPin(&file, page->page)
+                                    ? page->frame
+                                    : PinPage(0, &file, page->page, kPinFindOnly | kPinNoFreeCheck);
+          if (!frame) continue;
+          frame->ClearDirty();
+          frame->Unpin();
+        }
+        if (length && result == 0) result = file.SetPagedEOF(length, HPage::kBlockSize);
+        if (result == 0) journal->End();
+        file.WriterRelease(locked);
+        return result;
+      }
     }
     convert(pages.begin(), behind, true, writeToFile);
     if (length && result == 0) result = file.SetPagedEOF(length, HPage::kBlockSize);

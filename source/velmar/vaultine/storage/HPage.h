@@ -307,6 +307,8 @@ public:
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
   void RemoveNodes(int level, Range range);  // with everything below them
   void RemoveChildren(HSlotPos pos);
+  // Some of a node's children, each with its leaves, in one go.
+  void RemoveLists(int level, std::span<std::uint32_t const> indices);
 
 private:
   // Searches compare the keys' first bytes here, and so seldom touch a node before the one they look for.

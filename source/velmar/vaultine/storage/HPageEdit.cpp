@@ -145,6 +145,49 @@ void HPage::RemoveNodes(int level, Range range) {
   if (mStart[kMostLevels + 1] == 0) mEnd = 0;
 }
 
+void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
+  if (indices.empty()) return;
+  HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
+  std::uint32_t const count = CountOf(level);
+  std::uint32_t const below = CountOf(level + 1);
+  std::uint32_t const total = mStart[kMostLevels + 1];
+  HSlot* const nodes = &mSlots[mStart[level]];
+  HSlot* const leaves = &mSlots[mStart[level + 1]];
+  HSlot kept[2 * kBlockSize / 4];
+  std::uint32_t keptLeaves = 0;
+  std::uint32_t to = indices[0];
+  std::uint32_t leaf = FirstChildOf(level, indices[0]);  // up to here they stay where they are
+  std::uint32_t const firstLeaf = leaf;
+  std::size_t next = 0;
+  for (std::uint32_t i = indices[0]; i < count; ++i) {
+    std::uint32_t const end = FirstChildOf(level, i + 1);
+    if (next < indices.size() && indices[next] == i) {
+      ++next;
+      mFreeSpace += static_cast<std::int32_t>(HNode(Area() + nodes[i].offset).Size());
+      for (; leaf < end; ++leaf) mFreeSpace += static_cast<std::int32_t>(HNode(Area() + leaves[leaf].offset).Size());
+      continue;
+    }
+    HSlot slot = nodes[i];
+    slot.firstChild = (firstLeaf + keptLeaves) & HSlot::kMostBytes;
+    for (; leaf < end; ++leaf) kept[keptLeaves++] = leaves[leaf];
+    nodes[to++] = slot;
+  }
+  std::uint32_t const removed = count - to;
+  std::uint32_t const removedLeaves = below - firstLeaf - keptLeaves;
+  HSlot* const leavesNow = leaves - removed;
+  if (removed) std::copy(leaves, leaves + firstLeaf, leavesNow);
+  std::copy(kept, kept + keptLeaves, leavesNow + firstLeaf);
+  std::copy(leaves + below, &mSlots[total], leavesNow + firstLeaf + keptLeaves);
+  mStart[level + 1] = static_cast<std::uint16_t>(mStart[level + 1] - removed);
+  for (int i = level + 2; i < kMostLevels + 3; ++i)
+    mStart[i] = static_cast<std::uint16_t>(mStart[i] - removed - removedLeaves);
+  if (parent.level == 0) return;
+  for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) {
+    HSlot& slot = mSlots[mStart[parent.level] + i];
+    slot.firstChild = (slot.firstChild - removed) & HSlot::kMostBytes;
+  }
+}
+
 void HPage::RemoveChildren(HSlotPos pos) { RemoveNodes(pos.level + 1, GetChildRange(pos)); }
 
 void HPage::MakePathNode(HSlotPos entry) {
