@@ -111,6 +111,37 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   }
 }
 
+// One change can be larger than the cache, so that many of its pages leave it before the next flush. None of
+// them may be in the file then.
+TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("killed.jkd12");
+  constexpr std::uint32_t kLast = 20000;
+  ASSERT_EQ(Wait(Fork([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition at(&file, HBKey<2>(5));
+              for (std::uint32_t i = 1; i <= kLast; ++i)
+                at.Put(HBSerialKey<9>(i), std::string(900, 'v').data(), 900);
+              if (file.Flush() != 0) return 1;
+              file.WriterGrab();  // keeps flushes away until the end
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              ::_exit(root.Delete(HBKey<2>(5)) ? 0 : 1);
+            })),
+            0);
+  EXPECT_EQ(Wait(Fork([&] {
+              HBFile file(path);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+              HBPosition at(&file, HBKey<2>(5));
+              for (std::uint32_t i = 1; i <= kLast; ++i) {
+                if (!at.NodeExists(HBSerialKey<9>(i))) return 2;
+              }
+              return 0;
+            })),
+            0);
+}
+
 // A flush that failed half-way leaves its journal. It ends in the file that it belongs to, and leaves alone
 // an older copy that was put in its place.
 TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {

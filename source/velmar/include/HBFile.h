@@ -242,15 +242,15 @@ private:
   Error RequestEncryptionKeyIfNeeded();
   Error VerifyAtOpen(Permission permission);
   Error CheckHardLinks();
+  Error SettleFlush(Permission permission);
   bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();
-  Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
-                   std::uint64_t const* scns);
+  Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
   std::vector<ChangedPage> TakeChangedPages();
-  HFlushJournal& GetFlushJournal();
+  bool HasChangedPages();
   bool BeginFlush();
   void EndFlush();
 
@@ -295,7 +295,11 @@ private:
   Mutex mChangedFramesMutex;
   std::vector<HFrame*> mChangedFrames;
   std::atomic<bool> mFillsCache{false};
-  std::unique_ptr<HFlushJournal> mFlushJournal;  // made by the first flush
+  std::unique_ptr<HFlushJournal> const mFlushJournal;
+  // One flush at a time. Taken by those who have the storage lock, and kept after its release: whoever has
+  // this never waits for that.
+  Mutex mFlushing;
+  std::atomic<std::uint32_t> mPagesToFlush{0};  // marked, and not yet where the next opening finds them
   std::uint32_t mFlushers = 0;  // flushes of the whole cache that hold a pointer to this file
 
   std::atomic<bool> mTranLogEnable{false};

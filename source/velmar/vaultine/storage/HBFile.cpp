@@ -35,7 +35,8 @@ HBFile::HBFile(UniversalPath const& path)
       mFileLock(std::make_unique<HFileLock>(*this)),
       mIndexSearches(std::max(Machine::GetProcessorCount(), 2)),
       mRootPosition(HBTree::Get().NewPosition()),
-      mTempKey(1) {
+      mTempKey(1),
+      mFlushJournal(std::make_unique<HFlushJournal>(*this)) {
   if (path.IsHosted()) {
     mSerialNumber = -mSerialNumber;
     SetKind(kKindHosted);
@@ -225,7 +226,7 @@ void HBFile::NoteChangedFrame(HFrame* frame) {
     mFillsCache = true;
 }
 
-// In page order. Frames that meanwhile hold pages of other files are left out.
+// Frames that meanwhile hold pages of other files are left out.
 std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   std::vector<HFrame*> frames;
   {
@@ -238,7 +239,6 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   for (HFrame* frame : frames) {
     if (frame->GetFile() == this) pages.push_back({frame, frame->GetPageNumber()});
   }
-  std::sort(pages.begin(), pages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
   return pages;
 }
 
@@ -251,9 +251,9 @@ void HBFile::WriteOut() {
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(*this, false));
 }
 
-HFlushJournal& HBFile::GetFlushJournal() {
-  if (!mFlushJournal) mFlushJournal = std::make_unique<HFlushJournal>(*this);
-  return *mFlushJournal;
+bool HBFile::HasChangedPages() {
+  MutexHolder lock(mChangedFramesMutex);
+  return !mChangedFrames.empty() || mFlushJournal->HasPagesAside();
 }
 
 // For a flush of the whole cache, called under the lock of the file list: whether the file has something to

@@ -153,7 +153,7 @@ std::uint8_t HBFile::ReadCleanCloseAndSCN() {
   }
   if (header[kCleanCloseAt] == 0xA1 && header[kCleanCloseAt + 1] == 0xA8)
     return kClean;  // the older form of the mark
-  return HasOpeningFlag(kOpenForceClean) ? kClean : 0;
+  return 0;
 }
 
 bool HBFile::IsHBAMFile(UniversalPath const& path) {

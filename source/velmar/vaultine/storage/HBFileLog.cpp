@@ -23,13 +23,13 @@ Error HBFile::Write(void const* data, std::uint32_t size, std::uint64_t scn, std
 }
 
 // Neighbouring pages go in one write, unless a redo log wants each by itself.
-Error HBFile::WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count,
-                         std::uint64_t const* scns) {
+Error HBFile::WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
   {
     MutexHolder lock(mRedoLogMutex);
     for (std::uint32_t i = 0; mRedoLog && i < count; ++i) {
-      mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(scns[i], firstPage + i,
-                                                           blocks + std::size_t{i} * mBlockSize, mBlockSize));
+      unsigned char const* const block = blocks + std::size_t{i} * mBlockSize;
+      mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HPage::GetModificationCount(block), firstPage + i,
+                                                           block, mBlockSize));
     }
   }
   std::uint32_t written = 0;

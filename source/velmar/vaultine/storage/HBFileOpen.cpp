@@ -67,15 +67,7 @@ Error HBFile::Open(Permission permission) {
       if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     }
     if (error == 0) {
-      mOpenedClean = ReadCleanCloseAndSCN() != 0;
-      if (writes) {
-        // What lies beside a cleanly closed file belongs to another one that had its name.
-        if (mOpenedClean) {
-          HFlushJournal::Delete(*this);
-        } else {
-          error = HFlushJournal::Recover(*this);
-        }
-      }
+      error = SettleFlush(permission);
       if (!keyMissing && error == 0) {
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
@@ -92,6 +84,14 @@ Error HBFile::Open(Permission permission) {
     static_cast<void>(File::Close());  // the first error is the one to report
   }
   return error;
+}
+
+// Each way of opening comes through here before it reads a page. Only a probe may look at a file in use.
+Error HBFile::SettleFlush(Permission permission) {
+  bool const clean = ReadCleanCloseAndSCN() != 0;
+  mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
+  return permission == kPermissionProbe ? Error(0)
+                                        : HFlushJournal::Settle(*this, clean, permission != kPermissionRead);
 }
 
 Error HBFile::CheckHardLinks() {
@@ -172,6 +172,7 @@ Error HBFile::ForceOpen(Permission permission) {
     error = RequestEncryptionKeyIfNeeded();
     keyMissing = error == 20414;
     if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
+    if (error == 0) error = SettleFlush(permission);
   } else {
     error = mType == kOlderLayout ? 806 : 807;
   }
@@ -179,7 +180,6 @@ Error HBFile::ForceOpen(Permission permission) {
     static_cast<void>(File::Close());
     return error;
   }
-  mOpenedClean = ReadCleanCloseAndSCN() != 0;
   if (!keyMissing) {
     HBTree::Get().AnchorToRoot(*mRootPosition, this);
     if (!mOpenedClean && !IsReadOnly()) ScanForFreeList();
@@ -223,9 +223,9 @@ Error HBFile::Close() {
   mShared = false;
   HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
   if (!IsOpen()) {
-    mFlushJournal.reset();
     if (mType == kCurrentFormat && cache)
       static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
+    mFlushJournal->Close();
     int const reason = mForcedBy.exchange(0);
     return reason != 0 ? reason : kErrorFileNotOpen;
   }
@@ -248,10 +248,10 @@ Error HBFile::Close() {
   }
   Error const closed = File::Close();
   error.Set(closed);
+  mFlushJournal->Close();
   if (closed == 0) {
     mFirstWriteDone = false;
     mDirty = false;
-    mFlushJournal.reset();
     std::unique_ptr<HBLogFile> none;
     error.Set(ResetLogFile(none));
     MutexHolder lock(mFreeListMutex);

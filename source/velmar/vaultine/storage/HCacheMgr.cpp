@@ -129,9 +129,13 @@ HFrame* HCacheMgr::TakeSpareFrame() {
     }
     mHasSpareFrames.store(false, std::memory_order_relaxed);
   }
-  if (mFramesInUse.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed))
-    return nullptr;
-  std::lock_guard lock(mSizeMutex);
+  // Who makes the cache smaller has the mutex until all pages in its way are unpinned, those of this thread,
+  // too.
+  std::unique_lock lock(mSizeMutex, std::defer_lock);
+  do {
+    if (mFramesInUse.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed))
+      return nullptr;
+  } while (!lock.try_lock());
   std::uint32_t const index = mFramesInUse.load(std::memory_order_relaxed);
   if (index >= mFrameCount.load(std::memory_order_relaxed)) return nullptr;
   HFrame* const frame = &Frame(index);
@@ -340,6 +344,7 @@ void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
 HFrame* HCacheMgr::FindFrame() {
+  constexpr std::uint32_t kNearBy = 100;
   if (HFrame* const spare = TakeSpareFrame()) return spare;
   std::uint32_t tried = 0;
   for (;;) {
@@ -351,9 +356,9 @@ HFrame* HCacheMgr::FindFrame() {
       frame.mUsed.store(false, std::memory_order_relaxed);
       continue;
     }
-    // Changed pages are written by flushes, which make them fit together. Only when all others are in use
-    // they go one by one; those of temporary files always do.
-    if (frame.IsDirty() && tried <= 3 * count) {
+    // Those that are changed are left to the flushes while others can be found near by: put aside one by one
+    // they are written twice. For temporary files there are no flushes.
+    if (frame.IsDirty() && tried <= kNearBy) {
       HBFile const* const file = frame.GetFile();
       if (file && file->GetKind() != File::kKindTemporary) continue;
     }
@@ -379,20 +384,19 @@ bool HCacheMgr::TryEndResidence(HFrame& frame) {
   return true;
 }
 
-// Writes a claimed frame's page if it has changed and takes it out of its bucket. While the page is on its
-// way to the disk, whoever wants it finds the claimed frame and waits.
+// Takes a claimed frame's page out of its bucket, and puts it aside if it has changed. While the page is on
+// its way out, whoever wants it finds the claimed frame and waits.
 bool HCacheMgr::TakeOverFrame(HFrame& frame) {
   HBFile* const file = frame.GetFile();
   if (!frame.mHashed) return true;
   if (!TryEndResidence(frame)) return false;
+  frame.GetPage().BeforeChange();
   if (frame.IsDirty()) {
-    // A page that has outgrown its block waits for its split.
-    bool const fits = frame.GetPage().GetFreeSpace() >= 0;
-    if (!MayWrite(frame, *file) || (!fits && file->IsOpen())) return false;
+    // A page that has outgrown its block waits for its split. Those of a file that was closed by force are of
+    // no more use.
+    if (file->IsOpen() && (frame.GetPage().GetFreeSpace() < 0 || !PutAside(frame, *file))) return false;
     mSwapCount.fetch_add(1, std::memory_order_relaxed);
-    // A failed write has closed the file by force; its pages are of no more use. The mark goes last: a flush
-    // of the file that still sees it waits for this page.
-    if (fits) static_cast<void>(ConvertAndWrite(frame, *file));
+    // The mark goes last: a flush of the file that still sees it waits for this page.
     frame.ClearDirty();
   }
   Unhash(frame);
@@ -497,6 +501,8 @@ void HCacheMgr::SwapPages(HFrame* a, HFrame* b) {
   HBFile* const fileB = b->GetFile();
   std::uint32_t const pageA = a->GetPageNumber();
   std::uint32_t const pageB = b->GetPageNumber();
+  a->GetPage().BeforeChange();
+  b->GetPage().BeforeChange();
   std::uint32_t const hashA = Hash(fileA, pageA);
   std::uint32_t const hashB = Hash(fileB, pageB);
   Stripe* first = &StripeOf(hashA);

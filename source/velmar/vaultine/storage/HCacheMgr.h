@@ -7,13 +7,12 @@
 #include <mutex>
 #include <vector>
 
+#include "HBFile.h"
 #include "support/Error.h"
 #include "support/Stats.h"
 #include "vaultine/storage/HFrame.h"
 
 namespace Velmar {
-
-class HBFile;
 
 // How PinPage finds and locks a page.
 enum PinMode : int {
@@ -105,12 +104,15 @@ public:
   bool HasRoomFor(std::size_t changedPages) const noexcept {
     return GetDirtyCount() + changedPages < mFrameCount.load(std::memory_order_relaxed) / 4 * 3;
   }
-  void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, written first when changed
+  void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, put aside first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   bool FlushEntireCache();
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
   }
+
+  // Of a page that a flush awaits, by someone who is about to change it.
+  void CopyForFlush(HPage& page) noexcept;
 
   // Keeps flushes of the whole cache apart; whoever copies files takes it too.
   static void GrabFlushLock();
@@ -209,10 +211,19 @@ private:
   static void FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept;
 
   static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
-  static Error ConvertAndWrite(HFrame& frame, HBFile& file);
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
-                           std::uint32_t count, std::uint64_t const* scns);
-  static bool MayWrite(HFrame const& frame, HBFile const& file);
+                           std::uint32_t count);
+  static bool PutAside(HFrame& frame, HBFile& file);
+  static std::uint64_t NeededLog(HFrame const& frame, HBFile const& file);
+
+  static void GrabForFlush(HBFile& file, bool locked);
+  std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length);
+  void WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages);
+  Error FlushGrabbed(HBFile& file, bool locked, std::uint32_t length);
+  Error FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length);
+  void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
+  bool TryWriteChangedPages(HBFile& file);
+  void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits);
   void ForgetChanges(HBFile& file, bool locked);
   void DropPages(HBFile& file);
   void StartCleaner();

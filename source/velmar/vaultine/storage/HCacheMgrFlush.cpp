@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -34,8 +36,11 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   HPage& image = frame.GetPage();
   image.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
   std::uint32_t count = 0;
-  Error error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
-  if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
+  Error error;
+  if (!file->mFlushJournal->Read(page, image.GetImage(), error) && error == 0) {
+    error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
+    if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
+  }
   if (error != 0) {
     if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) return error;
     return fail(error, "read error");
@@ -50,17 +55,10 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-// The page's change is in the transaction log, or need not be.
-bool HCacheMgr::MayWrite(HFrame const& frame, HBFile const& file) {
-  HBTranLogManager const* const log = file.GetTranLogEnable() ? file.TLManager() : nullptr;
-  if (!log || !log->IsLogging() || frame.mOutsideLog.load(std::memory_order_relaxed)) return true;
-  return frame.GetSCN() <= file.TLGetLoggedSCN();
-}
-
 Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
-                             std::uint32_t count, std::uint64_t const* scns) {
+                             std::uint32_t count) {
   Error error = file.DoFirstWrite();
-  if (error == 0) error = file.WritePages(blocks, firstPage, count, scns);
+  if (error == 0) error = file.WritePages(blocks, firstPage, count);
   if (error != 0) {
     DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage
                   << ", count: " << count;
@@ -69,143 +67,234 @@ Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uin
   return error;
 }
 
-Error HCacheMgr::ConvertAndWrite(HFrame& frame, HBFile& file) {
+Error HCacheMgr::WritePage(HFrame* frame) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
-  frame.GetPage().ToDiskFmt(block);
-  std::uint64_t const scn = frame.GetSCN();
-  return WriteBlocks(file, block, frame.GetPageNumber(), 1, &scn);
+  frame->GetPage().ToDiskFmt(block);
+  return WriteBlocks(*frame->GetFile(), block, frame->GetPageNumber(), 1);
 }
 
-Error HCacheMgr::WritePage(HFrame* frame) { return ConvertAndWrite(*frame, *frame->GetFile()); }
+// The change up to which the transaction log must have come before the page may be written; 0 for any.
+std::uint64_t HCacheMgr::NeededLog(HFrame const& frame, HBFile const& file) {
+  HBTranLogManager const* const log = file.GetTranLogEnable() ? file.TLManager() : nullptr;
+  if (!log || !log->IsLogging() || frame.mOutsideLog.load(std::memory_order_relaxed)) return 0;
+  return frame.GetSCN();
+}
+
+// Brings a changed page out of the cache before the next flush. Temporary files need none.
+bool HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
+  unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
+  frame.GetPage().ToDiskFmt(block);
+  std::uint32_t const page = frame.GetPageNumber();
+  if (file.GetKind() == File::kKindTemporary) {
+    static_cast<void>(WriteBlocks(file, block, page, 1));
+    return true;
+  }
+  std::uint64_t const log = NeededLog(frame, file);
+  if (file.mFlushJournal->PutAside(page, block, log)) return true;
+  // On a full disk the file itself still has room for the page, though it is no longer protected there. A
+  // flush under way may have an older form of it to write.
+  if (log > file.TLGetLoggedSCN() || !file.mFlushing.TryGrab()) return false;
+  static_cast<void>(WriteBlocks(file, block, page, 1));
+  file.mFlushing.Release();
+  return true;
+}
+
+// --- Flushing ----------------------------------------------------------------------------------------------
+
+// A flush writes a file as it is at one moment. Under the storage lock the changed pages are only marked;
+// they are converted after its release, in page order, and who changes a marked page before its turn copies
+// it first. The journal makes one step of it: what a killed process leaves is the file as it was after one
+// flush or another. That is a sound tree, but not always a whole commit: the cleaner, and changes that fill
+// the cache, flush in the midst of a large one too.
+
+void HCacheMgr::GrabForFlush(HBFile& file, bool locked) {
+  for (;;) {
+    file.WriterGrab(locked);
+    if (file.mFlushing.TryGrab()) return;
+    file.WriterRelease(locked);
+    MutexHolder const untilItEnds(file.mFlushing);
+  }
+}
 
 namespace {
 
-// Changed pages in their form for the disk, neighbours together.
-struct Run {
-  static constexpr std::uint32_t kMost = 64;
-  alignas(4096) unsigned char blocks[kMost][HPage::kBlockSize];
-  std::uint64_t scns[kMost];
-  std::uint32_t firstPage = 0;
-  std::uint32_t count = 0;
-};
+// Null when the page has left the cache. Waits while another thread has it on its way out.
+HFrame* PinChanged(HCacheMgr& cache, HBFile& file, HFrame* frame, std::uint32_t page) {
+  return cache.PinPage(0, &file, page, kPinFindOnly | kPinNoFreeCheck, frame);
+}
 
 }  // namespace
 
-// Writes the changed pages of a file, in page order. The storage lock is held all the while, and a journal
-// makes one step of it: what a killed process leaves is the file as it was after one flush or another. That
-// is a sound tree, but not always a whole commit: the cleaner, and changes that fill the cache, flush in the
-// midst of a large one too.
-Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
-  file.WriterGrab(locked);
-  std::vector<HBFile::ChangedPage> const pages = file.TakeChangedPages();
-  std::unique_ptr<Run> const run = pages.empty() ? nullptr : std::make_unique_for_overwrite<Run>();
-  if (run) run->count = 0;
-  unsigned char* blocks = run ? run->blocks[0] : nullptr;  // where the next run is converted to
-  auto const convert = [&](auto first, auto last, bool clean, auto const& write) {
-    auto const writeRun = [&] {
-      if (run->count) write();
-      run->count = 0;
-    };
-    for (; first != last; ++first) {
-      // Waits when another thread is just writing the page to reuse its frame.
-      HFrame* const frame = first->frame->TryPin(&file, first->page)
-                                ? first->frame
-                                : PinPage(0, &file, first->page, kPinFindOnly | kPinNoFreeCheck);
+// What there is to flush, marked; nothing when the transaction log has not come so far.
+std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::uint32_t length) {
+  HFlushJournal& journal = *file.mFlushJournal;
+  std::vector<HBFile::ChangedPage> pages = file.TakeChangedPages();
+  if (file.GetTranLogEnable() && file.TLManager()) {
+    std::uint64_t needed = journal.GetLogged();
+    for (HBFile::ChangedPage const& changed : pages) {
+      HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
       if (!frame) continue;
-      if (frame->IsDirty() && !MayWrite(*frame, file)) {
-        if (clean) file.NoteChangedFrame(frame);
-      } else if (frame->IsDirty()) {
-        if (run->count == Run::kMost || first->page != run->firstPage + run->count) writeRun();
-        if (run->count == 0) run->firstPage = first->page;
-        frame->GetPage().ToDiskFmt(blocks + std::size_t{run->count} * HPage::kBlockSize);
-        run->scns[run->count++] = frame->GetSCN();
-        if (clean) frame->ClearDirty();
-      }
+      if (frame->IsDirty()) needed = std::max(needed, NeededLog(*frame, file));
       frame->Unpin();
     }
-    writeRun();
-  };
-
-  Error result;
-  if (run) {
-    std::uint32_t before = 0;
-    bool const known = file.GetPagedEOF(before, HPage::kBlockSize) == 0;
-    // A single page gets there whole or not at all.
-    HFlushJournal* const journal = known && (pages.size() > 1 || length) ? &file.GetFlushJournal() : nullptr;
-    auto const behind = std::lower_bound(pages.begin(), pages.end(), before,
-                                         [](auto const& a, std::uint32_t page) { return a.page < page; });
-    auto const writeToFile = [&] {
-      if (journal) journal->NoteWritten(*std::max_element(run->scns, run->scns + run->count));
-      if (result == 0) result = WriteBlocks(file, blocks, run->firstPage, run->count, run->scns);
-      mFlushCount.fetch_add(run->count, std::memory_order_relaxed);
-    };
-    if (journal) journal->Begin(before, file.GetSCN());
-    convert(behind, pages.end(), true, writeToFile);
-    if (journal && result == 0) {
-      // What the journal gets is written to the file as it is: converting it once more would take as long again.
-      constexpr std::size_t kMostKept = 8192;
-      struct Kept {
-        std::uint32_t firstPage;
-        std::uint32_t count;
-        std::uint64_t newest;
-        unsigned char const* blocks;
-      };
-      std::vector<Kept> runs;
-      static thread_local std::unique_ptr<unsigned char[]> memory;
-      static thread_local std::size_t room = 0;
-      std::size_t const count = static_cast<std::size_t>(behind - pages.begin());
-      bool const keeps = count > 1 && count <= kMostKept;
-      if (keeps && room < count) {
-        memory = std::make_unique_for_overwrite<unsigned char[]>((count + Run::kMost) * HPage::kBlockSize);
-        room = count;
-      }
-      if (keeps) blocks = memory.get();
-      convert(pages.begin(), behind, false, [&] {
-        journal->Add(blocks, run->firstPage, run->count);
-        if (!keeps) return;
-        runs.push_back({run->firstPage, run->count, *std::max_element(run->scns, run->scns + run->count), blocks});
-        blocks += std::size_t{run->count} * HPage::kBlockSize;
-      });
-      journal->Commit(length ? length : std::max(before, pages.back().page + 1));
-      if (keeps) {
-        for (Kept const& kept : runs) {
-          journal->NoteWritten(kept.newest);
-          std::uint64_t scns[Run::kMost];
-          std::fill_n(scns, kept.count, kept.newest);
-          if (result == 0) result = WriteBlocks(file, kept.blocks, kept.firstPage, kept.count, scns);
-          mFlushCount.fetch_add(kept.count, std::memory_order_relaxed);
-        }
-        for (auto page = pages.begin(); page != behind; ++page) {
-          HFrame* const frame = page->frame->TryPin(&file, page->page)
-                                    ? page->frame
-                                    : PinPage(0, &file, page->page, kPinFindOnly | kPinNoFreeCheck);
-          if (!frame) continue;
-          frame->ClearDirty();
-          frame->Unpin();
-        }
-        if (length && result == 0) result = file.SetPagedEOF(length, HPage::kBlockSize);
-        if (result == 0) journal->End();
-        file.WriterRelease(locked);
-        return result;
-      }
+    if (std::max(needed, journal.GetLogged()) > file.TLGetLoggedSCN()) {
+      for (HBFile::ChangedPage const& changed : pages) file.NoteChangedFrame(changed.frame);
+      return {};
     }
-    convert(pages.begin(), behind, true, writeToFile);
-    if (length && result == 0) result = file.SetPagedEOF(length, HPage::kBlockSize);
-    if (journal && result == 0) journal->End();
   }
+  if (pages.empty() && !journal.HasPagesAside()) return {};
+  std::uint32_t before = 0;
+  Error error = file.DoFirstWrite();
+  if (error == 0) error = file.GetPagedEOF(before, HPage::kBlockSize);
+  if (error != 0) {
+    file.ForceClose(error);
+    return pages;
+  }
+
+  // A single page gets there whole or not at all.
+  journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length);
+  file.mPagesToFlush.store(static_cast<std::uint32_t>(pages.size()));
+  std::size_t count = 0;
+  for (HBFile::ChangedPage const& changed : pages) {
+    HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
+    if (!frame) continue;
+    if (frame->IsDirty()) {
+      frame->GetPage().AwaitFlush();
+      frame->ClearDirty();
+      pages[count++] = {frame, changed.page};
+    }
+    frame->Unpin();
+  }
+  file.mPagesToFlush.fetch_sub(static_cast<std::uint32_t>(pages.size() - count));
+  pages.resize(count);
+  journal.TakePagesAside();
+  return pages;
+}
+
+// Pages that take the place of others go to the journal. New ones can stand behind the end of the file at
+// once: no page of it leads to them yet.
+void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
+                              std::uint32_t count) {
+  HFlushJournal& journal = *file.mFlushJournal;
+  if (journal.Takes(firstPage, count)) {
+    journal.Add(firstPage, blocks, count);
+  } else if (file.IsOpen()) {
+    static_cast<void>(WriteBlocks(file, blocks, firstPage, count));
+  }
+  mFlushCount.fetch_add(count, std::memory_order_relaxed);
+  file.mPagesToFlush.fetch_sub(count, std::memory_order_release);
+}
+
+void HPage::CopyForFlush() noexcept { HBEngine::sEngine->GetCacheMgr()->CopyForFlush(*this); }
+
+void HCacheMgr::CopyForFlush(HPage& page) noexcept {
+  if (page.BeginCopy()) {
+    HFrame const& frame = HFrame::OfPage(page);
+    alignas(64) unsigned char block[HPage::kBlockSize];
+    page.ToDiskFmt(block);
+    StoreForFlush(*frame.GetFile(), block, frame.GetPageNumber(), 1);
+    page.EndCopy();
+  } else {
+    while (page.IsBeingCopied()) __builtin_ia32_pause();
+  }
+}
+
+void HCacheMgr::WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages) {
+  std::sort(pages.begin(), pages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
+  constexpr std::uint32_t kMost = 64;
+  struct Run {
+    alignas(4096) unsigned char blocks[kMost][HPage::kBlockSize];
+    HFrame* frames[kMost];  // pinned until their pages can be read again from where they went
+  };
+  auto const run = std::make_unique_for_overwrite<Run>();
+  std::uint32_t const before = file.mFlushJournal->GetLengthBefore();
+  std::uint32_t first = 0;
+  std::uint32_t count = 0;
+  auto const store = [&] {
+    if (count) StoreForFlush(file, run->blocks[0], first, count);
+    while (count) run->frames[--count]->Unpin();
+  };
+  for (HBFile::ChangedPage const& marked : pages) {
+    HFrame* const frame = PinChanged(*this, file, marked.frame, marked.page);
+    if (!frame) continue;
+    if (frame->GetPage().BeginCopy()) {
+      if (count == kMost || marked.page != first + count || marked.page == before) store();
+      if (count == 0) first = marked.page;
+      frame->GetPage().ToDiskFmt(run->blocks[count]);
+      frame->GetPage().EndCopy();
+      run->frames[count++] = frame;
+    } else {
+      frame->Unpin();
+    }
+  }
+  store();
+  // Others may still be copying pages that they are about to change.
+  while (file.mPagesToFlush.load(std::memory_order_acquire) != 0) ::usleep(10);
+}
+
+Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length) {
+  HFlushJournal& journal = *file.mFlushJournal;
+  WriteMarkedPages(file, pages);
+  std::uint32_t const before = journal.GetLengthBefore();
+  std::uint32_t const grown = pages.empty() ? before : std::max(before, pages.back().page + 1);
+  if (file.IsOpen()) journal.Commit(length ? length : grown, length != 0);
+  Error error;
+  if (file.IsOpen()) {
+    error = journal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
+      return WriteBlocks(file, blocks, firstPage, count);
+    });
+  }
+  if (error == 0 && length) error = file.SetPagedEOF(length, HPage::kBlockSize);
+  // What is half written belongs to the next opening.
+  if (error != 0) file.ForceClose(error);
+  if (!file.IsOpen()) error = file.mForcedBy != 0 ? file.mForcedBy.load() : kErrorFileNotOpen;
+  if (error == 0) journal.End();
+  return error;
+}
+
+Error HCacheMgr::FlushGrabbed(HBFile& file, bool locked, std::uint32_t length) {
+  std::vector<HBFile::ChangedPage> pages = MarkChangedPages(file, length);
   file.WriterRelease(locked);
-  return result;
+  Error const error =
+      pages.empty() && !file.mFlushJournal->HasFlush() ? Error(0) : FlushMarked(file, pages, length);
+  file.mFlushing.Release();
+  return error;
+}
+
+Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
+  GrabForFlush(file, locked);
+  return FlushGrabbed(file, locked, length);
+}
+
+// False, and nothing is done, for a file that a large operation keeps busy.
+bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
+  if (!file.HasChangedPages()) return true;
+  if (!mMultithreadedAccess) {
+    static_cast<void>(WriteChangedPages(file, false));
+    return true;
+  }
+  for (int attempts = 200; !file.TryWriterGrab(); ::usleep(100)) {
+    if (--attempts == 0) return false;
+  }
+  if (!file.mFlushing.TryGrab()) {
+    file.WriterRelease();
+    return false;
+  }
+  static_cast<void>(FlushGrabbed(file, false, 0));
+  return true;
 }
 
 // Marks the changed pages of a file as unchanged without writing them.
 void HCacheMgr::ForgetChanges(HBFile& file, bool locked) {
-  file.WriterGrab(locked);
+  GrabForFlush(file, locked);
   for (HBFile::ChangedPage const& changed : file.TakeChangedPages()) {
-    HFrame* const frame = PinPage(0, &file, changed.page, kPinFindOnly | kPinNoFreeCheck);
+    HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
     if (!frame) continue;
     frame->ClearDirty();
     frame->Unpin();
   }
+  file.mFlushJournal->ForgetAll();
+  file.mFlushing.Release();
   file.WriterRelease(locked);
 }
 
@@ -222,7 +311,9 @@ void HCacheMgr::DropPages(HBFile& file) {
 
 void HCacheMgr::Forget(HBFile* file, std::uint32_t page) {
   HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
+  file->mFlushJournal->Forget(page);
   if (!frame) return;
+  frame->GetPage().BeforeChange();
   frame->ClearDirty();
   Unhash(*frame);
   frame->Unpin();
@@ -238,21 +329,32 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     result = WriteChangedPages(*file, locked, length);
   }
   if (mode & kFlushInvalidate) {
-    file->WriterGrab(locked);
+    GrabForFlush(*file, locked);
     DropPages(*file);
+    file->mFlushing.Release();
     file->WriterRelease(locked);
   }
   if (!(mode & kFlushDiscard) && file->IsOpen()) result.Set(file->File::Flush(false));
   return result;
 }
 
-void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) {
-  if (GetDirtyCount() == 0) return;
+void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) { FlushFiles(count, useFlushLock, true); }
+
+// Files that are busy for long come last, or are left to the next time.
+void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
   if (useFlushLock) GrabFlushLock();
   std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
+  std::vector<HBFile*> busy;
   // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
   for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
     // A file that could not be written has been closed by force.
+    if (GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
+      busy.push_back(file);
+    } else {
+      file->EndFlush();
+    }
+  }
+  for (HBFile* file : busy) {
     if (GetFlushCount() < enough) static_cast<void>(WriteChangedPages(*file, false));
     file->EndFlush();
   }
@@ -268,7 +370,6 @@ bool HCacheMgr::FlushEntireCache() {
 void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
   HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
   if (!frame) return;
-  if (frame->IsDirty() && ConvertAndWrite(*frame, *file) == 0) frame->ClearDirty();
   frame->Unpin();
   // Others may have it pinned, and then it stays.
   if (!frame->TryClaim()) return;
@@ -330,7 +431,7 @@ protected:
       if (message->GetCode() == kEnd) break;
       std::uint32_t const delay = mCache.mFlushDelay.load(std::memory_order_relaxed);
       if (delay == 0 || lastFlush.DiffCurrentSecs() >= delay) {
-        mCache.FlushPages(0, true);
+        mCache.FlushFiles(0, true, false);
         lastFlush = Tick::CurrentTick();
       }
       timer.SetTilTriggerTime(1);

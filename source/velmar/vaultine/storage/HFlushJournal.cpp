@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
+#include <utility>
 
 #include "HBFile.h"
 #include "support/Debug.h"
@@ -10,16 +12,22 @@
 
 namespace Velmar {
 
-// "Sales.jkd12.flush" beside "Sales.jkd12", numbers big-endian:
+// "Sales.jkd12.flush" beside "Sales.jkd12", whatever links lead there. It has blocks of 4096 bytes, and
+// numbers are big-endian. The first block:
 //
-//      0  "HBAMFLSH"                    12  length of the database in pages: before the flush (1), after it
-//      (2) 8  state: 0 nothing to do,       16  number of pages that follow
-//         1 begun, 2 committed          24  the database's last change
-//                                       32  check sum of the pages and their numbers
-//                                       40  the newest change that the database held before the flush
-//   4096  the pages as they are to stand in the database, and then their numbers, 32 bits each
+//      0  "HBAMFLSH"
+//      8  state: 0 nothing to do, 1 begun, 2 committed
+//     12  length of the database in pages, after the flush
+//     16  number of pages of the flush
+//     20  the block where their table begins
+//     24  the database's last change
+//     32  check sum of the table
+//     40  the newest change that the database held before the flush
 //
-// A flush that began in a file of 9 pages: 48 42 41 4D 46 4C 53 48  00 00 00 01  00 00 00 09.
+// Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
+// in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
+//
+// Page 7 in block 1 has 00 00 00 07  00 00 00 01, and its sum.
 
 namespace {
 
@@ -30,7 +38,7 @@ constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
 
 UniversalPath JournalPath(HBFile const& file) {
-  UniversalPath path = file.GetPath();
+  UniversalPath path = file.GetResolvedPath();
   path.SetName(path.GetName() + u".flush");
   return path;
 }
@@ -55,17 +63,17 @@ bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t 
 
 // The newest change in a database. After a power cut the journal on the disk can be older than it, which must
 // not go back then; and an older copy may have taken its place, to which the journal's pages do not fit.
-std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t pages) {
+std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
   std::uint64_t newest = 0;
   constexpr std::uint32_t kAtOnce = 64;
   auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
-  for (std::uint32_t first = 1; first < pages; first += kAtOnce) {
+  for (std::uint32_t first = begin; first < end; first += kAtOnce) {
     std::uint32_t count = 0;
     static_cast<void>(
-        file.Read(blocks.get(), std::min(kAtOnce, pages - first) * kBlock, file.GetPageOffset(first), count));
+        file.Read(blocks.get(), std::min(kAtOnce, end - first) * kBlock, file.GetPageOffset(first), count));
     for (unsigned char const* page = blocks.get(); page < blocks.get() + count / kBlock * kBlock;
          page += kBlock) {
-      newest = std::max(newest, std::uint64_t{GetBig32(page)} << 32 | GetBig32(page + 16));
+      newest = std::max(newest, HPage::GetModificationCount(page));
     }
   }
   return newest;
@@ -73,120 +81,379 @@ std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t pages) {
 
 }  // namespace
 
-HFlushJournal::HFlushJournal(HBFile const& file) : mFile(JournalPath(file)) {
-  static_cast<void>(mFile.GetPath().Delete());
-  mWorks = mFile.Create() == 0 && mFile.Open(File::kPermissionReadWrite) == 0;
+// --- Blocks ------------------------------------------------------------------------------------------------
+
+// Made when it is first needed. What did not work is tried again by the next flush.
+bool HFlushJournal::IsReady() {
+  if (mFile) return true;
+  auto file = std::make_unique<File>(JournalPath(mDatabase));
+  static_cast<void>(file->GetPath().Delete());
+  if (file->Create() != 0 || file->Open(File::kPermissionReadWrite) != 0) return false;
+  mFile = std::move(file);
+  return true;
 }
 
-HFlushJournal::~HFlushJournal() {
-  static_cast<void>(mFile.Close());
-  if (mIdle || !mWorks) static_cast<void>(mFile.GetPath().Delete());
+std::uint32_t HFlushJournal::TakeBlocks(std::uint32_t count) {
+  if (count == 1 && !mFreeBlocks.empty()) {
+    std::uint32_t const block = mFreeBlocks.back();
+    mFreeBlocks.pop_back();
+    return block;
+  }
+  return std::exchange(mEnd, mEnd + count);
 }
 
-void HFlushJournal::Write(void const* data, std::uint32_t size, std::int64_t offset) {
+void HFlushJournal::Erase(Images& images, std::uint32_t page) {
+  auto const found = images.find(page);
+  if (found == images.end()) return;
+  GiveBack(found->second);
+  images.erase(found);
+}
+
+void HFlushJournal::CountPages() noexcept {
+  mAsideCount = static_cast<std::uint32_t>(mAside.size());
+  mCount = static_cast<std::uint32_t>(mAside.size() + mTaken.size());
+}
+
+bool HFlushJournal::WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block) {
   std::uint32_t written = 0;
-  if (!mWorks || (mFile.Write(data, size, offset, written) == 0 && written == size)) return;
-  // Mostly a full disk, whose last bytes the database needs more.
-  mWorks = false;
-  static_cast<void>(mFile.SetEOF(0));
+  return mFile->Write(data, count * kBlock, std::int64_t{kBlock} * block, written) == 0 &&
+         written == count * kBlock;
 }
 
-void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t pages) {
+bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const {
+  if (!image.memory) return ReadWhole(*mFile, blocks, count * kBlock, std::int64_t{kBlock} * image.block);
+  std::copy_n(image.memory.get(), kBlock, blocks);
+  return true;
+}
+
+// --- Pages between two flushes -----------------------------------------------------------------------------
+
+bool HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged) {
+  std::uint32_t at = 0;
+  {
+    std::lock_guard lock(mMutex);
+    if (!IsReady()) return false;
+    // Nobody reads the old image meanwhile: the page is in its last owner's hand.
+    auto const known = mAside.find(page);
+    at = known != mAside.end() ? known->second.block : TakeBlocks(1);
+    ++mUnderWay;
+  }
+  bool const written = WriteBlocks(block, 1, at);
+  std::lock_guard lock(mMutex);
+  --mUnderWay;
+  if (written) {
+    mAside[page] = {at, Check(0, block, kBlock)};
+    mLogged = std::max(mLogged, logged);
+  } else {
+    mAside.erase(page);
+    mFreeBlocks.push_back(at);
+  }
+  CountPages();
+  return written;
+}
+
+bool HFlushJournal::Read(std::uint32_t page, unsigned char* block, Error& error) const {
+  if (mCount.load(std::memory_order_acquire) == 0) return false;
+  std::shared_lock lock(mMutex);
+  auto found = mAside.find(page);
+  if (found == mAside.end()) {
+    found = mTaken.find(page);
+    if (found == mTaken.end()) return false;
+  }
+  if (!ReadBlocks(found->second, block, 1)) error = kErrorReadWrite;
+  return error == 0;
+}
+
+void HFlushJournal::Forget(std::uint32_t page) {
+  if (!HasPagesAside()) return;
+  std::lock_guard lock(mMutex);
+  Erase(mAside, page);
+  CountPages();
+}
+
+void HFlushJournal::ForgetAll() {
+  std::lock_guard lock(mMutex);
+  mAside.clear();
+  mTaken.clear();
+  mFreeBlocks.clear();
+  mEnd = 1;
+  mTableBlocks = 0;
+  mLogged = 0;
+  CountPages();
+}
+
+std::uint64_t HFlushJournal::GetLogged() const {
+  std::shared_lock lock(mMutex);
+  return mLogged;
+}
+
+// --- A flush -----------------------------------------------------------------------------------------------
+
+void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t length, std::uint32_t table,
+                               std::uint32_t count, std::uint64_t check) {
   unsigned char bytes[kStateSize] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
   PutBig32(bytes + 8, state);
-  PutBig32(bytes + 12, pages);
-  PutBig32(bytes + 16, static_cast<std::uint32_t>(mPages.size()));
+  PutBig32(bytes + 12, length);
+  PutBig32(bytes + 16, count);
+  PutBig32(bytes + 20, table);
   PutBig64(bytes + 24, mSCN);
-  PutBig64(bytes + 32, mCheck);
-  PutBig64(bytes + 40, mNewestBefore);
-  Write(bytes, kStateSize, 0);
+  PutBig64(bytes + 32, check);
+  PutBig64(bytes + 40, mNewest);
+  std::uint32_t written = 0;
+  if (mFile->Write(bytes, kStateSize, 0, written) != 0 || written != kStateSize) mWorks = false;
   mIdle = state == kIdle;
 }
 
-void HFlushJournal::Begin(std::uint32_t pages, std::uint64_t scn) {
-  mPages.clear();
+void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single) {
+  std::lock_guard lock(mMutex);
+  mFlushing = true;
+  mLengthBefore = length;
   mSCN = scn;
-  mNewestBefore = mNewest;
-  mCheck = 0;
-  WriteState(kBegun, pages);
+  mWorks = !single && IsReady();
+  if (mWorks) WriteState(kBegun, length, 0, 0, 0);
 }
 
-void HFlushJournal::Add(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
-  Write(blocks, count * kBlock, std::int64_t{kBlock} * (1 + mPages.size()));
+void HFlushJournal::TakePagesAside() {
+  std::lock_guard lock(mMutex);
+  // The cache may have had a newer form of a page, and that is here already.
+  for (auto const& [page, image] : mAside) {
+    if (!mTaken.try_emplace(page, image).second) GiveBack(image);
+  }
+  mAside.clear();
+  mLogged = 0;
+  CountPages();
+}
+
+bool HFlushJournal::Takes(std::uint32_t firstPage, std::uint32_t count) const {
+  if (firstPage < mLengthBefore) return true;
+  if (mCount.load(std::memory_order_relaxed) == 0) return false;
+  std::shared_lock lock(mMutex);
+  for (std::uint32_t page = firstPage; page < firstPage + count; ++page) {
+    if (mAside.contains(page) || mTaken.contains(page)) return true;
+  }
+  return false;
+}
+
+void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count) {
+  std::vector<Image> images(count);
+  if (mWorks) {
+    std::lock_guard lock(mMutex);
+    images[0].block = TakeBlocks(count);
+  }
+  // Mostly it is a full disk that keeps it from working.
+  if (mWorks && !WriteBlocks(blocks, count, images[0].block)) mWorks = false;
+  bool const works = mWorks;
   for (std::uint32_t i = 0; i < count; ++i) {
-    mCheck = Check(mCheck, blocks + std::size_t{i} * kBlock, kBlock);
-    mPages.push_back(firstPage + i);
+    unsigned char const* const block = blocks + std::size_t{i} * kBlock;
+    if (works) {
+      images[i].block = images[0].block + i;
+      images[i].check = Check(0, block, kBlock);
+    } else {
+      images[i].memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+      std::copy_n(block, kBlock, images[i].memory.get());
+    }
   }
+  std::lock_guard lock(mMutex);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    Erase(mTaken, firstPage + i);
+    mTaken.emplace(firstPage + i, std::move(images[i]));
+  }
+  CountPages();
 }
 
-void HFlushJournal::Commit(std::uint32_t pages) {
-  std::vector<unsigned char> numbers((mPages.size() + 1) / 2 * 8);
-  for (std::size_t i = 0; i < mPages.size(); ++i) PutBig32(&numbers[4 * i], mPages[i]);
-  mCheck = Check(mCheck, numbers.data(), numbers.size());
-  if (!numbers.empty()) {
-    Write(numbers.data(), static_cast<std::uint32_t>(numbers.size()),
-          std::int64_t{kBlock} * (1 + mPages.size()));
+void HFlushJournal::Commit(std::uint32_t length, bool exact) {
+  std::vector<unsigned char> table;
+  std::uint32_t at = 0;
+  std::uint32_t count = 0;
+  {
+    std::lock_guard lock(mMutex);
+    if (exact) {
+      std::erase_if(mTaken, [&](auto const& image) { return image.first >= length; });
+    } else {
+      for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
+    }
+    count = static_cast<std::uint32_t>(mTaken.size());
+    if (!mWorks || count == 0) return;
+    std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
+    table.resize(std::size_t{blocks} * kBlock);
+    unsigned char* entry = table.data();
+    for (auto const& [page, image] : mTaken) {
+      PutBig32(entry, page);
+      PutBig32(entry + 4, image.block);
+      PutBig64(entry + 8, image.check);
+      entry += 16;
+    }
+    at = mTable = std::exchange(mEnd, mEnd + blocks);
+    mTableBlocks = blocks;
   }
-  WriteState(kCommitted, pages);
+  if (!WriteBlocks(table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
+    mWorks = false;
+    return;
+  }
+  WriteState(kCommitted, length, at, count, Check(0, table.data(), table.size()));
+}
+
+Error HFlushJournal::WriteAll(Write const& write) {
+  std::vector<std::pair<std::uint32_t, Image const*>> pages;  // nobody else changes these images now
+  {
+    std::shared_lock lock(mMutex);
+    pages.reserve(mTaken.size());
+    for (auto const& [page, image] : mTaken) pages.emplace_back(page, &image);
+  }
+  std::sort(pages.begin(), pages.end());
+  constexpr std::size_t kAtOnce = 64;
+  auto const blocks = std::make_unique_for_overwrite<unsigned char[]>(kAtOnce * kBlock);
+  for (std::size_t begin = 0, end = 0; begin < pages.size(); begin = end) {
+    while (end < pages.size() && end - begin < kAtOnce &&
+           pages[end].first == pages[begin].first + (end - begin))
+      ++end;
+    // Neighbours that came together lie together.
+    for (std::size_t from = begin, to = begin; from < end; from = to) {
+      Image const& first = *pages[from].second;
+      for (++to; to < end && !first.memory && !pages[to].second->memory &&
+                 pages[to].second->block == first.block + (to - from);)
+        ++to;
+      if (!ReadBlocks(first, &blocks[(from - begin) * kBlock], static_cast<std::uint32_t>(to - from)))
+        return kErrorReadWrite;
+    }
+    std::uint32_t const count = static_cast<std::uint32_t>(end - begin);
+    if (Error const error = write(blocks.get(), pages[begin].first, count); error != 0) return error;
+    for (std::uint32_t i = 0; i < count; ++i)
+      mNewest = std::max(mNewest, HPage::GetModificationCount(&blocks[std::size_t{i} * kBlock]));
+  }
+  return 0;
 }
 
 void HFlushJournal::End() {
-  mPages.clear();
-  WriteState(kIdle, 0);
+  std::lock_guard lock(mMutex);
+  mFlushing = false;
+  if (!mIdle) WriteState(kIdle, 0, 0, 0, 0);
+  for (auto const& [page, image] : mTaken) GiveBack(image);
+  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
+  mTaken.clear();
+  CountPages();
+  if (mAside.empty() && mUnderWay == 0) {
+    mFreeBlocks.clear();
+    mEnd = 1;
+  }
 }
+
+void HFlushJournal::Close() {
+  ForgetAll();
+  mFlushing = false;
+  if (!mFile) return;
+  static_cast<void>(mFile->Close());
+  if (mIdle || !mWorks) static_cast<void>(mFile->GetPath().Delete());
+  mFile.reset();
+  mIdle = true;
+  mNewest = 0;
+}
+
+// --- After a kill ------------------------------------------------------------------------------------------
 
 void HFlushJournal::Delete(HBFile const& file) { static_cast<void>(JournalPath(file).Delete()); }
 
-Error HFlushJournal::Recover(HBFile& file) {
-  File journal(JournalPath(file));
-  if (!journal.Exists() || journal.Open(File::kPermissionRead) != 0) return 0;
+namespace {
+
+// Pages behind the last one that the root knows of are from a flush that was not committed. This asks the
+// file alone: what the journal says of its length may be older than a flush that has reached the disk.
+Error CutToLastPage(HBFile& file) {
+  unsigned char root[HPage::kHeaderSize];
+  std::uint32_t pages = 0;
+  if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
+  if (!ReadWhole(file, root, sizeof root, file.GetPageOffset(1))) return kErrorReadWrite;
+  std::uint32_t const last = GetBig32(root + 8);
+  return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);
+}
+
+struct Broken {
+  std::uint32_t state = kIdle;
+  std::uint32_t length = 0;
+  std::uint64_t scn = 0;
+  std::uint64_t newestBefore = 0;
+  std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
+};
+
+Broken ReadState(File const& journal) {
+  Broken broken;
   unsigned char state[kStateSize];
-  Error error;
-  if (ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH")) {
-    std::uint32_t const length = GetBig32(state + 12);
-    std::uint32_t const count = GetBig32(state + 16);
-    std::int64_t const numbersAt = std::int64_t{kBlock} * (1 + std::int64_t{count});
-    std::int64_t size = 0;
-    std::uint32_t pages = 0;
-    error = file.GetPagedEOF(pages, kBlock);
-    error.Set(journal.GetEOF(size));
-    std::uint64_t const newest =
-        error == 0 && GetBig32(state + 8) != kIdle ? FindNewestChange(file, pages) : 0;
-    if (newest != 0 && (newest > GetBig64(state + 24) || newest < GetBig64(state + 40))) {
-      DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
-    } else if (error == 0 && GetBig32(state + 8) == kBegun && length >= 3 && length < pages) {
-      error = file.SetPagedEOF(length, kBlock);
-    } else if (error == 0 && GetBig32(state + 8) == kCommitted && length >= 3 &&
-               size >= numbersAt + 4 * std::int64_t{count}) {
-      std::vector<unsigned char> numbers((std::size_t{count} + 1) / 2 * 8);
-      auto const block = std::make_unique<unsigned char[]>(kBlock);
-      std::uint64_t check = 0;
-      bool sound = numbers.empty() ||
-                   ReadWhole(journal, numbers.data(), static_cast<std::uint32_t>(numbers.size()), numbersAt);
-      for (std::uint32_t i = 0; i < count && sound; ++i) {
-        sound = ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * (1 + i));
-        check = Check(check, block.get(), kBlock);
-        std::uint32_t const page = GetBig32(&numbers[4 * i]);
-        sound = sound && page != 0 && page < length;
-      }
-      // A power cut may have left any part of it; the file is then verified as it is.
-      sound = sound && Check(check, numbers.data(), numbers.size()) == GetBig64(state + 32);
-      for (std::uint32_t i = 0; i < count && sound && error == 0; ++i) {
-        if (!ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * (1 + i))) error = kErrorReadWrite;
-        std::uint32_t written = 0;
-        if (error == 0)
-          error = file.Write(block.get(), kBlock, file.GetPageOffset(GetBig32(&numbers[4 * i])), written);
-      }
-      if (sound && error == 0) error = file.SetPagedEOF(length, kBlock);
-      DebugPrint(2) << (sound ? "Ended a flush of " : "Found a damaged journal of ") << count << " pages in "
-                    << file.GetPath().GetUserEntryFormat() << ", error " << error.GetCode();
-    }
+  std::int64_t size = 0;
+  if (!ReadWhole(journal, state, kStateSize, 0) || !std::equal(state, state + 8, "HBAMFLSH")) return broken;
+  broken.state = GetBig32(state + 8);
+  broken.length = GetBig32(state + 12);
+  broken.scn = GetBig64(state + 24);
+  broken.newestBefore = GetBig64(state + 40);
+  std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
+  std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
+  if (broken.state != kCommitted || journal.GetEOF(size) != 0 || at + static_cast<std::int64_t>(bytes) > size)
+    return broken;
+  broken.table.resize((bytes + kBlock - 1) / kBlock * kBlock);
+  if (!ReadWhole(journal, broken.table.data(), static_cast<std::uint32_t>(broken.table.size()), at) ||
+      Check(0, broken.table.data(), broken.table.size()) != GetBig64(state + 32))
+    broken.table.clear();
+  broken.table.resize(broken.table.empty() ? 0 : bytes);
+  return broken;
+}
+
+// Calls `use` with each page of the flush; false when one is damaged.
+template <class Use>
+bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
+  auto const block = std::make_unique<unsigned char[]>(kBlock);
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
+    std::uint32_t const page = GetBig32(&broken.table[i]);
+    if (page == 0 || page >= broken.length ||
+        !ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4])) ||
+        Check(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8]) || !use(page, block.get()))
+      return false;
   }
-  if (error != 0) return error;  // the journal stays for another attempt
-  error = file.File::Flush(false);
-  static_cast<void>(journal.Close());
-  if (error == 0) Delete(file);
+  return true;
+}
+
+Error EndFlush(HBFile& file, File const& journal, Broken const& broken) {
+  std::uint32_t pages = 0;
+  if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
+  // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
+  // up.
+  std::uint32_t const end = std::min(pages, broken.length);
+  std::uint64_t const newest = FindNewestChange(file, 1, end);
+  if (newest > broken.scn || std::max(newest, FindNewestChange(file, end, pages)) < broken.newestBefore) {
+    DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
+    return 0;
+  }
+  // A power cut may have left any part of the journal.
+  if (broken.table.empty() || !ForEachPage(journal, broken, [](auto, auto) { return true; }))
+    return CutToLastPage(file);
+  Error error;
+  ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
+    std::uint32_t written = 0;
+    error = file.Write(block, kBlock, file.GetPageOffset(page), written);
+    return error == 0;
+  });
+  if (error == 0) error = file.SetPagedEOF(broken.length, kBlock);
+  DebugPrint(2) << "Ended a flush of " << broken.table.size() / 16 << " pages in "
+                << file.GetPath().GetUserEntryFormat() << ", error " << error.GetCode();
   return error;
+}
+
+}  // namespace
+
+Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes) {
+  File journal(JournalPath(file));
+  if (!journal.Exists()) return 0;
+  // What lies beside a cleanly closed file belongs to another one that had its name.
+  if (!closedCleanly) {
+    if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+    Broken const broken = ReadState(journal);
+    if (broken.state != kIdle && !writes) return 20402;
+    Error error;
+    if (broken.state == kBegun) error = CutToLastPage(file);
+    if (broken.state == kCommitted) error = EndFlush(file, journal, broken);
+    if (error == 0 && writes) error = file.File::Flush(false);
+    if (error != 0) return error;  // the journal stays for another attempt
+    static_cast<void>(journal.Close());
+  }
+  if (writes) static_cast<void>(journal.GetPath().Delete());
+  return 0;
 }
 
 }  // namespace Velmar

@@ -1,7 +1,11 @@
 #pragma once
 
-#include <algorithm>
+#include <atomic>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <shared_mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "support/File.h"
@@ -10,40 +14,95 @@ namespace Velmar {
 
 class HBFile;
 
-// Makes a flush of many pages one step. They go to a file beside the database first, so that the next opening
-// can end what a killed process had begun, or take it back. Belongs to one open file, whose storage lock its
-// user holds.
+// Where changed pages of one file are while they are neither in the cache nor in the file.
 //
-// A journal that can't be written protects nothing, and the flush goes on without it.
+// Only a flush writes to a database. A page that must leave the cache before is put aside here, and read from
+// here until the next flush takes it along. A flush makes one step of its pages: they are all here before the
+// first one takes the place of another in the database, so that the next opening can end what a killed
+// process had begun, or take it back.
+//
+// Any thread may put pages aside and read them. One flush at a time.
 class HFlushJournal {
 public:
-  explicit HFlushJournal(HBFile const& file);
-  ~HFlushJournal();  // leaves the journal of a flush that failed
+  explicit HFlushJournal(HBFile const& file) noexcept : mDatabase(file) {}
+  ~HFlushJournal() { Close(); }
 
-  // What a flush does, in this order: begins while the file has `pages` pages and is at change `scn`, writes
-  // the pages that come behind them, adds those that take the place of others, commits with the length that
-  // the file will have, writes them too, ends.
-  void Begin(std::uint32_t pages, std::uint64_t scn);
-  void NoteWritten(std::uint64_t scn) noexcept { mNewest = std::max(mNewest, scn); }  // of a page
-  void Add(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
-  void Commit(std::uint32_t pages);
+  // False when they can't be written, mostly for a full disk. `logged` is the change up to which the
+  // transaction log must have come before a flush may take the page along.
+  bool PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged);
+  // False for a page whose last form is in the database, or for an error.
+  bool Read(std::uint32_t page, unsigned char* block, Error& error) const;
+  void Forget(std::uint32_t page);  // no flush under way may need it
+  void ForgetAll();
+  bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
+  std::uint64_t GetLogged() const;  // the log must have come so far
+
+  // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
+  // once the cache's pages are marked. Then it writes new pages behind the end of the file, adds those that
+  // take the place of others, commits with the length that the file will have, writes what is here to its
+  // place, and ends. A single page needs no journal, and on a full disk there is none: then they wait in
+  // memory.
+  void Begin(std::uint32_t length, std::uint64_t scn, bool single);
+  void TakePagesAside();
+  std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
+  // Whether pages are to be added here: others are new, and no older form of them was put aside.
+  bool Takes(std::uint32_t firstPage, std::uint32_t count) const;
+  void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
+  // The file gets just this length, or one that has room for all pages.
+  void Commit(std::uint32_t length, bool exact);
+  bool HasFlush() const noexcept { return mFlushing; }
+  using Write =
+      std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
+  Error WriteAll(Write const& write);  // in page order
   void End();
 
-  // For a file opened for writing that was not closed cleanly.
-  static Error Recover(HBFile& file);
+  // With the file, after its last flush. The journal of a flush that failed stays.
+  void Close();
+
+  // Before an opening reads a page: ends a flush that was broken off, or takes it back. Opened for reading
+  // alone the file can't be set right, and is refused.
+  static Error Settle(HBFile& file, bool closedCleanly, bool writes);
   static void Delete(HBFile const& file);
 
 private:
-  void Write(void const* data, std::uint32_t size, std::int64_t offset);
-  void WriteState(std::uint32_t state, std::uint32_t pages);
+  struct Image {
+    std::uint32_t block = 0;  // in the journal
+    std::uint64_t check = 0;
+    std::shared_ptr<unsigned char[]> memory = nullptr;  // instead
+  };
+  using Images = std::unordered_map<std::uint32_t, Image>;  // by page
 
-  File mFile;
-  std::vector<std::uint32_t> mPages;
+  bool IsReady();
+  std::uint32_t TakeBlocks(std::uint32_t count);
+  void GiveBack(Image const& image) {
+    if (!image.memory) mFreeBlocks.push_back(image.block);
+  }
+  void Erase(Images& images, std::uint32_t page);
+  void CountPages() noexcept;
+  bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
+  bool WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block);
+  void WriteState(std::uint32_t state, std::uint32_t length, std::uint32_t table, std::uint32_t count,
+                  std::uint64_t check);
+
+  HBFile const& mDatabase;
+  std::unique_ptr<File> mFile;
+  mutable std::shared_mutex mMutex;  // all below; held shared while a block is read, so that it stays
+  Images mAside;                     // since the last flush
+  Images mTaken;                     // of the flush under way
+  std::vector<std::uint32_t> mFreeBlocks;
+  std::uint32_t mEnd = 1;
+  std::uint32_t mUnderWay = 0;  // pages that are just being put aside
+  std::uint32_t mTable = 0;
+  std::uint32_t mTableBlocks = 0;
+  std::uint64_t mLogged = 0;
+  std::atomic<std::uint32_t> mAsideCount{0};
+  std::atomic<std::uint32_t> mCount{0};  // of all pages here
+
+  std::uint32_t mLengthBefore = 0;
   std::uint64_t mSCN = 0;
   std::uint64_t mNewest = 0;  // change that the flushes before have put into the database
-  std::uint64_t mNewestBefore = 0;
-  std::uint64_t mCheck = 0;
-  bool mWorks = false;
+  std::atomic<bool> mWorks{false};
+  std::atomic<bool> mFlushing{false};
   bool mIdle = true;
 };
 

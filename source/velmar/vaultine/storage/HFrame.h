@@ -54,6 +54,11 @@ private:
     return reinterpret_cast<unsigned char*>(slab + 64 * kFramesPerSlab +
                                             (address - slab) / 64 * HPage::kRoom);
   }
+  static HFrame& OfPage(HPage const& page) noexcept {
+    std::uintptr_t const address = reinterpret_cast<std::uintptr_t>(&page);
+    std::uintptr_t const slab = address & ~(kSlabSize - 1);
+    return reinterpret_cast<HFrame*>(slab)[(address - slab - 64 * kFramesPerSlab) / HPage::kRoom];
+  }
 
   // Pins are counted without a lock. A thread that gives the frame another page first claims it, which works
   // only while nobody has it pinned; a pin that meets the claim is taken back at once.

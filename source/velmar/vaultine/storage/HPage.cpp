@@ -42,6 +42,7 @@ HPage* HPage::PlaceIn(unsigned char* room) noexcept {
 }
 
 void HPage::FormatEmpty() noexcept {
+  BeforeChange();
   mPrevious = mNext = 0;
   mLevel = 0;
   ClearNodes();
@@ -202,6 +203,7 @@ bool HPage::LoadNodes(unsigned char const* first, std::size_t firstSize, unsigne
 }
 
 bool HPage::CopyNodes(HPage const& source) {
+  BeforeChange();
   unsigned char nodes[2 * kBlockSize];
   mLevel = source.mLevel;
   unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), {}, nullptr);
@@ -212,6 +214,8 @@ bool HPage::CopyNodes(HPage const& source) {
 
 bool HPage::TakeParts(HPage const& source, HSlotPos lastLeft, HPage& right) {
   if (!lastLeft) return false;
+  BeforeChange();
+  right.BeforeChange();
   unsigned char nodes[2 * kBlockSize];
   unsigned char* split = nodes;
   unsigned char* const end = source.WriteNodes(nodes, 1, source.GetChildRange({0, 0}), lastLeft, &split);
@@ -402,6 +406,7 @@ HSlotPos HPage::FindEntry(HSubKeys const& key) const noexcept {
 }
 
 void HPage::SetEntryPage(HSlotPos entry, std::uint32_t page) noexcept {
+  BeforeChange();
   PutBig32(const_cast<unsigned char*>(GetNode(entry).Data()), page);
 }
 

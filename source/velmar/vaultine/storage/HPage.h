@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -216,19 +217,53 @@ public:
 
   unsigned char* GetImage() noexcept { return mImage; }
 
+  // A flush takes a page as it is at one moment, and converts it later. Until then the page is marked, and
+  // whoever changes it copies it first: each member that changes something begins with BeforeChange.
+  void AwaitFlush() noexcept { mFlushMark.store(kAwaitsFlush, std::memory_order_release); }
+  void BeforeChange() noexcept {
+    if (mFlushMark.load(std::memory_order_acquire) != kNotMarked) [[unlikely]]
+      CopyForFlush();
+  }
+  // True for the one thread that is to convert the page, and then tells when it has.
+  bool BeginCopy() noexcept {
+    std::uint8_t awaits = kAwaitsFlush;
+    return mFlushMark.compare_exchange_strong(awaits, kBeingCopied, std::memory_order_acquire);
+  }
+  bool IsBeingCopied() const noexcept { return mFlushMark.load(std::memory_order_acquire) == kBeingCopied; }
+  void EndCopy() noexcept { mFlushMark.store(kNotMarked, std::memory_order_release); }
+
   std::uint64_t GetModificationCount() const noexcept { return mModCount; }
-  void SetModificationCount(std::uint64_t count) noexcept { mModCount = count; }
+  void SetModificationCount(std::uint64_t count) noexcept {
+    BeforeChange();
+    mModCount = count;
+  }
+  // The same of a page in its form for the disk.
+  static std::uint64_t GetModificationCount(unsigned char const* block) noexcept {
+    return std::uint64_t{GetBig32(block)} << 32 | GetBig32(block + 16);
+  }
   std::uint32_t GetPreviousPage() const noexcept { return mPrevious; }
-  void SetPreviousPage(std::uint32_t page) noexcept { mPrevious = page; }
+  void SetPreviousPage(std::uint32_t page) noexcept {
+    BeforeChange();
+    mPrevious = page;
+  }
   std::uint32_t GetNextPage() const noexcept { return mNext; }
-  void SetNextPage(std::uint32_t page) noexcept { mNext = page; }
+  void SetNextPage(std::uint32_t page) noexcept {
+    BeforeChange();
+    mNext = page;
+  }
   std::uint16_t GetLevel() const noexcept { return mLevel; }
-  void SetLevel(std::uint16_t level) noexcept { mLevel = level; }
+  void SetLevel(std::uint16_t level) noexcept {
+    BeforeChange();
+    mLevel = level;
+  }
   bool IsIndex() const noexcept { return mLevel != 0; }
   bool IsFree() const noexcept { return mLevel == kFreeLevel; }
-  void MarkFree() noexcept { mLevel = kFreeLevel; }
+  void MarkFree() noexcept { SetLevel(kFreeLevel); }
   std::int32_t GetFreeSpace() const noexcept { return mFreeSpace; }  // below 0 while it waits to be split
-  void SetFreeSpace(std::int32_t bytes) noexcept { mFreeSpace = bytes; }
+  void SetFreeSpace(std::int32_t bytes) noexcept {
+    BeforeChange();
+    mFreeSpace = bytes;
+  }
   std::uint32_t GetNodeAreaSize() const noexcept { return mNodeAreaSize; }
   void SetNodeAreaSize(std::uint16_t size) noexcept { mNodeAreaSize = size; }
   std::int32_t UsedBytes() const noexcept { return mNodeAreaSize - mFreeSpace; }
@@ -334,7 +369,11 @@ private:
     std::uint32_t keyStart;
   };
 
+  enum FlushMark : std::uint8_t { kNotMarked, kAwaitsFlush, kBeingCopied };
+
   HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint16_t slotCapacity) noexcept;
+
+  void CopyForFlush() noexcept;  // by the cache, which alone marks pages
 
   unsigned char* Area() const noexcept { return mImage + kHeaderSize; }
   HSlot& Slot(HSlotPos pos) const noexcept { return mSlots[mStart[pos.level] + pos.index]; }
@@ -370,6 +409,7 @@ private:
   std::uint16_t mNodeAreaSize = 0;
   std::uint16_t mLevel = 0;
   std::uint16_t mSlotCapacity = 0;
+  std::atomic<std::uint8_t> mFlushMark{kNotMarked};
   std::uint16_t mStart[kMostLevels + 3] =
       {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache

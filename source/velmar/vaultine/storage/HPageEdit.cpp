@@ -68,12 +68,14 @@ void HPage::EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot) {
 
 void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
                        std::uint32_t dataLength) {
+  BeforeChange();
   std::uint32_t const offset = TakeRoom(HNode::SizeFor(key.length, dataLength));
   HNode::Write(Area() + offset, key, data, dataLength);
   EnterNode(parent, index, HSlot(0, offset, key.length, key.Start()));
 }
 
 void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {
+  BeforeChange();
   std::uint32_t size = 2;
   for (HLeaf const& leaf : leaves) size += leaf.Size();
   std::uint32_t offset = TakeRoom(size);
@@ -93,6 +95,7 @@ void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {
 }
 
 void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {
+  BeforeChange();
   HNode const node = GetNode(pos);
   if (node.DataLength() == dataLength) {
     if (dataLength) std::memcpy(const_cast<unsigned char*>(node.Data()), data, dataLength);
@@ -111,6 +114,7 @@ void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength
 
 void HPage::RemoveNodes(int level, Range range) {
   if (range.IsEmpty()) return;
+  BeforeChange();
   HSlotPos const parent =
       GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(range.first)});
 
@@ -146,6 +150,7 @@ void HPage::RemoveNodes(int level, Range range) {
 }
 
 void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
+  BeforeChange();
   if (indices.empty()) return;
   HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
   std::uint32_t const count = CountOf(level);
@@ -214,7 +219,8 @@ bool HPage::OnlyEndsFollow(HSlotPos parent, std::uint32_t index) const noexcept 
 }
 
 void HPage::MoveEndsTo(HPage& next, HSlotPos parent) {
-  next.mLevel = mLevel;
+  BeforeChange();
+  next.SetLevel(mLevel);
   HSlotPos path[kMostLevels + 1];
   for (HSlotPos at = parent; at.level > 0; at = GetParent(at)) path[at.level] = at;
   HSlotPos copy{0, 0};
@@ -237,7 +243,10 @@ void HPage::MoveEndsTo(HPage& next, HSlotPos parent) {
   }
 }
 
-void HPage::AppendPage(HPage const& next) { AppendBelow(next, {0, 0}, {0, 0}, true); }
+void HPage::AppendPage(HPage const& next) {
+  BeforeChange();
+  AppendBelow(next, {0, 0}, {0, 0}, true);
+}
 
 void HPage::AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join) {
   Range const children = source.GetChildRange(from);
