@@ -68,6 +68,7 @@ public:
     kDBMultOp = 39,
     kDBDivideOp = 40,
     kDBPowerOp = 41,
+    kModOp = 43,
     kDBNegateOp = 44,
     kSetPrecisionOp = 61,
     kGetAsBooleanOp = 62,

@@ -14,8 +14,8 @@ class DBProgram;
 struct DBArguments;
 struct DBPluginOpcode;
 
-// Evaluates formulas. What is pending is kept on stacks of its own: neither deep formulas nor functions that
-// call themselves use the thread's stack. Made once and used for many formulas, by one thread at a time.
+// Evaluates formulas. What is pending is kept in registers of its own: neither deep formulas nor functions
+// that call themselves use the thread's stack. Made once and used for many formulas, by one thread at a time.
 //
 // The first error stays, and a value still comes out. 7 (too many calls or passes, or the stack), 2 and 1224
 // end the evaluation; 101, a missing record, gives way to any other and is none at the end.
@@ -38,8 +38,9 @@ public:
 private:
   struct Frame {
     DBProgram const* program;
-    void const* next;  // instruction
-    std::uint32_t variables;
+    void const* next;         // instruction
+    std::uint32_t registers;  // where they begin
+    std::uint32_t target;     // the caller's register for the result
   };
   struct Function {
     HBSerialKey<5> key;
@@ -49,23 +50,32 @@ private:
   void Run(DBExpressionEnv const& env, Options& options);
   void Merge(DBError const& error);
   bool IsFatal() const noexcept { return mError == 7 || mError == 2 || mError == 1224; }
-  DBDataArg& Top() noexcept { return mValues.back(); }
-  DBDataArg Pop();
   DBProgram* FindFunction(HBSerialKey<5> const& key);
-  void ReadField(DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env, Options& options, bool isReference);
-  void ReadRepetition(DBExpressionEnv const& env, Options& options, bool extends);
-  void ReadScoped(unistring const& name);
-  void AssignScoped(unistring const& name, DBDataArg const& repetition);
+  void ReadField(DBDataArg& value, DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env,
+                 Options& options, bool isReference);
+  void ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env, Options& options,
+                      bool extends);
+  void ReadScoped(DBDataArg& value, unistring const& name);
+  void AssignScoped(unistring const& name, DBDataArg const& value, DBDataArg const& repetition);
   unistring MakeVariableKey(unistring const& name, DBDataArg const& repetition) const;
-  void CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env);
-  void EvaluateText(DBExpressionEnv const& env, Options& options, bool isFieldName);
-  bool IsValidExpression(DBExpressionEnv const& env);
-  void CallBuiltin(DBError (*function)(DBArguments const&), std::uint32_t count, DBExpressionEnv const& env,
-                   bool isReversed);
+  void CallExternal(DBPluginOpcode const& id, DBDataArg* arguments, std::uint32_t count,
+                    DBExpressionEnv const& env);
+  void EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options& options, bool isFieldName);
+  bool IsValidExpression(DBDataArg const& value, DBExpressionEnv const& env);
+  void CallBuiltin(DBError (*function)(DBArguments const&), DBDataArg* arguments, std::uint32_t count,
+                   DBExpressionEnv const& env);
+  // Out of the way of the quick steps.
+  [[gnu::noinline]] bool CalculateNumbers(std::uint8_t step, DBDataArg& target, DBDataArg const& a,
+                                          DBDataArg const& b);
+  [[gnu::noinline]] bool CallOfNumbers(void const* instruction, DBDataArg& target, DBDataArg const& a,
+                                       DBDataArg const& b);
+  [[gnu::noinline]] void CallOperator(void const* instruction, DBDataArg& target, DBDataArg const& a,
+                                      DBDataArg const& b, DBExpressionEnv const& env);
+  [[gnu::noinline]] bool Compare(void const* instruction, DBDataArg const& a, DBDataArg const& b,
+                                 DBExpressionEnv const& env);
 
   DBFileUser const* const mFileUser;
-  std::vector<DBDataArg> mValues;
-  std::vector<DBDataArg> mVariables;
+  std::vector<DBDataArg> mRegisters;
   std::vector<Frame> mFrames;
   std::vector<int> mPrecisions;
   std::vector<std::uint32_t> mLimits;
@@ -76,6 +86,7 @@ private:
   std::uint32_t mFunctionStamp = 0;
   std::uint32_t mCalls = 0;
   DBError mError;
+  bool mIsUsual = true;  // the precision
   bool mFieldWasRead = false;
   bool mInputWasSeen = false;
   bool mHasMoreRepetitions = false;

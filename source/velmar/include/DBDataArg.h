@@ -8,62 +8,55 @@
 
 namespace Velmar {
 
-// A value while a formula is evaluated. Numbers are kept in place; all else is a DBData that copies share
-// until one of them changes. For one thread.
+// A value while a formula is evaluated, in 16 bytes. A number stands in place, with its kind in the byte that
+// FixPt leaves for it; all else is a DBData that copies share until one of them changes, with its address in
+// the coefficient's place. For one thread.
 class VELMAR_EXPORT DBDataArg {
 public:
   static constexpr int kGuardDigits = 2;  // of numbers on their way, see FixPt
 
-  DBDataArg() noexcept = default;  // empty, of no kind
-  DBDataArg(FixPt const& number, DBDataType type = kDataNumber) noexcept
-      : mNumber(number), mType(type), mHasNumber(true) {}
-  explicit DBDataArg(DBData const& value) { EditData(nullptr) = value; }
-  DBDataArg(DBDataArg const& other) noexcept
-      : mNumber(other.mNumber),
-        mShared(other.mShared),
-        mSpec(other.mSpec),
-        mType(other.mType),
-        mHasNumber(other.mHasNumber) {
-    if (mShared) ++mShared->references;
+  DBDataArg() noexcept { SetKind(kDataNone, kNoNumber); }  // empty, of no kind
+  DBDataArg(FixPt const& number, DBDataType type = kDataNumber) noexcept : mNumber(number) {
+    SetKind(type, 0);
   }
-  DBDataArg(DBDataArg&& other) noexcept
-      : mNumber(std::move(other.mNumber)),
-        mShared(std::exchange(other.mShared, nullptr)),
-        mSpec(other.mSpec),
-        mType(other.mType),
-        mHasNumber(other.mHasNumber) {}
+  explicit DBDataArg(DBData const& value) : DBDataArg() { EditData(nullptr) = value; }
+  DBDataArg(DBDataArg const& other) noexcept {
+    if (other.IsOwner()) other.Share();
+    mNumber.CopyFields(other.mNumber);
+  }
+  DBDataArg(DBDataArg&& other) noexcept { TakeFrom(other); }
   ~DBDataArg() {
-    if (mShared) Drop();
+    if (IsShared()) Drop();  // digits belong to the number
   }
   DBDataArg& operator=(DBDataArg const& other) noexcept {
     if (this == &other) return *this;
-    if (other.mShared) ++other.mShared->references;
-    if (mShared) Drop();
-    mNumber = other.mNumber;
-    mShared = other.mShared;
-    mSpec = other.mSpec;
-    mType = other.mType;
-    mHasNumber = other.mHasNumber;
+    if (other.IsOwner()) other.Share();
+    if (IsOwner()) Drop();
+    mNumber.CopyFields(other.mNumber);
     return *this;
   }
   DBDataArg& operator=(DBDataArg&& other) noexcept {
     if (this == &other) return *this;
-    if (mShared) Drop();
-    mNumber = std::move(other.mNumber);
-    mShared = std::exchange(other.mShared, nullptr);
-    mSpec = other.mSpec;
-    mType = other.mType;
-    mHasNumber = other.mHasNumber;
+    if (IsOwner()) Drop();
+    TakeFrom(other);
     return *this;
   }
 
-  DBDataType GetType() const noexcept { return mType; }
-  bool IsNumber() const noexcept { return mHasNumber; }  // by its kind; no text that looks like one
-  bool IsEmpty() const { return mShared ? mShared->data.IsEmpty() : !mHasNumber || mNumber.IsEmpty(); }
+  DBDataType GetType() const noexcept { return static_cast<DBDataType>((Kind() & kTypeMask) ^ kDataNumber); }
+  bool IsNumber() const noexcept {
+    return !(Kind() & kNoNumber);
+  }  // by its kind; no text that looks like one
+  bool IsEmpty() const { return IsShared() ? GetShared()->data.IsEmpty() : !IsNumber() || mNumber.IsEmpty(); }
   bool AsBool() const {
-    return mHasNumber ? !mNumber.IsZero() && !mNumber.IsEmpty() : mShared && mShared->data.GetAsBoolean();
+    if (IsShared() && !IsNumber()) return GetShared()->data.GetAsBoolean();
+    return IsNumber() && !GetNumber().IsZero() && !GetNumber().IsEmpty();
   }
-  FixPt const& GetNumber() const { return mHasNumber || !mShared ? mNumber : mShared->data.GetAsNumber(); }
+  FixPt const& GetNumber() const { return Kind() == 0 ? mNumber : GetOtherNumber(); }
+  // It holds texts, dates or many digits, which are worth giving back.
+  bool IsOwner() const noexcept {
+    constexpr auto kOwners = std::bit_cast<std::uint32_t>(FixPt::Scale{FixPt::kLong, kShared, 0});
+    return std::bit_cast<std::uint32_t>(mNumber.mScale) & kOwners;
+  }
 
   // Texts of numbers and dates follow the locale of the file.
   DBData const& GetData(DBFileUser const* fileUser) const;
@@ -74,16 +67,14 @@ public:
 
   // The place for the result of arithmetic.
   FixPt& TakeNumber() noexcept {
-    if (mShared) Drop();
-    mSpec = nullptr;
-    mType = kDataNumber;
-    mHasNumber = true;
+    if (Kind() != 0) MakeNumber();
     return mNumber;
   }
-  void SetNumber(FixPt const& number) { TakeNumber() = number; }
-  void SetBool(bool value) {
-    TakeNumber() = FixPt(value ? 1 : 0);
-    mType = kDataBoolean;
+  void SetNumber(FixPt const& number) { SetNumber(FixPt(number)); }  // it may be part of this value
+  void SetNumber(FixPt&& number) noexcept { TakeNumber() = std::move(number); }
+  void SetBool(bool value) noexcept {
+    if (IsOwner()) Drop();
+    mNumber.CopyFields(kBooleans[value].mNumber);
   }
   void SetToNaN() { TakeNumber().SetToNaN(); }
   void SetNumberAs(FixPt const& number, DBDataType type,
@@ -92,28 +83,104 @@ public:
   void SetText(std::u16string_view text, DBFileUser const* fileUser);
   void SetEmpty(DBDataType type = kDataNone) noexcept;
 
+  // Arithmetic of the common case: both are short and exact, with the same exponent. False, and nothing done,
+  // for all others. Either may be this value.
+  bool SetSum(DBDataArg const& a, DBDataArg const& b) noexcept {
+    return a.mNumber.HasScaleOf(b.mNumber) && SetLike(a, a.mNumber.mCoefficient + b.mNumber.mCoefficient);
+  }
+  bool SetDifference(DBDataArg const& a, DBDataArg const& b) noexcept {
+    return a.mNumber.HasScaleOf(b.mNumber) && SetLike(a, a.mNumber.mCoefficient - b.mNumber.mCoefficient);
+  }
+  // Of any two exponents.
+  bool SetProduct(DBDataArg const& a, DBDataArg const& b) noexcept {
+    if ((a.Kind() | b.Kind()) != 0 || (a.mNumber.mScale.flags | b.mNumber.mScale.flags) != FixPt::kNumber ||
+        IsOwner())
+      return false;
+    FixPt product;
+    product.CopyFields(a.mNumber);
+    if (!a.mNumber.SetProduct(b.mNumber, product)) return false;
+    mNumber.CopyFields(product);
+    return true;
+  }
+  bool SetRest(DBDataArg const& a, DBDataArg const& b) noexcept {
+    if (!a.mNumber.HasScaleOf(b.mNumber) || b.mNumber.mCoefficient == 0 || a.mNumber.mExtraPrecision == 0 ||
+        a.mNumber.mPrecision < FixPt::kDefaultPrecision)
+      return false;
+    std::int64_t rest = a.mNumber.mCoefficient % b.mNumber.mCoefficient;
+    if (rest != 0 && (rest < 0) != (b.mNumber.mCoefficient < 0)) rest += b.mNumber.mCoefficient;
+    return SetLike(a, rest);
+  }
+  // -1, 0 or 1, or kOther.
+  static constexpr int kOther = 2;
+  static int Compare(DBDataArg const& a, DBDataArg const& b) noexcept {
+    if (!a.mNumber.HasScaleOf(b.mNumber)) return kOther;
+    return (a.mNumber.mCoefficient > b.mNumber.mCoefficient) -
+           (a.mNumber.mCoefficient < b.mNumber.mCoefficient);
+  }
+
   // The field that it was read from, or null. Belongs to the program that read it.
-  DBFieldSpec const* GetSpec() const noexcept { return mSpec; }
-  void SetSpec(DBFieldSpec const* field) noexcept { mSpec = field; }
+  DBFieldSpec const* GetSpec() const noexcept { return IsShared() ? GetShared()->spec : nullptr; }
+  void SetSpec(DBFieldSpec const* field, DBFileUser const* fileUser);
 
 private:
   struct Shared {
     DBData data;
+    FixPt number;  // of a number: with its guard digits
+    DBFieldSpec const* spec = nullptr;
     std::uint32_t references = 1;
   };
+  // The kind of a value: its type, so that 0 is a number in place, and:
+  static constexpr std::uint8_t kTypeMask = 0x07;
+  static constexpr std::uint8_t kNoNumber = 0x40;  // empty, or a text, date, ...
+  static constexpr std::uint8_t kShared = 0x80;    // an address stands in the coefficient's place
+
+  std::uint8_t Kind() const noexcept { return mNumber.mScale.kind; }
+  void SetKind(DBDataType type, std::uint8_t flags) const noexcept {
+    mNumber.mScale.kind = static_cast<std::uint8_t>((type ^ kDataNumber) | flags);
+  }
+  void SetType(DBDataType type) noexcept { SetKind(type, Kind() & ~kTypeMask); }
+  bool IsShared() const noexcept { return Kind() & kShared; }
+  Shared* GetShared() const noexcept { return std::bit_cast<Shared*>(mNumber.mCoefficient); }
+  void SetShared(Shared* shared) const noexcept {
+    mNumber.Forget();
+    mNumber.mCoefficient = std::bit_cast<std::int64_t>(shared);
+    mNumber.mScale.kind |= kShared;
+  }
+  void TakeFrom(DBDataArg& other) noexcept {
+    mNumber.CopyFields(other.mNumber);
+    if (!other.IsOwner()) return;
+    other.mNumber.Forget();
+    other.SetKind(kDataNone, kNoNumber);
+  }
+  bool SetLike(DBDataArg const& a, std::int64_t coefficient) noexcept {
+    constexpr auto kLimit = static_cast<std::int64_t>(FixPt::kShortLimit);
+    if (coefficient <= -kLimit || coefficient >= kLimit ||
+        a.mNumber.mScale.exponent > FixPt::kHighestSafeExponent || IsOwner())
+      return false;
+    mNumber.CopyFields(a.mNumber);
+    mNumber.mCoefficient = coefficient;
+    return true;
+  }
+  FixPt const& GetOtherNumber() const;
+  void MakeNumber() noexcept;
+  void Share() const noexcept {
+    if (IsShared()) {
+      ++GetShared()->references;
+    } else {
+      mNumber.Share();
+    }
+  }
+  void Drop() noexcept;  // what it owns; an empty value of its type stays
+
   static std::vector<std::unique_ptr<Shared>>& KeptValues();
   static Shared* Take(DBFileUser const* fileUser);
   static void GiveBack(Shared* shared) noexcept;
-  void Drop() noexcept {
-    if (--mShared->references == 0) GiveBack(mShared);
-    mShared = nullptr;
-  }
 
-  FixPt mNumber;
-  mutable Shared* mShared = nullptr;  // of a number: its text
-  DBFieldSpec const* mSpec = nullptr;
-  DBDataType mType = kDataNone;
-  bool mHasNumber = false;
+  static DBDataArg const kBooleans[2];
+
+  mutable FixPt mNumber;
 };
+
+static_assert(sizeof(DBDataArg) == 16);
 
 }  // namespace Velmar

@@ -12,6 +12,7 @@
 
 namespace Velmar {
 
+class DBDataArg;
 class Locale;
 class SwapIStream;
 class SwapOStream;
@@ -290,6 +291,7 @@ public:
   static bool SkipAsPolish(SwapIStream& stream);
 
 private:
+  friend class DBDataArg;
   static constexpr std::uint8_t kStateMask = 0x07, kRounded = 0x08, kLong = 0x10;
   // Sign and size of a long number in one: n + 1000 when it has n integer digits, negative for a negative
   // one. Most comparisons end there.
@@ -300,7 +302,7 @@ private:
   // Compared as one word.
   struct Scale {
     std::uint8_t flags = kNumber;
-    std::uint8_t unused = 0;
+    std::uint8_t kind = 0;  // what a value of a formula is that is no number in place, see DBDataArg
     std::int16_t exponent = 0;  // of ten; of a long number its size, see kSizeBase
   };
 
@@ -335,7 +337,7 @@ private:
   // Both are short and exact, with the same exponent: the common case of sums and comparisons.
   bool HasScaleOf(FixPt const& b) const noexcept {
     constexpr auto kPlain = std::bit_cast<std::uint32_t>(Scale{kNumber, 0, 0});
-    constexpr auto kAllFlags = std::bit_cast<std::uint32_t>(Scale{0xFF, 0, 0});
+    constexpr auto kAllFlags = std::bit_cast<std::uint32_t>(Scale{0xFF, 0xFF, 0});
     auto const scale = std::bit_cast<std::uint32_t>(mScale);
     return scale == std::bit_cast<std::uint32_t>(b.mScale) && (scale & kAllFlags) == kPlain;
   }

@@ -15,6 +15,20 @@ constexpr int kShortDigits = kLimbDigits;
 // Short numbers meet in 128 bits: 18 digits times 18 digits, or shifted by as many, have room there.
 
 void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
+  // Prices and the like: one of them gets as many decimals as the other.
+  auto const [lowest, highest] = std::minmax({mScale.exponent, b.mScale.exponent});
+  if ((mScale.flags | b.mScale.flags) == kNumber && highest <= 0 && lowest > -kShortDigits) {
+    int const apart = mScale.exponent - b.mScale.exponent;
+    std::int64_t x, y, sum;
+    if (!__builtin_mul_overflow(mCoefficient, static_cast<std::int64_t>(kPower10[std::max(apart, 0)]), &x) &&
+        !__builtin_mul_overflow(b.mCoefficient, static_cast<std::int64_t>(kPower10[std::max(-apart, 0)]),
+                                &y) &&
+        !(subtract ? __builtin_sub_overflow(x, y, &sum) : __builtin_add_overflow(x, y, &sum)) &&
+        sum > -static_cast<std::int64_t>(kShortLimit) && sum < static_cast<std::int64_t>(kShortLimit)) {
+      result.SetShort(sum < 0, static_cast<std::uint64_t>(sum < 0 ? -sum : sum), lowest, 0);
+      return;
+    }
+  }
   if (IsNaN() || b.IsNaN()) {
     result.SetToNaN();
     return;

@@ -116,7 +116,7 @@ DBError Self(DBArguments const& a) {
   if (DBData const* const value = a.env.GetSelfData(error)) {
     a.Result().EditData(a.GetFileUser()) = *value;
     a.Result().Update();
-    a.Result().SetSpec(a.env.GetSelfSpec());
+    a.Result().SetSpec(a.env.GetSelfSpec(), a.GetFileUser());
   } else {
     a.Result().SetEmpty();
   }

@@ -67,6 +67,10 @@ struct DBBuiltinEntry {
   DBBuiltin function;
 };
 
+// A function of one or two numbers, none of them empty or "?", at the usual precision. The first one becomes
+// the result.
+using DBNumberFunction = DBError (*)(FixPt& number, FixPt const& other);
+
 extern std::span<DBBuiltinEntry const> const gOperators;
 extern std::span<DBBuiltinEntry const> const gMathFunctions;
 extern std::span<DBBuiltinEntry const> const gTextFunctions;
@@ -76,5 +80,6 @@ extern std::span<DBBuiltinEntry const> const gDateFunctions;
 
 DBBuiltin FindBuiltin(
     std::uint16_t opcode) noexcept;  // one that answers 5 for a function that is not built yet
+DBNumberFunction FindNumberFunction(std::uint16_t opcode) noexcept;  // null for all others
 
 }  // namespace Velmar

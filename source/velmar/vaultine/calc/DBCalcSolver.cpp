@@ -27,38 +27,22 @@ constexpr std::uint16_t kAllOptions = 0xFFFF;
 constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
 
-bool AreNumbers(DBDataArg const& a, DBDataArg const& b) {
-  return a.IsNumber() && b.IsNumber() && a.GetNumber().LastParsingResults() == FixPt::kNumber &&
-         b.GetNumber().LastParsingResults() == FixPt::kNumber;
+// Null for what is no number, or none that arithmetic takes as it is.
+FixPt const* GetPlainNumber(DBDataArg const& value) {
+  if (!value.IsNumber()) return nullptr;
+  FixPt const& number = value.GetNumber();
+  return number.LastParsingResults() == FixPt::kNumber ? &number : nullptr;
 }
 
-bool CompareNumbers(std::uint16_t opcode, FixPt const& a, FixPt const& b) {
-  switch (opcode) {
-    case DBCalc::kDBIsLessThanOp:
-      return a < b;
-    case DBCalc::kDBIsLessThanOrEqlOp:
-    case DBCalc::kDBIsSingleCharLessThanOrEqlOp:
-      return a <= b;
-    case DBCalc::kDBIsEqualOp:
-      return a == b;
-    case DBCalc::kDBIsNotEqualOp:
-    case DBCalc::kDBIsSingleCharNotEqualOp:
-      return !(a == b);
-    case DBCalc::kDBIsGrtrThanOp:
-      return a > b;
-    default:
-      return a >= b;
+// Texts that lie about would be copied when another value changes them.
+void GiveBack(DBDataArg* values, std::uint32_t count) noexcept {
+  for (DBDataArg* const end = values + count; values != end; ++values) {
+    if (values->IsOwner()) values->SetEmpty();
   }
 }
 
-void Compute(DBProgram::Step step, FixPt& number, FixPt const& other) {
-  if (step == DBProgram::kAdd) {
-    number.Add(other, number);
-  } else if (step == DBProgram::kSubtract) {
-    number.Subtract(other, number);
-  } else {
-    number.Multiply(other, number);
-  }
+void MoveResult(DBDataArg* registers, DBProgram::Instruction const& step) noexcept {
+  if (step.target != step.a) registers[step.target] = std::move(registers[step.a]);
 }
 
 }  // namespace
@@ -70,12 +54,6 @@ void DBCalcSolver::Merge(DBError const& error) {
   if (error == 0) return;
   if (mError == 0 || mError == kMissing || error == kOutOfStack || error == 2 || error == kNoRecord)
     mError = error;
-}
-
-DBDataArg DBCalcSolver::Pop() {
-  DBDataArg value = std::move(mValues.back());
-  mValues.pop_back();
-  return value;
 }
 
 DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
@@ -93,15 +71,14 @@ DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
 
 DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result,
                             Options& options) {
-  mValues.clear();
-  mVariables.clear();
   mFrames.clear();
   mPrecisions.assign(1, std::max(kDefaultPrecision,
                                  result.GetNumber().GetPrecision() - result.GetNumber().GetExtraPrecision()));
+  mIsUsual = mPrecisions.back() == kDefaultPrecision;
   mLimits.assign(1, kMaxCalls);
   mPasses.clear();
   mSavedErrors.clear();
-  mReferences.clear();
+  if (!mReferences.empty()) mReferences.clear();
   mCalls = 1;
   mError = 0;
   mFieldWasRead = mInputWasSeen = false;
@@ -109,7 +86,8 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     mFunctionStamp = mFileUser->GetFunctionCatalog().GetStamp();
     mFunctions.clear();
   }
-  mFrames.push_back({&program, program.GetStart(), 0});
+  mFrames.push_back({&program, program.GetStart(), 0, 0});
+  if (mRegisters.size() < program.CountRegisters()) mRegisters.resize(program.CountRegisters());
   bool const looksForRepetitions = std::exchange(options.hasMoreRepetitions, false);
   Options run = options;
   run.hasMoreRepetitions = looksForRepetitions;
@@ -120,111 +98,120 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     mError = kErrorOutOfMemory;
   }
   options.hasMoreRepetitions = mHasMoreRepetitions;
-  if (IsFatal() || mValues.empty()) {
+  bool const isDone = mFrames.empty();
+  if (IsFatal() || !isDone) {
     result.SetToNaN();
   } else if (mFieldWasRead && !mInputWasSeen && !options.alwaysEvaluate) {
     result.SetEmpty(kDataText);
   } else {
-    result = std::move(mValues.back());
+    result = std::move(mRegisters[0]);
   }
-  mValues.clear();
-  mVariables.clear();
+  if (isDone) {
+    GiveBack(mRegisters.data(), program.CountRegisters());
+  } else {
+    mRegisters.clear();
+  }
   return mError == kMissing ? DBError() : mError;
 }
 
 // --- The steps ---------------------------------------------------------------------------------------------
 
 void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
+  using Instruction = DBProgram::Instruction;
   DBProgram const* program = mFrames.back().program;
-  auto const* next = program->GetStart();
-  mVariables.resize(program->CountSlots());
-  DBDataArg* variables = mVariables.data();  // of the function
-  auto const jump = [&](std::uint32_t to) { next = program->GetStart() + to; };
-  // The operands of an operator. The second one is only taken off the stack if it lies there.
-  struct Operands {
-    DBDataArg& first;
-    DBDataArg const& second;
+  Instruction const* next = program->GetStart();
+  DBDataArg* registers = mRegisters.data();  // of the function
+  DBDataArg const* constants = program->GetConstants();
+  auto const at = [&](std::uint32_t place) -> DBDataArg const& {
+    return (place & DBProgram::kConstant ? constants : registers)[place & ~DBProgram::kConstant];
   };
-  auto const getOperands = [&](std::uint32_t place) -> Operands {
-    if (place == DBProgram::kOnStack) return {mValues[mValues.size() - 2], mValues.back()};
-    std::uint32_t const index = DBProgram::IndexOf(place);
-    return {mValues.back(), DBProgram::IsConstant(place) ? program->GetConstant(index) : variables[index]};
+  auto const jump = [&](Instruction const& step) { next = program->GetStart() + step.target; };
+  auto const enter = [&](Frame const& frame) {
+    program = frame.program;
+    next = static_cast<Instruction const*>(frame.next);
+    registers = mRegisters.data() + frame.registers;
+    constants = program->GetConstants();
   };
-  auto const dropSecond = [&](std::uint32_t place) {
-    if (place == DBProgram::kOnStack) mValues.pop_back();
-  };
-  auto const callOperator = [&](DBProgram::Instruction const& step, DBDataArg const& second) {
-    static DBBuiltin const* const builtins = [] {
-      static DBBuiltin table[81];
-      for (std::uint16_t i = 0; i < 81; ++i) table[i] = FindBuiltin(i);
-      return table;
-    }();
-    if (step.value != DBProgram::kOnStack) mValues.push_back(second);
-    CallBuiltin(builtins[step.count], 2, env, false);
+  auto const calculate = [&](Instruction const& step) {
+    DBDataArg& target = registers[step.target];
+    if (!CalculateNumbers(step.step, target, at(step.a), at(step.b)))
+      CallOperator(&step, target, at(step.a), at(step.b), env);
   };
 
   while (true) {
-    DBProgram::Instruction const& step = *next++;
+    Instruction const& step = *next++;
     switch (step.step) {
-      case DBProgram::kReturn: {
-        Frame const& frame = mFrames.back();
-        std::size_t const end = frame.variables;
-        mFrames.pop_back();
-        if (mFrames.empty()) return;
-        mVariables.resize(end);
-        program = mFrames.back().program;
-        next = static_cast<DBProgram::Instruction const*>(mFrames.back().next);
-        variables = mVariables.data() + mFrames.back().variables;
+      // Steps that can't fail go on at once.
+      case DBProgram::kMove:
+        registers[step.target] = std::move(registers[step.a]);
+        continue;
+      case DBProgram::kCopy:
+        registers[step.target] = at(step.a);
+        continue;
+      case DBProgram::kAdd:
+        if (mIsUsual && registers[step.target].SetSum(at(step.a), at(step.b))) continue;
+        calculate(step);
+        break;
+      case DBProgram::kSubtract:
+        if (mIsUsual && registers[step.target].SetDifference(at(step.a), at(step.b))) continue;
+        calculate(step);
+        break;
+      case DBProgram::kMultiply:
+        if (mIsUsual && registers[step.target].SetProduct(at(step.a), at(step.b))) continue;
+        calculate(step);
+        break;
+      case DBProgram::kModulo:
+        if (mIsUsual && registers[step.target].SetRest(at(step.a), at(step.b))) continue;
+        [[fallthrough]];
+      case DBProgram::kOfNumbers:
+        if (!CallOfNumbers(&step, registers[step.target], at(step.a), at(step.b)))
+          CallOperator(&step, registers[step.target], at(step.a), at(step.b), env);
+        break;
+      case DBProgram::kOperator:
+        CallOperator(&step, registers[step.target], at(step.a), at(step.b), env);
+        break;
+      case DBProgram::kCompare:
+        if (int const order = DBDataArg::Compare(at(step.a), at(step.b)); order != DBDataArg::kOther) {
+          registers[step.target].SetBool(step.flags & (DBProgram::kIfLess << (order + 1)));
+          continue;
+        }
+        registers[step.target].SetBool(Compare(&step, at(step.a), at(step.b), env));
+        break;
+      case DBProgram::kJumpUnless: {
+        DBDataArg const& a = at(step.a);
+        DBDataArg const& b = at(step.b);
+        if (int const order = DBDataArg::Compare(a, b); order != DBDataArg::kOther) [[likely]] {
+          if (!(step.flags & DBProgram::kIfLess << (order + 1))) jump(step);
+          continue;
+        }
+        if (!Compare(&step, a, b, env)) jump(step);
         break;
       }
-      case DBProgram::kConstant:
-        mValues.push_back(program->GetConstant(step.value));
-        break;
-      case DBProgram::kField:
-        ReadField(*program, step.value, env, options, step.count != 0);
-        break;
-      case DBProgram::kLocal:
-        if (next->step == DBProgram::kStore) {
-          variables[next++->value] = variables[step.value];
-        } else if (step.count != 0) {
-          mValues.push_back(std::move(variables[step.value]));
-        } else {
-          mValues.push_back(variables[step.value]);
-        }
-        break;
-      case DBProgram::kUpdate: {
-        DBDataArg& a = variables[step.value];
-        DBDataArg const& b = getOperands(next->value).second;
-        if (!AreNumbers(a, b) || mPrecisions.back() != kDefaultPrecision) {
-          mValues.push_back(std::move(a));
-          break;
-        }
-        Compute(next->step, a.TakeNumber(), b.GetNumber());
-        next += 2;
-        break;
-      }
-      case DBProgram::kScoped:
-        ReadScoped(program->GetName(step.value));
-        break;
-      case DBProgram::kGet: {
-        DBDataArg& value = mValues.emplace_back();
-        if (!mFileUser) {
-          value.SetToNaN();
-          Merge(kNoFile);
-        } else {
-          Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.value),
-                                                             env.GetCursor(), env.GetRepetition(),
-                                                             value.EditData(mFileUser)));
-          value.Update();
-        }
-        break;
-      }
+      case DBProgram::kJump:
+        jump(step);
+        continue;
+      case DBProgram::kJumpIfFalse:
+        if (!registers[step.a].AsBool()) jump(step);
+        continue;
 
-      case DBProgram::kCall: {
-        DBProgram* const function = FindFunction(program->GetFunction(step.value));
+      case DBProgram::kReturn: {
+        Frame const frame = mFrames.back();
+        mFrames.pop_back();
+        DBDataArg result = std::move(registers[step.a]);
+        if (mFrames.empty()) {
+          registers[0] = std::move(result);
+          return;
+        }
+        GiveBack(registers, program->CountRegisters());
+        enter(mFrames.back());
+        registers[frame.target] = std::move(result);
+        continue;
+      }
+      case DBProgram::kCall:
+      case DBProgram::kCallLast: {
+        DBProgram* const function = FindFunction(program->GetFunction(step.b));
         if (!function) {
-          mValues.resize(mValues.size() - step.count);
-          mValues.emplace_back(FixPt(FixPt::kNaN));
+          registers[step.target].SetToNaN();
           Merge(kNotAvailable);
           break;
         }
@@ -232,219 +219,201 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
           mError = kOutOfStack;
           return;
         }
-        // The first argument was evaluated last, and is the first variable.
-        auto const begin = static_cast<std::uint32_t>(mVariables.size());
-        for (std::uint16_t i = 0; i < step.count; ++i) mVariables.push_back(Pop());
+        // The arguments are the function's first registers. One that is called last takes those of its
+        // caller.
+        auto begin = static_cast<std::uint32_t>(registers - mRegisters.data());
+        if (step.step == DBProgram::kCallLast && mFrames.size() > 1) {
+          std::move(registers + step.a, registers + step.a + step.count, registers);
+          GiveBack(registers + step.count, program->CountRegisters() - step.count);
+          mFrames.back().program = function;
+          mFrames.back().next = function->GetStart();
+        } else {
+          begin += step.a;
+          mFrames.back().next = next;
+          mFrames.push_back({function, function->GetStart(), begin, step.target});
+        }
+        std::size_t const end = begin + function->CountRegisters();
+        if (end > mRegisters.size()) mRegisters.resize(std::max(end, 2 * mRegisters.size()));
+        std::uint32_t const count = step.count;
+        enter(mFrames.back());
         // The function may have got other parameters since this formula was stored.
-        static DBDataArg const kNoValue{FixPt(FixPt::kNaN)};
-        if (step.count != function->CountParameters())
-          mVariables.resize(begin + function->CountParameters(), kNoValue);
-        mVariables.resize(begin + function->CountSlots());
-        mFrames.back().next = next;
-        mFrames.push_back({function, function->GetStart(), begin});
-        program = function;
-        next = function->GetStart();
-        variables = mVariables.data() + begin;
+        for (std::uint32_t i = count; i < function->CountParameters(); ++i) registers[i].SetToNaN();
+        continue;
+      }
+
+      case DBProgram::kField:
+        ReadField(registers[step.target], *program, step.b, env, options, step.count != 0);
+        break;
+      case DBProgram::kScoped:
+        ReadScoped(registers[step.target], program->GetName(step.b));
+        break;
+      case DBProgram::kGet: {
+        DBDataArg& value = registers[step.target];
+        value.SetEmpty();
+        if (!mFileUser) {
+          value.SetToNaN();
+          Merge(kNoFile);
+        } else {
+          Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.b),
+                                                             env.GetCursor(), env.GetRepetition(),
+                                                             value.EditData(mFileUser)));
+          value.Update();
+        }
         break;
       }
       case DBProgram::kExternal:
-        CallExternal(program->GetExternal(step.value), step.count, env);
+        CallExternal(program->GetExternal(step.b), registers + step.a, step.count, env);
+        MoveResult(registers, step);
         break;
-      case DBProgram::kFunction:
-        if (step.count == 0) mValues.emplace_back();
-        if (step.value & DBProgram::kHasResult) mInputWasSeen = true;
-        CallBuiltin(step.function, std::max<std::uint32_t>(step.count, 1), env,
-                    step.value & DBProgram::kTakesLastFirst);
-        if (step.value & DBProgram::kReadsSelf) {
+      case DBProgram::kFunction: {
+        DBDataArg& result = registers[step.a];
+        if (step.count == 0) result.SetEmpty();
+        if (step.flags & DBProgram::kHasResult) mInputWasSeen = true;
+        CallBuiltin(step.function, &result, std::max<std::uint32_t>(step.count, 1), env);
+        if (step.flags & DBProgram::kReadsSelf) {
           mFieldWasRead = true;
-          mInputWasSeen = mInputWasSeen || !Top().IsEmpty();
+          mInputWasSeen = mInputWasSeen || !result.IsEmpty();
         }
+        MoveResult(registers, step);
         break;
+      }
 
-      case DBProgram::kJump:
-        jump(step.value);
-        break;
-      case DBProgram::kJumpIfFalse:
-        if (!Pop().AsBool()) jump(step.value);
-        break;
       case DBProgram::kChoose: {
-        DBDataArg const selector = Pop();
-        FixPt const& number = selector.GetNumber();
+        FixPt const& number = registers[step.a].GetNumber();
         if (number.IsNaN()) {
           // In place of the empty value that stands for none of them.
-          jump(next[step.count].value + 1);
-          mValues.emplace_back(FixPt(FixPt::kNaN));
-          break;
+          next = program->GetStart() + next[step.count].target + 1;
+          registers[step.target].SetToNaN();
+          continue;
         }
         std::int64_t const choice = number.AsLongLong();
         next += choice >= 0 && choice < step.count ? choice : step.count;
-        break;
+        continue;
       }
       // While all fields that were read are empty, a second operand may still show that there is something to
       // evaluate.
       case DBProgram::kAnd:
       case DBProgram::kOr: {
-        bool const decides = Top().AsBool() == (step.step == DBProgram::kOr);
-        Top().SetBool(Top().AsBool());
-        if (decides && (!mFieldWasRead || mInputWasSeen)) jump(step.value);
-        break;
+        bool const isTrue = registers[step.a].AsBool();
+        registers[step.a].SetBool(isTrue);
+        if (isTrue == (step.step == DBProgram::kOr) && (!mFieldWasRead || mInputWasSeen)) jump(step);
+        continue;
       }
       case DBProgram::kEndAnd:
-      case DBProgram::kEndOr: {
-        bool const second = Pop().AsBool();
-        bool const first = Top().AsBool();
-        Top().SetBool(step.step == DBProgram::kEndAnd ? first && second : first || second);
-        break;
-      }
-      case DBProgram::kXor: {
-        bool const second = Pop().AsBool();
-        Top().SetBool(Top().AsBool() != second);
-        break;
-      }
+        registers[step.target].SetBool(registers[step.a].AsBool() && registers[step.b].AsBool());
+        continue;
+      case DBProgram::kEndOr:
+        registers[step.target].SetBool(registers[step.a].AsBool() || registers[step.b].AsBool());
+        continue;
+      case DBProgram::kXor:
+        registers[step.target].SetBool(registers[step.a].AsBool() != registers[step.b].AsBool());
+        continue;
       case DBProgram::kNot:
-        Top().SetBool(!Top().AsBool());
-        break;
+        registers[step.target].SetBool(!registers[step.a].AsBool());
+        continue;
 
-      case DBProgram::kAdd:
-      case DBProgram::kSubtract:
-      case DBProgram::kMultiply: {
-        auto const [a, b] = getOperands(step.value);
-        if (!AreNumbers(a, b) || mPrecisions.back() != kDefaultPrecision) {
-          callOperator(step, b);
-          break;
-        }
-        Compute(step.step, a.TakeNumber(), b.GetNumber());
-        dropSecond(step.value);
+      case DBProgram::kAssignScoped:
+        AssignScoped(program->GetName(step.b), registers[step.a], registers[step.a + 1]);
+        MoveResult(registers, step);
         break;
-      }
-      case DBProgram::kDivide:
-      case DBProgram::kConcat:
-        callOperator(step, getOperands(step.value).second);
+      case DBProgram::kScopedRepetition:
+        ReadScoped(registers[step.target], MakeVariableKey(program->GetName(step.b), registers[step.a]));
         break;
-      case DBProgram::kCompare: {
-        auto const [a, b] = getOperands(step.value);
-        if (!AreNumbers(a, b)) {
-          callOperator(step, b);
-          break;
-        }
-        bool const isTrue = CompareNumbers(step.count, a.GetNumber(), b.GetNumber());
-        dropSecond(step.value);
-        if (next->step == DBProgram::kJumpIfFalse) {
-          mValues.pop_back();
-          if (isTrue) {
-            ++next;
-          } else {
-            jump(next->value);
-          }
-        } else {
-          Top().SetBool(isTrue);
-        }
-        break;
-      }
-
-      case DBProgram::kStore:
-        variables[step.value] = std::move(Top());
-        mValues.pop_back();
-        break;
-      case DBProgram::kAssignLocal:
-        if (step.count != 0) mValues.pop_back();
-        variables[step.value] = Top();
-        break;
-      case DBProgram::kAssignScoped: {
-        DBDataArg const repetition = Pop();
-        AssignScoped(program->GetName(step.value), repetition);
-        break;
-      }
-      case DBProgram::kLocalRepetition:
-        Top() = variables[step.value];
-        break;
-      case DBProgram::kScopedRepetition: {
-        DBDataArg const repetition = Pop();
-        ReadScoped(MakeVariableKey(program->GetName(step.value), repetition));
-        break;
-      }
 
       case DBProgram::kBeginLoop:
         mPasses.push_back(0);
-        for (std::uint16_t i = 0; i < step.count; ++i) variables[step.value + i].SetEmpty(kDataText);
-        break;
+        for (std::uint16_t i = 0; i < step.count; ++i) registers[step.a + i].SetEmpty(kDataText);
+        continue;
       case DBProgram::kLoopBack:
         if (++mPasses.back() > mLimits.back()) {
           mError = kOutOfStack;
           return;
         }
-        jump(step.value);
-        break;
+        jump(step);
+        continue;
       case DBProgram::kEndLoop:
         mPasses.pop_back();
-        break;
+        continue;
 
       case DBProgram::kBeginPrecision:
-        mPrecisions.push_back(
-            static_cast<int>(std::clamp<std::int64_t>(Pop().GetNumber().AsLong(), 1, kHighestPrecision)));
-        break;
+        mPrecisions.push_back(static_cast<int>(
+            std::clamp<std::int64_t>(registers[step.a].GetNumber().AsLong(), 1, kHighestPrecision)));
+        mIsUsual = mPrecisions.back() == kDefaultPrecision;
+        continue;
       case DBProgram::kEndPrecision: {
+        DBDataArg& value = registers[step.a];
         int const precision = mPrecisions.back();
         mPrecisions.pop_back();
-        if (IsNumberType(Top().GetType())) {
-          FixPt number = Top().GetNumber();
+        mIsUsual = mPrecisions.back() == kDefaultPrecision;
+        if (IsNumberType(value.GetType())) {
+          FixPt number = value.GetNumber();
           number.SetPrecisionExact(precision);
-          Top().SetNumber(number);
+          value.SetNumber(std::move(number));
         }
-        break;
+        MoveResult(registers, step);
+        continue;
       }
       case DBProgram::kBeginRecursion: {
-        std::int64_t const limit = Pop().GetNumber().AsLongLong();
+        std::int64_t const limit = registers[step.a].GetNumber().AsLongLong();
         mLimits.push_back(static_cast<std::uint32_t>(std::clamp<std::int64_t>(limit, 0, 0xFFFFFFFF)));
-        break;
+        continue;
       }
       case DBProgram::kEndRecursion:
         mLimits.pop_back();
-        break;
+        MoveResult(registers, step);
+        continue;
       case DBProgram::kBeginError:
         mSavedErrors.push_back(mError);
         mError = 0;
-        break;
+        continue;
       case DBProgram::kEndError:
       case DBProgram::kEndValid: {
+        DBDataArg& value = registers[step.a];
         if (mError == kMissing) mError = 0;
         int const code = mError.GetCode();
         if (step.step == DBProgram::kEndError) {
-          Top().SetNumber(FixPt(code));
+          value.SetNumber(FixPt(code));
         } else {
-          Top().SetBool(code == 0 &&
-                        (Top().IsNumber() ? !Top().GetNumber().IsNaN() : Top().GetData(mFileUser).IsValid()));
+          value.SetBool(code == 0 &&
+                        (value.IsNumber() ? !value.GetNumber().IsNaN() : value.GetData(mFileUser).IsValid()));
           mInputWasSeen = true;
         }
         mError = mSavedErrors.back();
         mSavedErrors.pop_back();
+        MoveResult(registers, step);
         break;
       }
 
       case DBProgram::kEvaluate:
       case DBProgram::kGetField:
-        EvaluateText(env, options, step.step == DBProgram::kGetField);
+        EvaluateText(registers[step.a], env, options, step.step == DBProgram::kGetField);
+        MoveResult(registers, step);
         break;
       case DBProgram::kGetRepetition:
-      case DBProgram::kExtend:
-        ReadRepetition(env, options, step.step == DBProgram::kExtend);
+      case DBProgram::kExtend: {
+        bool const extends = step.step == DBProgram::kExtend;
+        ReadRepetition(registers[step.a], extends ? 1 : registers[step.a + 1].GetNumber().AsLong(), env,
+                       options, extends);
+        MoveResult(registers, step);
         break;
+      }
       case DBProgram::kIsValidExpression:
         if (mFileUser) {
-          Top().SetBool(IsValidExpression(env));
+          registers[step.a].SetBool(IsValidExpression(registers[step.a], env));
         } else {
           Merge(kNoFile);
         }
+        MoveResult(registers, step);
         break;
+      default:
+        __builtin_unreachable();
     }
     if (mError != 0 && IsFatal()) return;
   }
 }
 
-void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpressionEnv const& env,
-                               bool isReversed) {
-  DBDataArg* const arguments = mValues.data() + mValues.size() - count;
-  if (isReversed) std::reverse(arguments, arguments + count);
+void DBCalcSolver::CallBuiltin(DBBuiltin function, DBDataArg* arguments, std::uint32_t count,
+                               DBExpressionEnv const& env) {
   DBError error = function({arguments, count, env, mPrecisions.back()});
   if (arguments->GetType() == kDataText &&
       arguments->GetText(mFileUser).GetLength() > DBArguments::kLongestText) {
@@ -454,17 +423,79 @@ void DBCalcSolver::CallBuiltin(DBBuiltin function, std::uint32_t count, DBExpres
     arguments->SetToNaN();
     Merge(error);
   }
-  while (count-- > 1) mValues.pop_back();
+  GiveBack(arguments + 1, count - 1);
+}
+
+// Numbers that are long, rounded, of different exponents or come from fields. False for all else.
+bool DBCalcSolver::CalculateNumbers(std::uint8_t step, DBDataArg& target, DBDataArg const& a,
+                                    DBDataArg const& b) {
+  FixPt const* const first = GetPlainNumber(a);
+  FixPt const* const second = GetPlainNumber(b);
+  if (!first || !second || !mIsUsual) return false;
+  FixPt number = *first;
+  if (step == DBProgram::kAdd) {
+    number.Add(*second, number);
+  } else if (step == DBProgram::kSubtract) {
+    number.Subtract(*second, number);
+  } else {
+    number.Multiply(*second, number);
+  }
+  target.SetNumber(std::move(number));
+  return true;
+}
+
+// False for all that is no number.
+bool DBCalcSolver::CallOfNumbers(void const* instruction, DBDataArg& target, DBDataArg const& a,
+                                 DBDataArg const& b) {
+  FixPt const* const first = GetPlainNumber(a);
+  FixPt const* const second = GetPlainNumber(b);
+  if (!first || !second || !mIsUsual) return false;
+  FixPt number = *first;
+  DBError const error = static_cast<DBProgram::Instruction const*>(instruction)->ofNumbers(number, *second);
+  target.SetNumber(std::move(number));
+  if (error != 0) {
+    target.SetToNaN();
+    Merge(error);
+  }
+  return true;
+}
+
+// Operands that nobody reads again are taken, so that a text can grow where it is.
+void DBCalcSolver::CallOperator(void const* instruction, DBDataArg& target, DBDataArg const& a,
+                                DBDataArg const& b, DBExpressionEnv const& env) {
+  auto const& step = *static_cast<DBProgram::Instruction const*>(instruction);
+  auto const take = [&](DBDataArg const& value, bool isLast) {
+    return isLast ? std::move(const_cast<DBDataArg&>(value)) : value;
+  };
+  bool const isAlone = step.flags & DBProgram::kIsAlone;
+  DBDataArg values[2];
+  if (!isAlone) values[1] = take(b, &a != &b && step.flags & DBProgram::kTakesSecond);
+  values[0] = take(a, (&a != &b || isAlone) && (&a == &target || step.flags & DBProgram::kTakesFirst));
+  CallBuiltin(FindBuiltin(step.count), values, isAlone ? 1 : 2, env);
+  target = std::move(values[0]);
+}
+
+bool DBCalcSolver::Compare(void const* instruction, DBDataArg const& a, DBDataArg const& b,
+                           DBExpressionEnv const& env) {
+  auto const& step = *static_cast<DBProgram::Instruction const*>(instruction);
+  FixPt const* const first = GetPlainNumber(a);
+  FixPt const* const second = GetPlainNumber(b);
+  if (first && second) return step.flags & (DBProgram::kIfLess << (first->Compare(*second) + 1));
+  DBDataArg result;
+  CallOperator(instruction, result, a, b, env);
+  return result.AsBool();
 }
 
 // --- Fields and variables ----------------------------------------------------------------------------------
 
-void DBCalcSolver::ReadField(DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env, Options& options,
-                             bool isReference) {
+void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, std::uint32_t index,
+                             DBExpressionEnv const& env, Options& options, bool isReference) {
   DBFieldSpec const& spec = program.GetField(index);
-  DBDataArg& value = mValues.emplace_back();
-  value.SetSpec(&spec);
-  if (isReference) return;
+  value.SetEmpty();
+  if (isReference) {
+    value.SetSpec(&spec, mFileUser);
+    return;
+  }
   DBCursor const* const cursor = env.GetCursor(spec.GetTableKey());
   if (!cursor || !mFileUser) {
     value.SetToNaN();
@@ -482,7 +513,7 @@ void DBCalcSolver::ReadField(DBProgram const& program, std::uint32_t index, DBEx
   DBError const error =
       cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
   value.Update();
-  value.SetSpec(&spec);
+  value.SetSpec(&spec, mFileUser);
   if (error != 0) {
     Merge(error);
     return;
@@ -497,10 +528,9 @@ void DBCalcSolver::ReadField(DBProgram const& program, std::uint32_t index, DBEx
   }
 }
 
-// Of the field on the stack. Extend gives its first one to all repetitions of a calculation.
-void DBCalcSolver::ReadRepetition(DBExpressionEnv const& env, Options& options, bool extends) {
-  std::int32_t const repetition = extends ? 1 : Pop().GetNumber().AsLong();
-  DBDataArg& value = Top();
+// Of the field that the value came from. Extend gives its first one to all repetitions of a calculation.
+void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env,
+                                  Options& options, bool extends) {
   if (!value.GetSpec() || !mFileUser) {
     if (extends) value.SetToNaN();
     Merge(kNoFieldReference);
@@ -519,13 +549,13 @@ void DBCalcSolver::ReadRepetition(DBExpressionEnv const& env, Options& options, 
   DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts,
                                         extends ? kAllOptions : options.readOptions);
   value.Update();
-  value.SetSpec(&mReferences.emplace_back(place));
+  value.SetSpec(&mReferences.emplace_back(place), mFileUser);
   mInputWasSeen = mInputWasSeen || (error == 0 && !value.IsEmpty());
   Merge(error);
 }
 
-void DBCalcSolver::ReadScoped(unistring const& name) {
-  DBDataArg& value = mValues.emplace_back();
+void DBCalcSolver::ReadScoped(DBDataArg& value, unistring const& name) {
+  value.SetEmpty();
   if (name.empty()) {
     value.SetToNaN();
     return;
@@ -545,24 +575,26 @@ unistring DBCalcSolver::MakeVariableKey(unistring const& name, DBDataArg const& 
   return number == 1 ? name : unistring(name + u"\\" + unistring::FromASCII(std::to_string(number)));
 }
 
-void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& repetition) {
+void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& value, DBDataArg const& repetition) {
   if (!mFileUser || name.empty()) return;
   unistring const key = MakeVariableKey(name, repetition);
   DBVarMap& variables =
       name.size() > 1 && name[1] == u'$' ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars();
-  if (Top().IsEmpty()) {
+  if (value.IsEmpty()) {
     variables.DeleteVariable(key);
   } else {
-    variables.SetVariableValue(key, Top().GetData(mFileUser), false);
+    variables.SetVariableValue(key, value.GetData(mFileUser), false);
   }
 }
 
 // --- What is not part of the engine, and texts that are formulas -------------------------------------------
 
-void DBCalcSolver::CallExternal(DBPluginOpcode const& id, std::uint32_t count, DBExpressionEnv const& env) {
+void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std::uint32_t count,
+                                DBExpressionEnv const& env) {
   DBDataVect arguments;
-  for (std::uint32_t i = 0; i < count; ++i) arguments.PushBack(Pop().GetData(mFileUser));
-  DBDataArg& result = mValues.emplace_back();
+  for (std::uint32_t i = 0; i < count; ++i) arguments.PushBack(values[i].GetData(mFileUser));
+  DBDataArg& result = *values;
+  result.SetEmpty();
   DBCalcScan::ExternalFunction function;
   DBError error;
   if (!DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
@@ -580,27 +612,28 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, std::uint32_t count, D
   Merge(error);
 }
 
-bool DBCalcSolver::IsValidExpression(DBExpressionEnv const& env) {
+bool DBCalcSolver::IsValidExpression(DBDataArg const& value, DBExpressionEnv const& env) {
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
-  DBCalcParse parser(Top().GetData(mFileUser).GetLocale(), names);
+  DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
   DBCalc::Ptr tree;
-  return parser.DoParse(tree, Top().GetText(mFileUser), env.GetTableContext()) == 0;
+  return parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext()) == 0;
 }
 
 // A solver of its own runs the text, on this thread's stack.
-void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bool isFieldName) {
+void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options& options,
+                                bool isFieldName) {
   if (Thread::OutOfStack()) {
     mError = kOutOfStack;
     return;
   }
-  bool const isEmpty = Top().IsEmpty();
+  bool const isEmpty = value.IsEmpty();
   if (isFieldName) mInputWasSeen = mInputWasSeen || !isEmpty;
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
-  DBCalcParse parser(Top().GetData(mFileUser).GetLocale(), names);
+  DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
   if (isFieldName && env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors))
     parser.SetIgnorePrivileges(true);
   DBCalc::Ptr tree;
-  DBError error = parser.DoParse(tree, Top().GetText(mFileUser), env.GetTableContext());
+  DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
   if (isFieldName &&
       (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
     if (isEmpty) return;
@@ -608,7 +641,7 @@ void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bo
     tree.reset();
   }
   if (!tree) {
-    Top().SetToNaN();
+    value.SetToNaN();
     Merge(error);
     return;
   }
@@ -621,8 +654,8 @@ void DBCalcSolver::EvaluateText(DBExpressionEnv const& env, Options& options, bo
   precision.SetPrecision(mPrecisions.back());
   result.SetNumber(precision);
   Merge(solver.Solve(program, env, result, inner));
-  if (result.GetSpec()) result.SetSpec(&mReferences.emplace_back(*result.GetSpec()));
-  Top() = std::move(result);
+  if (result.GetSpec()) result.SetSpec(&mReferences.emplace_back(*result.GetSpec()), mFileUser);
+  value = std::move(result);
 }
 
 }  // namespace Velmar

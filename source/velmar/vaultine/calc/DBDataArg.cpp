@@ -7,7 +7,11 @@ namespace Velmar {
 
 namespace {
 constexpr std::size_t kKeptValues = 64;
-}
+FixPt const kZero;
+FixPt const kOne(1);
+}  // namespace
+
+DBDataArg const DBDataArg::kBooleans[2] = {{FixPt(0), kDataBoolean}, {FixPt(1), kDataBoolean}};
 
 // Values come and go with every step of a formula: each thread keeps some.
 DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
@@ -19,6 +23,7 @@ DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
     shared = kept.back().release();
     kept.pop_back();
     shared->references = 1;
+    shared->spec = nullptr;
   }
   // It may come from another file.
   if (fileUser) {
@@ -42,42 +47,73 @@ void DBDataArg::GiveBack(Shared* shared) noexcept {
   }
   shared->data.Clear(kDataText);
   shared->data.SetIsFindRequest(false);
+  shared->data.GetNumberBuffer() = FixPt();  // its precision would go on in the next value's results
   kept.emplace_back(shared);
 }
 
-DBData const& DBDataArg::GetData(DBFileUser const* fileUser) const {
-  if (!mShared) {
-    mShared = Take(fileUser);
-    if (mHasNumber) {
-      mShared->data.SetAsNumber(mNumber, mType);
-    } else {
-      mShared->data.Clear(mType == kDataNone ? kDataText : mType);
-    }
+void DBDataArg::Drop() noexcept {
+  if (!IsShared()) {
+    mNumber.Drop();
+  } else if (Shared* const shared = GetShared(); --shared->references == 0) {
+    GiveBack(shared);
   }
-  return mShared->data;
+  mNumber.Forget();
+  SetKind(GetType(), kNoNumber);
+}
+
+// Numbers that leave the value must not carry its kind.
+FixPt const& DBDataArg::GetOtherNumber() const {
+  if (IsShared()) return IsNumber() ? GetShared()->number : GetShared()->data.GetAsNumber();
+  return mNumber.IsZero() ? kZero : kOne;
+}
+
+void DBDataArg::MakeNumber() noexcept {
+  FixPt number;
+  if (IsNumber()) number = GetOtherNumber();
+  if (IsShared()) Drop();
+  mNumber.mScale.kind = 0;
+  mNumber = std::move(number);
+}
+
+DBData const& DBDataArg::GetData(DBFileUser const* fileUser) const {
+  if (!IsShared()) {
+    Shared* const shared = Take(fileUser);
+    DBDataType const type = GetType();
+    if (IsNumber()) {
+      shared->number = GetNumber();
+      shared->data.SetAsNumber(shared->number, type);
+      mNumber = FixPt();
+      SetKind(type, 0);
+    } else {
+      shared->data.Clear(type == kDataNone ? kDataText : type);
+    }
+    SetShared(shared);
+  }
+  return GetShared()->data;
 }
 
 DBData& DBDataArg::EditData(DBFileUser const* fileUser) {
-  if (!mShared) {
+  if (!IsShared()) {
     GetData(fileUser);
-  } else if (mShared->references > 1) {
+  } else if (GetShared()->references > 1) {
     Shared* const own = Take(fileUser);
-    own->data = mShared->data;
+    own->data = GetShared()->data;
     Drop();
-    mShared = own;
+    SetShared(own);
   }
-  mHasNumber = false;
-  mSpec = nullptr;
-  return mShared->data;
+  SetKind(GetType(), kShared | kNoNumber);
+  GetShared()->spec = nullptr;
+  return GetShared()->data;
 }
 
 void DBDataArg::Update() {
-  if (!mShared) return;
-  mType = mShared->data.GetNativeType();
-  mHasNumber = IsNumberType(mType);
-  if (!mHasNumber) return;
-  mNumber = mShared->data.GetAsNumber();
-  mNumber.SetExtraPrecision(kGuardDigits);
+  if (!IsShared()) return;
+  Shared* const shared = GetShared();
+  DBDataType const type = shared->data.GetNativeType();
+  SetKind(type, IsNumberType(type) ? kShared : kShared | kNoNumber);
+  if (!IsNumberType(type)) return;
+  shared->number = shared->data.GetAsNumber();
+  shared->number.SetExtraPrecision(kGuardDigits);
 }
 
 void DBDataArg::SetNumberAs(FixPt const& number, DBDataType type, DBFileUser const* fileUser) {
@@ -86,35 +122,38 @@ void DBDataArg::SetNumberAs(FixPt const& number, DBDataType type, DBFileUser con
     return;
   }
   EditData(fileUser).SetAsNumber(number, type);
-  mType = type;
+  SetType(type);
 }
 
 void DBDataArg::SetDateTime(DateTime const& value, DBDataType type, DBFileUser const* fileUser) {
   EditData(fileUser).SetDateTime(value, type, type);
-  mType = type;
+  SetType(type);
 }
 
 void DBDataArg::SetText(std::u16string_view text, DBFileUser const* fileUser) {
-  if (mShared && mShared->references > 1) {
+  if (IsShared() && GetShared()->references > 1) {
     // Others keep the old value, which the text may be a part of.
     Shared* const own = Take(fileUser);
-    static_cast<void>(own->data.SetAsText(text, mShared->data.GetLocale()));
+    static_cast<void>(own->data.SetAsText(text, GetShared()->data.GetLocale()));
     Drop();
-    mShared = own;
-    mHasNumber = false;
-    mSpec = nullptr;
+    SetShared(own);
   } else {
     DBData& data = EditData(fileUser);
     static_cast<void>(data.SetAsText(text, data.GetLocale()));
   }
-  mType = kDataText;
+  SetKind(kDataText, kShared | kNoNumber);
 }
 
 void DBDataArg::SetEmpty(DBDataType type) noexcept {
-  if (mShared) Drop();
-  mHasNumber = false;
-  mSpec = nullptr;
-  mType = type;
+  if (IsOwner()) Drop();
+  mNumber.Forget();
+  SetKind(type, kNoNumber);
+}
+
+void DBDataArg::SetSpec(DBFieldSpec const* field, DBFileUser const* fileUser) {
+  if (!field && !IsShared()) return;
+  GetData(fileUser);
+  GetShared()->spec = field;
 }
 
 }  // namespace Velmar

@@ -10,6 +10,10 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kNone = 0xFFFFFFFF;
+DBCalc const& GetEmptyNode() {
+  static DBCalc const kEmpty(DBCalc::kDBEmptyOp);
+  return kEmpty;
+}
 
 // Their field need not be read before they are called.
 bool TakesReference(std::uint16_t opcode) {
@@ -18,6 +22,30 @@ bool TakesReference(std::uint16_t opcode) {
          opcode == DBCalc::kLookupOp || opcode == DBCalc::kLookupNextOp;
 }
 
+bool IsComparison(std::uint16_t opcode) {
+  return opcode >= DBCalc::kDBIsLessThanOp && opcode <= DBCalc::kDBIsGrtrThanOp;
+}
+
+std::uint8_t GetOrders(std::uint16_t opcode) {
+  switch (opcode) {
+    case DBCalc::kDBIsLessThanOp:
+      return DBProgram::kIfLess;
+    case DBCalc::kDBIsLessThanOrEqlOp:
+    case DBCalc::kDBIsSingleCharLessThanOrEqlOp:
+      return DBProgram::kIfLess | DBProgram::kIfEqual;
+    case DBCalc::kDBIsEqualOp:
+      return DBProgram::kIfEqual;
+    case DBCalc::kDBIsNotEqualOp:
+    case DBCalc::kDBIsSingleCharNotEqualOp:
+      return DBProgram::kIfLess | DBProgram::kIfGreater;
+    case DBCalc::kDBIsGrtrThanOp:
+      return DBProgram::kIfGreater;
+    default:
+      return DBProgram::kIfGreater | DBProgram::kIfEqual;
+  }
+}
+
+// kFunction for what has no step of its own.
 DBProgram::Step StepOf(std::uint16_t opcode) {
   switch (opcode) {
     case DBCalc::kDBAddOp:
@@ -26,10 +54,8 @@ DBProgram::Step StepOf(std::uint16_t opcode) {
       return DBProgram::kSubtract;
     case DBCalc::kDBMultOp:
       return DBProgram::kMultiply;
-    case DBCalc::kDBDivideOp:
-      return DBProgram::kDivide;
     case DBCalc::kDBConcatOp:
-      return DBProgram::kConcat;
+      return DBProgram::kOperator;
     case DBCalc::kNotOp:
       return DBProgram::kNot;
     case DBCalc::kXorOp:
@@ -42,10 +68,29 @@ DBProgram::Step StepOf(std::uint16_t opcode) {
       return DBProgram::kGetRepetition;
     case DBCalc::kExtendOp:
       return DBProgram::kExtend;
+    case DBCalc::kModOp:
+      return DBProgram::kModulo;
     default:
-      return opcode >= DBCalc::kDBIsLessThanOp && opcode <= DBCalc::kDBIsGrtrThanOp ? DBProgram::kCompare
-                                                                                    : DBProgram::kFunction;
+      if (IsComparison(opcode)) return DBProgram::kCompare;
+      return FindNumberFunction(opcode) ? DBProgram::kOfNumbers : DBProgram::kFunction;
   }
+}
+
+// Only these take their operands where they are.
+bool IsOperator(DBProgram::Step step) {
+  return (step >= DBProgram::kAdd && step <= DBProgram::kCompare) || step == DBProgram::kOfNumbers;
+}
+
+std::uint32_t GetWidth(DBCalc const* operand) {
+  return operand && operand->GetOpcode() == DBCalc::kDBListOp
+             ? static_cast<std::uint32_t>(operand->GetOperands().size())
+             : 1;
+}
+
+template <class T>
+std::uint32_t Add(std::vector<T>& list, T const& item) {
+  list.push_back(item);
+  return static_cast<std::uint32_t>(list.size() - 1);
 }
 
 }  // namespace
@@ -63,17 +108,34 @@ static DBCalc const* FindLastRead(DBCalc const* value, std::uint16_t variable) {
   return isOnly ? read : nullptr;
 }
 
-// A node that is being compiled: how many of its operands are done, and places in the code that it must come
-// back to. Nothing recurses, since formulas may be deep.
+// A node that is being compiled: how many of its operands are done, and places that it must come back to.
+// Nothing recurses, since formulas may be deep.
 struct DBProgram::Task {
   DBCalc const* node;
+  std::uint32_t target;  // of its value
+  std::uint32_t top;     // the first register that is free
+  bool isOwn = true;     // nobody else reads the target: it may hold what is pending
+  bool isReference = false;
+  bool isReversed = false;  // a list
+  std::uint8_t flags = 0;
   std::uint32_t done = 0;
+  std::uint32_t a = kNone;
+  std::uint32_t b = kNone;
   std::uint32_t place = kNone;
   std::uint32_t chain =
-      kNone;  // of jumps to its end, linked through their values; of a loop, the place of its condition
+      kNone;  // of jumps to its end, linked through their targets; of a loop, the place of its condition
   std::uint32_t exit = kNone;
-  std::uint32_t begin = kNone;
-  bool isReference = false;
+  std::uint32_t variable = kNone;  // that is being defined
+
+  std::uint32_t Reserve(std::uint32_t count) noexcept { return std::exchange(top, top + count); }
+  // For what is pending: the target where that is allowed.
+  std::uint32_t ReserveOwn() noexcept { return isOwn ? target : Reserve(1); }
+  // Side by side, with nothing behind them that is still needed: a function's registers begin there.
+  std::uint32_t ReserveLast(std::uint32_t count) noexcept {
+    if (!isOwn || target + 1 != top) return Reserve(count);
+    Reserve(count - 1);
+    return target;
+  }
 };
 
 std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream, DBFileUser const* fileUser,
@@ -82,27 +144,53 @@ std::shared_ptr<DBProgram> DBProgram::Read(SwapIStream& stream, DBFileUser const
   return tree ? std::make_shared<DBProgram>(*tree, fileUser, parameters) : nullptr;
 }
 
-std::uint32_t DBProgram::Emit(Step step, std::uint32_t value, std::size_t count, DBBuiltin function) {
-  mCode.push_back({step, static_cast<std::uint16_t>(count), value, function});
+DBProgram::Instruction& DBProgram::Emit(Step step, std::uint32_t target, std::uint32_t a, std::uint32_t b,
+                                        std::size_t count) {
+  mCode.push_back({step, 0, static_cast<std::uint16_t>(count), target, a, b, {nullptr}});
+  return mCode.back();
+}
+
+std::uint32_t DBProgram::EmitJump(Step step, std::uint32_t target, std::uint32_t a) {
+  Emit(step, target, a);
+  return static_cast<std::uint32_t>(mCode.size() - 1);
+}
+
+std::uint32_t DBProgram::EmitJumpIfFalse(DBCalc const* condition, std::uint32_t place) {
+  if (!condition || !IsComparison(condition->GetOpcode())) return EmitJump(kJumpIfFalse, kNone, place);
+  mCode.back().step = kJumpUnless;
+  mCode.back().target = kNone;
   return static_cast<std::uint32_t>(mCode.size() - 1);
 }
 
 void DBProgram::JumpToHere(std::uint32_t chain) {
-  while (chain != kNone) chain = std::exchange(mCode[chain].value, static_cast<std::uint32_t>(mCode.size()));
+  while (chain != kNone) chain = std::exchange(mCode[chain].target, static_cast<std::uint32_t>(mCode.size()));
 }
 
 void DBProgram::Compile(DBCalc const& tree) {
-  std::vector<Task> tasks{{&tree}};
+  std::vector<Task> tasks{{&tree, mParameters, mParameters + 1u}};
   while (!tasks.empty()) {
     std::size_t const index = tasks.size() - 1;
     Task task = tasks[index];
-    if (CompileStep(task, tasks)) {
+    bool const isDone = CompileStep(task, tasks);
+    mRegisters = std::max(mRegisters, task.top);
+    if (isDone) {
       tasks.pop_back();
     } else {
       tasks[index] = task;
     }
   }
-  Emit(kReturn);
+  Emit(kReturn, 0, mParameters);
+}
+
+// Compiles an operand and comes back.
+bool DBProgram::Go(Task& task, std::vector<Task>& tasks, std::uint32_t operand, std::uint32_t target,
+                   bool isReference) {
+  auto const& operands = task.node->GetOperands();
+  ++task.done;
+  Task next{operand < operands.size() && operands[operand] ? operands[operand].get() : &GetEmptyNode(),
+            target, task.top, target != task.target || task.isOwn, isReference};
+  tasks.push_back(next);
+  return false;
 }
 
 bool DBProgram::AddConstant(DBCalc const& node) {
@@ -137,43 +225,25 @@ bool DBProgram::AddConstant(DBCalc const& node) {
   return true;
 }
 
-bool DBProgram::CompileConstant(DBCalc const& node) {
-  if (!AddConstant(node)) return false;
-  Emit(kConstant, static_cast<std::uint32_t>(mConstants.size() - 1));
-  return true;
-}
-
-std::uint32_t DBProgram::FindPlace(DBCalc const* operand) {
-  std::uint32_t slot = 0;
-  if (!operand) return kOnStack;
-  if (operand->GetOpcode() == DBCalc::kDBVarOp)
-    return FindSlot(*operand, slot) ? PlaceOf(slot, false) : kOnStack;
-  return AddConstant(*operand) ? PlaceOf(static_cast<std::uint32_t>(mConstants.size() - 1), true) : kOnStack;
-}
-
-bool DBProgram::FindSlot(DBCalc const& variable, std::uint32_t& slot) const {
+bool DBProgram::FindVariable(DBCalc const& variable, std::uint32_t& place) const {
   auto const number = variable.Get<std::uint16_t>();
   if (number >= mVisible.size()) return false;
-  slot = mVisible[number];
+  place = mVisible[number];
   return true;
 }
 
-// Gives the value of a definition to its variable.
-void DBProgram::CompileBind() {
-  Instruction& last = mCode.back();
-  if (last.step == kAssignLocal && last.count == 0) {
-    // It only changes another variable. The number counts, though nobody can name it.
-    last.step = kStore;
-    mVisible.push_back(last.value);
-    Instruction* const update = mCode.size() > 2 ? &last - 2 : nullptr;
-    if (update && update->step == kLocal && update->count == 1 && update->value == last.value &&
-        update[1].step >= kAdd && update[1].step <= kMultiply && update[1].value != kOnStack) {
-      update->step = kUpdate;
-    }
-  } else {
-    Emit(kStore, mSlots);
-    mVisible.push_back(mSlots++);
+// Where an operand is that needs no step.
+bool DBProgram::FindPlace(DBCalc const* operand, std::uint32_t& place, std::uint8_t& flags,
+                          std::uint8_t taken) {
+  if (!operand) operand = &GetEmptyNode();
+  if (operand->GetOpcode() == DBCalc::kDBVarOp) {
+    if (!FindVariable(*operand, place)) return false;
+    if (std::erase(mLastReads, operand)) flags |= taken;
+    return true;
   }
+  if (!AddConstant(*operand)) return false;
+  place = kConstant | static_cast<std::uint32_t>(mConstants.size() - 1);
+  return true;
 }
 
 bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
@@ -181,222 +251,303 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   std::uint16_t const opcode = node.GetOpcode();
   auto const& operands = node.GetOperands();
   auto const size = static_cast<std::uint32_t>(operands.size());
-  auto const here = [&] { return static_cast<std::uint32_t>(mCode.size()); };
-  static DBCalc const kEmpty(DBCalc::kDBEmptyOp);
-  // Compiles an operand and comes back.
-  auto const go = [&](std::uint32_t operand, bool isReference = false) {
-    ++task.done;
-    tasks.push_back({operand < size && operands[operand] ? operands[operand].get() : &kEmpty, 0, kNone, kNone,
-                     kNone, kNone, isReference});
-    return false;
+  auto const go = [&](std::uint32_t operand, std::uint32_t target) {
+    return Go(task, tasks, operand, target);
   };
-  auto const jumpToEnd = [&] { task.chain = Emit(kJump, task.chain); };
-  auto const add = [](auto& list, auto const& item) {
-    list.push_back(item);
-    return static_cast<std::uint32_t>(list.size() - 1);
+  auto const jumpToEnd = [&] { task.chain = EmitJump(kJump, task.chain); };
+  auto const copyConstant = [&] {
+    Emit(kCopy, task.target, kConstant | static_cast<std::uint32_t>(mConstants.size() - 1));
   };
-  if (CompileConstant(node)) return true;
+  if (AddConstant(node)) {
+    copyConstant();
+    return true;
+  }
 
   switch (opcode) {
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
-      Emit(kField, add(mFields, node.Get<DBCalc::FieldReference>().field),
+      Emit(kField, task.target, 0, Add(mFields, node.Get<DBCalc::FieldReference>().field),
            task.isReference || opcode == DBCalc::kDBFieldRefOp);
       return true;
     case DBCalc::kDBVarOp:
-      if (std::uint32_t slot = 0; FindSlot(node, slot)) {
-        Emit(kLocal, slot, std::erase(mLastReads, &node));
+      if (std::uint32_t place = 0; FindVariable(node, place)) {
+        Step const step = std::erase(mLastReads, &node) ? kMove : kCopy;
+        if (place != task.target) Emit(step, task.target, place);
       } else {
-        Emit(kConstant, add(mConstants, DBDataArg(FixPt(FixPt::kNaN))));
+        mConstants.emplace_back(FixPt(FixPt::kNaN));
+        copyConstant();
       }
       return true;
     case DBCalc::kDBScopedVarOp:
-      Emit(kScoped, add(mNames, node.Get<unistring>()));
+      Emit(kScoped, task.target, 0, Add(mNames, node.Get<unistring>()));
       return true;
     case DBCalc::kGetOp:
-      Emit(kGet, node.Get<std::uint16_t>());
+      Emit(kGet, task.target, 0, node.Get<std::uint16_t>());
       return true;
 
     case DBCalc::kIfOp:
-      if (task.done == 0) return go(0);
+      if (task.done == 0) return go(0, task.a = task.ReserveOwn());
       if (task.done == 1) {
-        task.place = Emit(kJumpIfFalse, kNone);
-        return go(1);
+        task.place = EmitJumpIfFalse(operands[0].get(), task.a);
+        return go(1, task.target);
       }
       if (task.done == 2) {
         jumpToEnd();
         JumpToHere(task.place);
-        return go(2);
+        return go(2, task.target);
       }
       JumpToHere(task.chain);
       return true;
     case DBCalc::kCaseOp:
       if (task.done % 2 == 1) {
-        task.place = Emit(kJumpIfFalse, kNone);
-        return go(task.done);
+        task.place = EmitJumpIfFalse(operands[task.done - 1].get(), task.a);
+        return go(task.done, task.target);
       }
       if (task.done > 0) {
         jumpToEnd();
         JumpToHere(task.place);
+      } else {
+        task.a = task.ReserveOwn();
       }
-      if (task.done < size) return go(task.done);
-      CompileConstant(kEmpty);
+      if (task.done < size) return go(task.done, task.a);
+      AddConstant(GetEmptyNode());
+      copyConstant();
       JumpToHere(task.chain);
       return true;
     case DBCalc::kChooseOp: {
-      if (task.done == 0) return go(0);
+      if (task.done == 0) return go(0, task.a = task.ReserveOwn());
       std::uint32_t const results = size - 1;
       if (task.done == 1) {
-        task.place = Emit(kChoose, 0, results) + 1;
+        Emit(kChoose, task.target, task.a, 0, results);
+        task.place = static_cast<std::uint32_t>(mCode.size());
         for (std::uint32_t i = 0; i <= results; ++i) Emit(kJump, kNone);
       } else {
         jumpToEnd();
       }
       JumpToHere(task.place + task.done - 1);
-      if (task.done <= results) return go(task.done);
-      CompileConstant(kEmpty);
+      if (task.done <= results) return go(task.done, task.target);
+      AddConstant(GetEmptyNode());
+      copyConstant();
       JumpToHere(task.chain);
       return true;
     }
     case DBCalc::kAndOp:
     case DBCalc::kOrOp:
-      if (task.done == 0) return go(0);
+      if (task.done == 0) return go(0, task.a = task.ReserveOwn());
       if (task.done == 1) {
-        task.place = Emit(opcode == DBCalc::kAndOp ? kAnd : kOr, kNone);
-        return go(1);
+        task.place = EmitJump(opcode == DBCalc::kAndOp ? kAnd : kOr, kNone, task.a);
+        return go(1, task.b = task.Reserve(1));
       }
-      Emit(opcode == DBCalc::kAndOp ? kEndAnd : kEndOr);
+      Emit(opcode == DBCalc::kAndOp ? kEndAnd : kEndOr, task.a, task.a, task.b);
       JumpToHere(task.place);
+      if (task.a != task.target) Emit(kMove, task.target, task.a);
       return true;
 
     case DBCalc::kLetOp:
-      if (task.done == 0) {
-        task.place = static_cast<std::uint32_t>(mVisible.size());
-      } else if (task.done < size) {
-        CompileBind();
-      }
-      if (task.done < size) return go(task.done);
-      mVisible.resize(task.place);
-      return true;
-    case DBCalc::kWhileOp: {
-      // initial values · begin · condition · to the end if false · changed values · back · end · result
-      std::uint32_t const initial = node.Get<std::uint16_t>();
-      if (task.done == 0) task.place = static_cast<std::uint32_t>(mVisible.size());
-      if (task.done > 0 && task.done != initial + 1 && task.done < size) CompileBind();
-      if (task.done == initial) {
-        task.begin = Emit(kBeginLoop);
-        task.chain = here();
-      } else if (task.done == initial + 1) {
-        task.exit = Emit(kJumpIfFalse, kNone);
-        mCode[task.begin].value = mSlots;
-      }
-      if (task.done == size - 1) {
-        // The result may name them, also when there was no pass.
-        mCode[task.begin].count = static_cast<std::uint16_t>(mSlots - mCode[task.begin].value);
-        Emit(kLoopBack, task.chain);
-        JumpToHere(task.exit);
-        Emit(kEndLoop);
-      }
-      if (task.done < size) return go(task.done);
-      mVisible.resize(task.place);
-      return true;
-    }
-
+      return CompileLet(task, tasks);
+    case DBCalc::kWhileOp:
+      return CompileWhile(task, tasks);
     case DBCalc::kDBSetVariableOp:
-    case DBCalc::kDBGetVarRepOp: {
-      bool const assigns = opcode == DBCalc::kDBSetVariableOp;
-      std::uint32_t const values = assigns ? 2 : 1;
-      DBCalc const* const target = size > values ? operands[values].get() : nullptr;
-      std::uint32_t slot = 0;
-      bool const isLocal = target && target->GetOpcode() == DBCalc::kDBVarOp && FindSlot(*target, slot);
-      // Local variables have one repetition, whatever the number.
-      bool const isPlain =
-          assigns && isLocal && operands[1] && operands[1]->GetOpcode() == DBCalc::kDBNumData;
-      if (task.done == 0 && isPlain) {
-        DBCalc const* const read = FindLastRead(operands[0].get(), target->Get<std::uint16_t>());
-        if (read) mLastReads.push_back(read);
-      }
-      if (task.done < (isPlain ? 1 : values)) return go(task.done);
-      if (isLocal) {
-        Emit(assigns ? kAssignLocal : kLocalRepetition, slot, !isPlain);
-      } else {
-        bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
-        Emit(assigns ? kAssignScoped : kScopedRepetition,
-             add(mNames, isScoped ? target->Get<unistring>() : unistring()));
-      }
-      return true;
-    }
+    case DBCalc::kDBGetVarRepOp:
+      return CompileAssignment(task, tasks);
+
     case DBCalc::kSetPrecisionOp:
     case DBCalc::kSetRecursionOp: {
       bool const isPrecision = opcode == DBCalc::kSetPrecisionOp;
-      if (task.done == 0) return go(1);
+      if (task.done == 0) return go(1, task.a = task.ReserveOwn());
       if (task.done == 1) {
-        Emit(isPrecision ? kBeginPrecision : kBeginRecursion);
-        return go(0);
+        Emit(isPrecision ? kBeginPrecision : kBeginRecursion, 0, task.a);
+        return go(0, task.a);
       }
-      Emit(isPrecision ? kEndPrecision : kEndRecursion);
+      Emit(isPrecision ? kEndPrecision : kEndRecursion, task.target, task.a);
       return true;
     }
     case DBCalc::kEvaluationErrorOp:
     case DBCalc::kIsValidOp:
       if (task.done == 0) {
         Emit(kBeginError);
-        return go(0);
+        return go(0, task.a = task.ReserveOwn());
       }
-      Emit(opcode == DBCalc::kIsValidOp ? kEndValid : kEndError);
+      Emit(opcode == DBCalc::kIsValidOp ? kEndValid : kEndError, task.target, task.a);
       return true;
     case DBCalc::kEvaluateOp:
-      if (task.done == 0) return go(0);
-      Emit(kEvaluate);
+      if (task.done == 0) return go(0, task.a = task.ReserveOwn());
+      Emit(kEvaluate, task.target, task.a);
       return true;
 
     // Arguments are evaluated as they are stored, the last one first.
     case DBCalc::kDBFncCallOp:
     case DBCalc::kDBTailCallOp:
     case DBCalc::kDBPluginOp:
-      if (task.done < size) return go(size - 1 - task.done);
+      if (task.done == 0) task.a = task.ReserveLast(std::max(size, 1u));
+      if (task.done < size) return go(size - 1 - task.done, task.a + size - 1 - task.done);
       if (opcode == DBCalc::kDBPluginOp) {
-        Emit(kExternal, add(mExternals, node.Get<DBPluginOpcode>()), size);
+        Emit(kExternal, task.target, task.a, Add(mExternals, node.Get<DBPluginOpcode>()), size);
       } else {
-        Emit(kCall, add(mFunctions, node.Get<HBSerialKey<5>>()), size);
+        Emit(opcode == DBCalc::kDBTailCallOp ? kCallLast : kCall, task.target, task.a,
+             Add(mFunctions, node.Get<HBSerialKey<5>>()), size);
       }
       return true;
-    case DBCalc::kDBListOp:  // its items are arguments of the function around it
-      return task.done < size ? go(size - 1 - task.done) : true;
-    default: {
-      bool const isVariadic = DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs;
-      Step const step = StepOf(opcode);
-      if (step >= kAdd && step <= kCompare && task.done == 1) {
-        std::uint32_t const place = FindPlace(size > 1 ? operands[1].get() : nullptr);
-        if (place != kOnStack) {
-          Emit(step, place, opcode);
-          return true;
-        }
-      }
-      if (task.done < size) {
-        std::uint32_t const operand = isVariadic ? size - 1 - task.done : task.done;
-        return go(operand, operand == 0 && TakesReference(opcode));
-      }
-      std::uint32_t count = size;
-      for (auto const& operand : operands) {
-        if (operand && operand->GetOpcode() == DBCalc::kDBListOp)
-          count += static_cast<std::uint32_t>(operand->GetOperands().size()) - 1;
-      }
-      if (step == kFunction) {
-        std::uint32_t flags = 0;
-        if (isVariadic) flags |= kTakesLastFirst;
-        if (opcode == DBCalc::kSelfOp) flags |= kReadsSelf;
-        if (opcode == DBCalc::kIsEmptyOp || opcode == DBCalc::kGetAsBooleanOp ||
-            opcode == DBCalc::kGetFieldNameOp) {
-          flags |= kHasResult;
-        }
-        Emit(step, flags, count, FindBuiltin(opcode));
-      } else {
-        Emit(step, kOnStack, opcode);
-      }
-      return true;
+    case DBCalc::kDBListOp: {  // its items are arguments of the function around it
+      mRegisters = std::max(mRegisters, task.target + size);
+      if (task.done == size) return true;
+      std::uint32_t const item = size - 1 - task.done;
+      return go(item, task.target + (task.isReversed ? task.done : item));
     }
+    default:
+      return IsOperator(StepOf(opcode)) ? CompileOperator(task, tasks) : CompileFunction(task, tasks);
   }
+}
+
+// Variables and constants are taken where they are, but for a first operand that the second one might change.
+bool DBProgram::CompileOperator(Task& task, std::vector<Task>& tasks) {
+  std::uint16_t const opcode = task.node->GetOpcode();
+  auto const& operands = task.node->GetOperands();
+  auto const get = [&](std::size_t i) { return i < operands.size() ? operands[i].get() : nullptr; };
+  bool const isAlone = operands.size() == 1;
+  if (task.done == 0) {
+    bool const isSecondPlaced = isAlone || FindPlace(get(1), task.b, task.flags, kTakesSecond);
+    bool const isConstant = get(0) && get(0)->GetOpcode() != DBCalc::kDBVarOp;
+    if (!((isSecondPlaced || isConstant) && FindPlace(get(0), task.a, task.flags, kTakesFirst)))
+      return Go(task, tasks, 0, task.a = task.ReserveOwn());
+    ++task.done;
+  } else if (task.done == 1) {
+    task.flags |= kTakesFirst;
+  }
+  if (task.done == 1 && !isAlone && task.b == kNone) {
+    bool const isTargetFree = task.isOwn && task.a != task.target;
+    return Go(task, tasks, 1, task.b = isTargetFree ? task.target : task.Reserve(1));
+  }
+  if (task.done == 2) task.flags |= kTakesSecond;
+  Step const step = StepOf(opcode);
+  Instruction& last = Emit(step, task.target, task.a, isAlone ? task.a : task.b, opcode);
+  last.flags = task.flags | (isAlone ? kIsAlone : 0) | (step == kCompare ? GetOrders(opcode) : 0);
+  if (step == kOfNumbers || step == kModulo) last.ofNumbers = FindNumberFunction(opcode);
+  return true;
+}
+
+bool DBProgram::CompileFunction(Task& task, std::vector<Task>& tasks) {
+  std::uint16_t const opcode = task.node->GetOpcode();
+  auto const& operands = task.node->GetOperands();
+  auto const size = static_cast<std::uint32_t>(operands.size());
+  bool const isVariadic = DBOpcodes::GetNumberOfArgs(opcode) == kVarArgs;
+  if (task.done == 0) {
+    task.b = 0;
+    for (auto const& operand : operands) task.b += GetWidth(operand.get());
+    task.a = task.ReserveLast(std::max(task.b, 2u));
+    task.place = isVariadic ? task.a + task.b : task.a;
+  }
+  if (task.done < size) {
+    std::uint32_t const operand = isVariadic ? size - 1 - task.done : task.done;
+    std::uint32_t const width = GetWidth(operands[operand].get());
+    if (isVariadic) task.place -= width;
+    Go(task, tasks, operand, task.place, operand == 0 && TakesReference(opcode));
+    tasks.back().isReversed = !isVariadic;
+    if (!isVariadic) task.place += width;
+    return false;
+  }
+  Step const step = StepOf(opcode);
+  Instruction& last = Emit(step, task.target, task.a, task.a + 1, task.b);
+  if (step != kFunction) return true;
+  last.function = FindBuiltin(opcode);
+  if (opcode == DBCalc::kSelfOp) last.flags |= kReadsSelf;
+  if (opcode == DBCalc::kIsEmptyOp || opcode == DBCalc::kGetAsBooleanOp || opcode == DBCalc::kGetFieldNameOp)
+    last.flags |= kHasResult;
+  return true;
+}
+
+// --- Variables ---------------------------------------------------------------------------------------------
+
+// The variable that a node assigns a value to, when that takes no more than the value: local variables have
+// one repetition, whatever the number.
+static DBCalc const* GetPlainTarget(DBCalc const* node) {
+  if (!node || node->GetOpcode() != DBCalc::kDBSetVariableOp || node->GetOperands().size() < 3)
+    return nullptr;
+  DBCalc const* const repetition = node->GetOperands()[1].get();
+  DBCalc const* const target = node->GetOperands()[2].get();
+  return repetition && repetition->GetOpcode() == DBCalc::kDBNumData && target &&
+                 target->GetOpcode() == DBCalc::kDBVarOp
+             ? target
+             : nullptr;
+}
+
+// Gives a value to a new variable, or to the one that the definition only changes. The number counts then
+// too, though nobody can name it.
+bool DBProgram::GoToDefinition(Task& task, std::vector<Task>& tasks, std::uint32_t operand,
+                               std::uint32_t variable) {
+  DBCalc const* const definition = task.node->GetOperands()[operand].get();
+  DBCalc const* const target = GetPlainTarget(definition);
+  if (target && FindVariable(*target, task.variable)) {
+    DBCalc const* const value = definition->GetOperands()[0].get();
+    if (DBCalc const* const read = FindLastRead(value, target->Get<std::uint16_t>()))
+      mLastReads.push_back(read);
+    ++task.done;
+    tasks.push_back({value ? value : &GetEmptyNode(), task.variable, task.top, false});
+    return false;
+  }
+  task.variable = variable == kNone ? task.Reserve(1) : variable;
+  return Go(task, tasks, operand, task.variable);
+}
+
+void DBProgram::EndDefinition(Task& task) {
+  if (task.variable != kNone) mVisible.push_back(std::exchange(task.variable, kNone));
+}
+
+bool DBProgram::CompileLet(Task& task, std::vector<Task>& tasks) {
+  auto const size = static_cast<std::uint32_t>(task.node->GetOperands().size());
+  if (task.done == 0) task.place = static_cast<std::uint32_t>(mVisible.size());
+  EndDefinition(task);
+  if (task.done + 1 < size) return GoToDefinition(task, tasks, task.done, kNone);
+  if (task.done < size) return Go(task, tasks, task.done, task.target);
+  mVisible.resize(task.place);
+  return true;
+}
+
+// initial values · begin · condition · to the end if false · changed values · back · end · result
+bool DBProgram::CompileWhile(Task& task, std::vector<Task>& tasks) {
+  auto const& operands = task.node->GetOperands();
+  auto const size = static_cast<std::uint32_t>(operands.size());
+  std::uint32_t const initial = task.node->Get<std::uint16_t>();
+  if (task.done == 0) task.place = static_cast<std::uint32_t>(mVisible.size());
+  EndDefinition(task);
+  if (task.done < initial) return GoToDefinition(task, tasks, task.done, kNone);
+  if (task.done == initial) {
+    // The result may name the variables of a pass, also when there was none.
+    std::uint32_t const changed = size > initial + 2 ? size - initial - 2 : 0;
+    task.b = task.Reserve(changed);
+    Emit(kBeginLoop, 0, task.b, 0, changed);
+    task.chain = static_cast<std::uint32_t>(mCode.size());
+    return Go(task, tasks, task.done, task.a = task.Reserve(1));
+  }
+  if (task.done == initial + 1) task.exit = EmitJumpIfFalse(operands[initial].get(), task.a);
+  if (task.done + 1 < size) return GoToDefinition(task, tasks, task.done, task.b + task.done - initial - 1);
+  if (task.done + 1 == size) {
+    Emit(kLoopBack, task.chain);
+    JumpToHere(task.exit);
+    Emit(kEndLoop);
+    return Go(task, tasks, task.done, task.target);
+  }
+  mVisible.resize(task.place);
+  return true;
+}
+
+bool DBProgram::CompileAssignment(Task& task, std::vector<Task>& tasks) {
+  auto const& operands = task.node->GetOperands();
+  bool const assigns = task.node->GetOpcode() == DBCalc::kDBSetVariableOp;
+  std::uint32_t const values = assigns ? 2 : 1;
+  if (task.done == 0) task.a = task.ReserveLast(values);
+  if (task.done < values) return Go(task, tasks, task.done, task.a + task.done);
+  DBCalc const* const target = operands.size() > values ? operands[values].get() : nullptr;
+  std::uint32_t place = 0;
+  if (target && target->GetOpcode() == DBCalc::kDBVarOp && FindVariable(*target, place)) {
+    if (assigns) Emit(kCopy, place, task.a);
+    Emit(kCopy, task.target, place);
+    return true;
+  }
+  bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
+  Emit(assigns ? kAssignScoped : kScopedRepetition, task.target, task.a,
+       Add(mNames, isScoped ? target->Get<unistring>() : unistring()));
+  return true;
 }
 
 DBField const& DBProgram::GetDefinition(std::uint32_t index) const {

@@ -70,24 +70,40 @@ DBError Combine(DBArguments const& a, Operation&& operation) {
   if (!a[0].IsNumber()) a.Result().SetNumber(FixPt(a.GetNumber(0)));
   FixPt& number = a.Result().TakeNumber();
   a.PrepareNumber(number);
-  return operation(number, a.GetNumber(1), number);
+  return operation(number, a.GetNumber(1));
+}
+
+void Prepare(FixPt& number) {
+  number.MinPrecision(FixPt::kDefaultPrecision);
+  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+}
+DBError DivideBy(FixPt& x, FixPt const& y) {
+  Prepare(x);
+  return x.Divide(y, x);
+}
+DBError RaiseTo(FixPt& x, FixPt const& y) {
+  Prepare(x);
+  return x.Power(y, x);
+}
+DBError TakeRest(FixPt& x, FixPt const& y) {
+  Prepare(x);
+  return x.Mod(y, x);
+}
+DBError DivideWhole(FixPt& x, FixPt const& y) {
+  DBError const error = DivideBy(x, y);
+  if (error == 0 && !x.IsNaN()) x.Floor(true);
+  return error;
 }
 
 DBError Multiply(DBArguments const& a) {
-  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) {
-    x.Multiply(y, result);
+  return Combine(a, [](FixPt& x, FixPt const& y) {
+    x.Multiply(y, x);
     return 0;
   });
 }
-DBError Divide(DBArguments const& a) {
-  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Divide(y, result); });
-}
-DBError Power(DBArguments const& a) {
-  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Power(y, result); });
-}
-DBError Mod(DBArguments const& a) {
-  return Combine(a, [](FixPt const& x, FixPt const& y, FixPt& result) { return x.Mod(y, result); });
-}
+DBError Divide(DBArguments const& a) { return Combine(a, DivideBy); }
+DBError Power(DBArguments const& a) { return Combine(a, RaiseTo); }
+DBError Mod(DBArguments const& a) { return Combine(a, TakeRest); }
 DBError Div(DBArguments const& a) {
   if (DBError const error = Divide(a); error != 0 || a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return error;
   FixPt result = a.GetNumber(0);
@@ -264,7 +280,7 @@ constexpr DBBuiltinEntry kFunctions[] = {
     {DBCalc::kDBDivideOp, Divide},
     {DBCalc::kDBPowerOp, Power},
     {42, Div},
-    {43, Mod},
+    {DBCalc::kModOp, Mod},
     {DBCalc::kDBNegateOp, Negate},
     {45, Abs},
     {46, Exp},
@@ -295,8 +311,46 @@ constexpr DBBuiltinEntry kFunctions[] = {
     {158, InverseTrigonometry<&FixPt::ASin>},
 };
 
+template <class Operation>
+DBError ChangeNumber(FixPt& number, Operation&& operation) {
+  number.MinPrecision(FixPt::kDefaultPrecision);
+  operation(number);
+  return 0;
+}
+
 }  // namespace
 
 std::span<DBBuiltinEntry const> const gMathFunctions = kFunctions;
+
+DBNumberFunction FindNumberFunction(std::uint16_t opcode) noexcept {
+  switch (opcode) {
+    case DBCalc::kDBDivideOp:
+      return DivideBy;
+    case DBCalc::kDBPowerOp:
+      return RaiseTo;
+    case 42:
+      return DivideWhole;
+    case DBCalc::kModOp:
+      return TakeRest;
+    case DBCalc::kDBNegateOp:
+      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Negate(); }); };
+    case 47:
+      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { CutDecimals(x, 0); }); };
+    case 50:
+      return [](FixPt& n, FixPt const& decimals) {
+        return ChangeNumber(n, [&](FixPt& x) { x.Round(decimals.AsLong()); });
+      };
+    case 53:
+      return [](FixPt& n, FixPt const& decimals) {
+        return ChangeNumber(n, [&](FixPt& x) { CutDecimals(x, decimals.AsLong()); });
+      };
+    case 54:
+      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Floor(true); }); };
+    case 55:
+      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Ceiling(true); }); };
+    default:
+      return nullptr;
+  }
+}
 
 }  // namespace Velmar
