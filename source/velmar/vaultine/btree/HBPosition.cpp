@@ -315,6 +315,8 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
 }
 
 void HBPosition::PutLongValue(HBAbstractKey const& key, BlobProxy& value, std::uint32_t length) {
+  if (!IsLive()) return;
+  FileLock const lock(mSlot.file);
   HBPosition below;
   below.PutAnchor(*this, key);
   if (!below.IsLive()) return;

@@ -209,7 +209,7 @@ bool HPosInfo::NextSlot() { return Step(true); }
 bool HPosInfo::PrevSlot() { return Step(false); }
 
 bool HPosInfo::Step(bool forward) {
-  if (!EnsurePositioned() || mSlot.current.level == 0) return false;
+  if (!EnsurePositioned() || mSlot.current.level <= mSlot.anchorLevel) return false;
   bool const onNode = mSlot.state == HBAMSlot::kOnNode;
   if (onNode && (forward ? GetNode().IsEnd() : GetNode().IsBegin())) return false;
   // In a gap the node beside it may itself be the next one.

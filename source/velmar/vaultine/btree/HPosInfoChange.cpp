@@ -547,7 +547,11 @@ void HPosInfo::RemoveNode() {
   mFrame->SetDirty();
   mSlot.state = pos.index < siblings.end ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode;
   mSlot.current.index = static_cast<std::uint16_t>(std::min<std::uint32_t>(pos.index, siblings.end - 1));
-  if (GetPage().GetFreeSpace() >= kThinPage) MergeThinPage(mFrame);
+  if (GetPage().GetFreeSpace() >= kThinPage) {
+    HFrame* const before = mFrame;
+    MergeThinPage(mFrame);
+    if (mFrame != before) mSlot.current = {};
+  }
 }
 
 }  // namespace Velmar
