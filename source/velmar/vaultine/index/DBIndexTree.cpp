@@ -1,0 +1,87 @@
+#include "DBIndexTree.h"
+
+#include "vaultine/index/DBIndexWriter.h"
+
+namespace Velmar {
+
+// An index lies below its table's key, 01 and its field's key:
+//   [kind]         the keys of that kind, each the node of the list of its rows
+//   [10 + kind]    16 bytes: rows under all keys, keys. A kind without this is not built.
+// Under 02 01 01 are the rows without a value; under FE FF those whose value is none of the field's type;
+// under FF 80 those of which a key was cut. The last ones count in no number.
+//
+//   Ann in row 1, Bob in rows 2 and 40:    00 -> 01 (Ann) -> 1 -> nothing
+//                                                01 (Bob) -> 0 -> 00 00 00 04 00 00 01 00
+//                                          10 -> 00 00 00 00 00 00 00 03 00 00 00 00 00 00 00 02
+
+DBIndexTree::DBIndexTree(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field)
+    : mFile(file), mTable(table), mField(field), mPath(GetIndexPath(table, field)) {}
+
+std::uint8_t DBIndexTree::GetKinds() const {
+  HBPosition index;
+  std::uint8_t kinds = 0;
+  if (!index.GetAnchor(mFile, mPath)) return 0;
+  HBKey<255> key;
+  for (index.Get(HBKey<2>(kFirstIndexCount - 1)); index.GetNext(key) != HBPosition::kNoNode;) {
+    int const kind = key[2] - kFirstIndexCount;
+    if (kind < 0 || kind >= kKinds) break;
+    kinds |= static_cast<std::uint8_t>(1 << kind);
+  }
+  return kinds;
+}
+
+void DBIndexTree::GetCounts(IndexKind kind, std::int64_t& total, std::int64_t& unique) const {
+  HBPosition index;
+  DBIndexCounts counts;
+  if (index.GetAnchor(mFile, mPath)) counts.Read(index, kind);
+  total = counts.total;
+  unique = counts.unique;
+}
+
+bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBSerialKey<5> const& table,
+                                   HBSerialKey<5> const& field, IndexKind kind) {
+  HBKey<20> path(GetIndexPath(table, field));
+  path.Append(HBKey<2>(static_cast<int>(kind)));
+  return position.GetAnchor(file, path);
+}
+
+void DBIndexTree::Delete(std::uint8_t kinds) {
+  FileLock const lock(mFile);
+  HBPosition index;
+  if (!index.GetAnchor(mFile, mPath)) return;
+  for (int kind = 0; kind < kKinds; ++kind) {
+    if (!(kinds >> kind & 1)) continue;
+    index.Delete(IndexCountKey(kind));
+    index.Delete(HBKey<2>(static_cast<int>(kind)));
+  }
+  index.GetBegin();
+  HBKey<255> key;
+  if (index.GetNext(key) == HBPosition::kNoNode && index.HoistAnchor()) index.Delete(mField);
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+void DBIndexTree::Apply(DBIndexChanges const& changes) {
+  HBPosition index;
+  if (changes.IsEmpty() || !index.GetAnchor(mFile, mPath)) return;
+  std::span<DBIndexChanges::Change const> const all = changes.GetAll();
+  for (std::size_t begin = 0; begin < all.size();) {
+    int const kind = all[begin].kind;
+    DBIndexCounts counts;
+    bool const isBuilt = counts.Read(index, kind);
+    std::optional<DBIndexWriter> writer;
+    if (isBuilt) writer.emplace(index, kind, counts);
+    for (std::size_t end = begin; begin < all.size() && all[begin].kind == kind; begin = end) {
+      std::string_view const key = changes.GetKey(all[begin]);
+      while (end < all.size() && all[end].prefix == all[begin].prefix && changes.GetKey(all[end]) == key)
+        ++end;
+      if (writer) writer->Write(key, all.subspan(begin, end - begin));
+    }
+    if (!writer) continue;
+    counts = writer->GetCounts();
+    writer.reset();
+    counts.Write(index, kind);
+  }
+}
+
+}  // namespace Velmar

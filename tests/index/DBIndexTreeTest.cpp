@@ -1,0 +1,147 @@
+#include "DBIndexTree.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "../cursors/Shop.h"
+#include "support/Task.h"
+#include "vaultine/index/DBIndexKeys.h"
+
+namespace Velmar {
+namespace {
+
+using Rows = std::set<std::uint64_t>;
+using Entries = std::map<std::string, Rows>;
+
+class DBIndexTreeTest : public Shop {
+protected:
+  static constexpr std::uint8_t kAll = 0x0F;
+
+  DBField Customer() { return FieldOf(DBRecordCursor(*file, orders), u"Customer"); }
+  DBIndexTree Index() {
+    return DBIndexTree(file->GetMainFile(), orders, HBSerialKey<5>(Customer().GetKey()));
+  }
+  DBError Build(std::uint8_t kinds) {
+    Task task(131, Task::kCancellable, 0, 0);
+    return Index().Build(*file, Customer(), file->GetMainFile()->GetMasterRecList(orders), kinds, task);
+  }
+
+  static Entries GetEntries(DBIndexTree const& index, DBIndexTree::IndexKind kind) {
+    Entries entries;
+    HBPosition list;
+    if (!index.GetIndexPosition(list, kind)) return entries;
+    HBKey<255> key;
+    while (list.GetNext(key) != HBPosition::kNoNode) {
+      DBRidList rows(list, key);
+      DBRidListIter iterator(rows);
+      HBSerialKey<9> row;
+      Rows& found = entries[std::string(reinterpret_cast<char const*>(key.GetKeyString()) + 2, key[1])];
+      while (iterator.NextRid(row)) found.insert(row.GetValue());
+    }
+    return entries;
+  }
+  static std::pair<std::int64_t, std::int64_t> GetCounts(DBIndexTree const& index,
+                                                         DBIndexTree::IndexKind kind) {
+    std::pair<std::int64_t, std::int64_t> counts;
+    index.GetCounts(kind, counts.first, counts.second);
+    return counts;
+  }
+};
+
+TEST_F(DBIndexTreeTest, FilesRowsUnderTheirValuesAndWords) {
+  for (unistring const name : {u"Ada Lovelace", u"", u"Grace\rAda", u"ada lovelace"})
+    AddOrder(name, u"1", u"1");
+  DBIndexTree const index = Index();
+  EXPECT_EQ(index.GetKinds(), 0);
+  ASSERT_EQ(Build(0b0011), 0);
+  EXPECT_EQ(index.GetKinds(), 0b0011);
+
+  auto const rowsOf = [&](DBIndexTree::IndexKind kind) {
+    std::vector<Rows> rows;
+    for (auto const& [key, found] : GetEntries(index, kind)) rows.push_back(found);
+    return rows;
+  };
+  // Without a value, Ada, Ada Lovelace, Grace; and the words Ada, Grace, Lovelace.
+  EXPECT_EQ(rowsOf(DBIndexTree::kByValue), (std::vector<Rows>{{2}, {3}, {1, 4}, {3}}));
+  EXPECT_EQ(rowsOf(DBIndexTree::kByWord), (std::vector<Rows>{{1, 3, 4}, {3}, {1, 4}}));
+  EXPECT_EQ(GetCounts(index, DBIndexTree::kByValue), std::pair(std::int64_t{5}, std::int64_t{4}));
+  EXPECT_EQ(GetCounts(index, DBIndexTree::kByWord), std::pair(std::int64_t{6}, std::int64_t{3}));
+
+  DBIndexTree(file->GetMainFile(), orders, HBSerialKey<5>(Customer().GetKey())).Delete(0b0001);
+  EXPECT_EQ(index.GetKinds(), 0b0010);
+  EXPECT_TRUE(rowsOf(DBIndexTree::kByValue).empty());
+}
+
+// Whatever came and went, the index is the one that is built from what is left.
+TEST_F(DBIndexTreeTest, FollowsChangesAsIfBuiltAfresh) {
+  ASSERT_EQ(Build(kAll), 0);
+  DBIndexTree index = Index();
+  DBField const field = Customer();
+  std::mt19937 random(7);
+  std::vector<unistring> const words = {
+      u"Ada", u"ada",   u"Łódź", u"東京", u"Zoë", u"zoe", unistring(300, u'x'), unistring(300, u'x') + u"y",
+      u"",    u"résumé"};
+  auto const makeText = [&] {
+    unistring text;
+    for (unsigned i = random() % 4; i > 0; --i)
+      text += words[random() % words.size()] + (random() % 3 ? u" " : u"\r");
+    return text;
+  };
+  std::map<std::uint64_t, unistring> records;
+  for (int round = 0; round < 60; ++round) {
+    DBIndexChanges changes;
+    std::set<std::uint64_t> touched;
+    for (int i = 0; i < 40; ++i) {
+      std::uint64_t const row = random() % 5 ? random() % 300 + 1 : random() % 9000 + 1;
+      if (!touched.insert(row).second) continue;
+      DBIndexKeys before(field, kAll, file->GetLocale());
+      DBIndexKeys after(field, kAll, file->GetLocale());
+      auto const fill = [&](DBIndexKeys& keys, unistring const& text) {
+        DBData value;
+        static_cast<void>(value.SetAsText(text, file->GetLocale()));
+        keys.Add(value);
+        keys.Finish();
+      };
+      auto const known = records.find(row);
+      if (known != records.end()) fill(before, known->second);
+      if (known != records.end() && random() % 3 == 0) {
+        before.AddTo(changes, row, false);
+        records.erase(known);
+        continue;
+      }
+      unistring const text = makeText();
+      fill(after, text);
+      known == records.end() ? after.AddTo(changes, row, true) : after.AddDifferenceTo(changes, row, before);
+      records[row] = text;
+    }
+    changes.Sort();
+    index.Apply(changes);
+  }
+  Entries expected[DBIndexTree::kKinds];
+  DBIndexChanges all;
+  for (auto const& [row, text] : records) {
+    DBIndexKeys keys(field, kAll, file->GetLocale());
+    DBData value;
+    static_cast<void>(value.SetAsText(text, file->GetLocale()));
+    keys.Add(value);
+    keys.Finish();
+    keys.AddTo(all, row, true);
+  }
+  for (auto const& change : all.GetAll())
+    expected[change.kind][std::string(all.GetKey(change))].insert(change.row);
+  for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
+    auto const which = static_cast<DBIndexTree::IndexKind>(kind);
+    EXPECT_EQ(GetEntries(index, which), expected[kind]) << kind;
+    std::pair<std::int64_t, std::int64_t> counts;
+    for (auto const& [key, rows] : expected[kind]) {
+      if (static_cast<unsigned char>(key[0]) == 0xFF) continue;
+      counts.first += static_cast<std::int64_t>(rows.size());
+      ++counts.second;
+    }
+    EXPECT_EQ(GetCounts(index, which), counts) << kind;
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
