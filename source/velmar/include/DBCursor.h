@@ -9,10 +9,14 @@
 namespace Velmar {
 
 class DBField;
+class DBAbstractRidList;
 class DBRidListIter;
 class DBRowSet;
+class DBTableProxy;
+class DBTransaction;
 
-// A place on one row of a set. The engine reads and writes records through it. One thread at a time.
+// A place on one row of a set. The engine reads and writes records and requests through it. One thread at a
+// time.
 class VELMAR_EXPORT DBCursor {
 public:
   enum AccessFlags : std::uint16_t {
@@ -29,9 +33,24 @@ public:
     kEvaluating = 0x1000,  // an unstored calculation of the row
     kCheckedAccess = 0x000F,
   };
-  virtual ~DBCursor() = default;
+  virtual ~DBCursor();
+  virtual std::unique_ptr<DBCursor> MakeCursor() const = 0;  // another one on the same row
+  // Whether both stand on the same row of the same table.
+  virtual bool IsSameRow(DBCursor const& other) const {
+    return mRow.GetKey() == other.mRow.GetKey() && mProxy == other.mProxy &&
+           IsFindRequest() == other.IsFindRequest();
+  }
+  friend bool operator==(DBCursor const& a, DBCursor const& b) { return a.IsSameRow(b); }
 
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
+  DBTableProxy& GetTableProxy() const noexcept { return *mProxy; }
+  DBFileUser& GetBaseTableFile() const noexcept;
+  HBSerialKey<5> const& GetBaseTableKey() const noexcept;
+  bool IsSameBaseTable(DBCursor const& other) const noexcept { return mProxy == other.mProxy; }
+  bool IsSameBaseTable(HBSerialKey<5> const& table) const;  // or an occurrence of it
+  // From now on it reads its fields through another occurrence of its table. False, and nothing done, when it
+  // is none.
+  virtual bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const;
   HBSerialKey<5> const& GetTableAliasKey() const noexcept { return mTable; }  // an occurrence or a table
   DBRow const& GetRow() const noexcept { return mRow; }
   HBSerialKey<9> const& GetRowKey() const noexcept { return mRow.GetKey(); }
@@ -49,15 +68,21 @@ public:
   void GetBegin() { Set(HBSerialKey<9>(KBegin)); }
   void GetEnd() { Set(HBSerialKey<9>(KEnd)); }
   bool Get(std::int64_t offset);  // counted from 1
-  bool GetNext() { return Offset(1); }
-  bool GetPrev() { return Offset(-1); }
+  bool GetNext() { return mIterator ? Step(true) : Offset(1); }
+  bool GetPrev() { return mIterator ? Step(false) : Offset(-1); }
   bool Offset(std::int64_t count);
+  // Between these two the walk in the order of the rows' ids takes no search for each step.
+  void BeginIteration();
+  void EndIteration() noexcept;
   bool GetNearest();  // when its row has gone; whether it moved
   virtual std::int64_t GetRowOffset() const;
   void ResetOffset(std::int64_t behind) noexcept {
     if (mRow.GetOffset() > behind) mRow.ResetOffset();
   }
   bool IsRowInSet() const;
+  // The number of a row as text, by which an application finds it again; see SetUniqueId. 101: there is none.
+  DBError GetUniqueId(unistring& id) const;
+  DBError SetUniqueId(unistring const& id);
 
   // The value of a field of the row, whatever kind of field it is. 101: there is no such row.
   virtual DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
@@ -65,19 +90,49 @@ public:
   virtual std::uint64_t GetModCount() const { return 0; }  // of its row
   virtual bool IsReadable() const { return true; }
   virtual bool IsWriteable() const { return true; }
+  virtual bool IsDeleteable() const { return true; }
+  virtual bool IsFindRequest() const { return false; }
+  virtual bool RowExists() const { return IsRowInSet(); }
+  virtual bool IsEmpty() const = 0;  // its row has no values
+
+  // Changes, which go into a transaction. What a value must be is checked at once when `validate` is set, and
+  // otherwise when the transaction commits.
+  virtual DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                          DBField const& field, InteractiveErrorHandler* handler = nullptr,
+                          bool validate = true) = 0;
+  // A new row, behind its own in the set or at the end; with a source, it has the values of that.
+  virtual DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr,
+                         bool atEnd = false) = 0;
+  virtual DBError Delete(
+      DBTransaction& transaction, std::int64_t count = 1,
+      InteractiveErrorHandler* handler = nullptr) = 0;  // from its row on, in the order of the set
+  virtual DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) = 0;
+  virtual DBError OpenRow(
+      DBTransaction& transaction) = 0;  // for changes, which do it themselves when it was not done
+
+  // Whether new rows get what their fields enter by themselves.
+  bool IsAutoEntryEnabled() const noexcept { return mEntersData; }
+  void SetAutoEntryEnabled(bool on) noexcept { mEntersData = on; }
 
 protected:
-  DBCursor() = default;
+  DBCursor();
   void SetRowSet(std::shared_ptr<DBRowSet> const& set);
   virtual void ResetState() const noexcept {
     mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
   }  // after a move
 
   std::shared_ptr<DBRowSet> mRowSet;
-  DBFileUser* mFileUser = nullptr;
-  HBSerialKey<5> mTable = KUnknown;
+  DBTableProxy* mProxy = nullptr;
+  mutable DBFileUser* mFileUser = nullptr;
+  mutable HBSerialKey<5> mTable = KUnknown;
   mutable DBRow mRow;
   mutable std::uint16_t mFlags = 0;
+  bool mEntersData = true;
+
+private:
+  bool Step(bool forward);
+  std::unique_ptr<DBRidListIter> mIterator;
+  DBAbstractRidList* mIterated = nullptr;
 };
 
 }  // namespace Velmar

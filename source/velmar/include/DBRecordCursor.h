@@ -25,36 +25,38 @@ public:
   ~DBRecordCursor() override;
   DBRecordCursor& operator=(DBRecordCursor const&) = delete;
 
-  DBTableProxy& GetTableProxy() const noexcept { return *mProxy; }
-  bool RowExists() const;
+  std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRecordCursor>(*this); }
+  bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const override;
+  bool RowExists() const override;
+  bool IsEmpty() const override;
   std::uint64_t GetModCount() const override;
   bool IsReadable() const override;
   bool IsWriteable() const override;
-  bool IsDeleteable() const;
+  bool IsDeleteable() const override;
 
   DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                   unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const override;
-  // Checks the value, stores it and brings up to date what depends on it. With `validate` everything that the
-  // field asks for; otherwise the rest is checked when the transaction commits.
+  // Checks the value, stores it and brings up to date what depends on it.
   DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
-                  InteractiveErrorHandler* handler = nullptr, bool validate = true);
+                  InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
 
-  // The new record takes the cursor there, and has what its fields enter by themselves, or the values of the
-  // source.
-  DBError Create(DBTransaction& transaction, DBRecordCursor const* source = nullptr);
-  // Ids for records that CreateWithKey makes: so many in a row.
+  // The new record takes the cursor there.
+  DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
+  // Ids for records that CreateWithKey makes: so many in a row. Those that are not used are lost with the
+  // transaction.
   DBError CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   DBError CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
-                        DBRecordCursor const* source = nullptr);
-  DBError Delete(DBTransaction& transaction,
-                 std::int64_t count = 1);  // from its row on, in the order of the set
-  DBError DeleteAll(DBTransaction& transaction);
-  // Before a change; PutData does it too.
-  DBError OpenRow(DBTransaction& transaction);
+                        DBCursor const* source = nullptr, bool atEnd = false);
+  // All that are asked for, or none.
+  DBError Delete(DBTransaction& transaction, std::int64_t count = 1,
+                 InteractiveErrorHandler* handler = nullptr) override;
+  DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) override;
+  DBError OpenRow(DBTransaction& transaction) override;
 
 private:
   friend class DBDependencyList;
   friend class DBTransaction;
+  friend class DBCursorValues;
 
   void ResetState() const noexcept override;
   bool MayDoAll() const;
@@ -89,15 +91,14 @@ private:
   DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
                       std::vector<HBSerialKey<5>> const& fields, InteractiveErrorHandler* handler);
 
-  DBTableProxy* mProxy;
   mutable HBSerialKey<5> mOwnAlias = KUnknown;  // an occurrence that proved to be of its table
   // The record as it was when it was last looked at.
   mutable bool mIsSetUp = false;
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
-  mutable DBRowValues* mWorking = nullptr;       // what a transaction gives it
+  mutable DBRowValues* mWorking = nullptr;  // what a transaction gives it
   mutable HBPosition mRows;
-  mutable HBPosition mStoredPosition;            // where it lies in the file, once that is asked for
+  mutable HBPosition mStoredPosition;  // where it lies in the file, once that is asked for
   mutable bool mHasPosition = false;
   mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
   mutable std::uint32_t mReads = 0;

@@ -49,6 +49,7 @@ public:
   virtual std::unique_ptr<DBCursor> MakeCursor() = 0;
 
   virtual void AddRow(DBRow const& row);
+  virtual void AddRow(DBRow const& row, DBRow const& place);  // in the order of a sorted set; KEnd is its end
   virtual bool RemoveRow(DBRow const& row);
   virtual void SaveSet(HBPosition& position, HBAbstractKey const& key);
   virtual void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder);

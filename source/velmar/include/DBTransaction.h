@@ -78,6 +78,8 @@ private:
   void Finish(File& file);
   void Calculate();
   DBError LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded);
+  DBError LockIndexes(File& file);
+  static void UnlockIndexes(File& file);
   DBError Store(File& file);
   void Release(File& file);
   void Reset();

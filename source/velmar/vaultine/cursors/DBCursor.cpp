@@ -1,16 +1,48 @@
 #include "DBCursor.h"
 
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRidList.h"
 #include "DBRowSet.h"
+#include "DBTableProxy.h"
 
 namespace Velmar {
 
+namespace {
+
+constexpr int kNoRecord = 101;
+constexpr std::int64_t kLastRow = 72'624'976'668'147'839;
+
+}  // namespace
+
+DBCursor::DBCursor() = default;
+DBCursor::~DBCursor() = default;
+
+DBFileUser& DBCursor::GetBaseTableFile() const noexcept { return mProxy->GetFileUser(); }
+HBSerialKey<5> const& DBCursor::GetBaseTableKey() const noexcept { return mProxy->GetTableKey(); }
+
+bool DBCursor::IsSameBaseTable(HBSerialKey<5> const& table) const {
+  return table == mTable || table == GetBaseTableKey() ||
+         (IsAliasTableKey(table) && &mFileUser->GetTableProxy(table) == mProxy);
+}
+
+bool DBCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
+  if (&fileUser == mFileUser && table == mTable) return true;
+  if (&fileUser.GetTableProxy(table) != mProxy) return false;
+  mFileUser = &fileUser;
+  mTable = table;
+  return true;
+}
+
 void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   if (set == mRowSet) return;
+  EndIteration();
   if (mRowSet) mRowSet->RemoveCursor(*this);
   mRowSet = set;
   mRow.Reset();
   if (!mRowSet) return;
   mFileUser = &mRowSet->GetFileUser();
+  mProxy = &mRowSet->GetTableProxy();
   mTable = mRowSet->GetTableKey();
   mRowSet->AddCursor(*this);
 }
@@ -18,17 +50,47 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
 void DBCursor::Set(HBSerialKey<9> const& row) {
   if (row == mRow.GetKey()) return;
   mRow.Set(row, 0);
+  if (mIterator) mIterator->GotoRid(row);
   ResetState();
 }
 
 bool DBCursor::Get(std::int64_t offset) {
   ResetState();
-  return mRowSet && mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
+  bool const found = mRowSet && mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
+  if (mIterator) mIterator->GotoRid(mRow.GetKey());
+  return found;
 }
 
 bool DBCursor::Offset(std::int64_t count) {
   ResetState();
-  return mRowSet && mRowSet->GetRowIdList().GetRidRelative(count, mRow);
+  bool const found = mRowSet && mRowSet->GetRowIdList().GetRidRelative(count, mRow);
+  if (mIterator) mIterator->GotoRid(mRow.GetKey());
+  return found;
+}
+
+void DBCursor::BeginIteration() {
+  if (!mRowSet || mRowSet->GetRowOrder() != DBRowSet::kUnsorted) return;
+  mIterator = std::make_unique<DBRidListIter>();
+  mIterated = nullptr;
+}
+
+void DBCursor::EndIteration() noexcept { mIterator.reset(); }
+
+bool DBCursor::Step(bool forward) {
+  ResetState();
+  // A transaction that makes or deletes rows gives the set another list.
+  if (DBAbstractRidList& rows = mRowSet->GetRowIdList(); &rows != mIterated) {
+    mIterator->Disassociate();
+    mIterator->Associate(rows);
+    mIterator->GotoRid(mRow.GetKey());
+    mIterated = &rows;
+  }
+  std::int64_t const offset = mRow.GetOffset();
+  HBSerialKey<9> row;
+  bool const found = forward ? mIterator->NextRid(row) : mIterator->PrevRid(row);
+  if (!found) row = forward ? KEnd : KBegin;
+  mRow.Set(row, !found || offset == 0 ? 0 : offset + (forward ? 1 : -1));
+  return found;
 }
 
 bool DBCursor::GetNearest() {
@@ -50,5 +112,23 @@ std::int64_t DBCursor::GetRowOffset() const {
 }
 
 bool DBCursor::IsRowInSet() const { return mRowSet && IsValidRowKey() && mRowSet->HasRow(mRow.GetKey()); }
+
+DBError DBCursor::GetUniqueId(unistring& id) const {
+  if (!IsValidRowKey()) return kNoRecord;
+  id = FixPt(static_cast<std::int64_t>(mRow.GetKey().GetValue())).AsUnistring(Locale(Locale::kExact));
+  return 0;
+}
+
+DBError DBCursor::SetUniqueId(unistring const& id) {
+  FixPt number;
+  if (number.Set(id, Locale(Locale::kExact)) != FixPt::kNumber) return kNoRecord;
+  std::int64_t const row = number.AsLongLong();
+  if (row < 1 || row > kLastRow) {
+    GetEnd();
+    return kNoRecord;
+  }
+  Set(HBSerialKey<9>(static_cast<std::uint64_t>(row)));
+  return RowExists() ? 0 : kNoRecord;
+}
 
 }  // namespace Velmar

@@ -74,7 +74,8 @@ void DBDependencyList::Calculate(DBRowValues& values, std::size_t index) {
   auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
                             [&](auto const& known) { return known->GetKey() == entry.field; });
   if (found == mCalculations.end())
-    found = mCalculations.insert(found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), entry.field));
+    found = mCalculations.insert(
+        found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), entry.field));
   DBField const& field = **found;
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return;

@@ -18,7 +18,8 @@ public:
   explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
 
   // After a field was written: what is only calculated waits.
-  void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list, std::int16_t repetition);
+  void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list,
+              std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) { return !LoadList(list).dependents.empty(); }
   // A calculation of the record, and how many repetitions.
   void Calculate(DBRowValues& values, std::size_t index);

@@ -6,6 +6,7 @@
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
 
@@ -35,16 +36,18 @@ enum : int {
 DBRecordCursor::DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row)
     : DBRecordCursor(DBRecordSet::Create(fileUser, table), row) {}
 
-DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row)
-    : mProxy(&set->GetTableProxy()) {
+DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row) {
   SetRowSet(set);
   mRow.SetKey(row);
 }
 
-DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor(), mProxy(other.mProxy) {
+DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
   SetRowSet(other.mRowSet);
+  mFileUser = other.mFileUser;
+  mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
+  mEntersData = other.mEntersData;
 }
 
 DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
@@ -58,6 +61,12 @@ void DBRecordCursor::ResetState() const noexcept {
   DBCursor::ResetState();
   mHeldBy = 0;
   mIsSetUp = false;
+}
+
+bool DBRecordCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
+  if (!DBCursor::SetTableAlias(fileUser, table)) return false;
+  mOwnAlias = KUnknown;
+  return true;
 }
 
 HBKey<30> DBRecordCursor::GetKeyPath() const {
@@ -139,11 +148,13 @@ bool DBRecordCursor::ReadStored() const {
   if (!mRows.IsValid(true)) {
     HBKey<15> records;
     records.Concat(mProxy->GetTableKey(), KItems);
-    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    HBFile* const where =
+        IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
     if (!mRows.GetAnchor(where, records)) return false;
   }
-  int const read = mRows.VisitList(mRow.GetKey(), [this](HBAbstractKey const& key, HBPosition::NodeState state,
-                                                         std::string_view bytes) { AppendStored(key, state, bytes); });
+  int const read =
+      mRows.VisitList(mRow.GetKey(), [this](HBAbstractKey const& key, HBPosition::NodeState state,
+                                            std::string_view bytes) { AppendStored(key, state, bytes); });
   if (read >= 0) return read > 0;
   if (!StoredPosition().IsValid(true)) return false;
   LoadStored();
@@ -152,23 +163,25 @@ bool DBRecordCursor::ReadStored() const {
 
 HBPosition& DBRecordCursor::StoredPosition() const {
   if (!std::exchange(mHasPosition, true)) {
-    HBFile* const where = IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    HBFile* const where =
+        IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
     mStoredPosition.GetAnchor(where, GetKeyPath());
   }
   return mStoredPosition;
 }
 
-void DBRecordCursor::AppendStored(HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) const {
+void DBRecordCursor::AppendStored(HBAbstractKey const& key, HBPosition::NodeState state,
+                                  std::string_view bytes) const {
   if (key.Length() > 10) return;
   bool const isPlain = state == HBPosition::kLeafNode;
-  mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile, isPlain ? bytes : std::string_view());
+  mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile,
+                  isPlain ? bytes : std::string_view());
 }
 
 void DBRecordCursor::LoadStored() const {
   mStored->Clear();
-  StoredPosition().VisitChildren([this](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) {
-    AppendStored(key, state, bytes);
-  });
+  StoredPosition().VisitChildren([this](HBAbstractKey const& key, HBPosition::NodeState state,
+                                        std::string_view bytes) { AppendStored(key, state, bytes); });
 }
 
 bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
@@ -180,6 +193,12 @@ bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
     if (mWorking->isWhole) return false;
   }
   return StoredPosition().NodeExists(key);
+}
+
+bool DBRecordCursor::IsEmpty() const {
+  if (GetReadAccess() != 0) return false;
+  HBKey<10> key(KBegin);
+  return !DBCursorValues(*this).GetNext(key);
 }
 
 bool DBRecordCursor::RowExists() const {
@@ -262,7 +281,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     FieldPlan const& plan = GetPlan(field);
     if (plan.isReadable && file && file->IsOpen() && file->GetRecordStamp() == mFileStamp &&
         (!mWorking || !mWorking->FindStale(plan.key))) {
-      if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing) return error;
+      if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing)
+        return error;
       DBRowValues::Value const* found = mWorking ? mWorking->Find(plan.key) : nullptr;
       DBRowValues const* const from = found || (mWorking && mWorking->isWhole) ? mWorking : mStored.get();
       if (!found && from == mStored.get()) found = mStored->Find(plan.key);

@@ -135,9 +135,9 @@ DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> cons
 
 // --- New records -------------------------------------------------------------------------------------------
 
-DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const* source) {
-  if (source) {
-    if (DBError const error = source->GetReadAccess(); error != 0) return error;
+DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source)) {
+    if (DBError const error = record->GetReadAccess(); error != 0) return error;
   }
   if (DBError const error = GetCreateAccess(); error != 0) return error;
   // A transaction that makes many records takes their ids in blocks.
@@ -149,7 +149,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBRecordCursor const*
   }
   // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
   DBError const error = transaction.LockForNewRows(*mProxy);
-  return error != 0 ? error : CreateWithKey(transaction, row, source);
+  return error != 0 ? error : CreateWithKey(transaction, row, source, atEnd);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
@@ -187,17 +187,19 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
 }
 
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
-                                      DBRecordCursor const* source) {
+                                      DBCursor const* source, bool atEnd) {
   if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
   DBRow const former = mRow;
   Set(row);
   transaction.AddRow(*this, DBTransaction::kNew);
   mFlags |= kCheckedAccess;
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
-  if (source && source->mProxy == mProxy) CopyValues(*source);
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
+      record && IsSameBaseTable(*record))
+    CopyValues(*record);
 
   DBError error;
-  if (fields.Test(DBFieldCatalog::kHasCreationList)) {
+  if (IsAutoEntryEnabled() && fields.Test(DBFieldCatalog::kHasCreationList)) {
     error = GetDependencies().Eval(transaction, KCreation, DBDependencyList::kOnCreate, 1);
   } else if (fields.Test(DBFieldCatalog::kHasCreationPureList)) {
     error = GetDependencies().Eval(transaction, KCreationPure, DBDependencyList::kOnCreate, 1);
@@ -211,7 +213,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   if (SetupRow() == 0) mHeldBy = transaction.GetId();
   DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
   mProxy->ExtendRecordSets(row, mRowSet.get());
-  if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow);
+  if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
   return 0;
 }
 
@@ -227,7 +229,8 @@ DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
   return 0;
 }
 
-DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count) {
+DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
+                               InteractiveErrorHandler* /*handler*/) {
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (count == 1) {
     DBError const error = DeleteRow(transaction);
@@ -247,7 +250,7 @@ DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count) {
   return error;
 }
 
-DBError DBRecordCursor::DeleteAll(DBTransaction& transaction) {
+DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* /*handler*/) {
   DBRecordCursor row(*this);
   row.GetBegin();
   DBError error;
@@ -277,9 +280,10 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
                        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
                        (type == kDataText || type == kDataNumber || type == kDataDate) &&
                        !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
-  bool const isReadable = (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
-                          !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer &&
-                          mFileUser->HasGlobalAccess();
+  bool const isReadable =
+      (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
+      !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer &&
+      mFileUser->HasGlobalAccess();
   mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
   mNextPlan = mPlans.size();
   return mPlans.back();
@@ -288,7 +292,8 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
   if (mHeldBy == transaction.GetId() && mIsSetUp && mWorking && spec.GetRepetition() == 1 &&
-      spec.GetTableKey() == mTable && mTableStamp == mProxy->GetDirtyCount() && !HasAccessFlag(kEvaluatingDependents)) {
+      spec.GetTableKey() == mTable && mTableStamp == mProxy->GetDirtyCount() &&
+      !HasAccessFlag(kEvaluatingDependents)) {
     FieldPlan& plan = GetPlan(field);
     if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
     if (plan.isPlain && (plan.type != kDataDate || value.IsTyped(plan.type))) {

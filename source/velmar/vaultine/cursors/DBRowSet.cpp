@@ -59,6 +59,12 @@ DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecLi
 
 void DBRowSet::AddRow(DBRow const& row) { GetRowIdList().Add(row.GetKey()); }
 
+// NOT BUILT YET: sorted sets. The others have their rows in the order of their ids.
+void DBRowSet::AddRow(DBRow const& row, DBRow const& /*place*/) {
+  AddRow(row);
+  ResetCursorOffsets();
+}
+
 bool DBRowSet::RemoveRow(DBRow const& row) {
   bool const was = GetRowIdList().Remove(row.GetKey());
   ResetCursorOffsets(row.GetOffset());

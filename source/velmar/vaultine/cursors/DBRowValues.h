@@ -28,8 +28,9 @@ public:
       : stale(memory), mValues(memory), mBytes(memory) {}
 
   bool hasFiles = false;  // some needed more than one node
-  bool isWhole = false;  // there is no record yet that has the others
-  // Calculations that follow from what was written, and are made when somebody reads them or the record is left.
+  bool isWhole = false;   // there is no record yet that has the others
+  // Calculations that follow from what was written, and are made when somebody reads them or the record is
+  // left.
   struct Stale {
     HBSerialKey<5> field;
     std::int16_t repetition;  // 0: all
@@ -68,7 +69,8 @@ public:
     }
     hasFiles = hasFiles || kind == kInFile;
     // Mostly fields are written in their order.
-    if (!mValues.empty() && key.Length() == 2 && mValues.back().key.Length() == 2 && mValues.back().key[2] < key[2]) {
+    if (!mValues.empty() && key.Length() == 2 && mValues.back().key.Length() == 2 &&
+        mValues.back().key[2] < key[2]) {
       Append(key, kind, bytes);
       return;
     }

@@ -10,12 +10,13 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
-#include "vaultine/frame/DBMesg.h"
 #include "vaultine/files/DBRowLocks.h"
-#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
 
 namespace Velmar {
 
@@ -32,8 +33,8 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   return path;
 }
 
-// Sets the counter of a table back, if it still stands where a block of ids ended. In one step: another session may be
-// taking ids at this moment.
+// Sets the counter of a table back, if it still stands where a block of ids ended. In one step: another
+// session may be taking ids at this moment.
 class CounterReturner : public HBTransformer {
 public:
   CounterReturner(std::uint64_t next, std::uint64_t end) noexcept
@@ -70,7 +71,36 @@ struct DBTransaction::Table : DBHeldRows {
   }
   ~Table() { proxy->RemoveHeldRows(*this); }
   DBTableProxy* proxy;
-  bool hasLock = false;  // for its new records
+  // Its indexes, and the lock on them during a commit.
+  std::unique_ptr<DBRecordFollower> follower;
+  std::optional<DBLock> indexLock;
+
+  // Tells the follower of all its records: before and after the commit.
+  template <class Tell>
+  DBError ForEachChange(Tell&& tell) const {
+    DBFileUser& fileUser = proxy->GetFileUser();
+    DBRecordCursor stored(fileUser, proxy->GetTableKey());
+    DBRecordCursor changed(stored);
+    stored.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
+    changed.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+    DBCursorValues const before(stored);
+    DBCursorValues const after(changed);
+    std::vector<HBKey<10>> keys;
+    for (auto const& [row, held] : rows) {
+      HBSerialKey<9> const key(row);
+      stored.Set(key);
+      changed.Set(key);
+      keys.clear();
+      if (held.state == kModified) {
+        for (DBRowValues::Value const& value : held.values.GetAll()) keys.push_back(value.key);
+        if (keys.empty()) continue;
+      }
+      DBRecordChange const change{key, held.state == kNew ? nullptr : &before,
+                                  held.state == kDeleted ? nullptr : &after, keys};
+      if (DBError const error = tell(*follower, change); error != 0) return error;
+    }
+    return 0;
+  }
 };
 
 struct DBTransaction::File {
@@ -217,8 +247,8 @@ void DBTransaction::Reset() {
     HBKey<15> records;
     records.Concat(proxy->GetTableKey(), KItems);
     DBFileUser& fileUser = proxy->GetFileUser();
-    static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records), kDBLockIW, 0,
-                                              DBMesgAddr::sNoAddress));
+    static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records),
+                                              kDBLockIW, 0, DBMesgAddr::sNoAddress));
   }
   mTablesWithNewRows.clear();
   ReturnRowIds();
@@ -250,8 +280,8 @@ DBError DBTransaction::LockForNewRows(DBTableProxy& proxy) {
   DBFileUser& fileUser = proxy.GetFileUser();
   HBKey<15> records;
   records.Concat(proxy.GetTableKey(), KItems);
-  DBError const error = DBLockMgr::Get().Lock(kDBLockIW, DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records),
-                                              0xFFFFFFFF, nullptr);
+  DBError const error = DBLockMgr::Get().Lock(kDBLockIW, DBLockUser(fileUser, mId),
+                                              DBLock::MakePath(fileUser, records), 0xFFFFFFFF, nullptr);
   if (error == 0) mTablesWithNewRows.push_back(&proxy);
   return error == 8003 ? DBError(302) : error;
 }
@@ -325,6 +355,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   std::vector<std::pair<Table*, HBSerialKey<9>>> upgraded;
   std::size_t locked = 0;
   while (locked < mFiles.size() && error == 0) error = LockForCommit(*mFiles[locked++], upgraded);
+  for (auto file = mFiles.begin(); file != mFiles.end() && error == 0; ++file) error = LockIndexes(**file);
   if (error == 0) {
     for (auto const& file : mFiles) {
       if (DBError const failure = Store(*file); error == 0) error = failure;
@@ -336,9 +367,11 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
           kDBLockX, kDBLockW, DBLockUser(fileUser, mId),
           DBLock::MakePath(fileUser, RowKey(table->proxy->GetTableKey(), row.GetValue())), 0));
     }
+    for (auto const& file : mFiles) UnlockIndexes(*file);
     if (dropFailed) Abort();
     return error;
   }
+  for (auto const& file : mFiles) UnlockIndexes(*file);
   for (auto const& file : mFiles) Release(*file);
   Reset();
   return error;
@@ -428,12 +461,45 @@ DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, H
   return 0;
 }
 
+// Whoever builds an index has all of them, and then no commit may pass. With that lock nothing stands in the
+// way of the changes but values that must be unique.
+DBError DBTransaction::LockIndexes(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    table.follower = DBRecordFollower::Make(fileUser, key, mId);
+    if (!table.follower) continue;
+    bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
+    HBKey<15> path;
+    path.Concat(key, KIndex);
+    if (sharesFiles) path.Append(KEnd);
+    table.indexLock.emplace(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path),
+                            sharesFiles ? kDBLockR : kDBLockX);
+    if (DBError const error = table.indexLock->Lock(kMostWait); error != 0) {
+      table.indexLock.reset();
+      return error;
+    }
+    DBError const error = table.ForEachChange(
+        [](DBRecordFollower& follower, DBRecordChange const& change) { return follower.Check(change); });
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+void DBTransaction::UnlockIndexes(File& file) {
+  for (auto& [key, table] : file.tables) {
+    table.follower.reset();
+    if (table.indexLock) static_cast<void>(table.indexLock->Unlock(0));
+    table.indexLock.reset();
+  }
+}
+
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBRowWriter& writer, std::vector<HBPosition::KeyValue>& plain, HBPosition& record, HBPosition const& rows,
-              HBSerialKey<9> const& row, bool isNew, DBRowValues const& values, HBPosition const& copies,
-              HBAbstractKey const& table) {
+bool StoreRow(HBRowWriter& writer, std::vector<HBPosition::KeyValue>& plain, HBPosition& record,
+              HBPosition const& rows, HBSerialKey<9> const& row, bool isNew, DBRowValues const& values,
+              HBPosition const& copies, HBAbstractKey const& table) {
   plain.clear();
   for (DBRowValues::Value const& value : values.GetAll()) {
     if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, values.GetBytes(value)});
@@ -480,6 +546,13 @@ DBError DBTransaction::Store(File& file) {
   std::sort(lists.begin(), lists.end(), std::less<>());
   for (DBRidList const* const list : lists) list->Grab();
   main.WriterGrab();
+  for (auto& [key, table] : file.tables) {
+    if (!table.follower) continue;
+    static_cast<void>(table.ForEachChange([](DBRecordFollower& follower, DBRecordChange const& change) {
+      follower.Follow(change);
+      return DBError();
+    }));
+  }
   for (auto& [key, table] : file.tables) {
     bool const isTemporary = IsTempTableKey(key);
     HBFile* const where = isTemporary ? fileUser.GetTempFile() : &main;
