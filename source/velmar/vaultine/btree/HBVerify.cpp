@@ -8,6 +8,7 @@
 #include "vaultine/btree/HPosInfo.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -91,9 +92,8 @@ Error Verifier::CheckRoot() {
     Tell(61, 1, kUnreadable);
     return kDamaged;
   }
-  HPage& page = root->GetPage();
+  HPage const& page = root->GetPage();
   Error error;
-  bool repaired = false;
   if (page.IsFree() || page.MaxLevel() == 0 || !page.IsIndex()) {
     DebugPrint(14) << "QNVERIFY: *ROOT* page is marked free";
     Tell(75);
@@ -103,11 +103,13 @@ Error Verifier::CheckRoot() {
     Tell(60, page.GetNextPage(), mLast);
     // A file that grew before a crash is no damaged file. Opened for reading alone on its way to being opened
     // for writing, it is set right there.
-    page.SetNextPage(mLast);
-    repaired = !mFile.IsReadOnly();
-    if (!repaired && !mFile.IsOpeningForWriting()) error = kDamaged;
+    if (!mFile.IsReadOnly()) {
+      HPageChange(*root).LinkNext(mLast);
+    } else if (!mFile.IsOpeningForWriting()) {
+      error = kDamaged;
+    }
   }
-  mCache.UnpinPage(403, root, repaired);
+  mCache.UnpinPage(403, root);
   return error;
 }
 

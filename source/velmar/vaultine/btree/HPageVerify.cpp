@@ -8,6 +8,7 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -53,7 +54,7 @@ int CompareNodes(HNode a, HNode b) noexcept {
 // --- The nodes of a page -----------------------------------------------------------------------------------
 
 bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
-  HPage& page = frame.GetPage();
+  HPage const& page = frame.GetPage();
   int const levels = page.MaxLevel();
   std::int32_t freeSpace = static_cast<std::int32_t>(page.GetNodeAreaSize());
   for (int level = 1; level <= levels; ++level) {
@@ -103,8 +104,7 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
   EngineEventSender::Send(80, *frame.GetFile(), frame.GetPageNumber(),
                           static_cast<std::uint32_t>(page.GetFreeSpace()),
                           static_cast<std::uint32_t>(freeSpace));
-  page.SetFreeSpace(freeSpace);
-  frame.SetDirty();
+  HPageChange(frame).CorrectFreeSpace(freeSpace);
   return true;
 }
 

@@ -6,6 +6,7 @@
 
 #include "HBPosition.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -68,9 +69,10 @@ public:
   // A missing node with all its children at once, and enters it. False when that takes more than one page or
   // the node is there.
   bool PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values);
-  // Gives children of a node that is there their values, and raises the counter among them, in one search. False,
-  // and nothing done, when it takes more than the page.
-  bool PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values, HBAbstractKey const& counter);
+  // Gives children of a node that is there their values, and raises the counter among them, in one search.
+  // False, and nothing done, when it takes more than the page.
+  bool PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values,
+                 HBAbstractKey const& counter);
   // The node of a list of values, with all of them, when it lies in one page.
   // Or many of them, in their order; the answer is how many from the first on are gone.
   std::size_t DeleteLists(std::span<HBSerialKey<9> const> keys);
@@ -103,7 +105,8 @@ private:
   };
   enum class Nearby : bool { kNo, kYes };
 
-  HPage& GetPage() const noexcept { return mFrame->GetPage(); }
+  HPage const& GetPage() const noexcept { return mFrame->GetPage(); }
+  HPageChange Change() const noexcept { return HPageChange(*mFrame); }
   HFrame* Pin(std::uint32_t page) const;
   void Unpin() noexcept;
   void Hold(HFrame* frame) noexcept;  // takes over the pin
@@ -119,7 +122,7 @@ private:
   bool LeavePage(bool forward);
 
   // Data pages.
-  static HSlotPos InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length,
+  static HSlotPos InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
                               bool withList);
   template <class Change>
   bool ChangePage(std::int32_t room, Change const& change);

@@ -24,16 +24,16 @@ HPage* CopyToLargePage(HPage const& page) {
 
 // The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its
 // own. Returns the topmost new node.
-HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* data, std::uint32_t length,
+HSlotPos HPosInfo::InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
                                bool withList) {
   HSlotPos parent = search.parent;
   std::uint32_t index = search.index;
   HSlotPos top;
-  if (parent.level > 0 && page.GetChildRange(parent).IsEmpty()) {
+  if (parent.level > 0 && page->GetChildRange(parent).IsEmpty()) {
     // What had a value becomes a node with children.
     page.ReplaceData(parent, nullptr, 0);
     page.AddHierarchy(parent);
-    index = page.GetChildRange(parent).first + 1;
+    index = page->GetChildRange(parent).first + 1;
   }
   for (int depth = search.depth; depth < search.keys.count; ++depth) {
     bool const last = depth + 1 == search.keys.count;
@@ -42,7 +42,7 @@ HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* da
     if (!top) top = parent;
     if (last && !withList) break;
     page.AddHierarchy(parent);
-    index = page.GetChildRange(parent).first + 1;
+    index = page->GetChildRange(parent).first + 1;
   }
   return top;
 }
@@ -53,8 +53,7 @@ HSlotPos HPosInfo::InsertChain(HPage& page, Search const& search, void const* da
 template <class Change>
 bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
   if (GetPage().HasRoom(room)) {
-    change(GetPage());
-    mFrame->SetDirty();
+    change(HPageChange(*mFrame));
     return true;
   }
   if (LeaveToWholeFile()) return false;
@@ -64,13 +63,14 @@ bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
     Lose();
     return false;
   }
-  HSlotPos const changed = change(*overfull);
+  HSlotPos const changed = change(HPageChange(*overfull));
   SplitPage(mFrame, *overfull, ChooseSplit(*overfull, changed));
   mSlot.current = {};
   return true;
 }
 
 bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
+  HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
   if (!search.keys.CanBeMade()) {
@@ -98,7 +98,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     std::int32_t const newSize =
         static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
     mSlot.current = search.parent;
-    return ChangePage(newSize - size, [&](HPage& page) {
+    return ChangePage(newSize - size, [&](HPageChange page) {
       page.ReplaceData(search.parent, data, length);
       return search.parent;
     });
@@ -115,8 +115,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     // Keys that arrive in order leave full pages behind.
     bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
     if (mMayOutgrow && !mAscends && !isLast && GetPage().MayOutgrow(room) && mCache.AddOutgrownPage()) {
-      InsertChain(GetPage(), search, data, length, false);
-      mFrame->SetDirty();
+      InsertChain(Change(), search, data, length, false);
       mSlot.currentKey = key;
       mSlot.current = {};
       return mHasOutgrown = true;
@@ -126,7 +125,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     mMadeRoom = true;
     if (!(isLast && listEnds) && mAscends && MakeRoomForNext(search)) return PutValue(key, data, length);
     if (isLast && (listEnds || (mAscends && search.depth + 1 == search.keys.count))) {
-      BeginNextPage(search, [&](HPage& page) {
+      BeginNextPage(search, [&](HPageChange page) {
         if (listEnds) return InsertChain(page, search, data, length, false);
         page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
         return HSlotPos{static_cast<std::uint16_t>(search.parent.level + 1), 0};
@@ -144,9 +143,9 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     }
   }
   mSlot.currentKey = key;
-  return ChangePage(room, [&](HPage& page) {
+  return ChangePage(room, [&](HPageChange page) {
     HSlotPos const top = InsertChain(page, search, data, length, false);
-    mSlot.current = page.FirstLeafBelow(top);
+    mSlot.current = page->FirstLeafBelow(top);
     if (search.depth + 1 < search.keys.count) mSlot.current = {};
     return top;
   });
@@ -157,6 +156,7 @@ void HPosInfo::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const
   slot.file = &file;
   HPosInfo walker(slot);
   for (std::uint32_t const page : pages) {
+    HChangeUnit const unit(&file);
     HFrame* const frame = file.IsOpen() ? walker.Pin(page) : nullptr;
     // Meanwhile nodes may have gone again; and one page can be noted twice.
     if (frame && frame->GetPage().GetFreeSpace() < 0) {
@@ -171,7 +171,7 @@ void HPosInfo::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const
 // before the gap is complete, and what lies behind it will get more. To split pages in halves would leave
 // them half empty for good.
 bool HPosInfo::MakeRoomForNext(Search const& search) {
-  HPage& page = GetPage();
+  HPage const& page = GetPage();
   int const level = search.parent.level + 1;
   // With nothing behind the gap the last node goes, too.
   std::uint32_t const first = std::min(search.index, search.siblings.end - 1);
@@ -211,13 +211,11 @@ bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::i
   if (!both) return false;
   both->AppendPage(right->GetPage());
   if (!lastLeft) lastLeft = both->ChooseSplit(wanted);
-  if (!left->GetPage().TakeParts(*both, lastLeft, right->GetPage())) {
+  if (!HPageChange(*left).TakeParts(*both, lastLeft, HPageChange(*right))) {
     // What does not fit stays as it was; what can't be read again was damaged.
     if (left->GetPage().CountOf(1) == 0 || right->GetPage().CountOf(1) == 0) mSlot.file->ForceClose(824);
     return false;
   }
-  left->SetDirty();
-  right->SetDirty();
   HBKey<255> newFirst;
   right->GetPage().GetFirstKey(newFirst);
   RemoveEntry(1, oldFirst, right->GetPageNumber());
@@ -232,22 +230,20 @@ void HPosInfo::BeginNextPage(Search& search, Put const& put) {
   std::uint32_t number = 0;
   HFrame* const next = mCache.GetNewPage(mSlot.file, number);
   if (!next) return;  // the file can't grow, and has been closed by force
-  HPage& page = next->GetPage();
-  GetPage().MoveEndsTo(page, search.parent);
+  Change().MoveEndsTo(HPageChange(*next), search.parent);
   search.parent.index = 0;
   search.index = 0;
-  HSlotPos const top = put(page);
+  HSlotPos const top = put(HPageChange(*next));
   LinkAfter(mFrame, next);
-  mFrame->SetDirty();
-  next->SetDirty();
   HBKey<255> firstKey;
-  page.GetFirstKey(firstKey);
+  next->GetPage().GetFirstKey(firstKey);
   Hold(next);
   mSlot.current = search.depth + 1 == search.keys.count ? top : HSlotPos();
   InsertEntry(1, firstKey, number);
 }
 
 bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
+  HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
@@ -275,7 +271,7 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
     return false;
 
   HSlotPos node;
-  auto const put = [&](HPage& page) {
+  auto const put = [&](HPageChange page) {
     page.InsertNode(search.parent, search.index, search.keys.keys[search.depth], nullptr, 0);
     node = {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)};
     page.AddHierarchy(node, {leaves, values.size()});
@@ -285,8 +281,7 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
   constexpr std::int32_t kForChanges = 160;
   bool const isAppended = mAccess == Access::kWholeFile && search.index + 1 >= search.siblings.end;
   if (GetPage().HasRoom(isAppended ? room + kForChanges : room)) {
-    put(GetPage());
-    mFrame->SetDirty();
+    put(Change());
   } else {
     if (LeaveToWholeFile()) return false;
     // Records that come in order, with other nodes of the file behind them: these get a page of their own once.
@@ -320,11 +315,12 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
 
 bool HPosInfo::PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values,
                          HBAbstractKey const& counter) {
+  HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || values.size() >= kMostValues) return false;
   if (!Locate(search, Nearby::kYes)) return false;
-  HPage& page = GetPage();
+  HPage const& page = GetPage();
   HSlotPos const node = search.parent;
   HPage::Range const children = page.GetChildRange(node);
   int const level = node.level + 1;
@@ -371,22 +367,22 @@ bool HPosInfo::PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValu
   while (count > 0) {
     Place const& place = places[--count];
     if (place.exists) {
-      page.ReplaceData({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)}, place.leaf.data,
+      Change().ReplaceData({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)}, place.leaf.data,
                        place.leaf.length);
     } else {
-      page.InsertNode(node, place.index, place.leaf.key, place.leaf.data, place.leaf.length);
+      Change().InsertNode(node, place.index, place.leaf.key, place.leaf.data, place.leaf.length);
     }
   }
-  mFrame->SetDirty();
   mSlot.current = {};
   mSlot.currentKey = key;
   return true;
 }
 
 std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
+  HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, keys[0]);
   if (!IsValid() || !search.keys.possible || !Locate(search, Nearby::kYes)) return 0;
-  HPage& page = GetPage();
+  HPage const& page = GetPage();
   int const level = search.parent.level;
   HPage::Range const siblings = page.GetChildRange(page.GetParent(search.parent));
   std::uint32_t indices[512];
@@ -407,8 +403,7 @@ std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
   // Something must stay to hold the page in the tree.
   while (count > 0 && siblings.end - siblings.first - count < 2) --count;
   if (count == 0) return 0;
-  page.RemoveLists(level, {indices, count});
-  mFrame->SetDirty();
+  Change().RemoveLists(level, {indices, count});
   mSlot.current = {};
   mSlot.currentKey = keys[count - 1];
   if (page.GetFreeSpace() >= kThinPage) MergeThinPage(mFrame);
@@ -416,6 +411,7 @@ std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
 }
 
 bool HPosInfo::InsertKey(HBAbstractKey const& key) {
+  HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   // The deepest level has no room for a list below it.
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost)
@@ -431,7 +427,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   if (found) {
     mSlot.current = search.parent;
     if (!IsLeaf() && !DeleteChildren()) return false;
-    ChangePage(2, [&](HPage& page) {
+    ChangePage(2, [&](HPageChange page) {
       page.ReplaceData(search.parent, nullptr, 0);
       page.AddHierarchy(search.parent);
       return search.parent;
@@ -442,7 +438,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   for (int i = search.depth; i < search.keys.count; ++i) {
     room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, 0)) + 2;
   }
-  ChangePage(room, [&](HPage& page) {
+  ChangePage(room, [&](HPageChange page) {
     HSlotPos const top = InsertChain(page, search, nullptr, 0, true);
     mSlot.current = search.depth + 1 == search.keys.count ? top : HSlotPos();
     return top;
@@ -451,6 +447,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
 }
 
 bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
+  HChangeUnit const unit(mSlot.file);
   if (key.IsEmpty() || !FindKey(key) || GetNode().IsMarker()) return false;
   // Mostly those behind it go next.
   GetPage().PrefetchNode(mSlot.current.level, mSlot.current.index + 4u);
@@ -467,6 +464,7 @@ bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
 }
 
 bool HPosInfo::DeleteBelowAnchor() {
+  HChangeUnit const unit(mSlot.file);
   if (mSlot.anchorLevel == 0) {
     // The root is no node of its own: its children go one by one.
     if (!FirstChild()) return false;
@@ -479,7 +477,7 @@ bool HPosInfo::DeleteBelowAnchor() {
   if (!FindKey(KNull)) return false;
   if (!IsLeaf() && !DeleteChildren()) return false;
   HSlotPos const anchor = mSlot.current;
-  ChangePage(2, [&](HPage& page) {
+  ChangePage(2, [&](HPageChange page) {
     page.AddHierarchy(anchor);
     return anchor;
   });
@@ -490,13 +488,12 @@ bool HPosInfo::DeleteBelowAnchor() {
 bool HPosInfo::DeleteChildren() {
   std::uint16_t const level = mSlot.current.level;
   bool goesOn = GetPage().ContinuesToNext(mSlot.current);
-  GetPage().RemoveChildren(mSlot.current);
-  mFrame->SetDirty();
+  Change().RemoveChildren(mSlot.current);
   while (goesOn) {
     std::uint32_t const next = GetPage().GetNextPage();
     HFrame* const frame = next ? Pin(next) : nullptr;
     if (!frame) return false;
-    HPage& page = frame->GetPage();
+    HPage const& page = frame->GetPage();
     HSlotPos const repeated{level, 0};
     if (page.CountOf(level) == 0 || page.IsIndex() || page.GetPreviousPage() != mFrame->GetPageNumber()) {
       mCache.UnpinPage(2, frame);
@@ -507,13 +504,12 @@ bool HPosInfo::DeleteChildren() {
     page.GetFirstKey(oldFirst);
     goesOn = page.ContinuesToNext(repeated);
     HSlotPos const parent = page.GetParent(repeated);
-    page.RemoveNodes(level, {0, 1});
+    HPageChange(*frame).RemoveNodes(level, {0, 1});
     if (page.GetChildRange(parent).IsEmpty()) {
       // Nothing but repeated ancestors is left.
       FreeTreePage(frame, oldFirst);
       continue;
     }
-    frame->SetDirty();
     HBKey<255> newFirst;
     page.GetFirstKey(newFirst);
     RemoveEntry(1, oldFirst, next);
@@ -535,7 +531,7 @@ void HPosInfo::RemoveNode() {
   bool const isLast = siblings.end - siblings.first == 1;
   HBKey<255> firstKey;
   if (isLast) GetPage().GetFirstKey(firstKey);
-  GetPage().RemoveNodes(pos.level, {pos.index, pos.index + 1u});
+  Change().RemoveNodes(pos.level, {pos.index, pos.index + 1u});
   --siblings.end;
   if (isLast) {
     HFrame* const frame = std::exchange(mFrame, nullptr);
@@ -544,7 +540,6 @@ void HPosInfo::RemoveNode() {
     FreeTreePage(frame, firstKey);
     return;
   }
-  mFrame->SetDirty();
   mSlot.state = pos.index < siblings.end ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode;
   mSlot.current.index = static_cast<std::uint16_t>(std::min<std::uint32_t>(pos.index, siblings.end - 1));
   if (GetPage().GetFreeSpace() >= kThinPage) {

@@ -22,12 +22,11 @@ constexpr std::int32_t kRoomForMerge = 4891;  // free bytes that two neighbours 
 void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
   mTailPage = kNoPage;
   std::uint32_t const next = left->GetPage().GetNextPage();
-  right->GetPage().SetNextPage(next);
-  right->GetPage().SetPreviousPage(left->GetPageNumber());
-  left->GetPage().SetNextPage(right->GetPageNumber());
+  HPageChange(*right).Link(left->GetPageNumber(), next, right->GetPage().GetLevel());
+  HPageChange(*left).LinkNext(right->GetPageNumber());
   if (HFrame* const neighbour = next ? Pin(next) : nullptr) {
-    neighbour->GetPage().SetPreviousPage(right->GetPageNumber());
-    mCache.UnpinPage(2, neighbour, true);
+    HPageChange(*neighbour).LinkPrevious(right->GetPageNumber());
+    mCache.UnpinPage(2, neighbour);
   }
 }
 
@@ -36,12 +35,12 @@ void HPosInfo::Unlink(HFrame* frame) {
   std::uint32_t const previous = frame->GetPage().GetPreviousPage();
   std::uint32_t const next = frame->GetPage().GetNextPage();
   if (HFrame* const neighbour = previous ? Pin(previous) : nullptr) {
-    neighbour->GetPage().SetNextPage(next);
-    mCache.UnpinPage(2, neighbour, true);
+    HPageChange(*neighbour).LinkNext(next);
+    mCache.UnpinPage(2, neighbour);
   }
   if (HFrame* const neighbour = next ? Pin(next) : nullptr) {
-    neighbour->GetPage().SetPreviousPage(previous);
-    mCache.UnpinPage(2, neighbour, true);
+    HPageChange(*neighbour).LinkPrevious(previous);
+    mCache.UnpinPage(2, neighbour);
   }
 }
 
@@ -77,17 +76,16 @@ bool HPosInfo::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) 
   std::uint32_t number = 0;
   HFrame* const right = mCache.GetNewPage(mSlot.file, number);
   if (!right) return false;  // the file can't grow, and has been closed by force
-  if (!frame->GetPage().TakeParts(source, lastLeft, right->GetPage())) {
+  if (!HPageChange(*frame).TakeParts(source, lastLeft, HPageChange(*right))) {
     mCache.FreePage(right);
     mSlot.file->ForceClose(824);
     return false;
   }
   LinkAfter(frame, right);
-  frame->SetDirty();
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
   std::uint16_t const level = static_cast<std::uint16_t>(right->GetPage().GetLevel() + 1);
-  mCache.UnpinPage(2, right, true);
+  mCache.UnpinPage(2, right);
   InsertEntry(level, firstKey, number);
   return true;
 }
@@ -102,7 +100,7 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
     mCache.UnpinPage(2, left);
     return;
   }
-  if (!left->GetPage().TakeParts(overfull, lastLeft, right->GetPage())) {
+  if (!HPageChange(*left).TakeParts(overfull, lastLeft, HPageChange(*right))) {
     mCache.FreePage(left);
     mCache.FreePage(right);
     mSlot.file->ForceClose(824);
@@ -111,19 +109,17 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
   LinkAfter(left, right);
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
-  mCache.UnpinPage(2, left, true);
-  mCache.UnpinPage(2, right, true);
+  mCache.UnpinPage(2, left);
+  mCache.UnpinPage(2, right);
 
-  HPage& page = root->GetPage();
-  std::uint32_t const lastPage = page.GetNextPage();
-  std::uint16_t const level = static_cast<std::uint16_t>(page.GetLevel() + 1);
-  page.FormatEmpty();
-  page.SetNextPage(lastPage);
-  page.SetLevel(level);
+  HPageChange page(*root);
+  std::uint32_t const lastPage = page->GetNextPage();
+  std::uint16_t const level = static_cast<std::uint16_t>(page->GetLevel() + 1);
+  page.Clear();
+  page.Link(0, lastPage, level);
   unsigned char number[4];
   PutBig32(number, leftNumber);
   page.InsertNode({0, 0}, 0, HSubKey(KBeginH.GetKeyString()), number, 4);
-  root->SetDirty();
   InsertEntry(level, firstKey, rightNumber);
 }
 
@@ -141,19 +137,18 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   }
   unsigned char number[4];
   PutBig32(number, page);
-  auto const insert = [&](HPage& index) {
-    HBKey<4> const begin(KBeginH);
-    if (SearchPage(index, search)) {
+  auto const insert = [&](HPageChange index) {
+    if (SearchPage(*index, search)) {
       // Others stand below the node: this page is the one with the begin of its list.
-      index.InsertNode(search.parent, index.GetChildRange(search.parent).first,
+      index.InsertNode(search.parent, index->GetChildRange(search.parent).first,
                        HSubKey(KBeginH.GetKeyString()), number, 4);
       return search.parent;
     }
     HSlotPos parent = search.parent;
     std::uint32_t at = search.index;
-    if (parent.level > 0 && index.GetChildRange(parent).IsEmpty()) {
+    if (parent.level > 0 && index->GetChildRange(parent).IsEmpty()) {
       index.MakePathNode(parent);
-      at = index.GetChildRange(parent).end;
+      at = index->GetChildRange(parent).end;
     }
     HSlotPos top;
     for (int i = search.depth; i < search.keys.count; ++i) {
@@ -161,7 +156,7 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
       index.InsertNode(parent, at, search.keys.keys[i], last ? number : nullptr, last ? 4 : 0);
       parent = {static_cast<std::uint16_t>(parent.level + 1), static_cast<std::uint16_t>(at)};
       if (!top) top = parent;
-      at = index.GetChildRange(parent).first;
+      at = index->GetChildRange(parent).first;
     }
     return top;
   };
@@ -170,13 +165,12 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
     room += static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[i].length, 4));
   }
   if (frame->GetPage().HasRoom(room)) {
-    insert(frame->GetPage());
-    frame->SetDirty();
+    insert(HPageChange(*frame));
   } else {
     HPage overfull(HPage::kBlockSize / 2);
     overfull.SetNodeAreaSize(static_cast<std::uint16_t>(frame->GetPage().GetNodeAreaSize()));
     if (overfull.CopyNodes(frame->GetPage())) {
-      HSlotPos const top = insert(overfull);
+      HSlotPos const top = insert(HPageChange(overfull));
       SplitPage(frame, overfull, ChooseSplit(overfull, top));
     } else {
       mSlot.file->ForceClose(824);
@@ -189,7 +183,7 @@ void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   HSubKeys const keys(key);
   HFrame* frame = DescendTo(level, keys);
   if (!frame) return;
-  HPage& index = frame->GetPage();
+  HPage const& index = frame->GetPage();
   HSlotPos entry = index.FindEntry(keys);
   std::uint32_t const found = index.GetNode(entry).DataLength() == 4 ? index.GetEntryPage(entry) : 0;
   if (found != page) {
@@ -208,13 +202,12 @@ void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::u
     if (siblings.end - siblings.first > 1) break;
     entry = parent;
   }
-  index.RemoveNodes(entry.level, {entry.index, entry.index + 1u});
+  HPageChange(*frame).RemoveNodes(entry.level, {entry.index, entry.index + 1u});
   std::uint32_t const number = frame->GetPageNumber();
   if (number != 1 && index.CountOf(1) == 0) {
     FreeTreePage(frame, oldFirst);
     return;
   }
-  frame->SetDirty();
   if (number == 1) {
     CollapseRoot(frame);
   } else {
@@ -232,7 +225,7 @@ void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::u
 
 // A root that names a single page takes over its entries. It never becomes a data page.
 void HPosInfo::CollapseRoot(HFrame* root) {
-  HPage& page = root->GetPage();
+  HPage const& page = root->GetPage();
   while (page.GetLevel() >= 2 && page.HasSingleLeaf()) {
     HFrame* const child = Pin(page.GetEntryPage(page.FirstLeafBelow({0, 0})));
     if (!child) return;
@@ -240,8 +233,7 @@ void HPosInfo::CollapseRoot(HFrame* root) {
       mCache.UnpinPage(2, child);
       return;
     }
-    if (!page.CopyNodes(child->GetPage())) mSlot.file->ForceClose(824);
-    root->SetDirty();
+    if (!HPageChange(*root).CopyNodes(child->GetPage())) mSlot.file->ForceClose(824);
     mCache.FreePage(child);
   }
 }
@@ -260,8 +252,7 @@ bool HPosInfo::TryMerge(HFrame* left, HFrame* right) {
   if (left->GetPage().GetFreeSpace() + right->GetPage().GetFreeSpace() < kRoomForMerge) return false;
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
-  left->GetPage().AppendPage(right->GetPage());
-  left->SetDirty();
+  HPageChange(*left).AppendPage(right->GetPage());
   FreeTreePage(right, firstKey);
   return true;
 }
@@ -287,17 +278,17 @@ void HPosInfo::MergeThinPage(HFrame*& frame) {
 // --- Pages of a file ---------------------------------------------------------------------------------------
 
 void HPosInfo::CreateInitialPages(HBFile& file) {
+  HChangeUnit const unit(&file);
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HFrame* const root = cache.WriteNewPage(&file, 1);
-  root->GetPage().SetNextPage(2);
-  root->GetPage().SetLevel(1);
+  HPageChange(*root).Link(0, 2, 1);
   unsigned char number[4];
   PutBig32(number, 2);
-  root->GetPage().InsertNode({0, 0}, 0, HSubKey(KBeginH.GetKeyString()), number, 4);
+  HPageChange(*root).InsertNode({0, 0}, 0, HSubKey(KBeginH.GetKeyString()), number, 4);
   HFrame* const data = cache.WriteNewPage(&file, 2);
-  data->GetPage().AddHierarchy({0, 0});
-  cache.UnpinPage(2, data, true);
-  cache.UnpinPage(2, root, true);
+  HPageChange(*data).AddHierarchy({0, 0});
+  cache.UnpinPage(2, data);
+  cache.UnpinPage(2, root);
 }
 
 std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
@@ -312,14 +303,18 @@ std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
 
 // Gives a page another number, which must be free.
 Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
+  HChangeUnit const unit(mSlot.file);
   HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);
   if (!source) return 824;
   HFrame* const target = mCache.WriteNewPage(mSlot.file, to);
-  HPage& page = target->GetPage();
-  bool const copied = page.CopyNodes(source->GetPage());
-  page.SetPreviousPage(source->GetPage().GetPreviousPage());
-  page.SetNextPage(source->GetPage().GetNextPage());
-  target->SetDirty();
+  HPage const& page = target->GetPage();
+  if (!HPageChange(*target).CopyNodes(source->GetPage())) {
+    mCache.FreePage(target);
+    mCache.UnpinPage(2, source);
+    return 824;
+  }
+  HPageChange(*target).Link(source->GetPage().GetPreviousPage(), source->GetPage().GetNextPage(),
+                            page.GetLevel());
   for (bool const forward : {false, true}) {
     std::uint32_t const number = forward ? page.GetNextPage() : page.GetPreviousPage();
     if (number == 0) continue;
@@ -329,23 +324,20 @@ Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
       mCache.UnpinPage(2, target);
       return 824;
     }
-    forward ? neighbour->GetPage().SetPreviousPage(to) : neighbour->GetPage().SetNextPage(to);
-    mCache.UnpinPage(2, neighbour, true);
+    forward ? HPageChange(*neighbour).LinkPrevious(to) : HPageChange(*neighbour).LinkNext(to);
+    mCache.UnpinPage(2, neighbour);
   }
   HBKey<255> firstKey;
   page.GetFirstKey(firstKey);
   HSubKeys const keys(firstKey);
   HFrame* const parent = DescendTo(static_cast<std::uint16_t>(page.GetLevel() + 1), keys);
   if (parent) {
-    parent->GetPage().SetEntryPage(parent->GetPage().FindEntry(keys), to);
-    mCache.UnpinPage(2, parent, true);
+    HPageChange(*parent).SetEntryPage(parent->GetPage().FindEntry(keys), to);
+    mCache.UnpinPage(2, parent);
   }
-  // What the old number held is never written again.
-  source->GetPage().MarkFree();
-  source->ClearDirty();
-  mCache.UnpinPage(2, source);
+  mCache.FreePage(source);
   mCache.UnpinPage(2, target);
-  return parent && copied ? 0 : 824;
+  return parent ? 0 : 824;
 }
 
 Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
@@ -368,7 +360,6 @@ Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
     if (!file.GetFirstFreePageAndRemove(target)) return 824;
     Error const error = walker.MovePage(used, target);
     if (error != 0) return error;
-    freePages.Add(used);
     if (task && !task->Continue(++moved)) return kErrorCancelled;
   }
 
@@ -376,8 +367,8 @@ Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
   for (std::uint32_t page = newLast + 1; page <= last; ++page) cache.Forget(&file, page);
   root = walker.Pin(1);
   if (!root) return 824;
-  root->GetPage().SetNextPage(newLast);
-  cache.UnpinPage(2, root, true);
+  HPageChange(*root).LinkNext(newLast);
+  cache.UnpinPage(2, root);
   freePages.Clear();
   Error const error = cache.FlushFile(&file, kFlushLocked, newLast + 1);
   if (error == 0) file.LogPagedEOF(newLast + 1);

@@ -13,6 +13,7 @@
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFileLock.h"
 #include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -190,8 +191,8 @@ void HBFile::ScanForFreeList() {
   }
   std::uint32_t const last = pages - 1;
   bool const stale = root->GetPage().GetNextPage() != last;
-  if (stale) root->GetPage().SetNextPage(last);
-  cache.UnpinPage(8, root, stale);
+  if (stale) HPageChange(*root).LinkNext(last);
+  cache.UnpinPage(8, root);
   WriterRelease();
 
   Task task(6, 0, 2, last);

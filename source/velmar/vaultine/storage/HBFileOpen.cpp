@@ -7,6 +7,7 @@
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -140,7 +141,7 @@ bool HBFile::LacksPages() {
   HFrame* const root = cache.PinPage(999, this, 1);
   if (!root) return true;
   bool const lacks = root->GetPage().GetNextPage() >= pages;
-  cache.UnpinPage(999, root, false);
+  cache.UnpinPage(999, root);
   return lacks;
 }
 
@@ -153,8 +154,8 @@ Error HBFile::StoreLastPageNumber() {
   WriterGrab();
   HFrame* const root = cache.PinPage(999, this, 1);
   bool const stale = root && root->GetPage().GetNextPage() != pages - 1;
-  if (stale) root->GetPage().SetNextPage(pages - 1);
-  cache.UnpinPage(999, root, stale);
+  if (stale) HPageChange(*root).LinkNext(pages - 1);
+  cache.UnpinPage(999, root);
   WriterRelease();
   return root ? 0 : 824;
 }

@@ -12,6 +12,7 @@
 #include "support/Machine.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HFileLock.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -285,8 +286,10 @@ HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint3
   }
   Unhash(*spare);
   if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) {
-    FormatEmptyPage(*spare, *file);
-    spare->GetPage().MarkFree();
+    HPage& empty = spare->PageToChange();
+    empty.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
+    empty.FormatEmpty();
+    empty.MarkFree();
     spare->SetIdentity(file, kNoPage);
     spare->ClaimToPin();
     return spare;
@@ -327,9 +330,8 @@ void HCacheMgr::ReleaseLock(HFrame& frame, std::uint8_t side) noexcept {
   if (side == kPinExclusive) frame.mLock.WriterRelease();
 }
 
-void HCacheMgr::UnpinPage(int, HFrame* frame, bool setDirty) {
+void HCacheMgr::UnpinPage(int, HFrame* frame) {
   if (!frame) return;
-  if (setDirty) frame->SetDirty();
   if (frame->mLockMode) {
     std::uint8_t const side = frame->mLockMode;
     // A shared side may have other holders, which find the mode as they left it.
@@ -424,11 +426,6 @@ void HCacheMgr::Unhash(HFrame& frame) {
 
 // --- New, freed and swapped pages --------------------------------------------------------------------------
 
-void HCacheMgr::FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept {
-  frame.GetPage().SetNodeAreaSize(static_cast<std::uint16_t>(file.GetPageDataSize()));
-  frame.GetPage().FormatEmpty();
-}
-
 HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   bool const pageLocks = HBEngine::sEngine->PageLevelLocking();
   std::uint32_t reused = 0;
@@ -447,15 +444,15 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   page = pageLocks ? file->GetLastPageNumAndInc(true) + 1 : last + 1;
   HFrame* frame = WriteNewPage(file, page);
   if (root) {
-    root->GetPage().SetNextPage(page);
-    UnpinPage(3, root, true);
+    HPageChange(*root).LinkNext(page);
+    UnpinPage(3, root);
   }
   if (file->IsSpaceShort()) {
     // On a nearly full disk the block is taken at once, so that no later write of it can fail for space. It
     // lies there as a free page, since no other knows of it yet.
-    frame->GetPage().MarkFree();
+    frame->PageToChange().MarkFree();
     Error const error = WritePage(frame);
-    frame->GetPage().SetLevel(0);
+    frame->PageToChange().SetLevel(0);
     if (error != 0) {
       DebugPrint(2) << "***GetNewPage set EOF failed, to pageNum: " << page + 1
                     << ", pageSize: " << file->GetPageSize();
@@ -482,18 +479,16 @@ HFrame* HCacheMgr::WriteNewPage(HBFile* file, std::uint32_t page) {
     frame->mLock.WriterGrab();
     frame->mLockMode = kPinExclusive;
   }
-  FormatEmptyPage(*frame, *file);
-  frame->SetDirty();
+  HPageChange(*frame).Create(static_cast<std::uint16_t>(file->GetPageDataSize()));
   return frame;
 }
 
 void HCacheMgr::FreePage(HFrame* frame) {
   HBFile* const file = frame->GetFile();
   EndResidence(*frame);
-  FormatEmptyPage(*frame, *file);
-  frame->GetPage().MarkFree();
+  HPageChange(*frame).Free();
   file->AddFreePageNum(frame->GetPageNumber());
-  UnpinPage(9, frame, true);
+  UnpinPage(9, frame);
 }
 
 void HCacheMgr::SwapPages(HFrame* a, HFrame* b) {

@@ -54,7 +54,7 @@ public:
   // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
   // caller last saw the page.
   HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr);
-  void UnpinPage(int tag, HFrame* frame, bool setDirty = false);
+  void UnpinPage(int tag, HFrame* frame);
   // Begins to bring a page that is in the cache to the processor, for someone who will soon want it.
   void PrefetchPage(HBFile const* file, std::uint32_t page) const noexcept {
     if (HFrame const* const head = Bucket(Hash(file, page)).load(std::memory_order_acquire)) {
@@ -112,7 +112,7 @@ public:
   }
 
   // Of a page that a flush awaits, by someone who is about to change it.
-  void CopyForFlush(HPage& page) noexcept;
+  void CopyForFlush(HPage const& page) noexcept;
 
   // Keeps flushes of the whole cache apart; whoever copies files takes it too.
   static void GrabFlushLock();
@@ -208,7 +208,6 @@ private:
   HFrame* PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode);
   HFrame* LockPinned(HFrame* frame, HBFile* file, std::uint32_t page, int mode);
   static void ReleaseLock(HFrame& frame, std::uint8_t side) noexcept;
-  static void FormatEmptyPage(HFrame& frame, HBFile const& file) noexcept;
 
   static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,

@@ -33,7 +33,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   };
   if (page == 0) return fail(-1, "invalid pageNum");
 
-  HPage& image = frame.GetPage();
+  HPage& image = frame.PageToChange();
   image.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
   std::uint32_t count = 0;
   Error error;
@@ -185,9 +185,9 @@ void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::ui
   file.mPagesToFlush.fetch_sub(count, std::memory_order_release);
 }
 
-void HPage::CopyForFlush() noexcept { HBEngine::sEngine->GetCacheMgr()->CopyForFlush(*this); }
+void HPage::CopyForFlush() const noexcept { HBEngine::sEngine->GetCacheMgr()->CopyForFlush(*this); }
 
-void HCacheMgr::CopyForFlush(HPage& page) noexcept {
+void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
   if (page.BeginCopy()) {
     HFrame const& frame = HFrame::OfPage(page);
     alignas(64) unsigned char block[HPage::kBlockSize];
@@ -397,7 +397,7 @@ void HFrame::SetDirty() {
     HCacheMgr::sDirtyCount.fetch_add(1, std::memory_order_relaxed);
     file->NoteChangedFrame(this);
   }
-  GetPage().SetModificationCount(file->IncrementSCN());
+  PageToChange().SetModificationCount(file->IncrementSCN());
 }
 
 void HFrame::TLRSetDirty() {

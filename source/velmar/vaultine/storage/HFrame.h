@@ -24,7 +24,8 @@ public:
 
   HBFile* GetFile() const noexcept { return mFile.load(std::memory_order_relaxed); }
   std::uint32_t GetPageNumber() const noexcept { return mPageNumber.load(std::memory_order_relaxed); }
-  HPage& GetPage() const noexcept { return *reinterpret_cast<HPage*>(PageRoom()); }
+  // To change it: HPageChange.h.
+  HPage const& GetPage() const noexcept { return *reinterpret_cast<HPage const*>(PageRoom()); }
   std::uint64_t GetSCN() const noexcept { return GetPage().GetModificationCount(); }
 
   // Marks the page as changed and stamps it with the file's next change sequence number.
@@ -43,6 +44,8 @@ public:
 
 private:
   friend class HCacheMgr;
+  friend class HPageChange;
+  HPage& PageToChange() const noexcept { return *reinterpret_cast<HPage*>(PageRoom()); }
 
   // Frames stand at the front of their slab, their pages behind them in the same order. So a page can be on
   // its way to the processor before the frame is, and the whole slab fits into one huge page.

@@ -219,18 +219,18 @@ public:
 
   // A flush takes a page as it is at one moment, and converts it later. Until then the page is marked, and
   // whoever changes it copies it first: each member that changes something begins with BeforeChange.
-  void AwaitFlush() noexcept { mFlushMark.store(kAwaitsFlush, std::memory_order_release); }
-  void BeforeChange() noexcept {
+  void AwaitFlush() const noexcept { mFlushMark.store(kAwaitsFlush, std::memory_order_release); }
+  void BeforeChange() const noexcept {
     if (mFlushMark.load(std::memory_order_acquire) != kNotMarked) [[unlikely]]
       CopyForFlush();
   }
   // True for the one thread that is to convert the page, and then tells when it has.
-  bool BeginCopy() noexcept {
+  bool BeginCopy() const noexcept {
     std::uint8_t awaits = kAwaitsFlush;
     return mFlushMark.compare_exchange_strong(awaits, kBeingCopied, std::memory_order_acquire);
   }
   bool IsBeingCopied() const noexcept { return mFlushMark.load(std::memory_order_acquire) == kBeingCopied; }
-  void EndCopy() noexcept { mFlushMark.store(kNotMarked, std::memory_order_release); }
+  void EndCopy() const noexcept { mFlushMark.store(kNotMarked, std::memory_order_release); }
 
   std::uint64_t GetModificationCount() const noexcept { return mModCount; }
   void SetModificationCount(std::uint64_t count) noexcept {
@@ -373,7 +373,7 @@ private:
 
   HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint16_t slotCapacity) noexcept;
 
-  void CopyForFlush() noexcept;  // by the cache, which alone marks pages
+  void CopyForFlush() const noexcept;  // by the cache, which alone marks pages
 
   unsigned char* Area() const noexcept { return mImage + kHeaderSize; }
   HSlot& Slot(HSlotPos pos) const noexcept { return mSlots[mStart[pos.level] + pos.index]; }
@@ -409,7 +409,7 @@ private:
   std::uint16_t mNodeAreaSize = 0;
   std::uint16_t mLevel = 0;
   std::uint16_t mSlotCapacity = 0;
-  std::atomic<std::uint8_t> mFlushMark{kNotMarked};
+  mutable std::atomic<std::uint8_t> mFlushMark{kNotMarked};
   std::uint16_t mStart[kMostLevels + 3] =
       {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache
