@@ -8,6 +8,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "vaultine/cursors/DBCursors.h"
+#include "vaultine/index/DBIndexes.h"
 
 namespace Velmar {
 
@@ -28,6 +29,7 @@ protected:
   };
 
   void SetUp() override {
+    InstallIndexes();
     InstallCursors();
     ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
     DBSchema schema(*file);

@@ -143,5 +143,47 @@ TEST_F(DBIndexTreeTest, FollowsChangesAsIfBuiltAfresh) {
   }
 }
 
+// Records come, change and go, some of it is given up, and a kind of the index is added in the midst of it.
+TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
+  std::mt19937 random(11);
+  char16_t const* const names[] = {u"Ada", u"Łódź", u"Ada Lovelace", u"", u"東京\rAda"};
+  for (int round = 0; round < 40; ++round) {
+    if (round == 10) ASSERT_EQ(Customer().BuildIndexIfMissing(DBField::kIndexed), 0);
+    if (round == 20)
+      ASSERT_EQ(Customer().BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByWord)), 0);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < 5; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", names[random() % 5]), 0);
+    }
+    DBRecordCursor other(*file, orders);
+    while (other.GetNext()) {
+      unsigned const choice = random() % 8;
+      if (choice == 0) ASSERT_EQ(other.Delete(transaction), 0);
+      if (choice == 1) ASSERT_EQ(Put(other, transaction, u"Customer", names[random() % 5]), 0);
+      if (choice == 2) ASSERT_EQ(Put(other, transaction, u"Quantity", u"7"), 0);
+    }
+    if (random() % 4 == 0) {
+      transaction.Abort();
+    } else {
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+  }
+  DBIndexTree const index = Index();
+  ASSERT_EQ(index.GetKinds(), 0b0011);
+  std::vector<std::pair<Entries, std::pair<std::int64_t, std::int64_t>>> kept;
+  auto const note = [&] {
+    for (DBIndexTree::IndexKind const kind : {DBIndexTree::kByValue, DBIndexTree::kByWord})
+      kept.emplace_back(GetEntries(index, kind), GetCounts(index, kind));
+  };
+  note();
+  ASSERT_EQ(Build(0b0011), 0);
+  note();
+  EXPECT_FALSE(kept[0].first.empty());
+  EXPECT_EQ(kept[0], kept[2]);
+  EXPECT_EQ(kept[1], kept[3]);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -15,6 +15,7 @@
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/cursors/DBCursors.h"
+#include "vaultine/index/DBIndexes.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
@@ -78,6 +79,7 @@ bool VaultineController::StartServices() {
   DBCalcScan::Setup();
   InstallFormulas();
   InstallFiles();
+  InstallIndexes();
   InstallCursors();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
@@ -83,7 +85,6 @@ public:
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
         needsRecords = true;
       }
-      // NOT BUILT YET: indexes
     }
     std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> dependents;
     if (!changed.empty()) DBDepend::ExpandDependencyList(mFields, changed, false, dependents);
@@ -95,6 +96,7 @@ public:
         error = ChangeRecords(ReadList(list), dependents);
       }
     }
+    if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
     static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
     if (takesLock)
@@ -103,6 +105,24 @@ public:
   }
 
 private:
+  // Of fields whose values or definitions are others now.
+  DBError ChangeIndexes(std::vector<ListedField> const& fields,
+                        std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
+    constexpr std::uint32_t kChangesIndex = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex |
+                                            DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
+                                            DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
+    std::set<HBSerialKey<5>> changed;
+    for (ListedField const& field : fields) {
+      if (field.operations & kChangesIndex) changed.insert(field.key);
+    }
+    for (auto const& [number, trigger] : dependents) changed.insert(trigger.field);
+    DBError error;
+    for (HBSerialKey<5> const& key : changed) {
+      if (DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key)); error == 0) error = failure;
+    }
+    return error;
+  }
+
   void DeleteGlobals(HBSerialKey<5> const& field) {
     HBKey<15> path;
     path.Concat(mTable, KGlobal);

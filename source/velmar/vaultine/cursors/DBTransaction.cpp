@@ -467,8 +467,6 @@ DBError DBTransaction::LockIndexes(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   for (auto& [key, table] : file.tables) {
     if (IsTempTableKey(key)) continue;
-    table.follower = DBRecordFollower::Make(fileUser, key, mId);
-    if (!table.follower) continue;
     bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
     HBKey<15> path;
     path.Concat(key, KIndex);
@@ -479,6 +477,9 @@ DBError DBTransaction::LockIndexes(File& file) {
       table.indexLock.reset();
       return error;
     }
+    // Only now: an index may have been built until here.
+    table.follower = DBRecordFollower::Make(fileUser, key, mId);
+    if (!table.follower) continue;
     DBError const error = table.ForEachChange(
         [](DBRecordFollower& follower, DBRecordChange const& change) { return follower.Check(change); });
     if (error != 0) return error;

@@ -295,7 +295,7 @@ DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
 
 DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
   DBError const error = CanBuildIndexIfMissing(indexOptions);
-  return error == kCanBeBuilt ? DBError(5) : error;  // NOT BUILT YET: indexes
+  return error == kCanBeBuilt ? DBIndexContext::Get().Build(*this, indexOptions) : error;
 }
 
 // --- Which field tells the records apart -------------------------------------------------------------------

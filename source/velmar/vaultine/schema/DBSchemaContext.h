@@ -69,6 +69,23 @@ private:
   static inline DBRecordContext* sInstance = &sNone;
 };
 
+// And of indexes.
+class DBIndexContext {
+public:
+  static DBIndexContext& Get() noexcept { return *sInstance; }
+  static void Install(DBIndexContext* context) noexcept { sInstance = context ? context : &sNone; }
+  virtual ~DBIndexContext() = default;
+  // Builds kinds of a field's index that are missing, and notes them in its definition. 303: somebody changes the field.
+  virtual DBError Build(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
+  // Makes the index what the field's definition asks for, of all its records or none. The caller has locked the table.
+  virtual DBError Rebuild(DBField const& /*field*/) { return 0; }
+
+private:
+  static DBIndexContext sNone;
+  static inline DBIndexContext* sInstance = &sNone;
+};
+
+inline DBIndexContext DBIndexContext::sNone;
 inline DBFormulaContext DBFormulaContext::sNone;
 inline DBRecordContext DBRecordContext::sNone;
 
