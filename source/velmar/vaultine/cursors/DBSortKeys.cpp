@@ -1,0 +1,171 @@
+#include "vaultine/cursors/DBSortKeys.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "support/Collation.h"
+#include "support/TextIterator.h"
+#include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/schema/DBSchemaContext.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kMissing = 10;
+constexpr std::size_t kMarkedLevels = 8;
+
+}  // namespace
+
+DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
+  DBFileUser& fileUser = rows.GetFileUser();
+  for (DBSortSpec::Entry const& entry : spec.GetEntries()) {
+    DBFieldSpec const& field = entry.GetFieldSpec();
+    DBFieldCatalog& fields = fileUser.GetTableProxy(field.GetTableKey()).GetFieldCatalog();
+    Level level{field,
+                {},
+                std::make_shared<DBField>(fields, field.GetFieldKey()),
+                kDataNone,
+                entry.GetLocaleOverride(),
+                entry.GetSortOrder() == DBSortSpec::Entry::kDescending};
+    field.GetFieldRepetitionKey(level.value);
+    level.type = level.field->GetDataType();
+    if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
+    mLevels.push_back(std::move(level));
+  }
+  mHasChanges = fileUser.GetSession().GetTransactionList().GetCount() > 0;
+  mReadsFile = MayReadFile(spec);
+}
+
+DBSortKeys::DBSortKeys(DBSortKeys const& other)
+    : mRows(other.mRows),
+      mLevels(other.mLevels),
+      mReadsFile(other.mReadsFile),
+      mHasChanges(other.mHasChanges) {}
+
+bool DBSortKeys::MayReadFile(DBSortSpec const& spec) const {
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  for (std::size_t i = 0; i < mLevels.size(); ++i) {
+    Level const& level = mLevels[i];
+    bool const isStored = level.field->GetFieldType() != DBField::kUntyped &&
+                          level.field->GetFieldType() != DBField::kSummary && level.type != kDataContainer &&
+                          !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
+    if (!isStored || &fileUser.GetTableProxy(level.spec.GetTableKey()) != &proxy ||
+        level.field->GetAccessLevel() < DBField::kReadOnly ||
+        !spec.GetEntries()[i].GetValueListKey().IsEmpty()) {
+      return false;
+    }
+  }
+  return !DBRecordContext::Get().MakeAccessFilter(fileUser, mRows.GetTableKey());
+}
+
+DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& value) {
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (!mReadsFile) {
+    if (!mCursor) mCursor = mRows.MakeCursor();
+    mCursor->Set(row);
+    return mCursor->GetData(value, level.spec, *level.field, 0);
+  }
+  if (mHasChanges) {
+    if (DBRowValues const* const changed = proxy.FindWorkingValues(row)) {
+      DBRowValues::Value const* const found = changed->Find(level.value);
+      // Calculations that wait, and long values, are the cursor's business.
+      bool const isPlain = changed->stale.empty() && (!found || found->kind != DBRowValues::kInFile);
+      if (!isPlain) {
+        DBRecordCursor cursor(std::static_pointer_cast<DBRecordSet>(mRows.shared_from_this()), row);
+        return cursor.GetData(value, level.spec, *level.field, 0);
+      }
+      if (found) {
+        return found->kind == DBRowValues::kDeleted
+                   ? DBError(kMissing)
+                   : value.LoadBytes(fileUser, changed->GetBytes(*found), level.type);
+      }
+    }
+  }
+  if (!mRecords.IsAssociated()) {
+    HBKey<15> path;
+    path.Concat(proxy.GetTableKey(), KItems);
+    HBFile* const file = IsTempTableKey(proxy.GetTableKey()) ? fileUser.GetTempFile()
+                                                             : static_cast<HBFile*>(fileUser.GetMainFile());
+    mRecords.GetAnchor(file, path);
+  }
+  HBKey<20> path;
+  path.Concat(row, level.value);
+  return value.Load(fileUser, mRecords, path, level.type, 0, proxy.GetTableKey());
+}
+
+// A text is sorted from its first word on.
+bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
+  DBError const error = Read(level, row, *mValue);
+  bool isWhole = true;
+  if (error != 0 && error != kMissing) {
+    key = DBMetaTree::KInvalidEntry;
+  } else if (error == kMissing || mValue->IsEmpty()) {
+    key = DBMetaTree::KNullEntry;
+  } else if (level.type == kDataNumber && mValue->IsTyped(level.type)) {
+    static_cast<HBAbstractKey&>(key) = DBFixPtKey(mValue->GetAsNumber(), level.isDescending);
+    return true;
+  } else {
+    Locale const locale =
+        level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : mValue->GetLocale();
+    TextIterator text(mValue->GetAsText().View(), locale);
+    if (text.GetNextValue() && text.GetNextWord()) {
+      return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(),
+                                          DBMetaTree::kSortText, level.isDescending, 0);
+    }
+    key = DBMetaTree::KNullEntry;
+  }
+  if (level.isDescending) key.Invert();
+  return isWhole;
+}
+
+void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
+  std::size_t const marks = keys.size();
+  keys.push_back(0);
+  HBKey<255> key;
+  for (std::size_t i = 0; i < mLevels.size(); ++i) {
+    bool const isWhole = MakeKey(key, mLevels[i], row) || mLevels[i].type != kDataText;
+    if (!isWhole && i < kMarkedLevels) keys[marks] = static_cast<char>(keys[marks] | 1 << i);
+    unsigned char const* const raw = key.GetKeyString();
+    keys.append(reinterpret_cast<char const*>(raw + 1), raw[1] + 1u);
+  }
+}
+
+int DBSortKeys::Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
+  unsigned const cut = static_cast<unsigned char>(*a++) & static_cast<unsigned char>(*b++);
+  int const count = static_cast<int>(mLevels.size());
+  for (int i = 0; i < count; ++i) {
+    unsigned const lengthA = static_cast<unsigned char>(*a++);
+    unsigned const lengthB = static_cast<unsigned char>(*b++);
+    int order = std::memcmp(a, b, std::min(lengthA, lengthB));
+    if (order == 0) order = static_cast<int>(lengthA) - static_cast<int>(lengthB);
+    if (order == 0 && i < static_cast<int>(kMarkedLevels) && (cut >> i & 1))
+      order = CompareTexts(mLevels[i], rowA, rowB);
+    if (order != 0) return order < 0 ? i - count : count - i;
+    a += lengthA;
+    b += lengthB;
+  }
+  return 0;
+}
+
+// Beyond their keys.
+int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB) {
+  auto const read = [&](std::uint64_t row) {
+    if (Read(level, HBSerialKey<9>(row), *mValue) != 0) return unistring();
+    std::u16string_view const text = mValue->GetAsText().View();
+    TextIterator iterator(text, Locale(Locale::FixedInternationals(level.language)));
+    return iterator.GetNextValue() && iterator.GetNextWord() ? unistring(text.substr(iterator.GetWordBegin()))
+                                                             : unistring();
+  };
+  unistring const a = read(rowA);
+  int const order = CompareCollation(level.language, a, read(rowB));
+  return level.isDescending ? -order : order;
+}
+
+}  // namespace Velmar

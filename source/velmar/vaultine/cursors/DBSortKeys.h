@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "DBField.h"
+#include "DBRecordCursor.h"
+#include "DBSortSpec.h"
+
+namespace Velmar {
+
+// Makes the bytes by which the rows of a set are sorted. First a byte with a bit for each of the first eight
+// levels whose key was cut; then for each level, the most significant first, the length of its key and the
+// key's bytes. For one thread.
+class DBSortKeys {
+public:
+  DBSortKeys(DBRowSet& rows, DBSortSpec const& spec);
+  DBSortKeys(DBSortKeys const& other);  // for another thread
+  DBSortKeys& operator=(DBSortKeys const&) = delete;
+
+  // Whether any number of threads may make keys at once. That needs fields which the records have stored, and
+  // which their user may see in all of them, and a session that changes none.
+  bool MayRunInParallel() const noexcept { return mReadsFile && !mHasChanges; }
+  void Append(std::string& keys, HBSerialKey<9> const& row);
+  // The most significant level in which two rows differ, counted down to 1, and 0 when they don't; negative
+  // when the first one comes before.
+  int Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB);
+  // All rows differ, if only by their ids.
+  bool IsBefore(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
+    int const order = Compare(a, rowA, b, rowB);
+    return order != 0 ? order < 0 : rowA < rowB;
+  }
+
+private:
+  struct Level {
+    DBFieldSpec spec;
+    HBKey<10> value;  // its key in a record
+    std::shared_ptr<DBField> field;
+    DBDataType type;
+    Locale::Type language;
+    bool isDescending;
+  };
+  bool MayReadFile(DBSortSpec const& spec) const;
+  DBError Read(Level const& level, HBSerialKey<9> const& row, DBData& value);
+  bool MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row);  // false when it was cut
+  int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);
+
+  DBRowSet& mRows;
+  std::vector<Level> mLevels;
+  bool mReadsFile = false;
+  bool mHasChanges = false;  // some transaction of the session holds records
+  std::unique_ptr<DBCursor> mCursor;
+  HBPosition mRecords;
+  DBTempDataPtr mValue;
+};
+
+}  // namespace Velmar

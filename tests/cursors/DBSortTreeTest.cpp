@@ -1,0 +1,137 @@
+#include "DBSortTree.h"
+
+#include <algorithm>
+#include <random>
+
+#include "Shop.h"
+#include "support/Task.h"
+
+namespace Velmar {
+namespace {
+
+class DBSortTreeTest : public Shop {
+protected:
+  DBSortSpec::Entry By(char16_t const* name, bool isDescending = false,
+                       Locale::Type language = Locale::kNone) {
+    DBFieldSpec const field(orders, FieldOf(DBRecordCursor(*file, orders), name).GetKey());
+    return {isDescending ? DBSortSpec::Entry::kDescending : DBSortSpec::Entry::kAscending,
+            field,
+            KNull,
+            {},
+            language};
+  }
+  void AddOrders(std::vector<std::pair<unistring, unistring>> const& customersAndQuantities) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (auto const& [customer, quantity] : customersAndQuantities) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", customer), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", quantity), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  static std::vector<std::uint64_t> GetRows(DBSortTree const& tree) {
+    std::vector<std::uint64_t> rows;
+    HBSerialKey<9> row;
+    for (std::int64_t place = 1; tree.GetRow(place, row); ++place) rows.push_back(row.GetValue());
+    return rows;
+  }
+  std::vector<std::uint64_t> Sort(std::vector<DBSortSpec::Entry> const& entries) {
+    DBSortSpec spec;
+    for (DBSortSpec::Entry const& entry : entries) spec.Add(entry);
+    std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+    DBSortTree tree(*all, spec);
+    Task task(130, Task::kCancellable, 0, 0);
+    EXPECT_EQ(tree.Build(all->GetRowIdList(), task), 0);
+    return GetRows(tree);
+  }
+};
+
+using Rows = std::vector<std::uint64_t>;
+
+TEST_F(DBSortTreeTest, SortsByLanguagesKindsAndDirections) {
+  unistring const longText(400, u'x');
+  AddOrders({{u"Örebro", u"10"},
+             {u"Zagreb", u"9"},
+             {u"", u""},
+             {u"Orlando", u"-1"},
+             {longText + u"b", u"10"},
+             {longText + u"a", u"10"},
+             {u"  zagreb", u"x"}});
+  Locale::Type const swedish = Locale::kSwedish;
+  Locale::Type const german = Locale::kGerman;
+  EXPECT_EQ(Sort({By(u"Customer", false, german)}), (Rows{3, 1, 4, 6, 5, 2, 7}));
+  EXPECT_EQ(Sort({By(u"Customer", false, swedish)}), (Rows{3, 4, 6, 5, 2, 7, 1}));
+  EXPECT_EQ(Sort({By(u"Customer", true, swedish)}), (Rows{1, 2, 7, 5, 6, 4, 3}));
+  EXPECT_EQ(Sort({By(u"Quantity")}), (Rows{3, 4, 2, 1, 5, 6, 7}));
+  EXPECT_EQ(Sort({By(u"Quantity", true), By(u"Customer")}), (Rows{7, 1, 6, 5, 2, 4, 3}));
+}
+
+// Against a plain vector: places, groups at each level, rows that come and go.
+TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
+  std::mt19937 random(3);
+  char16_t const* const customers[] = {u"Ada", u"Ben", u"Cleo", u"Dora", u"Eve"};
+  std::vector<std::pair<unistring, unistring>> data;
+  for (int i = 0; i < 6000; ++i) {
+    data.emplace_back(customers[random() % 5], unistring::FromASCII(std::to_string(random() % 20)));
+  }
+  AddOrders(data);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  spec.Add(By(u"Quantity"));
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  DBSortTree tree(*all, spec);
+  Task task(130, Task::kCancellable, 0, 0);
+  ASSERT_EQ(tree.Build(all->GetRowIdList(), task), 0);
+
+  auto const keyOf = [&](std::uint64_t row) {
+    auto const& [customer, quantity] = data[row - 1];
+    return std::pair(customer.ToUTF8(), std::stoi(quantity.ToUTF8()));
+  };
+  Rows rows(data.size());
+  for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = i + 1;
+  auto const isBefore = [&](std::uint64_t a, std::uint64_t b) {
+    return std::pair(keyOf(a), a) < std::pair(keyOf(b), b);
+  };
+  std::sort(rows.begin(), rows.end(), isBefore);
+  ASSERT_EQ(GetRows(tree), rows);
+
+  for (int i = 0; i < 500; ++i) {
+    if (random() % 2) {
+      std::size_t const at = random() % rows.size();
+      ASSERT_EQ(tree.Remove(HBSerialKey<9>(rows[at])), static_cast<std::int64_t>(at + 1));
+      rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(at));
+    } else {
+      std::uint64_t const row = random() % data.size() + 1;
+      if (std::binary_search(rows.begin(), rows.end(), row, isBefore)) continue;
+      auto const place = rows.insert(std::lower_bound(rows.begin(), rows.end(), row, isBefore), row);
+      ASSERT_EQ(tree.Add(HBSerialKey<9>(row)), place - rows.begin() + 1);
+    }
+  }
+  ASSERT_EQ(GetRows(tree), rows);
+
+  auto const isGroupBegin = [&](std::int64_t place, int level) {
+    if (place <= 1) return true;
+    auto const a = keyOf(rows[static_cast<std::size_t>(place - 2)]);
+    auto const b = keyOf(rows[static_cast<std::size_t>(place - 1)]);
+    return level == 2 ? a.first != b.first : a != b;
+  };
+  auto const count = static_cast<std::int64_t>(rows.size());
+  for (int i = 0; i < 300; ++i) {
+    auto const place = static_cast<std::int64_t>(random() % rows.size() + 1);
+    for (int const level : {1, 2}) {
+      std::int64_t begin = place;
+      while (!isGroupBegin(begin, level)) --begin;
+      std::int64_t next = place + 1;
+      while (next <= count && !isGroupBegin(next, level)) ++next;
+      std::int64_t previous = begin - 1;
+      while (previous > 0 && !isGroupBegin(previous, level)) --previous;
+      ASSERT_EQ(tree.GetGroupBegin(place, level), begin);
+      ASSERT_EQ(tree.GetNextGroup(place, level), next > count ? 0 : next);
+      ASSERT_EQ(tree.GetPrevGroup(place, level), previous);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
