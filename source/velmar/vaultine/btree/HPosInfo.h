@@ -124,8 +124,8 @@ private:
   // Data pages.
   static HSlotPos InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
                               bool withList);
-  template <class Change>
-  bool ChangePage(std::int32_t room, Change const& change);
+  template <class Action>
+  bool ChangePage(std::int32_t room, Action const& change);
   bool MakeRoomForNext(Search const& search);
   bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
   template <class Put>

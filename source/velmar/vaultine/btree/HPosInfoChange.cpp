@@ -50,8 +50,8 @@ HSlotPos HPosInfo::InsertChain(HPageChange page, Search const& search, void cons
 // Makes a change that needs more room than it frees. It is told the page to work on and answers with the node
 // that it made or moved. Afterwards the walker may stand in another page than that node. False when the whole
 // file is needed.
-template <class Change>
-bool HPosInfo::ChangePage(std::int32_t room, Change const& change) {
+template <class Action>
+bool HPosInfo::ChangePage(std::int32_t room, Action const& change) {
   if (GetPage().HasRoom(room)) {
     change(HPageChange(*mFrame));
     return true;

@@ -1,0 +1,341 @@
+// Indexes and sorted sets beside SQLite, with the same million records, the same cache and texts in German
+// order on both sides: ICU compares them there. SQLite keeps a write-ahead log, so that both survive a kill.
+#include <sqlite3.h>
+#include <unicode/ucol.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Benchmark.h"
+#include "DBFieldCatalog.h"
+#include "DBIndexTree.h"
+#include "DBMetaTree.h"
+#include "DBRecordCursor.h"
+#include "DBRidList.h"
+#include "DBSession.h"
+#include "DBSortTree.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "VaultineController.h"
+#include "support/Task.h"
+
+using namespace Velmar;
+
+namespace {
+
+constexpr int kRecords = 1'000'000;
+constexpr int kBatch = 1'000;
+constexpr int kLookups = 100'000;
+constexpr int kChanges = 100'000;
+constexpr std::uint32_t kCacheKB = 400 << 10;
+
+void Check(bool condition, char const* what) {
+  if (condition) return;
+  std::fprintf(stderr, "%s\n", what);
+  std::_Exit(1);
+}
+
+// The same for both: some 60,000 names, and numbers of which most are different.
+struct Data {
+  Data() {
+    char const* const syllables[] = {"mar", "lö", "ben", "ta", "sü",  "ko", "ri",   "Han",
+                                     "del", "vé", "ro",  "Na", "ßen", "ul", "gard", "o"};
+    std::mt19937 random(7);
+    for (int i = 0; i < kRecords + kChanges; ++i) {
+      std::string name;
+      for (int part = 0; part < 4; ++part) name += syllables[random() % 16];
+      names.push_back(name);
+      numbers.push_back(static_cast<int>(random() % 2'000'000));
+      groups.push_back(static_cast<int>(random() % 100));
+    }
+  }
+  std::vector<std::string> names;
+  std::vector<int> numbers;
+  std::vector<int> groups;
+};
+
+class OurStore {
+public:
+  OurStore(std::string const& path, Data const& data) : mData(data) {
+    Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
+          "can't create a file");
+    DBSchema schema(*mFile);
+    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    Check(table.Create() == 0 && table.SetName(u"People") == 0 && table.Commit() == 0,
+          "can't create a table");
+    mTable = HBSerialKey<5>(table.GetKey());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
+    Check(fields.Open() == 0, "can't open the fields");
+    for (auto const& [name, type] :
+         {std::pair(u"Name", kDataText), {u"Number", kDataNumber}, {u"Group", kDataNumber}}) {
+      DBField field(fields, KUnknown);
+      Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(type);
+      if (type == kDataText) field.SetIndexLanguage(Locale::kGerman);
+      Check(field.Commit() == 0, "can't commit a field");
+      mKeys.emplace_back(field.GetKey());
+    }
+    Check(schema.Commit() == 0, "can't commit the schema");
+    DBFieldCatalog& committed = mFile->GetTableProxy(mTable).GetFieldCatalog();
+    for (HBSerialKey<5> const& key : mKeys) mFields.push_back(std::make_unique<DBField>(committed, key));
+  }
+  ~OurStore() { mFields.clear(); }
+
+  void Create(int from, int to) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*mFile, mTable);
+    for (int i = from; i < to; ++i) {
+      Check(cursor.Create(transaction) == 0, "can't create a record");
+      PutAll(cursor, transaction, i);
+      if (i % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
+    }
+    Check(transaction.Commit() == 0, "can't commit");
+  }
+  void Change(std::vector<int> const& rows) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*mFile, mTable);
+    for (int i = 0; i < static_cast<int>(rows.size()); ++i) {
+      cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(rows[i] + 1)));
+      PutAll(cursor, transaction, kRecords + i);
+      if (i % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
+    }
+    Check(transaction.Commit() == 0, "can't commit");
+  }
+  void Build(int field) {
+    Check(mFields[field]->BuildIndexIfMissing(DBField::kIndexed) == 0, "can't build an index");
+  }
+  std::int64_t LookUp(std::vector<int> const& rows) {
+    HBPosition index;
+    Check(DBIndexTree::GetIndexPosition(index, mFile->GetMainFile(), mTable, mKeys[1], DBIndexTree::kByValue),
+          "no index");
+    std::int64_t found = 0;
+    for (int const row : rows) found += CountRows(index, DBFixPtKey(mData.numbers[row], false));
+    return found;
+  }
+  std::int64_t LookUpRanges(std::vector<int> const& rows) {
+    HBPosition index;
+    Check(DBIndexTree::GetIndexPosition(index, mFile->GetMainFile(), mTable, mKeys[1], DBIndexTree::kByValue),
+          "no index");
+    std::int64_t found = 0;
+    for (int const row : rows) {
+      DBFixPtKey const first(mData.numbers[row], false);
+      DBFixPtKey const last(mData.numbers[row] + 200, false);
+      found += CountRows(index, first);
+      HBKey<255> key;
+      while (index.GetNext(key) != HBPosition::kNoNode && !(last < key)) found += CountRows(index, key);
+    }
+    return found;
+  }
+  std::uint64_t Sort() {
+    DBSortSpec spec;
+    spec.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(mTable, mKeys[2])});
+    spec.Add({DBSortSpec::Entry::kDescending, DBFieldSpec(mTable, mKeys[0])});
+    std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*mFile, mTable);
+    DBSortTree tree(*all, spec);
+    Task task(130, Task::kCancellable, 0, 0);
+    Check(tree.Build(all->GetRowIdList(), task) == 0, "can't sort");
+    std::uint64_t sum = 0;
+    HBSerialKey<9> row;
+    for (std::int64_t place = 1; tree.GetRow(place, row); ++place) sum = sum * 31 + row.GetValue();
+    return sum;
+  }
+
+private:
+  std::int64_t CountRows(HBPosition& index, HBAbstractKey const& key) {
+    std::int64_t count = 0;
+    int const state =
+        index.VisitList(key, [&](HBAbstractKey const&, HBPosition::NodeState, std::string_view bits) {
+          if (bits.empty()) ++count;
+          for (char const byte : bits) count += __builtin_popcount(static_cast<unsigned char>(byte));
+        });
+    if (state >= 0) return count;
+    DBRidList rows(index, key, false);
+    return rows.GetCount();
+  }
+  void PutAll(DBRecordCursor& cursor, DBTransaction& transaction, int i) {
+    DBData value;
+    auto const put = [&](int field) {
+      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
+            "can't put a value");
+    };
+    static_cast<void>(value.SetAsText(unistring::FromUTF8(mData.names[i]), mFile->GetLocale()));
+    put(0);
+    value.SetAsNumber(FixPt(mData.numbers[i]));
+    put(1);
+    value.SetAsNumber(FixPt(mData.groups[i]));
+    put(2);
+  }
+
+  Data const& mData;
+  DBSession mSession;
+  std::shared_ptr<DBFileUser> mFile;
+  HBSerialKey<5> mTable;
+  std::vector<HBSerialKey<5>> mKeys;
+  std::vector<std::unique_ptr<DBField>> mFields;
+};
+
+class SQLiteStore {
+public:
+  SQLiteStore(std::string const& path, Data const& data) : mData(data) {
+    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
+    Run("PRAGMA journal_mode = WAL");
+    Run("PRAGMA synchronous = NORMAL");
+    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
+    UErrorCode status = U_ZERO_ERROR;
+    mCollator = ucol_open("de", &status);
+    Check(U_SUCCESS(status), "no collator");
+    sqlite3_create_collation(mDatabase, "german", SQLITE_UTF8, mCollator,
+                             [](void* collator, int lengthA, void const* a, int lengthB, void const* b) {
+                               UErrorCode status = U_ZERO_ERROR;
+                               return static_cast<int>(ucol_strcollUTF8(
+                                   static_cast<UCollator*>(collator), static_cast<char const*>(a), lengthA,
+                                   static_cast<char const*>(b), lengthB, &status));
+                             });
+    Run("CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT COLLATE german, number INTEGER, grp "
+        "INTEGER)");
+  }
+  ~SQLiteStore() {
+    sqlite3_close(mDatabase);
+    ucol_close(mCollator);
+  }
+  void Create(int from, int to) {
+    sqlite3_stmt* const insert = Prepare("INSERT INTO people (name, number, grp) VALUES (?, ?, ?)");
+    Run("BEGIN");
+    for (int i = from; i < to; ++i) {
+      Bind(insert, i);
+      Step(insert);
+      if (i % kBatch == kBatch - 1) Run("COMMIT; BEGIN");
+    }
+    Run("COMMIT");
+    sqlite3_finalize(insert);
+  }
+  void Change(std::vector<int> const& rows) {
+    sqlite3_stmt* const update = Prepare("UPDATE people SET name = ?, number = ?, grp = ? WHERE id = ?");
+    Run("BEGIN");
+    for (int i = 0; i < static_cast<int>(rows.size()); ++i) {
+      Bind(update, kRecords + i);
+      sqlite3_bind_int64(update, 4, rows[i] + 1);
+      Step(update);
+      if (i % kBatch == kBatch - 1) Run("COMMIT; BEGIN");
+    }
+    Run("COMMIT");
+    sqlite3_finalize(update);
+  }
+  void Build(int field) {
+    char const* const columns[] = {"name", "number", "grp"};
+    Run((std::string("CREATE INDEX by_") + columns[field] + " ON people (" + columns[field] + ")").c_str());
+  }
+  std::int64_t LookUp(std::vector<int> const& rows) {
+    return Select("SELECT count(*) FROM people WHERE number = ?1", rows);
+  }
+  std::int64_t LookUpRanges(std::vector<int> const& rows) {
+    return Select("SELECT count(*) FROM people WHERE number BETWEEN ?1 AND ?1 + 200", rows);
+  }
+  std::uint64_t Sort() {
+    sqlite3_stmt* const select = Prepare("SELECT id FROM people NOT INDEXED ORDER BY grp, name DESC, id");
+    std::uint64_t sum = 0;
+    while (sqlite3_step(select) == SQLITE_ROW)
+      sum = sum * 31 + static_cast<std::uint64_t>(sqlite3_column_int64(select, 0));
+    sqlite3_finalize(select);
+    return sum;
+  }
+
+private:
+  void Run(char const* sql) {
+    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
+  }
+  sqlite3_stmt* Prepare(char const* sql) {
+    sqlite3_stmt* statement = nullptr;
+    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &statement, nullptr) == SQLITE_OK,
+          sqlite3_errmsg(mDatabase));
+    return statement;
+  }
+  void Step(sqlite3_stmt* statement) {
+    Check(sqlite3_step(statement) == SQLITE_DONE, "sqlite: a statement failed");
+    sqlite3_reset(statement);
+  }
+  void Bind(sqlite3_stmt* statement, int i) {
+    sqlite3_bind_text(statement, 1, mData.names[i].data(), static_cast<int>(mData.names[i].size()),
+                      SQLITE_STATIC);
+    sqlite3_bind_int64(statement, 2, mData.numbers[i]);
+    sqlite3_bind_int64(statement, 3, mData.groups[i]);
+  }
+  std::int64_t Select(char const* sql, std::vector<int> const& rows) {
+    sqlite3_stmt* const select = Prepare(sql);
+    std::int64_t found = 0;
+    for (int const row : rows) {
+      sqlite3_bind_int64(select, 1, mData.numbers[row]);
+      Check(sqlite3_step(select) == SQLITE_ROW, "sqlite: can't read");
+      found += sqlite3_column_int64(select, 0);
+      sqlite3_reset(select);
+    }
+    sqlite3_finalize(select);
+    return found;
+  }
+
+  Data const& mData;
+  sqlite3* mDatabase = nullptr;
+  UCollator* mCollator = nullptr;
+};
+
+// What each of the two takes for the same work, which has to give the same.
+template <class Work>
+void Compare(char const* row, int count, OurStore& ours, SQLiteStore& theirs, Work&& work) {
+  auto const time = [&](auto& store) {
+    auto const start = std::chrono::steady_clock::now();
+    std::int64_t const result = work(store);
+    return std::pair(
+        result,
+        std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count);
+  };
+  auto const [ourResult, ourTime] = time(ours);
+  auto const [theirResult, theirTime] = time(theirs);
+  if (ourResult != theirResult)
+    std::fprintf(stderr, "%s: the two give different results: %lld, %lld\n", row,
+                 static_cast<long long>(ourResult), static_cast<long long>(theirResult));
+  PrintRow(row, "sqlite", ourTime, theirTime, theirTime / ourTime);
+}
+
+}  // namespace
+
+int main() {
+  std::string folder = std::filesystem::temp_directory_path() / "velmar-indexes-XXXXXX";
+  Check(mkdtemp(folder.data()) != nullptr, "can't make a folder");
+  Data const data;
+  std::vector<int> rows(kLookups);
+  std::mt19937 random(11);
+  for (int& row : rows) row = static_cast<int>(random() % (kRecords - kChanges));
+  {
+    VaultineController controller;
+    controller.Start(true, kCacheKB, nullptr, false, false);
+    OurStore ours(folder + "/ours.jkd12", data);
+    SQLiteStore theirs(folder + "/theirs.db", data);
+    auto const change = [&](char const* row, int count, auto&& work) {
+      Compare(row, count, ours, theirs, [&](auto& store) {
+        work(store);
+        return std::int64_t{0};
+      });
+    };
+    change("create_without_indexes", kRecords - kChanges,
+           [&](auto& store) { store.Create(0, kRecords - kChanges); });
+    change("build_index_of_texts", kRecords, [](auto& store) { store.Build(0); });
+    change("build_index_of_numbers", kRecords, [](auto& store) { store.Build(1); });
+    change("build_index_of_few_values", kRecords, [](auto& store) { store.Build(2); });
+    change("create_with_3_indexes", kChanges,
+           [&](auto& store) { store.Create(kRecords - kChanges, kRecords); });
+    Compare("look_up_value", kLookups, ours, theirs, [&](auto& store) { return store.LookUp(rows); });
+    Compare("look_up_range_of_100_rows", kLookups, ours, theirs,
+            [&](auto& store) { return store.LookUpRanges(rows); });
+    Compare("sort_by_2_fields", kRecords, ours, theirs,
+            [](auto& store) { return static_cast<std::int64_t>(store.Sort()); });
+    change("change_with_3_indexes", kChanges, [&](auto& store) { store.Change(rows); });
+  }
+  std::filesystem::remove_all(folder);
+}
