@@ -190,11 +190,13 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (mLock && mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(); error != 0) return error;
   }
+  // This waits for whoever changes the catalog's data, who needs the file's lock to end it. So it comes
+  // first.
+  bool wasOpen = false;
+  DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   // One piece for whoever writes the file to the disk meanwhile.
   DBFile* const file = mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr;
   if (file) file->WriterGrab();
-  bool wasOpen = false;
-  DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error == 0) {
     HBPosition root = GetRoot();
     if (mInCatalogLock) {
