@@ -7,6 +7,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "Engine.h"
+#include "support/ApplicationInfo.h"
 
 namespace Velmar {
 namespace {
@@ -319,6 +320,7 @@ TEST_F(DBUserAccountTest, OlderPasswordsAreReadAndRewritten) {
 // One byte each, changed behind the engine's back.
 TEST_F(DBUserAccountTest, RefusesFilesWithForeignChanges) {
   HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
+  int const type = ApplicationInfo::GetApplicationType();
   HBSerialKey<7> const reauthenticate =
       file->GetPrivilegeExtensionsCatalog().GetKeyByName(u"qnreauthenticate10");
   struct {
@@ -341,10 +343,12 @@ TEST_F(DBUserAccountTest, RefusesFilesWithForeignChanges) {
     path.Concat(c.catalog, KItems, c.member, HBKey<2>(c.value));
     auto const flip = [&] {
       std::shared_ptr<DBFileUser> open;
+      ApplicationInfo::SetApplicationType(3);  // a server gets into its own files
       ASSERT_EQ(session.OpenFileUser(open, engine.GetPath(), nullptr,
                                      DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator),
                                      HBFile::kOpenIgnoreConvAndTampering),
                 0);
+      ApplicationInfo::SetApplicationType(type);
       HBPosition root(open->GetMainFile(), KNull);
       unsigned char bytes[64];
       std::uint32_t size = 0;

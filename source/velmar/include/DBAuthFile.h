@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "DBCatalog.h"
+#include "DBSecurityCatalog.h"
 #include "support/DateTime.h"
 #include "support/Digest.h"
 #include "support/Random.h"
@@ -56,7 +56,7 @@ protected:
 };
 
 // Who may open a file by referring to it from another one, and which others the file itself may open.
-class VELMAR_EXPORT DBAuthFileCatalog : public DBCatalog {
+class VELMAR_EXPORT DBAuthFileCatalog : public DBSecurityCatalog {
 public:
   explicit DBAuthFileCatalog(DBFileUser& fileUser);
 

@@ -53,6 +53,9 @@ public:
   virtual void Abort();
   virtual DBError Create();  // its node, in a new file or for a new table; it stays open
   virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
+  // Whether the file user may put this member in place as it is now, or delete it; or the catalog's own data,
+  // without a member. Asked for every change, wherever it comes from. 207: no.
+  virtual DBError MayStore(DBCatalogMember const* /*member*/, bool /*deleting*/) { return 0; }
 
   virtual std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) = 0;
   bool MemberExists(HBAbstractKey const& key) const;
@@ -81,6 +84,8 @@ protected:
   void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
   virtual void DoAbortProcessing() {}
+  // What Validate asks of the whole catalog, for a member that changes by itself.
+  virtual DBError ValidateChange(DBCatalogMember const& /*member*/, bool /*deleting*/) { return 0; }
   // A list in its data that is large and follows from the rest: an edit begins without it and stores the
   // entries that it made, or deletes those that it left empty.
   virtual HBKey<2> GetDerivedListKey() const { return KNull; }

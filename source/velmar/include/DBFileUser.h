@@ -52,6 +52,9 @@ public:
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
+  // What the opening asked for that made it: HBFile's opening flags. The file may have been opened with
+  // others.
+  std::uint32_t GetOpeningFlags() const noexcept { return mOpeningFlags; }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
   // An error of the disk closes the file too.
   bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
@@ -104,8 +107,19 @@ public:
   void SetAuthenticationInfo(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
+  // Those of an account; without one there are none.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
-  virtual bool HasGlobalAccess() const;
+  // Why everything is allowed, whatever the privilege set says. This is decided here alone.
+  enum AllAccess : std::uint8_t {
+    kNotAll,  // the privilege set decides, and before a login nothing is allowed
+    kNothingOpen,
+    kFullAccessSet,
+    kEngineWork,     // see FullAccess
+    kAccessFormula,  // the thread finds out about somebody's access
+    kCursorIgnoresPrivileges,
+  };
+  AllAccess GetAllAccess(std::uint16_t cursorFlags = 0) const;
+  virtual bool HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
   bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   bool HasNormalMenuAccess() const;
   bool HasExtendedPrivilege(unistring const& keyword) const;
@@ -148,7 +162,7 @@ public:
   }
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
-  void SavePreferences() const;
+  void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
 
@@ -182,6 +196,7 @@ private:
   DBFile* mFile;
   std::unique_ptr<HBFile> mTempFile;
   std::uint32_t const mCreateStamp;
+  std::uint32_t mOpeningFlags = 0;
   std::atomic<bool> mIsOpen{true};
   std::atomic<bool> mIsValid{true};
   bool mInitiatedSharing = false;

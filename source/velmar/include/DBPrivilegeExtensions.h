@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "DBMemberOrdering.h"
+#include "DBSecurityCatalog.h"
 
 namespace Velmar {
 
@@ -58,7 +59,7 @@ private:
 };
 
 // Its questions about keywords may be asked on any thread.
-class VELMAR_EXPORT DBPrivilegeExtensionsCatalog : public DBCatalog, public M_DBNameList {
+class VELMAR_EXPORT DBPrivilegeExtensionsCatalog : public DBSecurityCatalog, public M_DBNameList {
 public:
   explicit DBPrivilegeExtensionsCatalog(DBFileUser& fileUser);
 
@@ -67,6 +68,7 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBPrivilegeExtensions>(*this, key);
   }
+  DBError MayStore(DBCatalogMember const* member, bool deleting) override;
   bool IsEnabled(unistring const& keyword);  // for any privilege set
   bool HasBeenTampered();
   void ClearCachedData() override;

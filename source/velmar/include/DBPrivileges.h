@@ -10,6 +10,7 @@
 
 #include "DBCalcFormula.h"
 #include "DBMemberOrdering.h"
+#include "DBSecurityCatalog.h"
 
 namespace Velmar {
 
@@ -155,7 +156,7 @@ private:
   bool mAllowsBuiltIns = false;
 };
 
-class VELMAR_EXPORT DBPrivilegesCatalog : public DBCatalog,
+class VELMAR_EXPORT DBPrivilegesCatalog : public DBSecurityCatalog,
                                           public M_DBNameList,
                                           public M_DBCustomList,
                                           public M_DBCrcIndex {

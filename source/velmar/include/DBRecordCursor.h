@@ -60,6 +60,7 @@ private:
 
   void ResetState() const noexcept override;
   bool MayDoAll() const;
+  bool HasAccess(bool toWrite) const;
   DBError SetupRow() const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   DBError LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;

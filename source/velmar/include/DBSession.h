@@ -209,12 +209,13 @@ private:
                     DBFileUser const* parent, DBAuthenticationInfo const& credentials, std::uint32_t flags,
                     Opening& opening);
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
-                      DBAuthenticationInfo const& credentials, Opening& opening);
+                      DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
   DBError CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent);
   DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
                        DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
-                       Opening& opening);
+                       std::uint32_t flags, Opening& opening);
+  DBError CheckAccounts(DBFileUser& fileUser);
   std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);
   DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
                 HBAbstractKey& account);

@@ -6,6 +6,7 @@
 #include "DBAuthenticationInfo.h"
 #include "DBMemberOrdering.h"
 #include "DBPassword.h"
+#include "DBSecurityCatalog.h"
 #include "support/DateTime.h"
 
 namespace Velmar {
@@ -105,7 +106,9 @@ private:
 };
 
 // The accounts of a file, and the login that it uses by itself.
-class VELMAR_EXPORT DBUserAccountCatalog : public DBCatalog, public M_DBNameList, public M_DBCustomList {
+class VELMAR_EXPORT DBUserAccountCatalog : public DBSecurityCatalog,
+                                           public M_DBNameList,
+                                           public M_DBCustomList {
 public:
   // Lets an application check logins itself. 0 accepts one, and `account` names the account that it gets;
   // other errors refuse it. There is no file user when a host checks who connects, and no connection for
@@ -119,8 +122,10 @@ public:
 
   // With all that guards a new file: its privilege sets, its extended privileges, the guest and "Admin".
   DBError Create() override;
-  DBError Open(bool force = false) override;                    // 207: not this user
-  DBError Validate(InteractiveErrorHandler* handler) override;  // 9: nobody could log in any more
+  DBError Open(bool force = false) override;  // 207: not this user
+  // 9: nobody could log in with full access any more.
+  DBError Validate(InteractiveErrorHandler* handler) override;
+  DBError MayStore(DBCatalogMember const* member, bool deleting) override;
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBUserAccount>(*this, key);
   }
@@ -154,7 +159,11 @@ public:
   // What the application keeps with the accounts belongs to the file, not to its copies.
   static void DoPostClone(HBPosition const& root);
 
+protected:
+  DBError ValidateChange(DBCatalogMember const& member, bool deleting) override;
+
 private:
+  bool HasAdministrator(HBAbstractKey const& butThis);
   static ExternalAuthenticator sExternalAuthenticator;
 };
 

@@ -156,7 +156,7 @@ DBError DBAuthFile::DoCommitProcessing(InteractiveErrorHandler* handler) {
 
 // --- Those of a file ---------------------------------------------------------------------------------------
 
-DBAuthFileCatalog::DBAuthFileCatalog(DBFileUser& fileUser) : DBCatalog(fileUser, KAuthFiles, KAuthFiles, 0) {}
+DBAuthFileCatalog::DBAuthFileCatalog(DBFileUser& fileUser) : DBSecurityCatalog(fileUser, KAuthFiles, 0) {}
 
 DBError DBAuthFileCatalog::Create() {
   UUniqueID const id(true);
@@ -205,8 +205,9 @@ bool DBAuthFileCatalog::HasBeenTampered() {
     return !GetMainRoot(GetFileUser()).GetSwapped(path, version) || version > kLastVersionWithout;
   }
   CRC stored;
+  std::vector<HBSerialKey<7>> keys;
   return !ReadExactly(*this, KSummary, stored.GetBytes(), CRC::kSize) || !(stored == ComputeCRC()) ||
-         HasChangedMember<DBAuthFile>(*this, false);
+         !GetSealedMembers(keys) || HasChangedMember<DBAuthFile>(*this, keys);
 }
 
 std::unique_ptr<DBAuthFile> DBAuthFileCatalog::Find(UUniqueID const& other, DBAuthFile::AuthType type) {
@@ -276,6 +277,9 @@ DBError DBAuthFileCatalog::AddAuthorization(DBFileUser const& accessing, DBFileU
   UUniqueID other;
   DBAuthFileToken token;
   if (!token.Generate()) return kNoRandomness;
+  for (DBAuthFileCatalog* const catalog : {&here, &there}) {
+    if (DBError const error = catalog->MayStore(nullptr, false); error != 0) return error;
+  }
   if (!here.GetUUID(own)) return kMissing;
   if (!there.GetUUID(other)) {
     DBError error = there.Create();

@@ -161,7 +161,7 @@ DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handl
 // --- Catalog -----------------------------------------------------------------------------------------------
 
 DBPrivilegeExtensionsCatalog::DBPrivilegeExtensionsCatalog(DBFileUser& fileUser)
-    : DBCatalog(fileUser, KPrivilegeExtensions, KPrivilegeExtensions, kNeedMemberNameUnique),
+    : DBSecurityCatalog(fileUser, KPrivilegeExtensions, kNeedMemberNameUnique),
       M_DBNameList(static_cast<DBCatalog&>(*this)) {}
 
 DBError DBPrivilegeExtensionsCatalog::Create() {
@@ -185,10 +185,12 @@ DBError DBPrivilegeExtensionsCatalog::Create() {
 }
 
 DBError DBPrivilegeExtensionsCatalog::Open(bool force) {
-  DBFileUser const& fileUser = GetFileUser();
-  bool const mayOpen = fileUser.HasGlobalAccess() ||
-                       fileUser.GetPrivileges()->HasFileOptions(DBPrivileges::kManageExtendedPrivileges);
-  return mayOpen ? DBCatalog::Open(force) : kInsufficientAccess;
+  DBError const error = MayStore(nullptr, false);
+  return error == 0 ? DBCatalog::Open(force) : error;
+}
+
+DBError DBPrivilegeExtensionsCatalog::MayStore(DBCatalogMember const*, bool) {
+  return GetFileUser().HasAccess(DBPrivileges::kManageExtendedPrivileges) ? 0 : kInsufficientAccess;
 }
 
 bool DBPrivilegeExtensionsCatalog::IsEnabled(unistring const& keyword) {
@@ -205,7 +207,8 @@ bool DBPrivilegeExtensionsCatalog::IsEnabled(unistring const& keyword) {
 }
 
 bool DBPrivilegeExtensionsCatalog::HasBeenTampered() {
-  return HasChangedMember<DBPrivilegeExtensions>(*this, false);
+  std::vector<HBSerialKey<7>> keys;
+  return !GetSealedMembers(keys) || HasChangedMember<DBPrivilegeExtensions>(*this, keys);
 }
 
 void DBPrivilegeExtensionsCatalog::ClearCachedData() {

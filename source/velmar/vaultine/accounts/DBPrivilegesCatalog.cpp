@@ -19,7 +19,7 @@ DBPrivileges::AccessQuad Quad(int object, int second) noexcept {
 }  // namespace
 
 DBPrivilegesCatalog::DBPrivilegesCatalog(DBFileUser& fileUser)
-    : DBCatalog(fileUser, KPrivileges, KPrivileges, kNeedMemberNameUnique),
+    : DBSecurityCatalog(fileUser, KPrivileges, kNeedMemberNameUnique),
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)),
       M_DBCrcIndex(static_cast<DBCatalog&>(*this)) {}
@@ -67,7 +67,10 @@ DBError DBPrivilegesCatalog::Open(bool force) {
 }
 
 // Every file has the three sets.
-bool DBPrivilegesCatalog::HasBeenTampered() { return HasChangedMember<DBPrivileges>(*this, true); }
+bool DBPrivilegesCatalog::HasBeenTampered() {
+  std::vector<HBSerialKey<7>> keys;
+  return !GetSealedMembers(keys) || keys.empty() || HasChangedMember<DBPrivileges>(*this, keys);
+}
 
 DBError DBPrivilegesCatalog::StripAllCalculationText() {
   Sets sets(*this, kByKey);

@@ -82,7 +82,7 @@ bool DBUserAccount::HasSufficientAccess() const {
   DBFileUser const& fileUser = GetFileUser();
   if (fileUser.HasGlobalAccess()) return true;
   return !(GetPrivilegesKey() == DBPrivileges::KFullAccess()) &&
-         fileUser.GetPrivileges()->HasFileOptions(DBPrivileges::kManageAccounts);
+         fileUser.HasAccess(DBPrivileges::kManageAccounts);
 }
 
 bool DBUserAccount::HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& key) const {

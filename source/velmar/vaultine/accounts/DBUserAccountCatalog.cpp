@@ -1,3 +1,6 @@
+#include <map>
+#include <string>
+
 #include "DBAuthFile.h"
 #include "DBFileUser.h"
 #include "DBPrivilegeExtensions.h"
@@ -34,7 +37,7 @@ bool IsRightPassword(DBError const& error) noexcept { return error == 0 || error
 DBUserAccountCatalog::ExternalAuthenticator DBUserAccountCatalog::sExternalAuthenticator = nullptr;
 
 DBUserAccountCatalog::DBUserAccountCatalog(DBFileUser& fileUser)
-    : DBCatalog(fileUser, KUserAccounts, KUserAccounts, kNeedMemberNameUnique),
+    : DBSecurityCatalog(fileUser, KUserAccounts, kNeedMemberNameUnique),
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
 
@@ -80,18 +83,88 @@ DBError DBUserAccountCatalog::Create() {
 }
 
 DBError DBUserAccountCatalog::Open(bool force) {
-  DBFileUser const& fileUser = GetFileUser();
-  bool const mayOpen =
-      fileUser.HasGlobalAccess() || fileUser.GetPrivileges()->HasFileOptions(DBPrivileges::kManageAccounts);
-  return mayOpen ? DBCatalog::Open(force) : kInsufficientAccess;
+  DBError const error = MayStore(nullptr, false);
+  return error == 0 ? DBCatalog::Open(force) : error;
+}
+
+// --- Changes -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// The values of an account that its owner may change, all with the password: itself, its date, and what every
+// commit writes.
+HBKey<2> const kOwnValues[] = {KRequests, HBKey<2>(0x0A), KCount, KModCount};
+
+// What lies below a node, but for long values, which are compared by their presence.
+void ReadAll(HBPosition const& node, std::string const& path, std::map<std::string, std::string>& values) {
+  std::vector<HBKey<255>> branches;
+  node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    std::string const name(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
+    values[path + name] = value;
+    if (state == HBPosition::kBranchNode) branches.emplace_back(key);
+  });
+  for (HBKey<255> const& key : branches) {
+    std::string const name(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
+    if (HBPosition child; child.GetAnchor(node, key)) ReadAll(child, path + name, values);
+  }
+}
+
+bool HasOnlyNewPassword(DBUserAccount const& former, DBUserAccount const& account) {
+  std::map<std::string, std::string> values[2];
+  for (int i = 0; i < 2; ++i) {
+    HBPosition node;
+    if (!(i == 0 ? former : account).GetDataPos(node)) return false;
+    ReadAll(node, {}, values[i]);
+    for (HBKey<2> const& own : kOwnValues)
+      values[i].erase(std::string(reinterpret_cast<char const*>(own.GetKeyString()), own.Length() + 1u));
+  }
+  return values[0] == values[1] && former.IsEnabled() == account.IsEnabled();
+}
+
+bool IsAdministrator(DBUserAccount const& account) {
+  return account.IsEnabled() && account.GetPrivilegesKey() == DBPrivileges::KFullAccess() &&
+         (account.GetUserType() == DBUserAccount::kInternal ||
+          DBUserAccountCatalog::GetExternalAuthenticator());
+}
+
+}  // namespace
+
+// Accounts with full access are for those who have it, and the others for those who manage accounts.
+// Everybody else may have the right to change the own password.
+DBError DBUserAccountCatalog::MayStore(DBCatalogMember const* member, bool deleting) {
+  DBFileUser& fileUser = GetFileUser();
+  if (fileUser.HasGlobalAccess()) return 0;
+  bool const manages = fileUser.HasAccess(DBPrivileges::kManageAccounts);
+  if (!member) return manages ? 0 : kInsufficientAccess;
+  auto const& account = static_cast<DBUserAccount const&>(*member);
+  DBUserAccountCatalog stored(fileUser);  // as it is for everybody
+  DBUserAccount const former(stored, account.GetKey());
+  bool const givesAll = former.GetPrivilegesKey() == DBPrivileges::KFullAccess() ||
+                        account.GetPrivilegesKey() == DBPrivileges::KFullAccess();
+  if (manages && !givesAll) return 0;
+  bool const isOwn = !deleting && account.GetKey() == fileUser.GetUserAccountKey() &&
+                     fileUser.HasAccess(DBPrivileges::kChangeOwnPassword);
+  return isOwn && HasOnlyNewPassword(former, account) ? 0 : kInsufficientAccess;
+}
+
+bool DBUserAccountCatalog::HasAdministrator(HBAbstractKey const& butThis) {
+  Accounts accounts(*this, kByKey);
+  while (DBUserAccount const* const account = accounts.GetNext()) {
+    if (!(account->GetKey() == butThis) && IsAdministrator(*account)) return true;
+  }
+  return false;
 }
 
 DBError DBUserAccountCatalog::Validate(InteractiveErrorHandler*) {
-  Accounts accounts(*this, kByKey);
-  while (DBUserAccount const* const account = accounts.GetNext()) {
-    if (account->IsEnabled()) return 0;
-  }
-  return kAccessDenied;
+  return HasAdministrator(KUnknown) ? 0 : kAccessDenied;
+}
+
+DBError DBUserAccountCatalog::ValidateChange(DBCatalogMember const& member, bool deleting) {
+  if (!deleting && IsAdministrator(static_cast<DBUserAccount const&>(member))) return 0;
+  DBUserAccountCatalog stored(GetFileUser());
+  bool const isLast =
+      IsAdministrator(DBUserAccount(stored, member.GetKey())) && !stored.HasAdministrator(member.GetKey());
+  return isLast ? kAccessDenied : 0;
 }
 
 // --- The usual login ---------------------------------------------------------------------------------------
@@ -164,7 +237,10 @@ bool DBUserAccountCatalog::HasEnabledAccountType(DBUserAccount::UserType type) {
 // --- Digests and older files -------------------------------------------------------------------------------
 
 // A file always has accounts: without any, somebody has taken them out.
-bool DBUserAccountCatalog::HasBeenTampered() { return HasChangedMember<DBUserAccount>(*this, true); }
+bool DBUserAccountCatalog::HasBeenTampered() {
+  std::vector<HBSerialKey<7>> keys;
+  return !GetSealedMembers(keys) || keys.empty() || HasChangedMember<DBUserAccount>(*this, keys);
+}
 
 void DBUserAccountCatalog::UpdatePasswordMethod() {
   Accounts accounts(*this, kByKey);

@@ -1,20 +1,21 @@
 #pragma once
 
-#include "DBCatalog.h"
+#include <algorithm>
+#include <vector>
+
+#include "DBSecurityCatalog.h"
 #include "support/Digest.h"
 
 namespace Velmar {
 
-// Whether a member of a catalog is not as its last commit left it. Files with one are refused.
-template <class Member>
-bool HasChangedMember(DBCatalog& catalog, bool isChangedWhenEmpty) {
-  DBMemberTypedIterator<Member> members(catalog, DBCatalog::kByKey);
-  if (members.GetNumberAccessible() == 0) return isChangedWhenEmpty;
-  while (Member const* const member = members.GetNext()) {
+// Whether one of the members is not as its last commit left it. Files with one are refused.
+template <class Member, class Catalog>
+bool HasChangedMember(Catalog& catalog, std::vector<HBSerialKey<7>> const& keys) {
+  return std::any_of(keys.begin(), keys.end(), [&](HBSerialKey<7> const& key) {
+    Member const member(catalog, key);
     CRC stored;
-    if (member->GetCRC(stored) != 0 || !(stored == member->ComputeCRC())) return true;
-  }
-  return false;
+    return member.GetCRC(stored) != 0 || !(stored == member.ComputeCRC());
+  });
 }
 
 }  // namespace Velmar

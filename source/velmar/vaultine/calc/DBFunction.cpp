@@ -192,6 +192,12 @@ DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
 
 DBFunctionCatalog::~DBFunctionCatalog() = default;
 
+// Access formulas call them.
+DBError DBFunctionCatalog::MayStore(DBCatalogMember const*, bool) {
+  constexpr int kInsufficientAccess = 207;
+  return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
+}
+
 void DBFunctionCatalog::StripAllCalculationText() {
   DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
   while (DBFunction* const function = functions.GetNext()) {

@@ -27,6 +27,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoFile = 6;
+constexpr int kInsufficientAccess = 207;
 constexpr int kCheckedOut = 309;
 constexpr int kLockedElsewhere = 8003;
 constexpr int kHostLost = 20603;
@@ -81,6 +82,7 @@ DBError DBCatalog::Open(bool force) {
 
 DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   AccessMode const mode = GetAccessMode();
+  if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kInsufficientAccess;
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
@@ -116,7 +118,8 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
 
 DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (!IsOpen()) return 0;
-  DBError error = DoCommitProcessing(handler);
+  DBError error = MayStore(nullptr, false);
+  if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = Store(false);
   if (error != 0) {
     if (abortOnError || error == kHostLost) Abort();
@@ -327,6 +330,12 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
   wasOpen = IsOpen();
   if (!wasOpen) {
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
+  }
+  DBError error = MayStore(&member, deleting);
+  if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);
+  if (error != 0) {
+    if (!wasOpen) Abort();
+    return error;
   }
   if (deleting || member.IsNew()) AdjustMemberCount(deleting ? -1 : 1);
   if (!LocksAllMembers()) {

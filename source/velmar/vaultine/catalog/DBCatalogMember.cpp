@@ -16,6 +16,7 @@ namespace {
 
 constexpr int kMissing = 10;
 constexpr int kInvalidName = 11;
+constexpr int kInsufficientAccess = 207;
 constexpr int kCheckedOut = 309;
 constexpr int kCatalogNotOpen = 8000;
 constexpr int kLockedElsewhere = 8003;
@@ -98,6 +99,8 @@ DBError DBCatalogMember::DoOpen() {
   GetPath(stored, KItems);
   DBFileUser& fileUser = GetFileUser();
   AccessMode const mode = GetAccessMode();
+  // There every value is in the file as soon as it is set, and no commit asks for rights.
+  if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kInsufficientAccess;
   if (mCatalog->IsOpen()) {
     mInCatalogLock = true;
     HBPosition root = GetRoot();

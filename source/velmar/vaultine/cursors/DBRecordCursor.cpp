@@ -92,6 +92,8 @@ DBError DBRecordCursor::SetupRow() const {
     if (mayBeHeld && !mWorking && !RowExists()) return kNoRecord;
     if (!ReadStored()) return kNoRecord;
   }
+  // Somebody else may have changed what decides about the record, unless this session holds it.
+  if (mFileStamp != fileStamp && !mWorking && !mHeldBy) mFlags &= ~std::uint16_t{kCheckedAccess};
   mTableStamp = tableStamp;
   mFileStamp = fileStamp;
   mIsSetUp = true;
@@ -227,29 +229,40 @@ bool MayDo(DBRecordCursor const& cursor, DBAccess::Selector selector) {
 
 // A formula that decides about a record reads all of it. That says nothing of what its user may.
 bool DBRecordCursor::MayDoAll() const {
-  return HasAccessFlag(kIgnorePrivileges) || DBSessionInfo::Get().hasAccessOverride;
+  DBFileUser::AllAccess const why = mFileUser->GetAllAccess(mFlags);
+  return why == DBFileUser::kCursorIgnoresPrivileges || why == DBFileUser::kAccessFormula;
 }
 
-bool DBRecordCursor::IsReadable() const {
-  if (HasAccessFlag(kReadGranted) || MayDoAll()) return true;
-  if (!HasAccessFlag(kReadChecked))
-    mFlags |= MayDo(*this, DBAccess::kView) ? kReadChecked | kReadGranted : kReadChecked;
-  return HasAccessFlag(kReadGranted);
+// What was found out about the record's access holds until the record may have changed.
+bool DBRecordCursor::HasAccess(bool toWrite) const {
+  AccessFlags const checked = toWrite ? kWriteChecked : kReadChecked;
+  AccessFlags const granted = toWrite ? kWriteGranted : kReadGranted;
+  if (HasAccessFlag(checked)) static_cast<void>(SetupRow());  // drops it when it is too old
+  while (!HasAccessFlag(checked)) {
+    std::uint32_t const stamp = mFileStamp;
+    bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
+    if (stamp != mFileStamp && mIsSetUp) continue;  // it changed under the formula
+    mFlags |= mayDo ? checked | granted : checked;
+  }
+  return HasAccessFlag(granted);
 }
+
+bool DBRecordCursor::IsReadable() const { return MayDoAll() || HasAccess(false); }
 
 bool DBRecordCursor::IsWriteable() const {
   if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
-  if (HasAccessFlag(kWriteGranted) || MayDoAll()) return true;
-  if (!HasAccessFlag(kWriteChecked))
-    mFlags |= IsReadable() && MayDo(*this, DBAccess::kEdit) ? kWriteChecked | kWriteGranted : kWriteChecked;
-  return HasAccessFlag(kWriteGranted);
+  return MayDoAll() || (IsReadable() && HasAccess(true));
 }
 
 bool DBRecordCursor::IsDeleteable() const { return MayDoAll() || MayDo(*this, DBAccess::kDelete); }
 
 DBError DBRecordCursor::GetReadAccess() const {
-  if (!IsReadable()) return RowExists() ? kNoAccess : kNoRecord;
-  return SetupRow();
+  for (;;) {
+    if (DBError const error = SetupRow(); error != 0) return error;
+    std::uint32_t const stamp = mFileStamp;
+    if (!IsReadable()) return kNoAccess;
+    if (stamp == mFileStamp) return 0;  // the record that is at hand is the one that may be read
+  }
 }
 
 DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
@@ -274,8 +287,8 @@ bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t /*options*/) const {
   // Most readings are of a stored value in a record that is at hand.
-  if (mIsSetUp && parts == DBData::kAllParts && spec.GetRepetition() == 1 &&
-      (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
+  if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
+      spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
       mTableStamp == mProxy->GetDirtyCount() && !mFileUser->IsAboutToClose()) {
     DBFile const* const file = mFileUser->GetMainFile();
     FieldPlan const& plan = GetPlan(field);

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "DBAuthFile.h"
+#include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFunction.h"
 #include "DBPrivilegeExtensions.h"
@@ -207,6 +208,10 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
 
 void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
+  if (accountKey.IsEmpty() && !fullAccess) {
+    mPrivileges.reset();
+    return;
+  }
   HBSerialKey<7> set = KIndex;
   if (!fullAccess) set = DBUserAccount(*mUserAccountCatalog, accountKey).GetPrivilegesKey();
   if (mPrivileges) {
@@ -216,18 +221,23 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   }
 }
 
-bool DBFileUser::HasGlobalAccess() const {
+DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
+  if (cursorFlags & DBCursor::kIgnorePrivileges) return kCursorIgnoresPrivileges;
+  if (DBSessionInfo::Get().hasAccessOverride) return kAccessFormula;
+  if (mHasFullAccess) return kEngineWork;
+  if (!mFile) return kNothingOpen;
   DBPrivileges const* const privileges = GetPrivileges();
-  return !privileges || privileges->GetKey() == KIndex || mHasFullAccess ||
-         DBSessionInfo::Get().hasAccessOverride;
+  return privileges && privileges->GetKey() == KIndex ? kFullAccessSet : kNotAll;
 }
 
 bool DBFileUser::HasAccess(std::uint16_t options) const {
-  return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & options) != 0;
+  if (HasGlobalAccess()) return true;
+  DBPrivileges const* const privileges = GetPrivileges();
+  return privileges && (privileges->GetFileOptions() & options) != 0;
 }
 
 bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
-  if (!GetPrivileges()) return true;
+  if (!GetPrivileges()) return false;
   HBSerialKey<7> key;
   return mPrivilegeExtensionsCatalog->GetKeyByName(keyword, key) &&
          DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key)
@@ -236,7 +246,7 @@ bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
 
 bool DBFileUser::HasNormalMenuAccess() const {
   constexpr std::uint16_t kBoth = 0x6000;
-  return HasGlobalAccess() || (GetPrivileges()->GetFileOptions() & kBoth) == kBoth;
+  return HasGlobalAccess() || (GetPrivileges() && (GetPrivileges()->GetFileOptions() & kBoth) == kBoth);
 }
 
 std::vector<unistring> DBFileUser::GetEnabledExtendedPrivileges() const {
@@ -296,6 +306,7 @@ void DBFileUser::InitSecureCRC(CRCContext& context) const {
 
 std::uint8_t DBFileUser::GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   if (HasGlobalAccess()) return DBField::kReadWrite;
+  if (!mPrivileges) return DBField::kNoAccess;
   return static_cast<std::uint8_t>(
       mPrivileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
 }
@@ -321,7 +332,7 @@ bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tabl
 // --- Preferences and variables -----------------------------------------------------------------------------
 
 void DBFileUser::SavePreferences() const {
-  if (!mFile || mFile->IsReadOnly()) return;
+  if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
   HBPosition root(mFile, KNull);
   HBKey<5> path;
   path.Concat(KStatus, KDefaults);

@@ -156,7 +156,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1030:  // userCount
       return numberOfOpenFile(1, [] { return 1; });
     case 1031:  // userName
-      return text(mSession.GetShortSessionName());
+      return text(mHasSession ? mSession.GetShortSessionName() : unistring());
     case 1032:  // accountName
       return textOfOpenFile([&]() -> unistring {
         unistring const& name = GetAuthenticationInfo().GetUserNameW();
@@ -203,7 +203,8 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return number(repetition);
     case 1069:  // currentExtendedPrivileges
       return textOfOpenFile([&] {
-        return GetExtendedPrivSetString(GetPrivileges() ? GetPrivileges()->GetKey() : HBSerialKey<7>(KIndex));
+        return GetExtendedPrivSetString(GetPrivileges() ? GetPrivileges()->GetKey()
+                                                        : HBSerialKey<7>(KUnknown));
       });
     case 1085:  // WindowZoomLevel
       return number(100);

@@ -2,6 +2,7 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
+#include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
 
@@ -11,6 +12,7 @@ namespace {
 
 constexpr std::uint32_t kDelay = 667;  // milliseconds
 constexpr int kMostAttempts = 5;
+constexpr int kServer = 3;  // as type of the application
 enum : int {
   kAccessDenied = 9,
   kPasswordTooShort = 208,
@@ -27,9 +29,8 @@ bool IsWrongGuess(DBError const& error) {
          error == kAccountDisabled;
 }
 
+// With the rights of the account alone.
 DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& password) {
-  HBKey<15> const former(fileUser.GetUserAccountKey());
-  bool const hadAll = fileUser.HasGlobalAccess();
   fileUser.SetPrivileges(accountKey, false);
   DBUserAccount account(fileUser.GetUserAccountCatalog(), accountKey);
   DBError error = account.Open();
@@ -41,7 +42,7 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
       account.Abort();
     }
   }
-  fileUser.SetPrivileges(former, hadAll);
+  fileUser.SetPrivileges(KNull, false);  // it still has to log in
   return error;
 }
 
@@ -54,7 +55,9 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
     return kInvalidAccount;  // no account has one
   DBError error;
+  // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
+    if (ApplicationInfo::GetApplicationType() != kServer) return kInvalidAccount;
     account = KIndex;
     return 0;
   }
@@ -74,9 +77,12 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
   HBSerialKey<7> extension;
   DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
-  bool const has = extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension) &&
-                   DBPrivilegeExtensions(extensions, extension).IsPrivilegeSetInList(set);
-  return has ? 0 : kAccessDenied;
+  if (!extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension)) return kAccessDenied;
+  DBPrivilegeExtensions const found(extensions, extension);  // the list of names has no digest
+  return found.GetName().CaseInsensitiveEqual(credentials.GetPrivilegeExtension()) &&
+                 found.IsPrivilegeSetInList(set)
+             ? 0
+             : kAccessDenied;
 }
 
 }  // namespace
@@ -99,7 +105,9 @@ void DBSession::LoginDelay() {
 // with those that the file itself names.
 DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
                          DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
-  auto const attempt = [&](DBAuthenticationInfo with) {
+  auto const attempt = [&](DBAuthenticationInfo with, bool isGiven) {
+    if (!isGiven && with.GetType() == DBAuthenticationInfo::kDefaultAdministrator)
+      return DBError(kInvalidAccount);  // no file and no parent speaks for the host
     DBError const error = LoginFileUser(fileUser, with, account, nullptr);
     if (error == 0) fileUser.mCredentials = with;
     return error;
@@ -109,17 +117,17 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   bool const overrides = credentials.HasFlag(DBAuthenticationInfo::kOverrideDefault);
   DBError error = kInvalidAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
-    error = attempt(credentials);
+    error = attempt(credentials, true);
   } else if (isSilent && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
-    error = attempt(mCredentials);
+    error = attempt(mCredentials, true);
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
-    if (parent) error = attempt(parent->GetAuthenticationInfo());
+    if (parent) error = attempt(parent->GetAuthenticationInfo(), false);
     if (error != 0) {
       DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
       DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),
                                  accounts.GetDocumentDefaultPassword());
       usual.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
-      if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual);
+      if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual, false);
     }
   }
   if (error == 0 || error == kNotAllowed) return error;
@@ -150,7 +158,7 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
       break;
     }
     if (error != kPasswordTooShort) error = DBError(DBFileError(error.GetCode(), path, unistring()));
-    if (IsWrongGuess(error) && --attempts == 0) break;
+    if (--attempts == 0) break;  // an application may give the same answer for ever
     if (IsWrongGuess(error) || error == kAccountLocked) LoginDelay();
     if (error == kAccountLocked || error == 100) break;
     flags.bits |= LoginFlags::kRepeated;

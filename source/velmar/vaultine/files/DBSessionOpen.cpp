@@ -130,7 +130,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
                              DBFileUser const* parent, bool* isOpen) const {
   fileUser.reset();
   if (isOpen) *isOpen = false;
-  if (paths.empty()) return false;
+  if (paths.empty() || !HBEngine::sEngine) return false;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
   DBFile* const file = InternalFindFile(candidates, parent);
@@ -171,7 +171,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
   if (DBFile* const open = InternalFindFile(candidates, parent))
-    return UseOpenFile(fileUser, *open, parent, credentials, opening);
+    return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
   if (candidates.empty())
     return paths.empty() ? DBError(kFileMissing) : FileError(kCannotOpen, kNoPath, paths.front());
 
@@ -180,7 +180,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   if (error == 0) error = CheckFormat(*file, flags);
   if (error != 0) return error;
   DBFile* const opened = file.get();
-  return MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials, opening);
+  return MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials, flags, opening);
 }
 
 // The first candidate that exists decides.
@@ -272,7 +272,8 @@ DBError DBSession::CheckAuthorization(DBFileUser& fileUser, DBFileUser const* pa
 }
 
 DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
-                               DBAuthenticationInfo const& credentials, Opening& opening) {
+                               DBAuthenticationInfo const& credentials, std::uint32_t flags,
+                               Opening& opening) {
   if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
     if (!mine->GetPrivileges()) return kAborted;  // it is just logging in
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
@@ -282,7 +283,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     return isOther ? kOtherCredentials : 0;
   }
   if (!file.GetSharingFlag()) return FileError(kSingleUser, kNoPermission, file.GetPath());
-  return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, opening);
+  return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, flags, opening);
 }
 
 // --- Creating ----------------------------------------------------------------------------------------------
@@ -294,6 +295,8 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (!HBEngine::sEngine) return kNotAvailable;
   Opening opening(*this);
   std::vector<UniversalPath> candidates{path};
+  // Without a parent's folder no opening would find it again.
+  if (!path.IsAbsolute()) return FileError(kCannotCreate, kNoPath, path);
   if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
@@ -309,7 +312,7 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   WriteLocale(*file, file->GetLocale());
   DBFile* const opened = file.get();
   return MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile, DBAuthenticationInfo::EmptyInfo(),
-                      opening);
+                      0, opening);
 }
 
 // --- The file user of an open file -------------------------------------------------------------------------
@@ -349,7 +352,8 @@ DBFileUser& DBSession::GetNullFileUser() {
 
 DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile* file,
                                 std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
-                                DBAuthenticationInfo const& credentials, Opening& opening) {
+                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
+                                Opening& opening) {
   if (!file->IsOpen()) return DamagedFile(file->GetPath());
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*file, type, error);
@@ -377,20 +381,18 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
 
   fileUser->mAuthStatus = 1;
   fileUser->mTimeLastAuthenticated = DateTime::Now();
-  std::uint32_t const flags = file->GetOpeningFlag();
+  fileUser->mOpeningFlags = flags;
+  bool const wasChecked =
+      type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering);
   if (type == kNewFile) {
+    DBFileUser::FullAccess const all(*fileUser);  // nobody has an account yet
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
     error = accounts.Create();
     if (error == 0) error = accounts.Commit(true, nullptr);
-    if (error != 0) return error;
-  } else if (type == kOpenedFile && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
-    if (fileUser->GetUserAccountCatalog().HasBeenTampered() ||
-        fileUser->GetPrivilegesCatalog().HasBeenTampered() ||
-        fileUser->GetPrivilegeExtensionsCatalog().HasBeenTampered() ||
-        fileUser->GetAuthFileCatalog().HasBeenTampered()) {
-      return FileError(kTampered, 0, file->GetPath());
-    }
+  } else if (!wasChecked && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
+    error = CheckAccounts(*fileUser);
   }
+  if (error != 0) return error;
   if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
     HBKey<255> account(KNull);
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
@@ -414,6 +416,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
     if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
+    // Whoever hears that there is a new file finds it again, whatever happens now.
+    if (error == 0 && type == kNewFile) error = file->Flush();
     if (error != 0) return error;
   }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
@@ -422,11 +426,19 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   return 0;
 }
 
+DBError DBSession::CheckAccounts(DBFileUser& fileUser) {
+  bool const isChanged = fileUser.GetUserAccountCatalog().HasBeenTampered() ||
+                         fileUser.GetPrivilegesCatalog().HasBeenTampered() ||
+                         fileUser.GetPrivilegeExtensionsCatalog().HasBeenTampered() ||
+                         fileUser.GetAuthFileCatalog().HasBeenTampered();
+  return isChanged ? FileError(kTampered, 0, fileUser.GetUniversalPath()) : DBError();
+}
+
 // Changes of fields that waited for nobody to work in their tables. Older files also get lists of what
 // depends on their fields.
 DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
   if (!fileUser.IsExclusive() || fileUser.IsReadOnly()) return 0;
-  bool const mayRebuild = !(fileUser.GetMainFile()->GetOpeningFlag() & HBFile::kOpenForRecover);
+  bool const mayRebuild = !(fileUser.GetOpeningFlags() & HBFile::kOpenForRecover);
   bool isOutdated = false;
   DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);

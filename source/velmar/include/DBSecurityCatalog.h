@@ -1,0 +1,26 @@
+#pragma once
+
+#include <vector>
+
+#include "DBCatalog.h"
+
+namespace Velmar {
+
+// The catalogs that say who may do what in a file. Each says once who may change its members, and keeps a
+// digest of which ones it has: a file in which somebody else has added, exchanged or hidden one is refused.
+class VELMAR_EXPORT DBSecurityCatalog : public DBCatalog {
+public:
+  // What has no locks or lies elsewhere is for those who may do everything.
+  void SetAccessMode(AccessMode mode) override;
+
+protected:
+  DBSecurityCatalog(DBFileUser& fileUser, HBAbstractKey const& path, std::uint32_t options)
+      : DBCatalog(fileUser, path, path, options) {}
+  DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
+  bool UpdateCatalog(DBCatalogMember& member, bool deleting) override;
+
+  // The members that the file has. False when they are not those that the digest tells of.
+  bool GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const;
+};
+
+}  // namespace Velmar

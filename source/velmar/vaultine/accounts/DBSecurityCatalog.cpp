@@ -1,0 +1,72 @@
+#include "DBSecurityCatalog.h"
+
+#include "DBFileUser.h"
+#include "support/Digest.h"
+
+namespace Velmar {
+
+// Below the data of the catalog:
+//   0A  digest of which members there are, 16 bytes: when the file was created, 4 bytes, the catalog's path
+//       and the keys of all members, in their order
+// Logins and rights read the members themselves, so these are counted, and no list of them.
+
+namespace {
+
+constexpr HBKey<2> KMembersDigest(0x0A);
+constexpr int kInsufficientAccess = 207;
+
+CRC ComputeDigest(DBCatalog const& catalog, std::vector<HBKey<255>> const& keys) {
+  DBFile const* const file = catalog.GetFileUser().GetMainFile();
+  std::uint32_t const created = file ? file->InternalCreation() : 0;
+  unsigned char const stamp[] = {
+      static_cast<unsigned char>(created >> 24), static_cast<unsigned char>(created >> 16),
+      static_cast<unsigned char>(created >> 8), static_cast<unsigned char>(created)};
+  CRCContext context;
+  context.Update(stamp, sizeof stamp);
+  catalog.GetCatalogKeyPath().UpdateCRC(context);
+  for (HBKey<255> const& key : keys) key.UpdateCRC(context);
+  return context.Get();
+}
+
+std::vector<HBKey<255>> GetChildren(HBPosition const& parent) {
+  std::vector<HBKey<255>> keys;
+  parent.VisitChildren(
+      [&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) { keys.emplace_back(key); });
+  return keys;
+}
+
+}  // namespace
+
+void DBSecurityCatalog::SetAccessMode(AccessMode mode) {
+  if (GetFileUser().HasGlobalAccess()) DBCatalog::SetAccessMode(mode);
+}
+
+DBError DBSecurityCatalog::MayStore(DBCatalogMember const*, bool) {
+  return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
+}
+
+bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
+  HBPosition members;
+  std::vector<HBKey<255>> keys;
+  if (GetDataPos(members, KList, false)) keys = GetChildren(members);
+  SetMemberData(KMembersDigest, ComputeDigest(*this, keys).GetBytes(), CRC::kSize);
+  return true;
+}
+
+bool DBSecurityCatalog::GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const {
+  HBKey<255> path(GetCatalogKeyPath());
+  path.Append(KItems);
+  HBPosition members;
+  std::vector<HBKey<255>> found;
+  if (members.GetAnchor(GetRoot(), path)) found = GetChildren(members);
+  for (HBKey<255> const& key : found) {
+    if (key.Length() > 7) return false;
+    keys.emplace_back(key);
+  }
+  unsigned char stored[CRC::kSize + 1];
+  std::uint32_t length = 0;
+  GetMemberData(KMembersDigest, stored, length, sizeof stored);
+  return length == CRC::kSize && std::memcmp(stored, ComputeDigest(*this, found).GetBytes(), length) == 0;
+}
+
+}  // namespace Velmar
