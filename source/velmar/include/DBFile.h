@@ -35,6 +35,8 @@ public:
                    HBEncryptionInfo const* info = nullptr) override;
 
   Error Close() override;
+  // Tells the file from all others, whatever names lead to it; 0 unless it is open.
+  std::uint64_t GetOpenedIdentifier() const noexcept { return mIdentifier; }
 
   // All records of a table, one list for all who use the file.
   virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
@@ -76,6 +78,7 @@ private:
   std::atomic<std::uint32_t> mSchemaVersion{1};
   std::atomic<std::uint32_t> mRecordStamp{0};
   std::uint64_t mIncarnationId = 0;
+  std::uint64_t mIdentifier = 0;
   std::uint32_t const mSessionId;
   Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;

@@ -143,6 +143,7 @@ DBError DBUserAccountCatalog::MayStore(DBCatalogMember const* member, bool delet
                         account.GetPrivilegesKey() == DBPrivileges::KFullAccess();
   if (manages && !givesAll) return 0;
   bool const isOwn = !deleting && account.GetKey() == fileUser.GetUserAccountKey() &&
+                     !(account.GetKey() == DBUserAccount::KGuestAccount()) &&
                      fileUser.HasAccess(DBPrivileges::kChangeOwnPassword);
   return isOwn && HasOnlyNewPassword(former, account) ? 0 : kInsufficientAccess;
 }

@@ -17,12 +17,16 @@ Error DBFile::Open(Permission permission) {
   if (GetPath().IsHosted()) return kErrorNotPossible;  // NOT BUILT YET
   Error const error = HBFile::Open(permission);
   mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+  if (error == 0) mIdentifier = GetFileIdentifier();
   return error;
 }
 
 Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
   Error const error = HBFile::CreateOpen(createAttributes, info);
-  if (error == 0) mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+  if (error == 0) {
+    mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+    mIdentifier = GetFileIdentifier();
+  }
   return error;
 }
 

@@ -113,14 +113,17 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   }
   paths = std::move(candidates);
 
+  // One look at the disk for each candidate, however many files are open.
+  std::vector<std::uint64_t> wanted;
+  for (UniversalPath const& path : paths) {
+    std::uint64_t const identifier = path.IsHosted() ? 0 : File(path).GetFileIdentifier();
+    if (identifier != 0) wanted.push_back(identifier);
+  }
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
-    if (file->IsAboutToClose()) return true;
-    UniversalPath const open = file->GetResolvedPath();
-    for (UniversalPath const& path : paths) {
-      if (path.IsHosted() == open.IsHosted() && File(path).GetResolvedPath().SameFile(open, extension))
-        found = file;
-    }
+    bool const isWanted =
+        std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end();
+    if (isWanted && !file->IsAboutToClose()) found = file;
     return !found;
   });
   return found;

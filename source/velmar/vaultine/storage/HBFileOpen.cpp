@@ -41,7 +41,11 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
       error = 20409;
     }
   }
-  if (error == 0) return 0;
+  if (error == 0) {
+    // Without a name nobody else reads a temporary file, and none stays behind a process that is killed.
+    if (GetKind() == kKindTemporary && Delete() == 0) ClearDeleteOnClose();
+    return 0;
+  }
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
   bool const closed = File::Close() == 0;
   // A file that was there before is not this call's to delete.

@@ -1,0 +1,385 @@
+#include <filesystem>
+#include <functional>
+
+#include "../cursors/Shop.h"
+#include "DBAuthFile.h"
+#include "DBFunction.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBUserAccount.h"
+
+namespace Velmar {
+namespace {
+
+constexpr HBKey<2> KPassword(0x06);
+constexpr HBKey<2> KPrivilegeSet(0x0B);
+
+// Everybody tries everything, past the setters that would say no, with what the headers offer.
+class AccessTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    ASSERT_EQ(file->SetShareable(true), 0);
+    AddAccount(u"Office", AddSet(u"Managers", 0x6314));
+    AddAccount(u"Host", AddSet(u"Sharers", 0x6308));
+    AddAccount(u"Ann", DBPrivileges::KReadOnly());
+    DBUserAccount guest(*file, DBUserAccount::KGuestAccount());
+    ASSERT_EQ(guest.Open(), 0);
+    guest.SetEnabled(true);
+    ASSERT_EQ(guest.Commit(), 0);
+    DBFunction mayRead(file->GetFunctionCatalog(), KUnknown);
+    ASSERT_EQ(mayRead.Create(), 0);
+    ASSERT_EQ(mayRead.Set(u"MayRead", u"", Text(unistring(u"0"))), 0);
+    ASSERT_EQ(mayRead.Commit(), 0);
+    function = mayRead.GetKey();
+  }
+
+  void AddAccount(unistring const& name, HBSerialKey<7> const& privileges) {
+    DBUserAccount account(*file, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(privileges);
+    ASSERT_EQ(account.SetPassword(u"x", false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+  HBSerialKey<7> AddSet(unistring const& name, std::uint16_t options) {
+    DBPrivileges set(*file, KUnknown);
+    EXPECT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+    EXPECT_EQ(set.SetName(name), 0);
+    set.SetFileOptions(options);
+    EXPECT_EQ(set.Commit(), 0);
+    return set.GetKey();
+  }
+  void ChangeAdmin(HBAbstractKey const& key, int error, void (*change)(DBUserAccount&)) {
+    DBUserAccount account(*file, key);
+    ASSERT_EQ(account.Open(), 0);
+    change(account);
+    EXPECT_EQ(account.Commit(), error);
+  }
+
+  HBSerialKey<7> function;
+};
+
+DBError Change(DBCatalogMember&& member, HBAbstractKey const& place, HBAbstractKey const& value) {
+  DBError error = member.Open();
+  if (error != 0) return error;
+  member.SetMemberData(place, value);
+  return member.Commit();
+}
+
+TEST_F(AccessTest, WhoMayDoWhat) {
+  using Action = std::function<DBError(DBFileUser&)>;
+  struct {
+    char const* who;  // may do it, by initials
+    char const* what;
+    Action act;
+  } const cases[] = {
+      {"AOR", "change the own password",
+       [](DBFileUser& user) {
+         DBUserAccount self(user, user.GetUserAccountKey());
+         DBError error = self.Open();
+         if (error == 0) error = self.SetPassword(u"new", true);
+         return error == 0 ? self.Commit() : error;
+       }},
+      {"A", "give oneself full access",
+       [](DBFileUser& user) {
+         return Change(DBUserAccount(user, user.GetUserAccountKey()), KPrivilegeSet,
+                       DBPrivileges::KFullAccess());
+       }},
+      {"A", "give somebody else full access",
+       [](DBFileUser& user) {
+         return Change(DBUserAccount(user, u"Victim"), KPrivilegeSet, DBPrivileges::KFullAccess());
+       }},
+      {"AO", "give somebody else other rights",
+       [](DBFileUser& user) {
+         return Change(DBUserAccount(user, u"Victim"), KPrivilegeSet, DBPrivileges::KDataEntry());
+       }},
+      {"A", "write an account where it lies",
+       [](DBFileUser& user) {
+         DBUserAccount self(user, user.GetUserAccountKey());
+         self.SetAccessMode(DBCatalogCommon::kAccessDirect);
+         return Change(std::move(self), KPrivilegeSet, DBPrivileges::KFullAccess());
+       }},
+      {"AO", "delete an account", [](DBFileUser& user) { return DBUserAccount(user, u"Victim").Delete(); }},
+      {"AO", "add an account",
+       [](DBFileUser& user) {
+         DBUserAccount account(user, KUnknown);
+         DBError error = account.Create();
+         if (error == 0)
+           error = account.SetName(u"New" + unistring::FromASCII(std::to_string(user.GetCreateStamp())));
+         account.SetPrivilegesKey(DBPrivileges::KReadOnly());
+         if (error == 0) error = account.SetPassword(u"x", false);
+         return error == 0 ? account.Commit() : error;
+       }},
+      {"A", "change a privilege set",
+       [&](DBFileUser& user) {
+         DBPrivileges set(user, file->GetPrivilegesCatalog().GetKeyByName(u"Managers"));
+         DBError const error = set.Open();
+         set.SetPasswordExpiration(30);
+         return error == 0 ? set.Commit() : error;
+       }},
+      {"A", "add a privilege set",
+       [](DBFileUser& user) {
+         DBPrivileges set(user, KUnknown);
+         DBError error = set.Duplicate(DBPrivileges(user, DBPrivileges::KDataEntry()));
+         if (error == 0) error = set.SetName(u"Mine");
+         return error == 0 ? set.Commit() : error;
+       }},
+      {"A", "read privilege sets from elsewhere",
+       [](DBFileUser& user) {
+         DBPrivilegesCatalog& sets = user.GetPrivilegesCatalog();
+         sets.SetAccessMode(DBCatalogCommon::kAccessTemporary);
+         bool const isElsewhere = sets.GetAccessMode() != DBCatalogCommon::kAccessNormal;
+         sets.SetAccessMode(DBCatalogCommon::kAccessNormal);
+         return isElsewhere ? DBError() : DBError(207);
+       }},
+      {"AH", "change an extended privilege",
+       [](DBFileUser& user) {
+         DBPrivilegeExtensions app(user, DBPrivilegeExtensions::kApp);
+         DBError const error = app.Open();
+         app.AddAllPrivilegeSets();
+         return error == 0 ? app.Commit() : error;
+       }},
+      {"A", "let other files in",
+       [](DBFileUser& user) {
+         DBAuthFileCatalog& authorized = user.GetAuthFileCatalog();
+         DBError const error = authorized.Open();
+         authorized.SetRequiresAuthorization(false);
+         return error == 0 ? authorized.Commit() : error;
+       }},
+      {"A", "authorise another file",
+       [](DBFileUser& user) { return DBAuthFileCatalog::AddAuthorization(user, user); }},
+      {"A", "change a function of access formulas",
+       [&](DBFileUser& user) {
+         DBFunction mayRead(user.GetFunctionCatalog(), function);
+         DBError error = mayRead.Open();
+         if (error == 0) error = mayRead.Set(u"MayRead", u"", Text(unistring(u"1")));
+         return error == 0 ? mayRead.Commit() : error;
+       }},
+      {"A", "delete a function",
+       [&](DBFileUser& user) { return DBFunction(user.GetFunctionCatalog(), function).Delete(); }},
+      {"A", "change preferences for all",
+       [&](DBFileUser& user) {
+         user.GetPreferences().numbers[1] = static_cast<std::int16_t>(user.GetCreateStamp());
+         user.SavePreferences();
+         DocumentPrefs stored;
+         HBKey<5> path;
+         path.Concat(KStatus, KDefaults);
+         HBPosition root(file->GetMainFile(), KNull);
+         stored.Read(root, path);
+         return stored.numbers[1] == user.GetPreferences().numbers[1] ? DBError() : DBError(207);
+       }},
+      {"A", "change the schema", [](DBFileUser& user) { return DBSchema(user).Open(); }},
+      {"", "change a table without its schema",
+       [&](DBFileUser& user) {
+         DBTableCatalog& tables = user.GetTableCatalog();
+         DBError error = tables.Open();
+         DBTable table(tables, orders);
+         if (error == 0) error = table.Open();
+         table.SetMemberData(KName, unistring(u"Mine"));
+         if (error == 0) error = table.Commit();
+         if (error == 0) error = tables.Commit();
+         tables.Abort();
+         return error;
+       }},
+      {"", "change the list of tables without the schema",
+       [&](DBFileUser& user) {
+         DBTableCatalog& tables = user.GetTableCatalog();
+         DBError error = tables.Open();
+         tables.SetMemberData(KDescription, unistring(u"Mine"));
+         if (error == 0) error = tables.Commit();
+         tables.Abort();
+         return error;
+       }},
+      {"", "change a field without the schema",
+       [&](DBFileUser& user) {
+         DBFieldCatalog& fields = user.GetTableProxy(orders).GetFieldCatalog();
+         DBError error = fields.Open();
+         DBField field(fields, HBSerialKey<5>(2));
+         if (error == 0) error = field.Open();
+         field.SetMemberData(KName, unistring(u"Mine"));
+         if (error == 0) error = field.Commit();
+         if (error == 0) error = fields.Commit();
+         fields.Abort();
+         return error;
+       }},
+      {"", "change an occurrence without the schema",
+       [&](DBFileUser& user) {
+         DBTableAliasCatalog& aliases = user.GetTableAliasCatalog();
+         DBError error = aliases.Open();
+         DBTableAlias alias(aliases, aliases.GetFirstTableAliasKey(orders));
+         if (error == 0) error = alias.Open();
+         alias.SetMemberData(KName, unistring(u"Mine"));
+         if (error == 0) error = alias.Commit();
+         if (error == 0) error = aliases.Commit();
+         aliases.Abort();
+         return error;
+       }},
+      {"AOHRG", "read a record",
+       [&](DBFileUser& user) {
+         DBRecordCursor cursor(user, orders);
+         return cursor.GetNext() && Get(cursor, u"Customer") == "Ben" ? DBError() : DBError(200);
+       }},
+      {"AOH", "change a record",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         DBRecordCursor cursor(user, orders);
+         cursor.GetNext();
+         DBError const error = Put(cursor, transaction, u"Quantity", u"4");
+         return error == 0 ? transaction.Commit() : error;
+       }},
+  };
+  AddOrder(u"Ben", u"2", u"3");
+  for (auto const& c : cases) {
+    std::string may;
+    for (char const* const name : {"Admin", "Office", "Host", "Reader", "Guest", "Nobody"}) {
+      if (!DBUserAccount(*file, u"Victim").Exists()) AddAccount(u"Victim", DBPrivileges::KReadOnly());
+      if (!DBUserAccount(*file, u"Reader").Exists()) AddAccount(u"Reader", DBPrivileges::KReadOnly());
+      unistring const login = unistring::FromASCII(name);
+      DBSession mine;
+      std::shared_ptr<DBFileUser> user;
+      if (*name == 'N') {
+        ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr, {}, HBFile::kOpenVerifyCatalogsOnly), 0);
+      } else if (*name == 'G') {
+        ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr,
+                                    DBAuthenticationInfo(DBAuthenticationInfo::kGuest)),
+                  0);
+      } else {
+        ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr, {login, *name == 'A' ? u"" : u"x"}), 0);
+      }
+      if (c.act(*user) == 0) may += *name;
+      for (char16_t const* const changed : {u"Office", u"Host", u"Reader", u"Admin"}) {
+        DBUserAccount account(*file, changed);
+        ASSERT_EQ(account.Open(), 0);
+        ASSERT_EQ(account.SetPassword(*changed == u'A' ? u"" : u"x", false), 0);
+        ASSERT_EQ(account.Commit(), 0);
+      }
+    }
+    EXPECT_EQ(may, c.who) << c.what;
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+TEST_F(AccessTest, SomebodyKeepsFullAccess) {
+  HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
+  auto const disable = [](DBUserAccount& account) { account.SetEnabled(false); };
+  ChangeAdmin(admin, 9, disable);
+  ChangeAdmin(admin, 9, [](DBUserAccount& account) { account.SetPrivilegesKey(DBPrivileges::KDataEntry()); });
+  ChangeAdmin(admin, 9, [](DBUserAccount& account) { account.SetUserType(DBUserAccount::kZOROUser); });
+  EXPECT_EQ(DBUserAccount(*file, admin).Delete(), 9);
+  EXPECT_TRUE(DBUserAccount(*file, admin).IsEnabled());
+  AddAccount(u"Other", DBPrivileges::KFullAccess());
+  ChangeAdmin(admin, 0, disable);
+  EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 9);
+}
+
+// With an editor for bytes one gets at every node.
+TEST_F(AccessTest, RefusesFilesWithOtherMembers) {
+  HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
+  HBSerialKey<7> const ann = file->GetUserAccountCatalog().GetKeyByName(u"Ann");
+  struct {
+    char const* what;
+    void (*change)(HBPosition& root, HBAbstractKey const& admin, HBAbstractKey const& ann);
+  } const cases[] = {
+      {"an account that is in no list, with another password",
+       [](HBPosition& root, HBAbstractKey const& admin, HBAbstractKey const& ann) {
+         HBKey<255> entry;
+         HBKey<255> from;
+         HBKey<255> to;
+         entry.Concat(KUserAccounts, KIndex, KList, admin);
+         from.Concat(KUserAccounts, KItems, ann, KPassword);
+         to.Concat(KUserAccounts, KItems, admin, KPassword);
+         root.Delete(entry);
+         root.CopyFrom(root, from, to, 0, nullptr);
+       }},
+      {"an account less",
+       [](HBPosition& root, HBAbstractKey const&, HBAbstractKey const& ann) {
+         for (HBKey<2> const& list : {KList, KItems}) {
+           HBKey<255> path;
+           if (list == KList) {
+             path.Concat(KUserAccounts, KIndex, KList, ann);
+           } else {
+             path.Concat(KUserAccounts, KItems, ann);
+           }
+           root.Delete(path);
+         }
+       }},
+      {"all rights in a set that is in no list",
+       [](HBPosition& root, HBAbstractKey const&, HBAbstractKey const&) {
+         HBKey<255> path;
+         path.Concat(KPrivileges, KIndex, KList, DBPrivileges::KReadOnly());
+         root.Delete(path);
+         path.Concat(KPrivileges, KItems, DBPrivileges::KReadOnly(), HBKey<2>(0x02));
+         root.Put(path, "\x55\x03", 2);
+       }},
+      {"no digest of the members",
+       [](HBPosition& root, HBAbstractKey const&, HBAbstractKey const&) {
+         HBKey<255> path;
+         path.Concat(KPrivilegeExtensions, KIndex, HBKey<2>(0x0A));
+         root.Delete(path);
+       }},
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::path const sound = engine.GetPath().StdioPath();
+  std::filesystem::path const kept = sound.string() + ".kept";
+  std::filesystem::copy_file(sound, kept);
+  for (auto const& c : cases) {
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    HBPosition root(file->GetMainFile(), KNull);
+    c.change(root, admin, ann);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 808) << c.what;
+    std::filesystem::copy_file(kept, sound, std::filesystem::copy_options::overwrite_existing);
+  }
+}
+
+// Who opened a file without a login lets nobody else in.
+TEST_F(AccessTest, OthersLogInWhoeverOpenedTheFile) {
+  ChangeAdmin(file->GetUserAccountCatalog().GetKeyByName(u"Admin"), 0,
+              [](DBUserAccount& account) { EXPECT_EQ(account.SetPassword(u"Sunflower", false), 0); });
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenVerifyCatalogsOnly), 0);
+  EXPECT_FALSE(file->HasGlobalAccess());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  EXPECT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Admin", u"Rose"}), 212);
+  EXPECT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr,
+                               DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator)),
+            212);
+  EXPECT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Admin", u"Sunflower"}), 0);
+}
+
+// A process that is killed leaves what is on the disk.
+TEST_F(AccessTest, NewFilesOutliveTheirProcess) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> made;
+  ASSERT_EQ(other.CreateFileUser(made, engine.GetPath("New.jkd12")), 0);
+  std::filesystem::copy_file(engine.GetPath("New.jkd12").StdioPath(),
+                             engine.GetPath("Left.jkd12").StdioPath());
+  std::shared_ptr<DBFileUser> left;
+  EXPECT_EQ(other.OpenFileUser(left, engine.GetPath("Left.jkd12")), 0);
+  EXPECT_FALSE(left->GetTempFile()->Exists());
+  EXPECT_EQ(other.CreateFileUser(made, UniversalPath(u"Nowhere.jkd12")), 800);  // where nobody would find it
+}
+
+// An application that answers from its settings gets an end, too.
+TEST_F(AccessTest, EveryAnswerIsAnAttempt) {
+  struct Settings : DBSession {
+    DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
+                         std::unique_ptr<unistringSecure>&) override {
+      credentials = {u"Ann", u"x"};
+      return ++attempts < 100 ? 0 : 1;
+    }
+    int attempts = 0;
+  } settings;
+  ChangeAdmin(file->GetUserAccountCatalog().GetKeyByName(u"Ann"), 0,
+              [](DBUserAccount& account) { account.SetForceExpire(true); });
+  std::shared_ptr<DBFileUser> theirs;
+  EXPECT_EQ(settings.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Ann", u"x"}), 211);
+  EXPECT_EQ(settings.attempts, 5);
+}
+
+}  // namespace
+}  // namespace Velmar
