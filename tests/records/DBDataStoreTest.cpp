@@ -121,22 +121,39 @@ TEST_F(DBDataStoreTest, NumbersAndDatesFollowTheFile) {
   }
 }
 
-TEST_F(DBDataStoreTest, ALongTextCanBeStoredOverItself) {
-  unistring const content = unistring(5000, u'a') + u"end";
-  DBData value;
-  ASSERT_EQ(value.SetAsText(content, Locale::kEnglish), 0);
-  value.WriteText(root, Key("05"));
-  ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable),
-            0);  // nothing read yet
-  ASSERT_EQ(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
-  EXPECT_EQ(Read(english, kDataText), content);
+TEST_F(DBDataStoreTest, AValueStaysAsItWasRead) {
+  for (Text const& content :
+       {Text(u"Łódź"), Text(unistring(5000, u'a') + u"end"), Bold(u"東京"), Text(unistring(300000, u'界'))}) {
+    DBData value, other;
+    ASSERT_EQ(value.SetAsText(content, Locale::kEnglish), 0);
+    value.WriteText(root, Key("05"));
+    ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 0);
+    ASSERT_EQ(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);  // over itself
+    ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 0);
+    ASSERT_EQ(other.SetAsText(unistring(u"Другой"), Locale::kEnglish), 0);
+    ASSERT_EQ(other.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
+    EXPECT_EQ(value.GetAsText(), content);
+    EXPECT_EQ(value.GetAsText().GetStyleAt(1), content.GetStyleAt(1));
+  }
+}
 
-  // One that lost its end keeps what is there, and says so.
-  ASSERT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 0);
+TEST_F(DBDataStoreTest, ATextThatLostAPieceIsAnError) {
+  DBData value;
+  ASSERT_EQ(value.SetAsText(unistring(5000, u'a'), Locale::kEnglish), 0);
+  value.WriteText(root, Key("05"));
   HBPosition(root, Key("05")).Delete(Key("04"));
-  std::string const damaged = Show(root);
-  EXPECT_NE(value.Save(english, root, Key("05"), kDataText, kTable, nullptr), 0);
-  EXPECT_EQ(Show(root), damaged);
+  EXPECT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 2);
+  EXPECT_TRUE(value.IsEmpty());
+}
+
+TEST_F(DBDataStoreTest, ANumberInAContainerIsItsText) {
+  DBData value;
+  value.SetAsNumber(FixPt(1.5), kDataContainer);
+  ASSERT_EQ(value.Save(german, root, Key("05"), kDataContainer, kTable, nullptr), 0);
+  EXPECT_EQ(Read(german, kDataContainer), u"1,5");
+  value.SetAsNumber(FixPt(7), kDataText);
+  EXPECT_EQ(value.GetBinaryData().GetCount(), 0);
+  EXPECT_EQ(value.GetAsText(), u"7");
 }
 
 TEST_F(DBDataStoreTest, ATypedTextIsNoReferenceToAContainer) {

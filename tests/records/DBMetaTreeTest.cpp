@@ -157,8 +157,8 @@ TEST(DBMetaTreeTest, KeysSortAsTheirValues) {
 }
 
 TEST(DBMetaTreeTest, NumberKeysGiveTheirNumberBack) {
-  for (char16_t const* const text :
-       {u"0", u"5", u"-12", u"0.05", u"-1234567890123456789.000000001", u"1e150", u"9999999999"}) {
+  for (char16_t const* const text : {u"0", u"5", u"-12", u"0.05", u"-1234567890123456789.000000001", u"1e150",
+                                     u"9999999999", u"1e200", u"-2e250"}) {
     for (bool const descending : {false, true}) {
       FixPt const number(std::u16string_view(text), Locale::kExact);
       FixPt read;
@@ -175,6 +175,13 @@ TEST(DBMetaTreeTest, NumberKeysGiveTheirNumberBack) {
   FixPt const second(std::u16string(200, u'7') + std::u16string(100, u'2'), Locale::kExact);
   EXPECT_EQ(DBFixPtKey(first, true), DBFixPtKey(second, true));
   EXPECT_EQ(DBFixPtKey(first, true).Length(), 104u);
+
+  // But all of them count.
+  auto const keyOf = [](char16_t const* text) {
+    return DBFixPtKey(FixPt(std::u16string_view(text), Locale::kExact), false);
+  };
+  EXPECT_TRUE(keyOf(u"2e220") < keyOf(u"1e250"));
+  EXPECT_TRUE(keyOf(u"-1e250") < keyOf(u"-2e220"));
 
   struct {
     char const* key;

@@ -194,14 +194,13 @@ TEST_F(DBRidListTest, ListsWithoutANode) {
 
   list.OrRids(none);
   list.PruneRids(none);
+  list.InvertRids(none);
   EXPECT_EQ(ToText(list), "3965..3974");
   result.OrRids(none, list);
   EXPECT_EQ(ToText(result), "3965..3974");
   result.DiffRids(list, none);
   EXPECT_EQ(ToText(result), "3965..3974");
   result.DiffRids(list, list);
-  EXPECT_EQ(ToText(result), "");
-  result.InvertRids(none);
   EXPECT_EQ(ToText(result), "");
   list.AndRids(none);
   EXPECT_TRUE(list.IsClear());

@@ -308,6 +308,17 @@ TEST(FixPt, FollowsTheLocale) {
     EXPECT_EQ(text.View(), c.exact);
   }
 
+  // Whoever types has neither the narrow space nor the true minus on the keyboard, or just these.
+  Locale const french(Locale::kFrench);
+  ASSERT_NE(french->GetGroupingSeparator(), u' ');
+  for (char16_t const* const typed : {u"-1 234 567,5", u"\u22121\u00A0234\u202F567,5"}) {
+    EXPECT_EQ(FixPt(typed, french), FixPt(-1234567.5));
+    Text text(typed);
+    FixPt::Translate(text, french, english);
+    EXPECT_EQ(FixPt(text, english), FixPt(-1234567.5));
+  }
+  EXPECT_EQ(FixPt(u"1 234", english), FixPt(1));
+
   Text text(u"-1,5\r20");
   TextIterator value(text, german);
   ASSERT_TRUE(value.GetNextValue());

@@ -24,6 +24,17 @@ unsigned GetDigitValue(char16_t c) noexcept {
   return wide < 10 ? wide : kNotADigit;
 }
 
+bool IsMinus(char16_t c) noexcept { return c == u'-' || c == 0x2212; }
+
+bool IsSpace(char16_t c) noexcept {
+  return c == u' ' || c == 0xA0 || (c >= 0x2000 && c <= 0x200A) || c == 0x202F || c == 0x205F || c == 0x3000;
+}
+
+// Languages that group digits by a space have one that is on no keyboard; people type any.
+bool IsGrouping(char16_t c, char16_t grouping) noexcept {
+  return grouping != 0 && (c == grouping || (IsSpace(c) && IsSpace(grouping)));
+}
+
 bool IsDigit(char16_t c) noexcept { return GetDigitValue(c) != kNotADigit; }
 
 // The parts of a number text, found in one pass.
@@ -50,8 +61,8 @@ struct NumberScan {
       if (digit != kNotADigit) {
         Take(digit);
         ++integerDigits;
-      } else if (*p != separators.grouping || separators.grouping == 0 || integerDigits == 0 ||
-                 p + 1 == last || !IsDigit(p[1])) {
+      } else if (integerDigits == 0 || p + 1 == last || !IsDigit(p[1]) ||
+                 !IsGrouping(*p, separators.grouping)) {
         break;
       }
     }
@@ -70,8 +81,8 @@ struct NumberScan {
   bool ScanExponent(char16_t const* last) noexcept {
     if (end == last || (*end != u'E' && *end != u'e')) return true;
     char16_t const* p = end + 1;
-    bool const negative = p != last && *p == u'-';
-    if (p != last && (*p == u'-' || *p == u'+')) ++p;
+    bool const negative = p != last && IsMinus(*p);
+    if (negative || (p != last && *p == u'+')) ++p;
     if (p == last) return false;
     if (!IsDigit(*p)) return true;
     for (; p != last && IsDigit(*p); ++p)
@@ -153,7 +164,7 @@ FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators
   char16_t const* start = std::find_if(first, last, IsDigit);
   if (start == last) return kNoNumber;
   if (start != first && start[-1] == separators.decimal) --start;
-  bool const negative = start != first && start[-1] == u'-';
+  bool const negative = start != first && IsMinus(start[-1]);
   bool const signedNumber = negative || (start != first && start[-1] == u'+');
 
   NumberScan scan;
@@ -295,7 +306,7 @@ void FixPt::Translate(Text& text, Locale const& fromLocale, Locale const& toLoca
     bool const atEnd = afterDigit && i + 1 == text.GetLength();
     if (c == from.decimal && (beforeDigit || atEnd)) {
       text.Replace(i, 1, std::u16string_view(&to.decimal, 1));
-    } else if (c == from.grouping && c != 0 && afterDigit && beforeDigit) {
+    } else if (afterDigit && beforeDigit && IsGrouping(c, from.grouping)) {
       text.Replace(i, 1, std::u16string_view(&to.grouping, to.grouping != 0));
       if (to.grouping == 0) --i;
     }

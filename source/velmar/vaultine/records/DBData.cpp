@@ -1,5 +1,7 @@
 #include "DBData.h"
 
+#include <new>
+
 #include "HBStreams.h"
 #include "support/Unicode.h"
 #include "vaultine/records/DBValueContext.h"
@@ -19,6 +21,11 @@ Locale LocaleOf(DBFileUser const* fileUser) {
 
 bool IsEmptyContainer(DBBinaryData const* container) noexcept {
   return !container || container->GetCount() == 0;
+}
+
+// Who stored a copy that lacks its text would delete the field.
+void CopyText(Text& to, Text const& from) {
+  if (to.Set(from) != 0) throw std::bad_alloc();
 }
 
 }  // namespace
@@ -50,14 +57,14 @@ DBData::DBData(DBData const& other)
       mFontSourceFile(other.mFontSourceFile),
       mSourceFile(other.mSourceFile),
       mLocale(other.mLocale) {
-  if (other.mText) GetTextObj().Set(*other.mText);
+  if (other.mText) CopyText(GetTextObj(), *other.mText);
 }
 
 DBData& DBData::operator=(DBData const& other) {
   if (this == &other) return *this;
   Clear();
   mTextIsCurrent = other.mTextIsCurrent;
-  if (mTextIsCurrent && other.mText) GetTextObj().Set(*other.mText);
+  if (mTextIsCurrent && other.mText) CopyText(GetTextObj(), *other.mText);
   CopyDataBuffer(other, other.mCurrent);
   if (other.mNativeIsCurrent && other.mNative != other.mCurrent) CopyDataBuffer(other, other.mNative);
   mFontSourceFile = other.mFontSourceFile;
@@ -240,6 +247,8 @@ bool DBData::GetAsBoolean() const {
 DBBinaryData& DBData::GetBinaryData() const {
   if (mNative == kDataContainer && mNativeIsCurrent) mCurrent = kDataContainer;
   if (mCurrent != kDataContainer) {
+    // A value without a container is still there as a text.
+    if (!mTextIsCurrent && mCurrent != kDataNone) MakeText();
     GetContainer();
     EmptyContainer();
     mCurrent = kDataContainer;
@@ -367,6 +376,7 @@ void DBData::ConvertTo(DBDataType type) const {
       break;
     case kDataContainer:
       if (mCurrent == kDataContainer) break;
+      if (!mTextIsCurrent && mCurrent != kDataNone) ConvertToText();
       GetContainer();
       EmptyContainer();
       break;
@@ -557,7 +567,6 @@ void DBData::ReleaseTempBuffer(DBData* value) {
   value->SetLocale(Locale());
   value->mNumber = FixPt();
   value->mIsFindRequest = false;
-  if (value->mReader) value->mReader->Disassociate();
   sTempBufferCache.Push(value);
 }
 

@@ -1,10 +1,13 @@
 #include <algorithm>
 #include <cstring>
+#include <new>
+#include <optional>
 
 #include "DBData.h"
 #include "HBStreams.h"
 #include "support/Scsu.h"
 #include "support/Unicode.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/records/DBValueContext.h"
 
 namespace Velmar {
@@ -46,11 +49,60 @@ bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
          key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
 }
 
+// The bytes of a text as they lie in the file at one moment.
+struct StoredText {
+  std::string bytes;
+  std::uint32_t byteCount = 0;  // as the value says itself
+  std::uint32_t unitCount = 0;  // 0: it does not say
+  std::uint32_t metadata = kSingleBytes;
+
+  bool IsWhole() const noexcept { return bytes.size() == byteCount; }
+  bool HasAll(Text const& text) const noexcept { return unitCount == 0 || text.GetLength() == unitCount; }
+
+  HBPosition::NodeState Read(HBPosition const& position, HBAbstractKey const& key, bool presenceOnly) {
+    HBPosition probe(position);
+    char inNode[kMostInNode];
+    BlobProxy value(inNode, sizeof inNode);
+    HBPosition::NodeState const state = probe.Get(key, value, true);
+    if (state == HBPosition::kLeafNode) {
+      bytes.assign(inNode, value.GetPosition());
+      byteCount = value.GetPosition();
+    }
+    if (state != HBPosition::kBranchNode || presenceOnly) return state;
+    byteCount = 1;  // none of it is there yet
+    auto take = [this](HBAbstractKey const& piece, HBPosition::NodeState, std::string_view data) {
+      if (piece == KBegin) {
+        TakeHeader(data);
+      } else if (piece < KEnd) {
+        bytes += data;
+      }
+    };
+    // Most lie in one page.
+    if (probe.VisitList(key, take) < 0) {
+      HBPosition pieces;
+      if (pieces.GetAnchor(position, key)) pieces.VisitChildren(take);
+    }
+    return state;
+  }
+
+private:
+  void TakeHeader(std::string_view data) {
+    std::uint32_t words[3] = {};
+    std::memcpy(words, data.data(), std::min(data.size(), sizeof words));
+    byteCount = __builtin_bswap32(words[0]);
+    unitCount = words[1] ? __builtin_bswap32(words[1]) : byteCount;
+    metadata = __builtin_bswap32(words[2]);
+    bytes.reserve(std::min<std::uint32_t>(byteCount, 1 << 20));
+  }
+};
+
 }  // namespace
 
 DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key,
                      DBDataType type, HBSerialKey<5> const& table, DBCursor const* cursor) {
   if (type == kDataContainer) {
+    // What stands for a number or a date here is its text, which follows the file's locale.
+    if (!mTextIsCurrent && mCurrent != kDataContainer) mLocale = DBValueContext::Get().GetLocale(fileUser);
     DBBinaryData& container = GetBinaryData();
     if (container.GetCount() != 0) {
       bool const isStored = container.GetSourceFile() == &fileUser && container.GetSourceTable() == table &&
@@ -103,6 +155,8 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
   Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
   GetAsText();
   Text& text = GetTextObj();
+  // A text that can't be read to its end must not pass for the value; Save then says so.
+  if (FullyLoadFromStream() != 0) return false;
   if (text.GetLength() > kMostInNode || text.HasNonDefaultStyle() != 0) return false;
   bytes.clear();
   if (IsEmpty()) return true;
@@ -214,37 +268,34 @@ DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBA
 DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, unsigned parts) {
   Text& text = GetTextObj();
   text.Reset();
-  HBPosition probe(position);
-  char bytes[kMostInNode];
-  BlobProxy value(bytes, sizeof bytes);
-  HBPosition::NodeState const state = probe.Get(key, value, true);
-  if (state == HBPosition::kNoNode) return kNothingStored;
-  if (parts == kPresenceOnly) return 0;
-  if (state == HBPosition::kLeafNode) {
-    text.SetSingleByte(true);
-    if (SCSUExpandToText({bytes, value.GetPosition()}, text)) return 0;
-    text.Reset();
-    return kErrorOutOfMemory;
+  try {
+    // Others may write the value anew between one search and the next: then it is read again with the file
+    // held. Styles lie apart from the characters and always need that.
+    for (bool const isHeld : {false, true}) {
+      std::optional<FileLock> lock;
+      if (isHeld) lock.emplace(position.GetFilePtr());
+      StoredText stored;
+      HBPosition::NodeState const state = stored.Read(position, key, parts == kPresenceOnly);
+      if (state == HBPosition::kNoNode) return kNothingStored;
+      if (parts == kPresenceOnly) return 0;
+      std::uint32_t const styles = stored.metadata & parts & 3;
+      if (!isHeld && (!stored.IsWhole() || styles != 0)) continue;
+      if (!stored.IsWhole() || !SCSUExpandToText(stored.bytes, text) || !stored.HasAll(text)) break;
+      text.SetSingleByte((stored.metadata & kSingleBytes) != 0);
+      if (styles & 1) {
+        HBCharIStream stream(position, StylesKey(key, 1));
+        text.LoadCharacterStyles(stream);
+      }
+      if (styles & 2) {
+        HBCharIStream stream(position, StylesKey(key, 2));
+        text.LoadParagraphStyles(stream);
+      }
+      return 0;
+    }
+  } catch (std::bad_alloc const&) {
   }
-
-  // Long texts are read as far as somebody looks at them.
-  if (mReader && mReader->GetRefCount() == 1) {
-    mReader->Reposition(position, key);
-  } else {
-    mReader = new HBUnicodeIStream(position, key);
-  }
-  std::uint32_t const metadata = mReader->GetMetaData();
-  text.Reset(RefCountedObjPtr<IUnicodeStreamShim>(mReader));
-  text.SetSingleByte((metadata & kSingleBytes) != 0);
-  if (metadata & parts & 1) {
-    HBCharIStream stream(position, StylesKey(key, 1));
-    text.LoadCharacterStyles(stream);
-  }
-  if (metadata & parts & 2) {
-    HBCharIStream stream(position, StylesKey(key, 2));
-    text.LoadParagraphStyles(stream);
-  }
-  return 0;
+  text.Reset();
+  return kErrorOutOfMemory;
 }
 
 // --- Locales -----------------------------------------------------------------------------------------------

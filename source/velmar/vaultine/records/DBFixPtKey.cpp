@@ -7,7 +7,7 @@ namespace Velmar {
 
 // Keys of numbers and of points in time. These bytes stand in files and never change.
 //
-// A number: [n + 1][n][e, 2 bytes][digits]. e is the count of integer digits, with the top bit set; the
+// A number: [n + 1][n][e, 2 bytes][digits]. e is the count of all integer digits, with the top bit set; the
 // digits follow from the first that is not 0, each as a nibble one higher than itself, at most 200. Negative
 // numbers have e and all digits complemented, with FF at the end when the last byte is full; so have positive
 // ones in a descending key.
@@ -31,9 +31,8 @@ public:
       if (isFraction && !more && rest == 0) return;
       std::uint8_t const digit = static_cast<std::uint8_t>(rest / FixPt::sPower10[place]);
       if (!isFraction && mCount == 0 && digit == 0) continue;
-      if (mCount == kMostDigits) return;
-      mDigits[mCount++] = digit;
-      if (!isFraction) mIntegers = mCount;
+      if (!isFraction) ++mIntegers;
+      if (mCount < kMostDigits) mDigits[mCount++] = digit;
     }
   }
 
@@ -103,7 +102,6 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
   std::uint32_t const size = static_cast<std::uint32_t>(bytes[2] << 8 | bytes[3]);
   bool const negative = !(size & 0x8000);
   std::uint32_t const integers = negative ? size ^ 0x7FFF : size & 0x7FFF;
-  if (integers > 2 * (length - 2)) return FixPt::kNoNumber;
 
   std::uint8_t digits[2 * 255];
   std::uint32_t count = 0;
@@ -112,6 +110,11 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
     if ((pair >> 4) == 0) continue;
     digits[count++] = static_cast<std::uint8_t>((pair >> 4) - 1);
     if (pair & 15) digits[count++] = static_cast<std::uint8_t>((pair & 15) - 1);
+  }
+  // Of a longer number only the first digits are in the key.
+  if (integers > count && count == kMostDigits && integers <= FixPt::kMaxIntegerDigits) {
+    std::fill(digits + count, digits + integers, std::uint8_t{0});
+    count = integers;
   }
   if (integers > count || std::any_of(digits, digits + count, [](std::uint8_t digit) { return digit > 9; }))
     return FixPt::kNoNumber;

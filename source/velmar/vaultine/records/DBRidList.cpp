@@ -339,12 +339,7 @@ void DBAbstractRidList::PruneRids(DBAbstractRidList& other) {
 void DBAbstractRidList::InvertRids(DBAbstractRidList& other) {
   if (&other == this) return Clear();
   Locks const locks{this, &other};
-  if (!IsValid()) return;
-  if (other.IsValid()) {
-    Combine(RowChunk::kDiff, other, *this);
-  } else {
-    InternalClear();
-  }
+  if (IsValid() && other.IsValid()) Combine(RowChunk::kDiff, other, *this);
 }
 
 bool DBAbstractRidList::CombineAll(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
