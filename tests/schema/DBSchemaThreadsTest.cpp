@@ -1,5 +1,7 @@
 #include <thread>
 
+#include "DBRecordCursor.h"
+#include "DBTransaction.h"
 #include "SchemaTest.h"
 
 namespace Velmar {
@@ -42,6 +44,32 @@ TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
   }
   isDone = true;
   for (std::thread& reader : readers) reader.join();
+}
+
+// Lists of records are read when they are first asked for, also by commits that have the file locked.
+TEST_F(DBSchemaThreadsTest, TablesAreFirstUsedDuringCommits) {
+  constexpr int kTables = 300;
+  std::vector<HBSerialKey<5>> tables;
+  DBSchema schema(*user);
+  for (int i = 0; i < kTables; ++i)
+    tables.push_back(AddTable(schema, unistring::FromASCII("T" + std::to_string(i))));
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(user->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::thread writer([&] {
+    for (HBSerialKey<5> const& table : tables) {
+      DBTransaction changes;
+      DBRecordCursor record(*theirs, table);
+      ASSERT_EQ(record.Create(changes), 0);
+      ASSERT_EQ(changes.Commit(), 0);
+    }
+  });
+  for (auto table = tables.rbegin(); table != tables.rend(); ++table)
+    EXPECT_LE(user->GetTableProxy(*table).GetRowCount(), 1u);
+  writer.join();
+  for (HBSerialKey<5> const& table : tables) EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), 1u);
 }
 
 }  // namespace

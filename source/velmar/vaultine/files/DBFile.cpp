@@ -31,22 +31,27 @@ Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
 }
 
 Error DBFile::Close() {
+  std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> lists;
   {
     LockMutex const lock(mMasterListsMutex);
-    mMasterLists.clear();  // they write what they still have in memory
+    lists.swap(mMasterLists);
   }
+  lists.clear();  // they write what they still have in memory
   return HBFile::Close();
 }
 
+// A new list reads the file, and commits ask for lists while they have the file locked: so none is made under
+// the mutex. Of two that are made at once the second goes again; it has nothing to write.
 DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
-  LockMutex const lock(mMasterListsMutex);
-  std::unique_ptr<DBRidList>& list = mMasterLists[table];
-  if (!list) {
-    HBKey<15> path(table);
-    path.Append(KMasterList);
-    list = std::make_unique<DBRidList>(this, path);
+  {
+    LockMutex const lock(mMasterListsMutex);
+    if (auto const found = mMasterLists.find(table); found != mMasterLists.end()) return *found->second;
   }
-  return *list;
+  HBKey<15> path(table);
+  path.Append(KMasterList);
+  auto made = std::make_unique<DBRidList>(this, path);
+  LockMutex const lock(mMasterListsMutex);
+  return *mMasterLists.try_emplace(table, std::move(made)).first->second;
 }
 
 DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
