@@ -6,6 +6,9 @@ file(GLOB pending RELATIVE ${source} ${source}/include/*.h)
 foreach(name Export RefCounted Error Unistring Unicode QuadChar FixPt DateTime Locale Text Path)
   list(APPEND pending support/${name}.h)
 endforeach()
+# Who holds a lock, who wants it, and what happens in the engine.
+list(APPEND pending vaultine/locks/DBLockError.h vaultine/locks/DBLockMgr.h vaultine/locks/DBLockSessions.h
+  vaultine/storage/EngineEvents.h vaultine/files/DBEventSender.h)
 
 while(pending)
   list(POP_FRONT pending header)

@@ -1,8 +1,34 @@
+#include "VaultineController.h"
 #include "support/FixPt.h"
 #include "support/Locale.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/EngineEvents.h"
+
+using namespace Velmar;
+
+// Who has a record, and what the engine tells of its work.
+static bool HearsOfOthers() {
+  VaultineController engine;
+  if (!engine.Start(true, 4096, nullptr, false, false)) return false;
+  auto const events = std::make_shared<MsgQ>();
+  EngineEventSender::SetEngineEventQ(events);
+  EngineEventSender::Send(33, 1, 2, 3);
+  std::unique_ptr<Msg> const event(events->TryGetMsg());
+
+  HBKey<5> table;
+  table.Concat(HBSerialKey<5>(129), KItems);
+  DBLockUser const anna(1, 1, nullptr), ben(2, 2, nullptr);
+  DBLockPathPtr const place = DBLock::MakePath(1, table, 1);
+  DBLockMgr& locks = *engine.GetLockMgr();
+  DBLockError conflict(0);
+  return event && event->GetCode() == 33 && locks.Lock(kDBLockX, anna, place, 0, nullptr) == 0 &&
+         conflict.Retrieve(locks.Lock(kDBLockX, ben, place, 0, nullptr)) &&
+         !conflict.GetConflictNameList().empty() && locks.NotifyOfConflict(conflict.GetLock(), 16, {}) == 0;
+}
 
 int main() {
-  Velmar::Locale const english(Velmar::Locale::kEnglish);
-  Velmar::FixPt const sum = Velmar::FixPt(u"0.1", english) + Velmar::FixPt(u"0.2", english);
-  return sum.AsUnistring(english) == u"0.3" ? 0 : 1;
+  Locale const english(Locale::kEnglish);
+  FixPt const sum = FixPt(u"0.1", english) + FixPt(u"0.2", english);
+  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() ? 0 : 1;
 }

@@ -226,5 +226,43 @@ TEST_F(DBLockMgrTest, LocksTheNodeAboveAPathThatIsTooLong) {
   ExpectNothingLeft(File());
 }
 
+// Who adds records asks for no more than an intent on their list.
+TEST_F(DBLockMgrTest, IntentsAreLocksOfTheirOwn) {
+  HBKey<31> items;
+  items.Concat(Table()->GetKey(), KItems);
+  DBLockPathPtr const records = DBLock::MakePath(1, items, 0);
+  ASSERT_EQ(Lock(anna, Record(7), kDBLockX), 0);
+  EXPECT_EQ(Unlock(anna, records, kDBLockIX), 8000) << "that of her record";
+  for (DBLockUser const& user : {anna, anna, ben}) ASSERT_EQ(Lock(user, records, kDBLockIX), 0);
+  EXPECT_EQ(locks.FindLock(ben, records, kDBLockAny), kDBLockIX);
+  EXPECT_EQ(Lock(cleo, records, kDBLockR), 8003);
+  EXPECT_EQ(Lock(cleo, Table(), kDBLockW), 8003);
+  EXPECT_EQ(Unlock(anna, records, kDBLockIX), 0);
+  EXPECT_EQ(Unlock(anna, records, kDBLockAny), 0);
+  EXPECT_EQ(Unlock(anna, records, kDBLockIX), 8000);
+  EXPECT_EQ(Unlock(anna, Record(7), kDBLockX), 0);
+  EXPECT_EQ(Lock(cleo, Table(), kDBLockW), 8003) << "ben still adds some";
+  locks.KillAllLocks(ben, 1, true);
+  EXPECT_EQ(Lock(cleo, Table(), kDBLockW), 0);
+  EXPECT_EQ(Lock(ben, records, kDBLockIX), 8003);
+  EXPECT_EQ(Unlock(cleo, Table(), kDBLockW), 0);
+  ExpectNothingLeft(File());
+}
+
+TEST_F(DBLockMgrTest, KeepsOneLockAmongVeryMany) {
+  constexpr std::uint64_t kLocks = 300000;
+  for (std::uint64_t i = 1; i <= kLocks; ++i) ASSERT_EQ(Lock(anna, Record(i * 7), kDBLockW), 0);
+  for (std::uint64_t i = 1; i <= kLocks; i += 1000) {
+    EXPECT_EQ(Lock(ben, Record(i * 7), kDBLockW), 8003);
+    EXPECT_EQ(Lock(ben, Record(i * 7 + 1), kDBLockW), 0);
+  }
+  EXPECT_EQ(Unlock(anna, Record(7), kDBLockW), 0);
+  EXPECT_EQ(Lock(ben, Record(7), kDBLockW), 0);
+  locks.KillAllLocks(ben, 1, true);
+  EXPECT_EQ(Lock(ben, Record(14), kDBLockW), 8003);
+  locks.KillAllLocks(anna, 1, true);
+  ExpectNothingLeft(File());
+}
+
 }  // namespace
 }  // namespace Velmar

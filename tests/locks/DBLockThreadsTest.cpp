@@ -36,7 +36,9 @@ TEST_F(DBLockThreadsTest, WaitsForOthersInTurn) {
   ASSERT_EQ(Lock(anna, Record(7), kDBLockR), 0);
   Request ofBen;
   Ask(ofBen, ben, Record(7), kDBLockX);
-  EXPECT_EQ(Lock(cleo, Record(7), kDBLockR), 8003) << "stands behind the one who waits";
+  DBLockError ahead(0);
+  ASSERT_TRUE(ahead.Retrieve(locks.Lock(kDBLockR, cleo, Record(7), 0, nullptr)));
+  EXPECT_EQ(ahead.GetUserNameList(), u"user 2 (account)") << "stands behind the one who waits";
   EXPECT_EQ(Lock(anna, Record(7), kDBLockW), 0) << "is waited for anyway";
   EXPECT_EQ(Unlock(anna, Record(7), kDBLockW), 0);
   EXPECT_EQ(Unlock(anna, Record(7), kDBLockR), 0);
@@ -111,6 +113,25 @@ TEST_F(DBLockThreadsTest, EachWaitEndsWithItsOwnError) {
   EXPECT_EQ(rejected.Join(), 8003);
   locks.KillAllLocks();
   ExpectNothingLeft(File());
+}
+
+// The table goes when the last of them has let go of it.
+TEST_F(DBLockThreadsTest, TheEngineStopsUnderThoseWhoWait) {
+  for (int round = 0; round < 50; ++round) {
+    auto manager = std::make_unique<DBLockMgr>();
+    ASSERT_EQ(manager->Lock(kDBLockX, anna, Record(7), 0, nullptr), 0);
+    std::vector<std::jthread> threads;
+    std::atomic<int> cancelled{0};
+    for (std::uint32_t i = 2; i < 6; ++i) {
+      DBLockUser const user(i, i, nullptr);
+      threads.emplace_back(
+          [&, user] { cancelled += manager->Lock(kDBLockX, user, Record(7), kForever, nullptr) == 8002; });
+      while (manager->FindLock(user, Record(7), kDBLockX) == kDBLockNone) std::this_thread::yield();
+    }
+    manager.reset();
+    threads.clear();
+    EXPECT_EQ(cancelled, 4);
+  }
 }
 
 // A host serves its guests on a few threads, which must not wait.

@@ -17,6 +17,7 @@ class DBFileUser;
 class DBRidList;
 class DBSession;
 class DBRowLocks;
+class DBTableChanges;
 class RCConnection;
 
 // One open database file of the process, shared by all sessions that use it. Sessions make and close it.
@@ -41,7 +42,8 @@ public:
   // All records of a table, one list for all who use the file.
   virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
 
-  virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);  // who changes which record
+  virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
+  virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
 
   // Grows with every commit of records: what was read before may have changed.
   std::uint32_t GetRecordStamp() const noexcept { return mRecordStamp.load(std::memory_order_acquire); }
@@ -83,6 +85,7 @@ private:
   Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -23,11 +23,16 @@ class DBCursor;
 class DBData;
 class DBField;
 class DBFunctionCatalog;
+class DBAbstractRidList;
+class DBFieldSpec;
 class DBLock;
+class DBMesgAddr;
+struct DBNotifyPkg;
 class DBPrivileges;
 class DBPrivilegeExtensionsCatalog;
 class DBPrivilegesCatalog;
 class DBRelationCatalog;
+class DBRidListIter;
 class DBSafeDeleteMgr;
 class DBTableAliasCatalog;
 class DBTableCatalog;
@@ -93,7 +98,8 @@ public:
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
-  std::vector<DBTableProxy*> GetTableProxyList() const;  // those that exist
+  DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
+  std::vector<DBTableProxy*> GetTableProxyList() const;            // those that exist
 
   // Catalogs tell where they are, so that a change reaches all of them.
   virtual void AddCatalog(DBCatalog& catalog);
@@ -101,6 +107,19 @@ public:
   // After a change at the path or below; the empty path stands for everything.
   virtual bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile);
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
+  // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
+  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told.
+  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, HBSerialKey<9> const* /*row*/,
+                            DBFieldSpec const* /*field*/) {}
+  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,
+                            DBRidListIter&, DBFieldSpec const* /*field*/) {}
+
+  // Somebody asks that the file, or a record of it, be let go, or the file has lost its host. The package has
+  // his words and the seconds that he gives. The session tells it when it processes its messages.
+  void NotifyCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const& from);
+  void NotifyDisconnect(std::uint32_t code, DBNotifyPkg const& package);
+  virtual void OnCloseRequest(std::uint32_t /*code*/, DBNotifyPkg const&, DBMesgAddr const& /*from*/) {}
+  virtual void OnDisconnect(std::uint32_t /*code*/, DBNotifyPkg const&) {}
 
   // The login and what it allows.
   virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }

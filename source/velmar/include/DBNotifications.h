@@ -58,13 +58,22 @@ public:
   static void LocalSendMesg(DBMesg& message);
   // How notifications of records go out: through the notify thread once it runs, and at once without it.
   using Forwarder = void (*)(DBMesg const& message);
-  static void SetForwarder(Forwarder forwarder) noexcept { sForwarder = forwarder; }
+  using PendingCount = std::uint32_t (*)();
+  static void SetForwarder(Forwarder forwarder, PendingCount pending = nullptr) noexcept {
+    sForwarder = forwarder;
+    sPendingCount = pending;
+  }
 
 private:
   struct List {
     DBMesgList messages;
-    SharingLock lock;  // held by who works it off
+    std::atomic<std::uint32_t> count{0};  // that have come since it was worked off
+    SharingLock lock;                     // held by who works it off
   };
+  static void Add(List& list, DBMesg const& message);
+  bool AddRecordNotification(DBMesg const& message);
+  void ProcessMessages();
+  bool Deliver(DBMesg& message);
   static bool Dispatch(DBSession* session, DBMesg& message);
 
   DBSession& mSession;
@@ -75,6 +84,7 @@ private:
 
   static inline std::atomic<InsertCallback> sInsertCallback{nullptr};
   static inline std::atomic<Forwarder> sForwarder{nullptr};
+  static inline std::atomic<PendingCount> sPendingCount{nullptr};
 };
 
 }  // namespace Velmar

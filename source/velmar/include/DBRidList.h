@@ -28,7 +28,7 @@ class VELMAR_EXPORT DBAbstractRidList {
 public:
   // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with
   // the file locked must have taken the list before the file.
-  void Grab() const { mMutex.Grab(); }
+  void Grab() const;
   void Release() const { mMutex.Release(); }
 
   DBAbstractRidList(DBAbstractRidList const&) = delete;

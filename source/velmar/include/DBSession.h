@@ -112,6 +112,9 @@ public:
 
   static bool IsFileOpen(DBFile const* file);
   static DBSession* GetSessionFromID(std::uint32_t id);
+  // While they are visited, the session and the file user don't go. False: there is none.
+  static bool VisitSession(std::uint32_t id, std::function<void(DBSession&)> const& visit);
+  bool VisitFileUser(std::int32_t fileSerial, std::function<void(DBFileUser const&)> const& visit) const;
   static std::shared_ptr<DBFileUser> GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial);
   // Who that is, as people know them. False: nobody.
   static bool GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name,
@@ -124,6 +127,7 @@ public:
 
   // The application calls it now and then, on the thread that works with the session.
   virtual void ProcessNotifications();
+  bool ProcessRecordNotifications();  // those alone; false when some are left for the next call
   void ProcessMessages();
   void PostNotifingSubject(SubjectMsg* message) { mSubjects.PostMsg(message); }
   DBNotifications& GetNotificationQueue() noexcept { return *mNotifications; }
@@ -241,6 +245,7 @@ private:
   std::atomic<std::uint64_t> mNextRemoteId{0};
   mutable LongWaitMutex mOpeningMutex;  // one opening of a session at a time
   MutexedMap<DBFileUser> mFileUsers;
+  ReentrantMutex mRecordNotificationsMutex;  // held by who works them off
   LockableList<DBTransaction*> mTransactions;
   std::shared_ptr<DBFileUser> mNullFileUser;
   AutoOpenMode mAutoOpenMode = kAutoOpenUsual;

@@ -14,9 +14,12 @@
 namespace Velmar {
 
 class DBFieldCatalog;
+class DBFieldSpec;
 class DBFileUser;
+class DBRecordNotifications;
 class DBRecordSet;
 class DBRowSet;
+class DBRowRanges;
 class DBRowValues;
 class DBRowLocks;
 struct DBHeldRows;
@@ -74,7 +77,11 @@ public:
   void RemoveHeldRows(DBHeldRows& rows);
   // The values that a transaction gives a record; null when none of this file user changes it.
   DBRowValues* FindWorkingValues(HBSerialKey<9> const& row);
-  void NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code);  // by another file user
+  // What others have done to its records: the session works it off, and tells the sets and the application.
+  DBRecordNotifications& GetNotifications() noexcept { return *mNotifications; }
+  bool HasNotifications() const;
+  void ProcessNotifications();
+  void NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field);
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
   void DeleteAllRows();
@@ -89,6 +96,7 @@ private:
   DBFieldCatalog& MakeFieldCatalog();
   DBRidList& GetOwnList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
+  void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);
   std::mutex mRowsMutex;
   std::unique_ptr<DBRidList>
       mOwnList;  // the rows of a temporary table, or those of the file with what is pending
@@ -100,6 +108,7 @@ private:
   bool mOwnListIsCurrent = false;
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};
+  std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};
   std::atomic<std::uint32_t> mDirtyCount{0};
   HBSerialKey<9> mLastVisitedRow = KUnknown;

@@ -29,8 +29,9 @@ public:
                      bool pageLevelLocking, bool transactSupport);
   virtual void Shutdown();
 
-  // Ahead of Shutdown: long work may end early. The next start takes it back.
-  void SetQuitting() noexcept { mQuitting = true; }
+  // Ahead of Shutdown: long work may end early, and nobody gets a lock any more (8002). The next start takes
+  // it back.
+  void SetQuitting() noexcept;
   bool IsQuitting() const noexcept { return mQuitting; }
 
   DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }  // null while the engine does not run

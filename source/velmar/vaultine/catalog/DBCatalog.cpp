@@ -265,6 +265,11 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
   bool const wasOpen = IsOpen();
   if (!wasOpen) {
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
+    // Here already: to wait for the others later would be under the file's lock.
+    if (DBError const error = mLock->Upgrade(); error != 0) {
+      Abort();
+      return error;
+    }
   }
   DBError error;
   HBPosition data;
@@ -330,6 +335,11 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
   wasOpen = IsOpen();
   if (!wasOpen) {
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
+    // Here already: to wait for the others later would be under the file's lock.
+    if (DBError const error = mLock->Upgrade(); error != 0) {
+      Abort();
+      return error;
+    }
   }
   DBError error = MayStore(&member, deleting);
   if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);

@@ -15,8 +15,8 @@
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/cursors/DBCursors.h"
-#include "vaultine/index/DBIndexes.h"
 #include "vaultine/files/DBFiles.h"
+#include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -29,6 +29,7 @@ constexpr int kTimedOut = 16;
 void Forward(DBMesg const& message) {
   VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message));
 }
+std::uint32_t CountPending() { return VaultineController::sEngineController->GetSendMesgCount(); }
 bool QueueJob(std::unique_ptr<DeferredJob> job) {
   return VaultineController::sEngineController->QueueDeferredJob(std::move(job));
 }
@@ -86,8 +87,13 @@ bool VaultineController::StartServices() {
   mLockMgr = std::make_unique<DBLockMgr>();
   if (!mBackgroundThread->StartJobs() || !mNotifyThread->Start()) return false;
   DBSession::SetJobQueue(&QueueJob);
-  DBNotifications::SetForwarder(&Forward);
+  DBNotifications::SetForwarder(&Forward, &CountPending);
   return true;  // NOT BUILT YET: the cache of containers
+}
+
+void VaultineController::SetQuitting() noexcept {
+  mQuitting = true;
+  if (mLockMgr) mLockMgr->SetQuitting();
 }
 
 // Undoes a start, however far it came.

@@ -8,6 +8,7 @@
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/files/DBRowLocks.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -66,7 +67,12 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   std::uint64_t const row = mRow.GetKey().GetValue();
-  if (!mProxy->GetRowLocks().TryLock(row, transaction.GetId())) return kRecordInUse;
+  if (!mProxy->GetRowLocks().TryLock(row, transaction.GetId())) {
+    HBKey<30> path;
+    path.Concat(mProxy->GetTableKey(), KItems, mRow.GetKey());
+    return DBLockMgr::Get().MakeRecordConflict(kRecordInUse, DBLockUser(*mFileUser, transaction.GetId()),
+                                               DBLock::MakePath(*mFileUser, path));
+  }
   ResetState();  // it may have changed since it was read
   if (!RowExists()) {
     error = kNoRecord;
@@ -106,7 +112,7 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
   records.Concat(table, KItems);
   DBLock turn(DBLockUser(*mFileUser, transaction.GetId()), DBLock::MakePath(*mFileUser, records), kDBLockIX);
   if (DBError const error = turn.Lock(kNoTimeout); error != 0)
-    return error == kLockedElsewhere ? DBError(kTableInUse) : error;
+    return error == kLockedElsewhere ? DBLockError::WithCode(error, kTableInUse) : error;
   node.SetAnchor(mFileUser->GetMainFile(), table);
   first.GenerateSerialKey(node, count);
   return turn.Unlock(0);

@@ -15,8 +15,9 @@
 #include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
@@ -283,7 +284,7 @@ DBError DBTransaction::LockForNewRows(DBTableProxy& proxy) {
   DBError const error = DBLockMgr::Get().Lock(kDBLockIW, DBLockUser(fileUser, mId),
                                               DBLock::MakePath(fileUser, records), 0xFFFFFFFF, nullptr);
   if (error == 0) mTablesWithNewRows.push_back(&proxy);
-  return error == 8003 ? DBError(302) : error;
+  return error == 8003 ? DBLockError::WithCode(error, 302) : error;
 }
 
 DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
@@ -605,20 +606,17 @@ DBError DBTransaction::Store(File& file) {
 
 void DBTransaction::Release(File& file) {
   DBFileUser& fileUser = *file.fileUser;
-  DBLockUser const user(fileUser, mId);
-  DBMesgAddr const self(fileUser.GetSessionID(), nullptr);
-  bool const isAlone = fileUser.GetMainFile()->CountFileUsers() == 1;
   for (auto& [key, table] : file.tables) {
     bool const isTemporary = IsTempTableKey(key);
+    DBTableChanges* const others = isTemporary ? nullptr : &fileUser.GetMainFile()->GetTableChanges(key);
+    bool const hasOthers = others && others->HasOthers();
+    DBNotifyLists changes;
     for (auto const& [row, held] : table.rows) {
-      if (isAlone && !held.values.hasFiles) continue;
-      HBKey<30> const path = RowKey(key, row);
-      if (held.values.hasFiles) DeleteCopies(fileUser, path, held.values);
-      if (isTemporary) continue;
+      if (held.values.hasFiles) DeleteCopies(fileUser, RowKey(key, row), held.values);
       bool const isWritten = held.state != kModified || !held.values.IsEmpty();
-      std::uint32_t const code = isWritten && !isAlone ? kWritten[held.state] : 0;
-      DBLockMgr::Get().LocalNotify(DBLock::MakePath(fileUser, path), code, {}, self);
+      if (hasOthers && isWritten) changes.Add(row, row, kWritten[held.state]);
     }
+    if (!changes.IsEmpty()) others->Add(fileUser.GetSessionID(), changes);
     if (!isTemporary) table.proxy->GetRowLocks().Unlock(table.rows, mId);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();

@@ -6,20 +6,77 @@
 
 namespace Velmar {
 
-void DBEventSender::Send(Event event, DBAuthenticationInfo const& login, DBFileUser const& fileUser) {
+// Guests have one account in all files, and each reader's language a name for it. NOT BUILT YET: the groups
+// of external logins.
+std::unique_ptr<EngineEventMsg> DBEventSender::NewEngineEventMsg(std::int32_t event,
+                                                                 unistring const& accountName) {
+  if (accountName == DBAuthenticationInfo::kPredefined)
+    return std::make_unique<EngineEventMsg>(event, DBResource::GetResourceString(129, 119, 1));
+  return std::make_unique<EngineEventMsg>(event, accountName);
+}
+
+void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser) {
+  if (!EngineEventSender::GetEngineEventQ()) return;
+  Send(event, login, fileUser,
+       event == kLoginSucceeded ? fileUser.GetPrivilegeSetNameNonLocalized() : unistring());
+}
+
+void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
+                         unistring const& privilegeSetName) {
   std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
   if (!queue) return;
-  bool const isGuest = login.GetUserNameW() == DBAuthenticationInfo::kPredefined;
-  auto message = std::make_unique<EngineEventMsg>(
-      event, isGuest ? DBResource::GetResourceString(129, 119, 1) : login.GetUserNameW());
+  auto message = NewEngineEventMsg(event, login.GetUserNameW());
   message->SetPrivilegeExtension(login.GetPrivilegeExtension());
   message->SetPath(fileUser.GetUniversalPath());
   message->SetFileName(fileUser.GetUniversalPath().GetName());
   message->SetFileSerialNumber(static_cast<std::uint32_t>(fileUser.GetSerialNumber()));
   message->SetSessionId(fileUser.GetSessionID());
   message->SetSessionName(fileUser.GetSession().GetSessionName());
-  if (event == kLoginSucceeded) message->SetPrivilegeSetName(fileUser.GetPrivilegeSetNameNonLocalized());
+  message->SetPrivilegeSetName(privilegeSetName);
   queue->PostMsg(message.release());
+}
+
+void DBEventSender::Send(std::int32_t event, DBFileUser const& fileUser) {
+  std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
+  if (!queue) return;
+  auto message = NewEngineEventMsg(event, fileUser.GetAuthenticationInfo().GetUserNameW());
+  message->SetPath(fileUser.GetUniversalPath());
+  message->SetFileName(fileUser.GetUniversalPath().GetName());
+  queue->PostMsg(message.release());
+}
+
+namespace {
+
+void Post(MsgQ& queue, std::unique_ptr<EngineEventMsg> message, unistring const& privilegeExtension,
+          unistring const& sessionName, UniversalPath const& path, std::uint32_t one, std::uint32_t two,
+          std::uint32_t three) {
+  message->SetPrivilegeExtension(privilegeExtension);
+  message->SetSessionName(sessionName);
+  message->SetPath(path);
+  message->SetFileName(path.GetName());
+  message->SetParamOne(one);
+  message->SetParamTwo(two);
+  message->SetParamThree(three);
+  queue.PostMsg(message.release());
+}
+
+}  // namespace
+
+void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
+                         UniversalPath const& path, std::uint32_t one, std::uint32_t two,
+                         std::uint32_t three) {
+  if (std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ()) {
+    Post(*queue, NewEngineEventMsg(event, login.GetUserNameW()), login.GetPrivilegeExtension(), sessionName,
+         path, one, two, three);
+  }
+}
+
+void DBEventSender::Send(std::int32_t event, unistring const& privilegeExtension,
+                         unistring const& sessionName, UniversalPath const& path, std::uint32_t one,
+                         std::uint32_t two, std::uint32_t three) {
+  if (std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ())
+    Post(*queue, std::make_unique<EngineEventMsg>(event), privilegeExtension, sessionName, path, one, two,
+         three);
 }
 
 }  // namespace Velmar

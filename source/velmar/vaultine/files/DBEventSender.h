@@ -6,8 +6,11 @@
 
 namespace Velmar {
 
-// Tells the application who logs in and out. Never waits and never fails.
-class DBEventSender {
+class EngineEventMsg;
+
+// Tells the application who logs in and out, and what happens to whose files. Never waits and never fails.
+// The three numbers mean what the event says.
+class VELMAR_EXPORT DBEventSender {
 public:
   enum Event : std::int32_t {
     kFirstLogin = 1,
@@ -16,7 +19,19 @@ public:
     kLoginFailed = 31,
     kLogout = 32
   };
-  static void Send(Event event, DBAuthenticationInfo const& login, DBFileUser const& fileUser);
+  static void Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser);
+  static void Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
+                   unistring const& privilegeSetName);
+  static void Send(std::int32_t event, DBFileUser const& fileUser);
+  // Of files that are not open.
+  static void Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
+                   UniversalPath const& path, std::uint32_t one, std::uint32_t two, std::uint32_t three);
+  static void Send(std::int32_t event, unistring const& privilegeExtension, unistring const& sessionName,
+                   UniversalPath const& path, std::uint32_t one, std::uint32_t two, std::uint32_t three);
+  // NOT BUILT YET: the events of guests on other machines.
+
+private:
+  static std::unique_ptr<EngineEventMsg> NewEngineEventMsg(std::int32_t event, unistring const& accountName);
 };
 
 }  // namespace Velmar

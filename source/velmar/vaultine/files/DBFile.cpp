@@ -6,6 +6,7 @@
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "vaultine/files/DBRowLocks.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
@@ -59,6 +60,13 @@ DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   std::unique_ptr<DBRowLocks>& locks = mRowLocks[table];
   if (!locks) locks = std::make_unique<DBRowLocks>();
   return *locks;
+}
+
+DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
+  LockMutex const lock(mMasterListsMutex);
+  std::unique_ptr<DBTableChanges>& changes = mTableChanges[table];
+  if (!changes) changes = std::make_unique<DBTableChanges>();
+  return *changes;
 }
 
 void DBFile::AddFileUser(DBFileUser& fileUser) {

@@ -20,6 +20,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
 
 namespace Velmar {
 
@@ -157,6 +158,12 @@ DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
   return proxy;
 }
 
+DBTableProxy* DBFileUser::FindTableProxy(HBAbstractKey const& table) const {
+  SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+  auto const found = mTableProxies.find(table);
+  return found != mTableProxies.end() ? found->second.get() : nullptr;
+}
+
 std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
   std::vector<DBTableProxy*> list;
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
@@ -202,6 +209,18 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);
   OnCatalogChange(path, KNull);
   return true;
+}
+
+// NOT BUILT YET: hosts that name the one who stands by for them (code 48).
+void DBFileUser::NotifyCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const& from) {
+  OnCloseRequest(code, package, from);
+}
+
+// NOT BUILT YET: connections, which take all their files along (code 112).
+void DBFileUser::NotifyDisconnect(std::uint32_t code, DBNotifyPkg const& package) {
+  constexpr std::uint32_t kThisFile = 96;
+  if (code == kThisFile && mFile) Disconnect(package.text1, true);
+  OnDisconnect(code, package);
 }
 
 // --- Access ------------------------------------------------------------------------------------------------

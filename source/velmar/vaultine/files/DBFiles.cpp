@@ -5,9 +5,11 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
+#include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockUser.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
@@ -32,6 +34,17 @@ public:
   bool GetAccountName(DBLockUser const& user, std::int32_t fileId, unistring& account) override {
     unistring name;
     return GetHolderNames(user, fileId, name, account);
+  }
+  std::uint32_t GetRecordHolder(std::int32_t fileId, HBAbstractKey const& table,
+                                HBAbstractKey const& record) override {
+    std::uint32_t holder = 0;
+    HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
+      if (file->GetSerialNumber() != fileId) return true;
+      if (auto* const database = dynamic_cast<DBFile*>(file))
+        holder = database->GetRowLocks(table).GetHolder(HBSerialKey<9>(record).GetValue());
+      return false;
+    });
+    return holder;
   }
   void SendMesg(DBMesg const& message) override {
     DBMesg copy(message);

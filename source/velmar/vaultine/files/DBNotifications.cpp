@@ -1,14 +1,37 @@
 #include "DBNotifications.h"
 
+#include <set>
+
 #include "DBFieldCatalog.h"
+#include "DBFieldSpec.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
 namespace {
 
 constexpr std::uint32_t kTypeMask = 0xFF;
+
+HBKey<255> Part(HBKey<255> const& key, int number) {
+  HBKey<255> part;
+  key.Extract(part, number);
+  return part;
+}
+
+// The key ends with the record's number and the field's.
+void NotifyValue(DBTableProxy& proxy, HBKey<255> const& key) {
+  constexpr std::uint32_t kOwnChange = 4102;  // a value that a job has found
+  int const count = key.SubKeyCount();
+  if (count < 3) return;
+  HBSerialKey<9> const row(Part(key, count - 1));
+  DBFieldSpec field;
+  field.Set(Part(key, count));
+  field.SetTableKey(proxy.GetTableKey());
+  proxy.NotifyDataChange(kOwnChange, &row, &field);
+}
 
 // Whether tables, fields or what they rest on changed; the others are told after these.
 bool IsSchemaKey(HBKey<255> const& key) {
@@ -44,26 +67,30 @@ void DBNotifications::SendMesg(DBFileUser const& fileUser, HBAbstractKey const& 
   SendMesg(message, true);
 }
 
-// The list of sessions is held meanwhile, so that the receiver does not go.
 void DBNotifications::LocalSendMesg(DBMesg& message) {
   message.Marshall();
-  std::uint32_t const receiver = message.SendTo().GetSessionId();
-  DBSession::GetSessionList().ForEach([&](DBSession* session) {
-    if (session->GetSessionID() != receiver) return true;
-    session->GetNotificationQueue().InsertMesg(message);
-    return false;
-  });
+  if (message.SendTo().GetConnection()) return;
+  DBSession::VisitSession(message.SendTo().GetSessionId(),
+                          [&](DBSession& session) { session.GetNotificationQueue().InsertMesg(message); });
 }
 
 // --- Receiving ---------------------------------------------------------------------------------------------
 
 void DBNotifications::InsertMesg(DBMesg& message) {
-  if (message.AttnCode() & kHostFileId) return;  // NOT BUILT YET: files of other machines
-  std::uint32_t const type = message.AttnCode() & kTypeMask;
-  HBKey<255> key;
-  if (type != kRecord) {
-    if (InsertCallback const callback = sInsertCallback; callback && callback(*this, message)) return;
+  if (message.AttnCode() & kHostFileId) {
+    // NOT BUILT YET: files of other machines. Those of this process have one number for all.
+    std::int32_t const file = message.GetFileId();
+    if (message.ReplyTo().GetConnection() || (file != 0 && !mSession.VisitFileUser(file, [](auto&) {})))
+      return;
+    message.AttnCode() &= ~std::uint32_t{kHostFileId};
   }
+  std::uint32_t const type = message.AttnCode() & kTypeMask;
+  if (type == kRecord) {
+    AddRecordNotification(message);
+    return;
+  }
+  if (InsertCallback const callback = sInsertCallback; callback && callback(*this, message)) return;
+  HBKey<255> key;
   bool const hasKey = message.GetMesgKey(key);
   List* list = &mSchema;
   if (type >= kFirstMessage && type <= kLastMessage) {
@@ -71,7 +98,46 @@ void DBNotifications::InsertMesg(DBMesg& message) {
   } else if (type == kCatalogMember && !(hasKey && IsSchemaKey(key))) {
     list = &mCatalogs;
   }
-  list->messages.AddMessage(std::make_unique<DBMesg>(message));
+  Add(*list, message);
+}
+
+// To the table itself, if the session has it in use. Whoever closes the file meanwhile waits for the visit.
+bool DBNotifications::AddRecordNotification(DBMesg const& message) {
+  HBKey<255> key;
+  if (!message.GetMesgKey(key)) return false;
+  return mSession.VisitFileUser(message.GetFileId(), [&](DBFileUser const& fileUser) {
+    DBTableProxy* const proxy = fileUser.FindTableProxy(Part(key, 1));
+    if (!proxy) return;
+    if (key.SubKeyCount() == 3) {
+      proxy->GetNotifications().AddNotification(HBSerialKey<9>(Part(key, 3)), message.AttnCode());
+    } else {
+      proxy->GetNotifications().AddNotification(message.AttnCode());
+    }
+  });
+}
+
+// A session that never asks keeps no more than this: then it forgets all that it knows of the files.
+void DBNotifications::Add(List& list, DBMesg const& message) {
+  constexpr std::uint32_t kMost = 500;
+  list.messages.AddMessage(std::make_unique<DBMesg>(message));
+  if (list.count.fetch_add(1, std::memory_order_relaxed) + 1 < kMost) return;
+  std::uint32_t const type = message.AttnCode() & kTypeMask;
+  if (type >= kFirstMessage && type <= kLastMessage) {
+    list.messages.GetMessageW();  // the oldest request
+    return;
+  }
+  list.count = 0;
+  std::set<std::int32_t> files;
+  while (std::unique_ptr<DBMesg> const former = list.messages.GetMessageW())
+    files.insert(former->GetFileId());
+  for (std::int32_t const file : files) {
+    auto all = std::make_unique<DBMesg>(DBMesg::kUsualCapacity);
+    all->SendTo() = message.SendTo();
+    all->AttnCode() = kAllCatalogs;
+    all->Push(file);
+    all->Push(KNull);
+    list.messages.AddMessage(std::move(all));
+  }
 }
 
 void DBNotifications::ProcessNotifications(std::uint16_t lists, bool wait) {
@@ -88,12 +154,42 @@ void DBNotifications::ProcessNotifications(std::uint16_t lists, bool wait) {
       ~Release() { lock.WriterRelease(); }
       SharingLock& lock;
     } const release{list->lock};
-    list->messages.ProcessMessages(&Dispatch, &mSession);
+    list->count = 0;
+    if (list == &mMessages) {
+      ProcessMessages();
+    } else {
+      list->messages.ProcessMessages(&Dispatch, &mSession);
+    }
   }
 }
 
+// One request at a time: the application may close the file for it. The rest waits for the next call.
+void DBNotifications::ProcessMessages() {
+  while (std::unique_ptr<DBMesg> const message = mMessages.messages.GetMessageW()) {
+    if (Deliver(*message)) return;
+  }
+}
+
+bool DBNotifications::Deliver(DBMesg& message) {
+  std::shared_ptr<DBFileUser> const found = mSession.GetFileUserRefFromID(message.GetFileId());
+  if (!found && message.GetFileId() != 0) return false;
+  DBFileUser& fileUser = found ? *found : mSession.GetNullFileUser();
+  std::uint32_t const code = message.AttnCode();
+  if (code % kFirstMessage != 0) return false;
+  DBNotifyPkg package;
+  message.Reset();
+  if (!message.Pop(package.value) || !message.Pop(package.text1) || !message.Pop(package.text2)) return false;
+  if (code < kFirstDisconnection) {
+    fileUser.NotifyCloseRequest(code, package, message.ReplyTo());
+  } else {
+    fileUser.NotifyDisconnect(code, package);
+  }
+  return true;
+}
+
 std::uint32_t DBNotifications::CountMessages() const {
-  return mSchema.messages.CountMessages() + mCatalogs.messages.CountMessages() +
+  PendingCount const pending = sPendingCount;
+  return (pending ? pending() : 0) + mSchema.messages.CountMessages() + mCatalogs.messages.CountMessages() +
          mMessages.messages.CountMessages();
 }
 
@@ -102,42 +198,24 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
   std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(message.GetFileId());
   HBKey<255> key;
   if (!fileUser || !message.GetMesgKey(key)) return true;
-  HBKey<255> part;
   switch (message.AttnCode() & kTypeMask) {
-    case kRecord: {
-      HBSerialKey<5> const table([&] {
-        key.Extract(part, 1);
-        return part;
-      }());
-      HBSerialKey<9> row(KAll);
-      if (key.SubKeyCount() >= 3) {
-        key.Extract(part, 3);
-        row = HBSerialKey<9>(part);
-      } else if (key.SubKeyCount() != 1 || !(message.AttnCode() & kDeleted)) {
-        return true;
-      }
-      fileUser->GetTableProxy(table).NotifyRecordChange(row, message.AttnCode());
-      return true;
-    }
     case kCatalogMember:
       return fileUser->NotifyCatalogChange(key, true);
     case kAllCatalogs:
       return fileUser->NotifyCatalogChange(KNull, false);
     case kTableData:
-      key.Extract(part, 1);
-      fileUser->GetTableProxy(part).ClearCachedData();
+      if (DBTableProxy* const proxy = fileUser->FindTableProxy(Part(key, 1))) proxy->ClearCachedData();
       return fileUser->NotifyCatalogChange(key, false);
     case kFieldValue: {
-      key.Extract(part, 1);
-      DBTableProxy& proxy = fileUser->GetTableProxy(part);
+      DBTableProxy& proxy = fileUser->GetTableProxy(Part(key, 1));
       proxy.TouchChangeCount();
       proxy.TouchDirtyCount();
+      NotifyValue(proxy, key);
       return true;
     }
     case kLayout: {
-      key.Extract(part, 1);
       HBKey<255> layout;
-      layout.Concat(KLayoutDefs, KItems, part);
+      layout.Concat(KLayoutDefs, KItems, Part(key, 1));
       return fileUser->NotifyCatalogChange(layout, false);
     }
     default: {

@@ -7,8 +7,8 @@
 
 namespace Velmar {
 
-// Which transaction changes which record of a table. The table as a whole is locked by the lock manager, once for each
-// transaction; who wants a record asks here.
+// Which transaction changes which record of a table. The table as a whole is locked by the lock manager, once
+// for each transaction; who wants a record asks here.
 class DBRowLocks {
 public:
   bool TryLock(std::uint64_t row, std::uint32_t transaction) {
@@ -29,6 +29,11 @@ public:
   void Unlock(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
     UnlockOne(row, transaction);
+  }
+  // The transaction that changes a record; 0: nobody does.
+  std::uint32_t GetHolder(std::uint64_t row) {
+    std::lock_guard const lock(mMutex);
+    return mPlaces.empty() ? 0 : Find(row).transaction;
   }
 
 private:

@@ -1,6 +1,7 @@
 #include "DBSession.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "DBNotifications.h"
 #include "DBSessionInfo.h"
@@ -9,6 +10,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
@@ -21,6 +23,10 @@ namespace {
 
 constexpr char16_t kSecondPart = 0xE000;
 constexpr int kOutstandingReferences = 13;
+
+// All sessions by their number: messages and commits look for them all the time.
+ReentrantMutex sNumbersMutex;
+std::unordered_map<std::uint32_t, DBSession*> sSessionsByNumber;
 
 std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
   std::uint32_t id = 0;
@@ -41,10 +47,16 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
       mNotifications(std::make_unique<DBNotifications>(*this)) {
   DBSessionInfo::Get().sessionId = mSessionId;
   sSessionList.AtomicAddItem(this);
+  LockMutex const lock(sNumbersMutex);
+  sSessionsByNumber.emplace(mSessionId, this);
 }
 
 DBSession::~DBSession() {
-  sSessionList.AtomicRemoveItem(this);  // from now on nobody sends it anything
+  {
+    LockMutex const lock(sNumbersMutex);
+    sSessionsByNumber.erase(mSessionId);  // from now on nobody sends it anything
+  }
+  sSessionList.AtomicRemoveItem(this);
   EndDeferredJobs();
   mNullFileUser.reset();
   static_cast<void>(DBSession::CloseAllFileUsers());
@@ -71,10 +83,25 @@ bool DBSession::IsFileOpen(DBFile const* file) {
 }
 
 DBSession* DBSession::GetSessionFromID(std::uint32_t id) {
-  DBSession* found = nullptr;
-  sSessionList.ForEach([&](DBSession* session) {
-    if (session->mSessionId == id) found = session;
-    return !found;
+  LockMutex const lock(sNumbersMutex);
+  auto const found = sSessionsByNumber.find(id);
+  return found != sSessionsByNumber.end() ? found->second : nullptr;
+}
+
+bool DBSession::VisitSession(std::uint32_t id, std::function<void(DBSession&)> const& visit) {
+  LockMutex const lock(sNumbersMutex);
+  DBSession* const session = GetSessionFromID(id);
+  if (session) visit(*session);
+  return session != nullptr;
+}
+
+bool DBSession::VisitFileUser(std::int32_t fileSerial,
+                              std::function<void(DBFileUser const&)> const& visit) const {
+  bool found = false;
+  mFileUsers.ForEach([&](DBFileUser const& fileUser, auto const&) {
+    if (fileUser.GetSerialNumber() != fileSerial) return true;
+    visit(fileUser);
+    return !(found = true);
   });
   return found;
 }
@@ -92,16 +119,11 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSer
 bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name,
                              unistring& account) {
   bool found = false;
-  sSessionList.ForEach([&](DBSession* session) {
-    if (session->mSessionId != sessionId) return true;
-    session->mFileUsers.ForEach([&](DBFileUser const& fileUser, auto const&) {
-      if (fileUser.GetSerialNumber() != fileSerial) return true;
-      name = session->GetShortSessionName();
+  VisitSession(sessionId, [&](DBSession const& session) {
+    found = session.VisitFileUser(fileSerial, [&](DBFileUser const& fileUser) {
+      name = session.GetShortSessionName();
       account = fileUser.GetAuthenticationInfo().GetUserNameW();
-      found = true;
-      return false;
     });
-    return false;
   });
   return found;
 }
@@ -109,11 +131,8 @@ bool DBSession::GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, u
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromIDs(std::uint32_t sessionId,
                                                              std::int32_t fileSerial) {
   std::shared_ptr<DBFileUser> found;
-  sSessionList.ForEach([&](DBSession* session) {
-    if (session->mSessionId != sessionId) return true;
-    found = session->GetFileUserRefFromID(fileSerial);
-    return false;
-  });
+  VisitSession(sessionId,
+               [&](DBSession const& session) { found = session.GetFileUserRefFromID(fileSerial); });
   return found;
 }
 
@@ -227,6 +246,27 @@ void DBSession::DumpDBFiles() {
 
 void DBSession::ProcessNotifications() {
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
+  ProcessRecordNotifications();
+}
+
+// Table by table. Where one thread does all the work, it gets on with the rest after a second.
+bool DBSession::ProcessRecordNotifications() {
+  constexpr std::uint64_t kMostMicroseconds = 1000000;
+  if (!mRecordNotificationsMutex.TryGrab()) return false;
+  struct Release {
+    ~Release() { mutex.Release(); }
+    ReentrantMutex& mutex;
+  } const release{mRecordNotificationsMutex};
+  MicroTick const start = MicroTick::CurrentTick();
+  bool const isLimited = !HBEngine::sEngine->MultithreadedAccess();
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    for (DBTableProxy* const table : fileUser->GetTableProxyList()) {
+      if (!table->HasNotifications()) continue;
+      table->ProcessNotifications();
+      if (isLimited && start.DiffCurrentMicroSecs() >= kMostMicroseconds) return false;
+    }
+  }
+  return true;
 }
 
 void DBSession::ProcessMessages() {

@@ -11,7 +11,7 @@
 namespace Velmar {
 
 // What a request may ask for beyond the lock itself.
-class DBLockArgs {
+class VELMAR_EXPORT DBLockArgs {
 public:
   static constexpr std::uint32_t kAllCodes = 0xFFFFFFFF;
 
@@ -44,7 +44,7 @@ private:
 };
 
 // A caller's handle on a lock. It names the lock and does not release it by itself.
-class DBLock {
+class VELMAR_EXPORT DBLock {
 public:
   DBLock() noexcept = default;
   DBLock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type, DBLockArgs const& args = {})

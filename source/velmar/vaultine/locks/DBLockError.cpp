@@ -11,6 +11,13 @@ bool DBLockError::Retrieve(DBError const& error) {
   return true;
 }
 
+DBError DBLockError::WithCode(DBError const& error, int code) {
+  DBLockError conflict(code);
+  if (!conflict.Retrieve(error)) return code;
+  conflict.SetCode(code);
+  return conflict;
+}
+
 void DBLockError::AppendUser(DBLockUser const& user) {
   unistring name = u"?", account = u"?";
   DBLockSessions::Get().GetHolderNames(user, mLock.GetFileId(), name, account);

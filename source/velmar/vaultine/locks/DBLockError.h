@@ -6,7 +6,7 @@
 namespace Velmar {
 
 // Why a lock could not be had: the lock, and who holds those that conflict with it.
-class DBLockError : public ExtendedError {
+class VELMAR_EXPORT DBLockError : public ExtendedError {
 public:
   explicit DBLockError(int code) noexcept : ExtendedError(code) {}
   DBLockError(int code, DBLockType type, DBLockUser const& user, DBLockPathPtr const& path)
@@ -15,6 +15,8 @@ public:
 
   // Takes over what is attached to an error; false, and nothing changed, when that is no lock's.
   bool Retrieve(DBError const& error);
+  // The same conflict under the code by which the caller's callers know it.
+  static DBError WithCode(DBError const& error, int code);
 
   DBLock const& GetLock() const noexcept { return mLock; }
   // Whether one of the others is another transaction of the same session.

@@ -1,6 +1,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 
 #include "DBResource.h"
+#include "support/LockOrder.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
 
@@ -35,7 +36,7 @@ void DBLockMgr::Shutdown() {
   mContinueThread.Quit();
   mContinueThread.Wait();
   mContinueThread.DropWaiting();
-  KillAllLocks();
+  mTable.EndAllWaits();
 }
 
 // The serial keys that begin with 80 to CF are those of base tables.
@@ -154,7 +155,31 @@ DBError DBLockMgr::NotifyOfConflict(DBLock const& lock, std::uint32_t code, DBNo
 
 void DBLockMgr::LocalNotifyOfConflict(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
                                       std::uint32_t code, DBNotifyPkg const& package) {
-  if (path && path->Depth() > 0) mTable.NotifyOfConflict(user, *path, type, code, package);
+  if (!path || path->Depth() == 0) return;
+  DBLockUser const holder = FindRecordHolder(*path);
+  mTable.NotifyOfConflict(user, holder, *path, type, code, package);
+}
+
+// Of those who change records the table knows the transactions, and the file which one has which record.
+DBLockUser DBLockMgr::FindRecordHolder(DBLockPathObj const& path) {
+  HBAbstractKey const& key = path.GetKey();
+  if (key.SubKeyCount() != 3 || !IsBaseTable(key)) return {};
+  HBKey<DBLockPathObj::kMaxKeyLength> table, items, record;
+  key.Extract(table, 1);
+  key.Extract(items, 2);
+  key.Extract(record, 3);
+  if (items != KItems) return {};
+  std::uint32_t const id = DBLockSessions::Get().GetRecordHolder(path.GetHostFileId(), table, record);
+  return id ? mTable.FindUser(id) : DBLockUser();
+}
+
+DBError DBLockMgr::MakeRecordConflict(int code, DBLockUser const& user, DBLockPathPtr const& path) {
+  DBLockError error(code, kDBLockW, user, path);
+  DBLockUser const holder = FindRecordHolder(*path);
+  if (holder.GetTransactionId() == 0) return error;  // he has just let it go
+  error.AppendUser(holder);
+  error.SetSelfConflict(holder.IsSameSession(user));
+  return error;
 }
 
 // --- Dropping locks, and questions -------------------------------------------------------------------------
@@ -197,6 +222,7 @@ void DBLockMgr::GarbageCollect() {
 
 DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUser const& user,
                              DBLockPathPtr const& path, DBLockArgs const* args, std::uint32_t timeout) {
+  if (timeout != 0) LockOrder::AssertMayWait();
   DBError error = Start(user, path);
   if (error.IsError()) return error;
   DBLockRequest request{type, previousType, user, path, args, timeout, nullptr};

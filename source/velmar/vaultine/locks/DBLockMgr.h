@@ -20,7 +20,7 @@ struct DBNotifyPkg;
 // The engine makes the one lock manager when it starts. Any thread may call it. Time-outs are seconds: 0 does
 // not wait, 0xFFFFFFFF waits without limit. A wait also ends when the thread's task is cancelled, with
 // error 1.
-class DBLockMgr {
+class VELMAR_EXPORT DBLockMgr {
 public:
   DBLockMgr();
   ~DBLockMgr();
@@ -29,7 +29,7 @@ public:
   static DBLockMgr& Get() noexcept { return *sLockMgr; }
 
   void SetQuitting() noexcept { mQuitting = true; }  // from now on every request is answered 8002
-  void Shutdown();
+  void Shutdown();  // ends all waits, and returns when the last who waited has let go
 
   static std::uint32_t NextTransactionId() noexcept;  // never 0
   static std::atomic<std::uint32_t> sNextTransactionId;
@@ -40,6 +40,8 @@ public:
                DBLockArgs const* args);
   DBError Lock(DBLock*& outLock, DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                std::uint32_t timeout, DBLockArgs const* args);  // the caller owns the handle
+  // For a record that somebody changes already: the error with this code, which names him.
+  DBError MakeRecordConflict(int code, DBLockUser const& user, DBLockPathPtr const& path);
   DBError Upgrade(DBLockType fromType, DBLockType toType, DBLockUser const& user, DBLockPathPtr const& path,
                   std::uint32_t timeout);
   DBError Upgrade(DBLock& lock, DBLockType toType, std::uint32_t timeout);
@@ -103,6 +105,7 @@ public:
 private:
   friend class DBLockContinueThread;
 
+  DBLockUser FindRecordHolder(DBLockPathObj const& path);
   static bool IsBaseTable(HBAbstractKey const& key) noexcept;  // whether a path leads through one
   DBError Start(DBLockUser const& user, DBLockPathPtr const& path) const;
   void Finish(DBLockContinuation& continuation, bool tellGuest);

@@ -12,7 +12,7 @@ class DebugStreamMsg;
 
 // What is locked: a file, or a node of its tree. Level 1 is the whole file, each further level one more
 // sub-key. Immutable, so that all threads may share one.
-class DBLockPathObj : public RefCountedObj {
+class VELMAR_EXPORT DBLockPathObj : public RefCountedObj {
 public:
   static constexpr int kMaxKeyLength = 31;
   static constexpr int kMaxDepth = 16;  // each sub-key takes at least two bytes

@@ -54,6 +54,11 @@ public:
   virtual bool GetAccountName(DBLockUser const& /*user*/, std::int32_t /*fileId*/, unistring& /*account*/) {
     return false;
   }
+  // Records are locked in their files: the transaction that changes one, or 0.
+  virtual std::uint32_t GetRecordHolder(std::int32_t /*fileId*/, HBAbstractKey const& /*table*/,
+                                        HBAbstractKey const& /*record*/) {
+    return 0;
+  }
   virtual void SendMesg(DBMesg const& /*message*/) {}                // to the session of its address
   virtual void ProcessNotifications(std::uint32_t /*sessionId*/) {}  // those that came with a host's answer
 

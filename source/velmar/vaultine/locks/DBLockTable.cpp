@@ -1,6 +1,9 @@
 #include "vaultine/locks/DBLockTable.h"
 
 #include <algorithm>
+#include <chrono>
+#include <new>
+#include <thread>
 
 #include "support/Debug.h"
 #include "vaultine/locks/DBLockContinueThread.h"
@@ -38,9 +41,71 @@ DBLockTable::DBLockTable()
     : mUpperBuckets(std::make_unique<Bucket[]>(kUpperBuckets)),
       mBuckets(std::make_unique<Bucket[]>(kBuckets)) {}
 
+DBLockTable::~DBLockTable() {
+  for (std::uint32_t i = 0; i < kBuckets; ++i) DeleteChildren(mBuckets[i]);
+}
+
+// --- Buckets -----------------------------------------------------------------------------------------------
+
+// A bucket may be split while its gate is waited for.
+DBLockTable::BucketHold::BucketHold(DBLockTable& table, DBLockPathObj const& path, int level) noexcept {
+  if (level <= kUpperLevels) {
+    mBucket = &table.UpperBucketOf(path, level);
+    mBucket->gate.Grab();
+    return;
+  }
+  std::uint32_t hash = path.Hash(level);
+  mBucket = &table.mBuckets[hash % kBuckets];
+  hash >>= kBucketBits;
+  for (int depth = 0;; ++depth) {
+    Bucket* children = mBucket->children.load(std::memory_order_acquire);
+    if (!children) {
+      mBucket->gate.Grab();
+      children = mBucket->children.load(std::memory_order_relaxed);
+      if (!children) {
+        if (depth < static_cast<int>((32 - kBucketBits) / kChildBits)) Split(*mBucket, depth);
+        children = mBucket->children.load(std::memory_order_relaxed);
+      }
+      if (!children) return;
+      mBucket->gate.Release();
+    }
+    mBucket = &children[hash % kChildren];
+    hash >>= kChildBits;
+  }
+}
+
+// Under its gate, and only when it has too many locks. They keep their order.
+void DBLockTable::Split(Bucket& bucket, int depth) {
+  std::uint32_t count = 0;
+  for (DBInternalLock const* lock = bucket.granted; lock && count <= kMostLocks; lock = lock->next) ++count;
+  if (count <= kMostLocks) return;
+  Bucket* const children = new (std::nothrow) Bucket[kChildren];
+  if (!children) return;
+  std::uint32_t const shift = kBucketBits + static_cast<std::uint32_t>(depth) * kChildBits;
+  for (DBInternalLock* Bucket::*const list : {&Bucket::granted, &Bucket::waiting, &Bucket::notify}) {
+    DBInternalLock** ends[kChildren];
+    for (std::uint32_t i = 0; i < kChildren; ++i) ends[i] = &(children[i].*list);
+    for (DBInternalLock* lock = std::exchange(bucket.*list, nullptr); lock;) {
+      DBInternalLock* const next = std::exchange(lock->next, nullptr);
+      DBInternalLock**& end = ends[(lock->path->Hash(lock->level) >> shift) % kChildren];
+      *end = lock;
+      end = &lock->next;
+      lock = next;
+    }
+  }
+  bucket.children.store(children, std::memory_order_release);
+}
+
+void DBLockTable::DeleteChildren(Bucket& bucket) noexcept {
+  Bucket* const children = bucket.children;
+  if (!children) return;
+  for (std::uint32_t i = 0; i < kChildren; ++i) DeleteChildren(children[i]);
+  delete[] children;
+}
+
 bool DBLockTable::IsQuiet(DBLockPathObj const& path, int level) noexcept {
   for (; level > 0; --level) {
-    if (BucketOf(path, level).busy.load(std::memory_order_relaxed) != 0) return false;
+    if (UpperBucketOf(path, level).busy.load(std::memory_order_relaxed) != 0) return false;
   }
   return true;
 }
@@ -56,8 +121,17 @@ void DBLockTable::Unmark(Bucket& bucket, int level) noexcept {
 // --- Locking -----------------------------------------------------------------------------------------------
 
 DBError DBLockTable::Lock(DBLockRequest& request) {
+  struct Leave {
+    ~Leave() {
+      if (request.hasWaited) table.mWaitingThreads.fetch_sub(1);
+    }
+    DBLockTable& table;
+    DBLockRequest& request;
+  } const leave{*this, request};
   DBLockPathObj const& path = *request.path;
-  int const upper = std::min(path.Depth() - 1, kUpperLevels);
+  bool const isOwnIntent =
+      IsIntentType(request.type) && request.previousType == kDBLockNone && path.Depth() <= kUpperLevels;
+  int const upper = isOwnIntent ? path.Depth() : std::min(path.Depth() - 1, kUpperLevels);
   DBLockType const intent = DBLockIntentOf(request.type);
   int level = 1;
   DBInternalLock* lock;
@@ -65,11 +139,13 @@ DBError DBLockTable::Lock(DBLockRequest& request) {
     DBLocksPerUserTable::Share& share = mUsers.ShareOf(request.user);
     LockMutex hold(share.gate);
     DBLocksPerUser& user = share.FindOrAdd(request.user);
+    bool const isQuiet = intent != kDBLockIN && IsQuiet(path, upper);
+    if (isQuiet && upper > 0) user.AddIntent(request.path, upper, intent, isOwnIntent);
+    if (isQuiet && isOwnIntent) return {};
     lock = share.NewLock(user, request.path);
     if (intent == kDBLockIN) {
       level = path.Depth();  // it would stand beside everything
-    } else if (IsQuiet(path, upper)) {
-      if (upper > 0) user.AddIntent(request.path, upper, intent);
+    } else if (isQuiet) {
       level = upper + 1;
     }
   }
@@ -93,13 +169,13 @@ DBError DBLockTable::LockFrom(DBLockRequest& request, int level, DBInternalLock*
 DBError DBLockTable::LockLevel(DBLockRequest& request, int level, DBInternalLock*& lock) {
   DBLockPathObj const& path = *request.path;
   bool const isTarget = level == path.Depth();
-  bool const staysHere = isTarget || level > kUpperLevels;
   lock->level = static_cast<std::uint8_t>(level);
   lock->type = isTarget ? request.type : DBLockIntentOf(request.type);
   lock->upgradeFrom = isTarget ? request.previousType : DBLockIntentOf(request.previousType);
 
-  Bucket& bucket = BucketOf(path, level);
-  MutexHolder hold(bucket.gate);
+  bool const staysHere = !StaysWithUser(*lock);
+  BucketHold hold(*this, path, level);
+  Bucket& bucket = *hold;
   if (DBLockIsNotify(lock->type)) {
     lock->notifyMask = request.args ? request.args->GetNotifyMask() : DBLockArgs::kAllCodes;
     if (request.args) lock->notifyAddr = request.args->GetNotifyAddr();
@@ -141,6 +217,7 @@ DBError DBLockTable::LockLevel(DBLockRequest& request, int level, DBInternalLock
   }
   DBLockBlock block;
   lock->block = &block;
+  if (!std::exchange(request.hasWaited, true)) mWaitingThreads.fetch_add(1);
   hold.Release();
   if (request.start.GetValue() == 0) request.start = MicroTick::CurrentTick();
   return EndWait(request, lock, block.Block(request.start, request.timeout));
@@ -157,11 +234,11 @@ DBError DBLockTable::Continue(DBLockRequest& request, DBInternalLock* lock, DBLo
 // moment.
 DBError DBLockTable::EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLockBlock::Result result) {
   int const level = lock->level;
-  Bucket& bucket = BucketOf(*request.path, level);
-  MutexHolder hold(bucket.gate);
+  BucketHold hold(*this, *request.path, level);
+  Bucket& bucket = *hold;
   lock->block = nullptr;
   if (lock->status == kDBLockGranted) {
-    if (lock->IsIntent() && level <= kUpperLevels) {
+    if (StaysWithUser(*lock)) {
       TakeIntent(*lock);
       Unlink(bucket.granted, *lock);
       Unmark(bucket, level);
@@ -186,7 +263,7 @@ DBError DBLockTable::EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLo
 
 void DBLockTable::TakeIntent(DBInternalLock& lock) {
   LockMutex hold(mUsers.ShareOf(lock.user->user).gate);
-  lock.user->AddIntent(lock.path, lock.level, lock.type);
+  lock.user->AddIntent(lock.path, lock.level, lock.type, !lock.IsIntent());
   if (lock.level > 1) lock.user->RemoveIntent(*lock.path, lock.level - 1, lock.type, 1);
 }
 
@@ -224,6 +301,14 @@ std::vector<DBLockUser> DBLockTable::GetConflicts(Bucket& bucket, DBInternalLock
     if (std::find(conflicts.begin(), conflicts.end(), user.user) == conflicts.end())
       conflicts.push_back(user.user);
   });
+  if (!conflicts.empty()) return conflicts;
+  // Then it stands back for somebody who waits.
+  for (DBInternalLock const* first = bucket.waiting; first; first = first->next) {
+    if (!first->IsAt(*lock.path, lock.level)) continue;
+    if (first->user != lock.user && DBLockConflicts(first->type, lock.type))
+      conflicts.push_back(first->user->user);
+    break;
+  }
   return conflicts;
 }
 
@@ -298,8 +383,11 @@ void DBLockTable::FreeLock(DBInternalLock* lock) {
 }
 
 DBError DBLockTable::Unlock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type) {
+  if (IsIntentType(type) && ReleaseOwnIntent(user, path, type)) return {};
   DBInternalLock* released = nullptr;
-  if (!UnlockLevel(user, path, path.Depth(), type, released)) return kErrorNoLock;
+  if (!UnlockLevel(user, path, path.Depth(), type, released)) {
+    return type == kDBLockAny && ReleaseOwnIntent(user, path, type) ? DBError() : DBError(kErrorNoLock);
+  }
   ReleaseAbove(user, path, path.Depth() - 1, DBLockIntentOf(type), 1, released);
   return {};
 }
@@ -307,8 +395,8 @@ DBError DBLockTable::Unlock(DBLockUser const& user, DBLockPathObj const& path, D
 bool DBLockTable::UnlockLevel(DBLockUser const& user, DBLockPathObj const& path, int level, DBLockType& type,
                               DBInternalLock*& released) {
   bool const isIntent = level < path.Depth();
-  Bucket& bucket = BucketOf(path, level);
-  LockMutex hold(bucket.gate);
+  BucketHold const hold(*this, path, level);
+  Bucket& bucket = *hold;
   for (DBInternalLock** const list : {&bucket.granted, &bucket.notify}) {
     for (DBInternalLock** at = list; *at; at = &(*at)->next) {
       DBInternalLock& lock = **at;
@@ -352,31 +440,58 @@ void DBLockTable::ReleaseAbove(DBLockUser const& user, DBLockPathObj const& path
     share.RemoveIfIdle(*entry);
     if (IsQuiet(path, level)) return;
   }
+  WakeWaiters(path, level);
+}
+
+void DBLockTable::WakeWaiters(DBLockPathObj const& path, int level) {
   for (; level > 0; --level) {
-    Bucket& bucket = BucketOf(path, level);
-    LockMutex hold(bucket.gate);
-    TryWaitingLocks(bucket, path, level);
+    BucketHold const hold(*this, path, level);
+    TryWaitingLocks(*hold, path, level);
   }
 }
 
+bool DBLockTable::ReleaseOwnIntent(DBLockUser const& user, DBLockPathObj const& path, DBLockType type) {
+  if (path.Depth() > kUpperLevels) return false;
+  {
+    DBLocksPerUserTable::Share& share = mUsers.ShareOf(user);
+    LockMutex hold(share.gate);
+    DBLocksPerUser* const entry = share.Find(user);
+    DBLocksPerUser::Intent* const intent = entry ? entry->FindOwnIntent(path, path.Depth(), type) : nullptr;
+    if (!intent) return false;
+    entry->Release(*intent, 1);
+    share.RemoveIfIdle(*entry);
+    if (IsQuiet(path, path.Depth())) return true;
+  }
+  WakeWaiters(path, path.Depth());
+  return true;
+}
+
+// `isMeant` chooses the users: one may hold a million locks, and the others' closing must not wait for that.
 template <class Filter>
-void DBLockTable::KillLocks(bool waitsOnly, Filter&& filter) {
+void DBLockTable::KillLocks(bool waitsOnly, std::int32_t fileId, Filter&& isMeant) {
   std::vector<std::pair<DBLockUser, DBLockPathPtr>> found;
   mUsers.ForEachUser([&](DBLocksPerUser const& user) {
-    for (DBInternalLock const* lock = user.locks; lock; lock = lock->nextOfUser) {
-      if (filter(user.user, *lock->path)) found.emplace_back(user.user, lock->path);
+    if (!isMeant(user.user)) return;
+    auto const add = [&](DBLockPathPtr const& path) {
+      if (fileId == 0 || path->GetHostFileId() == fileId) found.emplace_back(user.user, path);
+    };
+    for (DBInternalLock const* lock = user.locks; lock; lock = lock->nextOfUser) add(lock->path);
+    for (DBLocksPerUser::Intent const& intent : user.intents) {
+      if (intent.isOwn && !waitsOnly) add(intent.path);
     }
   });
   for (auto const& [user, path] : found) {
     for (int level = path->Depth(); level > 0; --level) KillLocksAt(user, *path, level, waitsOnly);
+    while (!waitsOnly && ReleaseOwnIntent(user, *path, kDBLockAny)) {
+    }
   }
 }
 
 void DBLockTable::KillLocksAt(DBLockUser const& user, DBLockPathObj const& path, int level, bool waitsOnly) {
   std::vector<DBInternalLock*> released;
   {
-    Bucket& bucket = BucketOf(path, level);
-    LockMutex hold(bucket.gate);
+    BucketHold const hold(*this, path, level);
+    Bucket& bucket = *hold;
     for (DBInternalLock** const list : {&bucket.granted, &bucket.notify, &bucket.waiting}) {
       for (DBInternalLock** at = list; *at;) {
         DBInternalLock& lock = **at;
@@ -407,14 +522,19 @@ void DBLockTable::KillLocksAt(DBLockUser const& user, DBLockPathObj const& path,
 }
 
 void DBLockTable::KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction) {
-  KillLocks(false, [&](DBLockUser const& holder, DBLockPathObj const& path) {
-    return (anyTransaction ? holder.IsSameSession(user) : holder == user) &&
-           (fileId == 0 || path.GetHostFileId() == fileId);
+  KillLocks(false, fileId, [&](DBLockUser const& holder) {
+    return anyTransaction ? holder.IsSameSession(user) : holder == user;
   });
 }
 
 void DBLockTable::KillAllLocks() {
-  KillLocks(false, [](DBLockUser const&, DBLockPathObj const&) { return true; });
+  KillLocks(false, 0, [](DBLockUser const&) { return true; });
+}
+
+// Some may only be about to wait.
+void DBLockTable::EndAllWaits() {
+  for (KillAllLocks(); mWaitingThreads.load() != 0; KillAllLocks())
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 
 void DBLockTable::CancelLostUsers() {
@@ -424,7 +544,7 @@ void DBLockTable::CancelLostUsers() {
   });
   std::erase_if(guests, [](DBLockUser const& guest) { return !guest.IsLost(); });
   for (DBLockUser const& guest : guests) {
-    KillLocks(true, [&](DBLockUser const& holder, DBLockPathObj const&) { return holder == guest; });
+    KillLocks(true, 0, [&](DBLockUser const& holder) { return holder == guest; });
   }
 }
 

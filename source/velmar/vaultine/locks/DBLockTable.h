@@ -28,6 +28,7 @@ struct DBLockRequest {
   // the file itself. On deeper levels such a request is refused.
   std::unique_ptr<DBLockContinuation>* continuation;
   MicroTick start = {};  // of its first wait: those who never wait need not know the time
+  bool hasWaited = false;
 };
 
 // The codes of the lock manager's errors.
@@ -49,10 +50,14 @@ enum : int {
 //
 // Nothing is lost between the two sides: a lock on an upper level first marks its bucket as busy and then
 // looks through the users, one gate after the other; an intent is taken under its user's gate after a look at
-// the mark.
+// the mark. Who asks for such an intent itself, as whoever adds records does, gets it in the same way.
+//
+// A bucket with many locks hands them on to buckets of its own: the table grows with its locks, one place
+// after the other, while all the rest goes on.
 class DBLockTable {
 public:
   DBLockTable();
+  ~DBLockTable();
 
   DBError Lock(DBLockRequest& request);
   // Goes on with a request that waited for its file in the background.
@@ -63,6 +68,8 @@ public:
   // user's session does. Those who wait are woken and answer that they were cancelled.
   void KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction);
   void KillAllLocks();
+  // Until the last one who waited has done with the table. From now on nobody may ask for more.
+  void EndAllWaits();
   void CancelLostUsers();  // the waits of guests whose connection is gone
 
   DBLockType FindLock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type);
@@ -71,9 +78,10 @@ public:
   // Tells the notify locks on the path and on all levels above, but not the one of `from`.
   void Notify(DBLockPathObj const& path, std::uint32_t code, DBNotifyPkg const& package,
               DBMesgAddr const& from);
-  // Tells the users whose locks keep the given one from being granted.
-  void NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type,
-                        std::uint32_t code, DBNotifyPkg const& package);
+  // Tells the users whose locks keep the given one from being granted, and who has the record itself.
+  void NotifyOfConflict(DBLockUser const& user, DBLockUser const& recordHolder, DBLockPathObj const& path,
+                        DBLockType type, std::uint32_t code, DBNotifyPkg const& package);
+  DBLockUser FindUser(std::uint32_t transactionId);  // of this process
   void Dump();
 
 private:
@@ -81,7 +89,8 @@ private:
 
   struct Bucket {
     DBLockGate gate;
-    std::atomic<std::uint32_t> busy{0};  // locks held, awaited or being decided here; not notify locks
+    std::atomic<std::uint32_t> busy{0};      // locks held, awaited or being decided here; not notify locks
+    std::atomic<Bucket*> children{nullptr};  // which have its locks since there were too many
     DBInternalLock* granted = nullptr;
     DBInternalLock* waiting = nullptr;  // the first to come, first
     DBInternalLock* notify = nullptr;
@@ -94,10 +103,28 @@ private:
     DBLockTypeSet own;
   };
 
-  Bucket& BucketOf(DBLockPathObj const& path, int level) noexcept {
-    std::uint32_t const hash = path.Hash(level);
-    return level <= kUpperLevels ? mUpperBuckets[hash % kUpperBuckets] : mBuckets[hash % kBuckets];
+  Bucket& UpperBucketOf(DBLockPathObj const& path, int level) noexcept {
+    return mUpperBuckets[path.Hash(level) % kUpperBuckets];
   }
+  // The bucket of a place, with its gate.
+  class BucketHold {
+  public:
+    BucketHold(DBLockTable& table, DBLockPathObj const& path, int level) noexcept;
+    ~BucketHold() { Release(); }
+    BucketHold(BucketHold const&) = delete;
+    BucketHold& operator=(BucketHold const&) = delete;
+    void Release() noexcept {
+      if (std::exchange(mHeld, false)) mBucket->gate.Release();
+    }
+    Bucket& operator*() const noexcept { return *mBucket; }
+    Bucket* operator->() const noexcept { return mBucket; }
+
+  private:
+    Bucket* mBucket;
+    bool mHeld = true;
+  };
+  static void Split(Bucket& bucket, int depth);
+  static void DeleteChildren(Bucket& bucket) noexcept;
   bool IsQuiet(DBLockPathObj const& path, int level) noexcept;
   static void Mark(Bucket& bucket, int level) noexcept;
   static void Unmark(Bucket& bucket, int level) noexcept;
@@ -107,6 +134,15 @@ private:
   DBError LockLevel(DBLockRequest& request, int level, DBInternalLock*& lock);
   DBError EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLockBlock::Result result);
   void TakeIntent(DBInternalLock& lock);
+  bool ReleaseOwnIntent(DBLockUser const& user, DBLockPathObj const& path, DBLockType type);
+  void WakeWaiters(DBLockPathObj const& path, int level);
+  // The intents on the upper levels stay with their users.
+  static bool StaysWithUser(DBInternalLock const& lock) noexcept {
+    return lock.level <= kUpperLevels && (lock.IsIntent() || IsIntentType(lock.type));
+  }
+  static constexpr bool IsIntentType(DBLockType type) noexcept {
+    return type != kDBLockIN && DBLockIntentOf(type) == type;
+  }
   static bool ShareHeldLock(Bucket& bucket, DBInternalLock const& lock) noexcept;
 
   template <class Visitor>
@@ -126,14 +162,19 @@ private:
   void ReleaseAbove(DBLockUser const& user, DBLockPathObj const& path, int level, DBLockType intent,
                     std::uint32_t count, DBInternalLock* lock);
   template <class Filter>
-  void KillLocks(bool waitsOnly, Filter&& filter);
+  void KillLocks(bool waitsOnly, std::int32_t fileId, Filter&& isMeant);
   void KillLocksAt(DBLockUser const& user, DBLockPathObj const& path, int level, bool waitsOnly);
 
   static constexpr std::uint32_t kUpperBuckets = 4096;
-  static constexpr std::uint32_t kBuckets = 65536;
+  static constexpr std::uint32_t kBucketBits = 14;
+  static constexpr std::uint32_t kBuckets = 1 << kBucketBits;
+  static constexpr std::uint32_t kChildBits = 3;
+  static constexpr std::uint32_t kChildren = 1 << kChildBits;
+  static constexpr std::uint32_t kMostLocks = 8;  // in one bucket, while it can still be split
   std::unique_ptr<Bucket[]> const mUpperBuckets;
   std::unique_ptr<Bucket[]> const mBuckets;
   DBLocksPerUserTable mUsers;
+  std::atomic<std::uint32_t> mWaitingThreads{0};
 };
 
 template <class Visitor>

@@ -29,9 +29,16 @@ void Send(DBMesgAddr const& receiver, std::uint32_t code, std::uint32_t flags, s
 }  // namespace
 
 DBLockType DBLockTable::FindLock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type) {
-  Bucket& bucket = BucketOf(path, path.Depth());
-  LockMutex hold(bucket.gate);
-  for (DBInternalLock const* lock : {bucket.granted, bucket.notify, bucket.waiting}) {
+  {
+    DBLocksPerUserTable::Share& share = mUsers.ShareOf(user);
+    LockMutex const hold(share.gate);
+    DBLocksPerUser* const entry = share.Find(user);
+    if (DBLocksPerUser::Intent const* const own =
+            entry ? entry->FindOwnIntent(path, path.Depth(), type) : nullptr)
+      return own->type;
+  }
+  BucketHold const bucket(*this, path, path.Depth());
+  for (DBInternalLock const* lock : {bucket->granted, bucket->notify, bucket->waiting}) {
     for (; lock; lock = lock->next) {
       if ((type == kDBLockAny || lock->type == type) && lock->IsAt(path, path.Depth()) && !lock->IsIntent() &&
           lock->user->user == user) {
@@ -43,9 +50,8 @@ DBLockType DBLockTable::FindLock(DBLockUser const& user, DBLockPathObj const& pa
 }
 
 DBLockType DBLockTable::HasLock(DBLockPathObj const& path) {
-  Bucket& bucket = BucketOf(path, path.Depth());
-  LockMutex hold(bucket.gate);
-  return GetHolders(bucket, path, path.Depth(), nullptr).others.GetGroupType();
+  BucketHold const bucket(*this, path, path.Depth());
+  return GetHolders(*bucket, path, path.Depth(), nullptr).others.GetGroupType();
 }
 
 void DBLockTable::Notify(DBLockPathObj const& path, std::uint32_t code, DBNotifyPkg const& package,
@@ -57,9 +63,8 @@ void DBLockTable::Notify(DBLockPathObj const& path, std::uint32_t code, DBNotify
   };
   std::vector<Receiver> receivers;
   for (int level = path.Depth(); level > 0; --level) {
-    Bucket& bucket = BucketOf(path, level);
-    LockMutex hold(bucket.gate);
-    for (DBInternalLock const* lock = bucket.notify; lock; lock = lock->next) {
+    BucketHold const bucket(*this, path, level);
+    for (DBInternalLock const* lock = bucket->notify; lock; lock = lock->next) {
       if (lock->type == kDBLockN && (lock->notifyMask & code) != 0 && lock->IsAt(path, level) &&
           lock->notifyAddr != from) {
         receivers.push_back({lock->notifyAddr, lock->path->GetClientFileId()});
@@ -71,17 +76,27 @@ void DBLockTable::Notify(DBLockPathObj const& path, std::uint32_t code, DBNotify
   }
 }
 
-void DBLockTable::NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type,
-                                   std::uint32_t code, DBNotifyPkg const& package) {
+DBLockUser DBLockTable::FindUser(std::uint32_t transactionId) {
+  DBLockUser found;
+  mUsers.ForEachUser([&](DBLocksPerUser const& user) {
+    if (user.user.GetTransactionId() == transactionId && !user.user.GetConnection()) found = user.user;
+  });
+  return found;
+}
+
+void DBLockTable::NotifyOfConflict(DBLockUser const& user, DBLockUser const& recordHolder,
+                                   DBLockPathObj const& path, DBLockType type, std::uint32_t code,
+                                   DBNotifyPkg const& package) {
   constexpr std::uint32_t kConflict = 0x800;
   if (code == 0) return;
   std::vector<DBMesgAddr> receivers;
+  if (recordHolder.GetTransactionId() != 0 && recordHolder != user)
+    receivers.emplace_back(recordHolder.GetSessionId(), recordHolder.GetConnection());
   for (int level = path.Depth(); level > 0; --level) {
     bool const isTarget = level == path.Depth();
     DBLockType const wanted = isTarget ? type : DBLockIntentOf(type);
-    Bucket& bucket = BucketOf(path, level);
-    LockMutex hold(bucket.gate);
-    ForEachHolder(bucket, path, level, [&](DBLocksPerUser const& holder, DBLockType held) {
+    BucketHold const bucket(*this, path, level);
+    ForEachHolder(*bucket, path, level, [&](DBLocksPerUser const& holder, DBLockType held) {
       if (holder.user == user || !DBLockConflicts(wanted, held)) return;
       receivers.emplace_back(holder.user.GetSessionId(), holder.user.GetConnection());
     });
@@ -102,16 +117,19 @@ void DBLockTable::Dump() {
                     << " RefCnt: " << lock->refCount;
     }
   };
-  auto const printAll = [&](Bucket* buckets, std::uint32_t count) {
+  auto const printAll = [&](auto const& self, Bucket* buckets, std::uint32_t count) -> void {
     for (std::uint32_t i = 0; i < count; ++i) {
-      LockMutex hold(buckets[i].gate);
-      print(buckets[i].granted);
-      print(buckets[i].notify);
-      print(buckets[i].waiting);
+      {
+        LockMutex const hold(buckets[i].gate);
+        print(buckets[i].granted);
+        print(buckets[i].notify);
+        print(buckets[i].waiting);
+      }
+      if (Bucket* const children = buckets[i].children) self(self, children, kChildren);
     }
   };
-  printAll(mUpperBuckets.get(), kUpperBuckets);
-  printAll(mBuckets.get(), kBuckets);
+  printAll(printAll, mUpperBuckets.get(), kUpperBuckets);
+  printAll(printAll, mBuckets.get(), kBuckets);
   mUsers.ForEachUser([](DBLocksPerUser const& user) {
     for (DBLocksPerUser::Intent const& intent : user.intents) {
       DebugPrint(2) << "\tType " << DBLockTypeName(intent.type) << " down to depth " << int{intent.level}

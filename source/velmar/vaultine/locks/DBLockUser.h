@@ -12,7 +12,7 @@ class DebugStreamMsg;
 
 // Who holds a lock: a transaction of a session, here or at the other end of a connection. Local says that
 // this process keeps the lock; otherwise the request goes to the host behind the connection.
-class DBLockUser {
+class VELMAR_EXPORT DBLockUser {
 public:
   DBLockUser() noexcept = default;
   DBLockUser(DBFileUser const& fileUser, std::uint32_t transactionId);

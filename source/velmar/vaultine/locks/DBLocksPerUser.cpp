@@ -5,29 +5,44 @@
 
 namespace Velmar {
 
-void DBLocksPerUser::AddIntent(DBLockPathPtr const& path, int level, DBLockType type) {
+void DBLocksPerUser::AddIntent(DBLockPathPtr const& path, int level, DBLockType type, bool isOwn) {
   for (Intent& intent : intents) {
-    if (intent.level == level && intent.type == type && intent.path->IsSameTo(level, *path)) {
+    if (intent.level == level && intent.type == type && intent.isOwn == isOwn &&
+        intent.path->IsSameTo(level, *path)) {
       ++intent.count;
       return;
     }
   }
-  intents.push_back({path, 1, static_cast<std::uint8_t>(level), type});
+  intents.push_back({path, 1, static_cast<std::uint8_t>(level), type, isOwn});
+}
+
+void DBLocksPerUser::Release(Intent& intent, std::uint32_t count) {
+  assert(intent.count >= count);
+  intent.count -= count;
+  if (intent.count != 0) return;
+  if (&intent != &intents.back()) intent = std::move(intents.back());
+  intents.pop_back();
 }
 
 void DBLocksPerUser::RemoveIntent(DBLockPathObj const& path, int level, DBLockType type,
                                   std::uint32_t count) {
   for (Intent& intent : intents) {
-    if (intent.level != level || intent.type != type || !intent.path->IsSameTo(level, path)) continue;
-    assert(intent.count >= count);
-    intent.count -= count;
-    if (intent.count == 0) {
-      if (&intent != &intents.back()) intent = std::move(intents.back());
-      intents.pop_back();
-    }
+    if (intent.level != level || intent.type != type || intent.isOwn || !intent.path->IsSameTo(level, path))
+      continue;
+    Release(intent, count);
     return;
   }
   assert(!"an intent is given back that was never taken");
+}
+
+DBLocksPerUser::Intent* DBLocksPerUser::FindOwnIntent(DBLockPathObj const& path, int level,
+                                                      DBLockType type) noexcept {
+  for (Intent& intent : intents) {
+    if (intent.isOwn && intent.level == level && (type == kDBLockAny || intent.type == type) &&
+        intent.path->IsSameTo(level, path))
+      return &intent;
+  }
+  return nullptr;
 }
 
 DBLocksPerUser* DBLocksPerUserTable::Share::Find(DBLockUser const& user) noexcept {

@@ -34,16 +34,20 @@ private:
 
 // All that one transaction of a session holds or waits for.
 struct DBLocksPerUser {
-  // Stands for an intent of the type on each level of the path down to this one, for as many locks below.
+  // Stands for an intent of the type on each level of the path down to this one, for as many locks below. The
+  // user's own has none below: he has asked for the intent itself.
   struct Intent {
     DBLockPathPtr path;
     std::uint32_t count;
     std::uint8_t level;
     DBLockType type;
+    bool isOwn;
   };
 
-  void AddIntent(DBLockPathPtr const& path, int level, DBLockType type);
+  void AddIntent(DBLockPathPtr const& path, int level, DBLockType type, bool isOwn);
   void RemoveIntent(DBLockPathObj const& path, int level, DBLockType type, std::uint32_t count);
+  Intent* FindOwnIntent(DBLockPathObj const& path, int level, DBLockType type) noexcept;
+  void Release(Intent& intent, std::uint32_t count);
 
   DBLockUser user;
   std::vector<Intent> intents;

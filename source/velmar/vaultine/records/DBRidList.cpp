@@ -5,6 +5,7 @@
 #include <ostream>
 
 #include "HBFile.h"
+#include "support/LockOrder.h"
 #include "support/Task.h"
 #include "vaultine/records/DBValueContext.h"
 #include "vaultine/records/RowChunks.h"
@@ -51,6 +52,11 @@ private:
   DBAbstractRidList const* mLists[3];
   DBAbstractRidList const** mEnd;
 };
+
+void DBAbstractRidList::Grab() const {
+  if (!mMutex.IsMine()) LockOrder::AssertMayWait();
+  mMutex.Grab();
+}
 
 DBAbstractRidList::DBAbstractRidList(bool locking)
     : mRows(std::make_unique<RowChunks>()), mLocking(locking) {}

@@ -5,6 +5,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
@@ -12,8 +13,20 @@ namespace Velmar {
 //   05 / R    record R            0D    the list of all records
 //   08        the global values   01    the indexes
 
+namespace {
+
+DBTableChanges* FindChanges(DBFileUser const& fileUser, HBAbstractKey const& table) {
+  return fileUser.GetMainFile() && IsBaseTableKey(table) ? &fileUser.GetMainFile()->GetTableChanges(table)
+                                                         : nullptr;
+}
+
+}  // namespace
+
 DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
-    : mFileUser(fileUser), mTable(table) {
+    : mFileUser(fileUser),
+      mTable(table),
+      mNotifications(
+          std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())) {
   std::uint32_t count = 0;
   HBKey<30> path;
   path.Concat(KTableCatalog, KItems, mTable);
@@ -125,7 +138,8 @@ DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mRowsMutex);
   for (DBHeldRows* const held : mHeldRows) {
     auto const found = held->rows.find(row.GetValue());
-    if (found != held->rows.end() && found->second.state != 0 && found->second.state != 3) return &found->second.values;
+    if (found != held->rows.end() && found->second.state != 0 && found->second.state != 3)
+      return &found->second.values;
   }
   return nullptr;
 }
@@ -211,8 +225,23 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   for (auto const& set : sets) set->PruneRow(row);
 }
 
+// --- Changes of others -------------------------------------------------------------------------------------
+
+bool DBTableProxy::HasNotifications() const { return mNotifications->HasNotifications(); }
+
 // The list of all records is the same for everybody, and changed already.
-void DBTableProxy::NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t code) {
+void DBTableProxy::ProcessNotifications() {
+  enum : std::uint32_t {
+    kOther = 1,
+    kCreated = 0x101,
+    kChanged = 0x201,
+    kDeleted = 0x401,
+    kAllChanged = 0x701
+  };
+  if (!HasNotifications()) return;
+  mNotifications->SwapLists();
+  DBNotifyLists const& news = mNotifications->GetNotifyLists();
+  if (news.IsEmpty()) return;
   TouchChangeCount();
   TouchDirtyCount();
   {
@@ -221,14 +250,42 @@ void DBTableProxy::NotifyRecordChange(HBSerialKey<9> const& row, std::uint32_t c
   }
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
-  for (auto const& set : sets) {
-    if (code & 0x400) {
-      set->PruneRow(row);
-    } else if (code & 0x100) {
-      set->IncludeRow(row);
-    }
+  auto const tellSets = [&](DBRowRanges const& rows, auto&& tell) {
+    for (auto const& set : sets) rows.ForEachRow([&](HBSerialKey<9> const& row) { tell(*set, row); });
+  };
+  if (news.truncated) {
+    for (auto const& set : sets) set->PruneRow(KAll);
+    NotifyDataChange(kDeleted, nullptr, nullptr);
   }
-  FlushSummaries(&row, nullptr);
+  tellSets(news.created, [](DBRowSet& set, HBSerialKey<9> const& row) { set.IncludeRow(row); });
+  NotifyDataChange(kCreated, news.created);
+  if (news.allChanged) {
+    FlushSummaries(nullptr, nullptr);
+    NotifyDataChange(kAllChanged, nullptr, nullptr);
+  }
+  for (DBRowRanges const* const rows : {&news.created, &news.changed, &news.deleted, &news.others})
+    tellSets(*rows, [](DBRowSet& set, HBSerialKey<9> const& row) { set.FlushSummary(&row, nullptr); });
+  NotifyDataChange(kChanged, news.changed);
+  DBRidList& all = GetMasterRecList();
+  tellSets(news.deleted, [&](DBRowSet& set, HBSerialKey<9> const& row) {
+    if (!all.IsSet(row)) set.PruneRow(row);
+  });
+  NotifyDataChange(kDeleted, news.deleted);
+  NotifyDataChange(kOther, news.others);
+}
+
+void DBTableProxy::NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field) {
+  mFileUser.OnDataChange(kind, *this, row, field);
+}
+
+void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows) {
+  if (rows.IsEmpty()) return;
+  DBTempRidList list(mFileUser);
+  rows.ForEachRange([&](std::uint64_t first, std::uint64_t last) {
+    list.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(last - first + 1));
+  });
+  DBRidListIter iterator(list);
+  mFileUser.OnDataChange(kind, *this, list, iterator, nullptr);
 }
 
 void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field) {

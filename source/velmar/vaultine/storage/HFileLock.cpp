@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "support/LockOrder.h"
 #include "vaultine/storage/HBTree.h"
 
 namespace Velmar {
@@ -24,17 +25,20 @@ bool SpinUntil(Condition const& condition) noexcept {
 
 void HFileLock::Grab(Thread* thread) {
   if (!SpinUntil([&] { return ReentrantMutex::TryGrab(thread); })) ReentrantMutex::Grab(thread);
+  LockOrder::TookFile();
   if (mDepth++ == 0) Begin();
 }
 
 bool HFileLock::TryGrab(Thread* thread) {
   if (!ReentrantMutex::TryGrab(thread)) return false;
+  LockOrder::TookFile();
   if (mDepth++ == 0) Begin();
   return true;
 }
 
 bool HFileLock::TryGrabAlone() {
   if (IsMine() || !ReentrantMutex::TryGrab()) return false;
+  LockOrder::TookFile();
   mDepth = 1;
   mExclusive.store(true);
   for (auto& cell : mCells) {
@@ -46,6 +50,7 @@ bool HFileLock::TryGrabAlone() {
 }
 
 void HFileLock::Release() {
+  LockOrder::GaveFile();
   if (--mDepth == 0) mExclusive.store(false, std::memory_order_release);
   ReentrantMutex::Release();
 }

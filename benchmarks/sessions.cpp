@@ -1,0 +1,119 @@
+// Many sessions on one file: what one costs the others. The peer of each row is the same work without them.
+#include <thread>
+
+#include "../tests/support/TestFolder.h"
+#include "Benchmark.h"
+#include "DBFieldCatalog.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "VaultineController.h"
+
+using namespace Velmar;
+
+namespace {
+
+constexpr int kRecords = 100;  // in one commit
+constexpr int kIdle = 500;
+constexpr int kThreads = 8;
+
+void Try(DBError const& error) {
+  if (error == 0) return;
+  std::printf("error %d\n", error.GetCode());
+  std::exit(1);
+}
+
+// A file with one table of two fields, open in one session.
+class Shop {
+public:
+  explicit Shop(std::string const& path) {
+    Try(session.CreateFileUser(file, UniversalPath(unistring::FromUTF8(path))));
+    DBSchema schema(*file);
+    Try(schema.Open());
+    Try(schema.GetTableCatalog().Open());
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    Try(table.Create());
+    Try(table.SetName(u"Orders"));
+    Try(table.Commit());
+    orders = HBSerialKey<5>(table.GetKey());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    Try(fields.Open());
+    for (char16_t const* const name : {u"Customer", u"Amount"}) {
+      DBField field(fields, KUnknown);
+      Try(field.Create());
+      Try(field.SetName(name));
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(kDataText);
+      Try(field.Commit());
+      keys.emplace_back(field.GetKey());
+    }
+    Try(schema.Commit());
+    Try(file->SetShareable(true));
+  }
+
+  void Fill(DBFileUser& user, int commits) const {
+    DBRecordCursor record(user, orders);
+    std::vector<DBField> fields;
+    DBData value;
+    Try(value.SetAsText(u"Rose", user.GetLocale(), kDataText));
+    for (int i = 0; i < commits; ++i) {
+      DBTransaction changes;
+      for (int j = 0; j < kRecords; ++j) {
+        Try(record.Create(changes));
+        for (HBSerialKey<5> const& key : keys) {
+          DBField const field(record.GetTableProxy().GetFieldCatalog(), key);
+          Try(record.PutData(changes, value, DBFieldSpec(orders, key), field));
+        }
+      }
+      Try(changes.Commit());
+    }
+  }
+
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  HBSerialKey<5> orders;
+  std::vector<HBSerialKey<5>> keys;
+};
+
+// Others who have a file open; they have looked at its records, and do nothing.
+class Users {
+public:
+  Users(Shop const& shop, int count) : sessions(count), files(count) {
+    for (int i = 0; i < count; ++i) {
+      sessions[i] = std::make_unique<DBSession>();
+      Try(sessions[i]->OpenFileUser(files[i], shop.file->GetUniversalPath()));
+      Consume(files[i]->GetTableProxy(shop.orders).GetRowCount());
+    }
+  }
+  std::vector<std::unique_ptr<DBSession>> sessions;
+  std::vector<std::shared_ptr<DBFileUser>> files;
+};
+
+}  // namespace
+
+int main() {
+  TestFolder const folder;
+  VaultineController engine;
+  if (!engine.Start(true, 256 << 10, nullptr, false, false)) return 1;
+  {
+    Shop const alone(folder.GetPath() + "/Alone.jkd12"), shared(folder.GetPath() + "/Shared.jkd12");
+    Users const idle(shared, kIdle);
+    CompareWithPeer(
+        "commit_100_among_500_idle", "alone", kRecords, [&] { shared.Fill(*shared.file, 1); },
+        [&] { alone.Fill(*alone.file, 1); });
+  }
+  {
+    constexpr int kCommits = 4;
+    Shop const one(folder.GetPath() + "/One.jkd12"), many(folder.GetPath() + "/Many.jkd12");
+    Users const users(many, kThreads);
+    CompareWithPeer(
+        "fill_commit_100_8_threads", "1_thread", kThreads * kCommits * kRecords,
+        [&] {
+          std::vector<std::jthread> threads;
+          for (auto const& user : users.files) threads.emplace_back([&] { many.Fill(*user, kCommits); });
+        },
+        [&] { one.Fill(*one.file, kThreads * kCommits); });
+  }
+}

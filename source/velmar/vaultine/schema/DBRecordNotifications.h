@@ -1,0 +1,129 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <vector>
+
+#include "HBKey.h"
+#include "support/Export.h"
+#include "support/Locks.h"
+
+namespace Velmar {
+
+class DBAbstractRidList;
+
+// Rows of a table, those that lie side by side as one range. It never holds more than kMostRanges: beyond
+// that the rows between two ranges count as theirs, so that whoever needs to be exact asks the table.
+class VELMAR_EXPORT DBRowRanges {
+public:
+  static constexpr std::size_t kMostRanges = 8192;
+
+  bool IsEmpty() const noexcept { return mRanges.empty(); }
+  bool IsFull() const noexcept { return mRanges.size() >= kMostRanges; }
+  void Clear() noexcept { mRanges.clear(); }
+  void Add(std::uint64_t first, std::uint64_t last);
+  void Add(DBRowRanges const& other);
+
+  template <class Visitor>
+  void ForEachRange(Visitor&& visit) const {
+    for (auto const& [first, last] : mRanges) visit(first, last);
+  }
+  template <class Visitor>
+  void ForEachRow(Visitor&& visit) const {
+    for (auto const& [first, last] : mRanges) {
+      for (std::uint64_t row = first; row <= last; ++row) visit(HBSerialKey<9>(row));
+    }
+  }
+
+private:
+  std::map<std::uint64_t, std::uint64_t> mRanges;  // the last row of each by its first
+};
+
+// What has happened to the records of a table, however often. The codes are those of DBNotifications.
+struct VELMAR_EXPORT DBNotifyLists {
+  DBRowRanges created;
+  DBRowRanges changed;
+  DBRowRanges deleted;
+  DBRowRanges others;       // told without saying what
+  bool allChanged = false;  // then `changed` is empty
+  bool truncated = false;   // before the rest
+
+  bool IsEmpty() const noexcept;
+  void Clear() noexcept;
+  void Add(std::uint64_t first, std::uint64_t last, std::uint32_t code);
+  void Add(std::uint32_t code);  // about the whole table
+  void Add(DBNotifyLists const& later);
+};
+
+// The changes of one table's records, kept once for all sessions that have it in use. A commit adds to the
+// end, and each follower remembers from where on he has not read: so a commit costs the same among one
+// session and among hundreds, and one that never asks costs nothing. What lies between two followers is kept
+// as one, and what all have read is gone. The file owns it; any thread may call it.
+class VELMAR_EXPORT DBTableChanges {
+  struct Part;
+
+public:
+  // One follower, who is not told of his own session's changes. For one thread at a time.
+  class VELMAR_EXPORT Reader {
+  public:
+    Reader(DBTableChanges& changes, std::uint32_t sessionId);
+    ~Reader();
+    Reader(Reader const&) = delete;
+    Reader& operator=(Reader const&) = delete;
+
+    bool HasNews() const noexcept { return mSeen != mChanges.mCount.load(std::memory_order_acquire); }
+    void Read(DBNotifyLists& news);
+
+  private:
+    DBTableChanges& mChanges;
+    std::uint32_t const mSessionId;
+    std::list<Part>::iterator mNext;
+    std::atomic<std::uint64_t> mSeen;
+  };
+
+  DBTableChanges() : mParts(1) {}
+  // Whether anybody but one follower would hear of a change.
+  bool HasOthers() const noexcept { return mReaders.load(std::memory_order_acquire) > 1; }
+  void Add(std::uint32_t sessionId, DBNotifyLists const& changes);
+
+private:
+  struct Part {
+    DBNotifyLists& Of(std::uint32_t sessionId);
+    std::uint32_t readers = 0;                                     // who go on here
+    std::vector<std::pair<std::uint32_t, DBNotifyLists>> changes;  // by who made them
+  };
+  void Enter(std::list<Part>::iterator& place);
+  void Leave(std::list<Part>::iterator place);
+
+  Mutex mMutex;
+  std::list<Part> mParts;  // the last one gets what comes
+  std::atomic<std::uint64_t> mCount{0};
+  std::atomic<std::uint32_t> mReaders{0};
+};
+
+// What one file user is to learn about the records of a table: what others have committed in the file, and
+// what he is told in messages. Any thread adds; one at a time takes it.
+class VELMAR_EXPORT DBRecordNotifications {
+public:
+  explicit DBRecordNotifications(DBTableChanges* changes, std::uint32_t sessionId);
+
+  void AddNotification(HBSerialKey<9> const& row, std::uint32_t code);
+  void AddNotification(DBAbstractRidList& rows, std::uint32_t code);
+  void AddNotification(std::uint32_t code);
+  bool HasNotifications() const;
+  void Clear();
+  // Hands out what has come so far: it is in GetNotifyLists then, and what comes from now on in the others.
+  void SwapLists();
+  DBNotifyLists const& GetNotifyLists() const noexcept { return mLists[1 - mCurrent]; }
+  DBNotifyLists const& GetCurrentNotifyLists() const noexcept { return mLists[mCurrent]; }
+
+private:
+  mutable Mutex mMutex;
+  std::uint32_t mCurrent = 0;
+  DBNotifyLists mLists[2];
+  std::unique_ptr<DBTableChanges::Reader> mReader;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,113 @@
+#include "DBNotifications.h"
+
+#include "../cursors/Shop.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockSessions.h"
+
+namespace Velmar {
+namespace {
+
+class HearingFileUser : public DBFileUser {
+public:
+  using DBFileUser::DBFileUser;
+  void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
+    heard += std::to_string(code) + " " + package.text1.ToUTF8() + ": " + package.text2.ToUTF8() + " " +
+             std::to_string(package.value) + "\n";
+  }
+  void OnDisconnect(std::uint32_t code, DBNotifyPkg const&) override {
+    heard += std::to_string(code) + (IsOpen() ? " open\n" : " closed\n");
+  }
+  void OnDataChange(std::uint32_t kind, DBTableProxy&, DBAbstractRidList& rows, DBRidListIter&,
+                    DBFieldSpec const*) override {
+    heard += std::to_string(kind) + ": " + std::to_string(rows.GetCount()) + "\n";
+  }
+  using DBFileUser::OnDataChange;
+  std::string heard;
+};
+
+class HearingSession : public DBSession {
+protected:
+  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                               std::shared_ptr<DBFileUser>& fileUser) override {
+    fileUser = DBFileUser::Initialize(std::make_unique<HearingFileUser>(*this, file, std::move(tempFile)));
+    return 0;
+  }
+};
+
+class DBNotificationsTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddOrder(u"Rose", u"1", u"2");
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(anna.OpenFileUser(annas, engine.GetPath()), 0);
+  }
+  std::string Heard() { return std::exchange(static_cast<HearingFileUser&>(*annas).heard, {}); }
+
+  HearingSession anna;
+  std::shared_ptr<DBFileUser> annas;
+};
+
+TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {
+  DBTransaction hers, mine;
+  DBRecordCursor herRecord(*annas, orders), myRecord(*file, orders);
+  ASSERT_TRUE(herRecord.GetNext() && myRecord.GetNext());
+  ASSERT_EQ(herRecord.OpenRow(hers), 0);
+  DBError const refused = myRecord.OpenRow(mine);
+  EXPECT_EQ(refused, 301);
+  DBLockError conflict(0);
+  ASSERT_TRUE(conflict.Retrieve(refused));
+  EXPECT_EQ(conflict.GetUserNameList().ToUTF8().find("?"), std::string::npos);
+  EXPECT_FALSE(conflict.GetUserNameList().empty());
+
+  DBLockMgr& locks = DBLockMgr::Get();
+  EXPECT_EQ(locks.NotifyOfConflict(conflict.GetLock(), 16, {u"Ben", u"Please", 30}), 0);
+  EXPECT_EQ(locks.NotifyOfConflict(conflict.GetLock(), 32, {u"Ben", u"Now", 5}), 0);
+  anna.ProcessMessages();
+  EXPECT_EQ(Heard(), "16 Ben: Please 30\n") << "one at a time";
+  anna.ProcessMessages();
+  EXPECT_EQ(Heard(), "32 Ben: Now 5\n");
+  hers.Abort();
+  EXPECT_EQ(locks.NotifyOfConflict(conflict.GetLock(), 16, {}), 0);
+  anna.ProcessMessages();
+  EXPECT_EQ(Heard(), "") << "she has let it go";
+  EXPECT_EQ(locks.Notify(*file, KNull, 96, DBMesgAddr::sNoAddress, {}), 0);
+  anna.ProcessMessages();
+  EXPECT_EQ(Heard(), "96 closed\n");
+}
+
+TEST_F(DBNotificationsTest, TablesTellOfTheRecordsThatOthersChange) {
+  DBRecordCursor hers(*annas, orders);
+  ASSERT_TRUE(hers.GetNext());
+  EXPECT_FALSE(hers.GetNext());
+  AddOrder(u"Lily", u"1", u"2");
+  AddOrder(u"Iris", u"1", u"2");
+  {
+    DBTransaction changes;
+    DBRecordCursor record(*file, orders);
+    ASSERT_TRUE(record.GetNext());
+    ASSERT_EQ(record.OpenRow(changes), 0);
+    ASSERT_EQ(Put(record, changes, u"Quantity", u"5"), 0);
+    ASSERT_TRUE(record.GetNext());
+    ASSERT_EQ(record.Delete(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  anna.ProcessNotifications();
+  EXPECT_EQ(Heard(), "257: 2\n513: 1\n1025: 1\n");
+  anna.ProcessNotifications();
+  EXPECT_EQ(Heard(), "");
+  EXPECT_EQ(GetOrders(*annas).size(), 2u);
+}
+
+TEST_F(DBNotificationsTest, IdleSessionsKeepABoundedNumber) {
+  for (int i = 0; i < 5000; ++i)
+    DBNotifications::SendMesg(*annas, HBKey<5>(KCatalog), DBNotifications::kCatalogMember);
+  EXPECT_LT(anna.GetNotificationQueue().CountMessages(), 1000u);
+  std::uint32_t const version = annas->GetLocalSchemaVersion();
+  anna.ProcessNotifications();
+  EXPECT_GT(annas->GetLocalSchemaVersion(), version) << "everything counts as changed";
+  EXPECT_EQ(anna.GetNotificationQueue().CountMessages(), 0u);
+}
+
+}  // namespace
+}  // namespace Velmar
