@@ -3,6 +3,7 @@
 #include "support/Locale.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/storage/EngineEvents.h"
 
 using namespace Velmar;
