@@ -91,6 +91,36 @@ TEST_F(DBFunctionTest, ReadsFields) {
   for (auto const& c : cases) EXPECT_EQ(Evaluate(c.formula), c.value) << unistring(c.formula).ToUTF8();
 }
 
+// A record that is reached through another occurrence of its table is the same record, and one of a related
+// table is not an empty one.
+TEST_F(DBFunctionTest, ReadsFieldsThroughTheirOccurrence) {
+  HBSerialKey<5> const first = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(alias.Create(), 0);
+  ASSERT_EQ(alias.SetName(u"Others"), 0);
+  alias.SetBaseTableKey(orders);
+  ASSERT_EQ(alias.Commit(), 0);
+  HBSerialKey<5> const second(alias.GetKey());
+  ASSERT_EQ(schema.Commit(), 0);
+
+  DBRecordCursor cursor(*file, second);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Total"), "22.5");
+  DBExpressionEnv env(file.get(), first);
+  env.SetCursors(&cursor, nullptr);
+  DBData value;
+  EXPECT_EQ(env.Evaluate(Text(u"Price & Customer"), value), 0);
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"7.5Ann");
+  EXPECT_EQ(cursor.GetTableAliasKey(), second);
+  unistring const related =
+      DBCalcScan::MakeFieldReferenceKeys(second, HBSerialKey<5>(FieldOf(cursor, u"Price").GetKey()));
+  EXPECT_EQ(env.Evaluate(Text(related), value), 5);
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"?");
+}
+
 TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
   auto const getText = [&] {
     DBRecordCursor cursor(*file, orders);

@@ -106,7 +106,7 @@ TEST_F(DBRecordValuesTest, CursorsReadThroughAnotherOccurrence) {
   DBField const field = FieldOf(cursor, u"Customer");
   DBFieldSpec const spec(second, field.GetKey());
   DBData value;
-  EXPECT_EQ(cursor.GetData(value, spec, field), 101);  // of a related record, which there is not
+  EXPECT_EQ(cursor.GetData(value, spec, field), 5);  // of a related record
   EXPECT_TRUE(cursor.SetTableAlias(*file, second));
   EXPECT_EQ(cursor.GetData(value, spec, field), 0);
   EXPECT_EQ(value.GetAsText().AsUnistring().ToUTF8(), "Ann");

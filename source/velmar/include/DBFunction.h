@@ -35,7 +35,7 @@ public:
   DBError Set(unistring const& name, unistring const& parameters, Text const& body);
   DBError SetBodyCalculation(unistring const& body);
   DBError GetBodyAsText(Text& body) const;  // 10: it has none any more
-  bool GetBody(std::string& polish) const;  // as it is evaluated
+  bool GetBody(std::string& polish, std::uint16_t& arity) const;  // as it is evaluated
   void StripAllCalculationText();
 
 protected:

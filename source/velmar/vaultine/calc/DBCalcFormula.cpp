@@ -10,9 +10,9 @@
 #include "DBFileUser.h"
 #include "DBFunction.h"
 #include "DBTableAlias.h"
-#include "HBStreams.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBProgram.h"
+#include "vaultine/calc/DBStoredValue.h"
 
 namespace Velmar {
 
@@ -27,17 +27,18 @@ constexpr int kOutOfStack = 7;
 constexpr int kMissing = 10;
 constexpr int kIncomplete = 1224;
 
-std::string ReadBytes(HBPosition const& position, HBAbstractKey const& key) {
-  HBCharIStream stream(position, key);
-  std::string bytes(static_cast<std::size_t>(stream.SizeOf()), '\0');
-  SwapIStream& in = stream;
-  return in.GetBytes(bytes.data(), bytes.size()) ? bytes : std::string();
-}
-
-HBSerialKey<5> ReadContext(HBPosition const& position) {
-  HBKey<5> context(KUnknown);
-  HBPosition(position).Get(KAlias, context, 6);
-  return context;
+// One of its forms, with the occurrence that belongs to it. False when it has none.
+bool Read(HBPosition const& position, HBAbstractKey const& key, HBAbstractKey const& form, std::string& bytes,
+          HBSerialKey<5>& context) {
+  FileLock const lock(position.GetFilePtr());
+  HBPosition formula;
+  context = KUnknown;
+  bytes.clear();
+  if (!formula.GetAnchor(position, key)) return false;
+  HBKey<5> table(KUnknown);
+  formula.Get(KAlias, table, 6);
+  context = table;
+  return ReadWhole(formula, form, bytes);
 }
 
 void Store(HBPosition& position, HBAbstractKey const& key, HBSerialKey<5> const& context,
@@ -85,7 +86,11 @@ DBCalcFormula* DBCalcFormula::Get(DBFileUser const& fileUser, HBPosition const& 
                                   HBAbstractKey const& key) {
   HBPosition formula;
   if (!formula.GetAnchor(position, key)) return nullptr;
-  return new DBCalcFormula(fileUser, ReadBytes(formula, KPolish), ReadContext(formula));
+  std::string polish;
+  HBSerialKey<5> context;
+  static_cast<void>(
+      Read(position, key, KPolish, polish, context));  // without it there is nothing to evaluate
+  return new DBCalcFormula(fileUser, std::move(polish), context);
 }
 
 DBCalcFormula* DBCalcFormula::GetAlways(DBFileUser const& fileUser, HBPosition const& position,
@@ -200,11 +205,9 @@ DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key,
 DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key, Text& text,
                            HBSerialKey<5>& context, DBCalcScan& scanner) {
   text.Reset();
-  context = KUnknown;
-  HBPosition formula;
-  if (!formula.GetAnchor(position, key) || !formula.NodeExists(KFormula)) return kMissing;
-  context = ReadContext(formula);
-  HBCharIStream stream(formula, KFormula);
+  std::string tokens;
+  if (!Read(position, key, KFormula, tokens, context)) return kMissing;
+  BufferSwapIStream stream(tokens.data(), tokens.size());
   return scanner.UnTokenize(text, stream);
 }
 
@@ -227,19 +230,17 @@ void DBCalcFormula::DeleteTextualPortion(HBPosition const& position, HBAbstractK
 
 bool DBCalcFormula::UsesField(HBPosition const& position, HBAbstractKey const& key,
                               std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) {
-  HBPosition formula;
-  if (!formula.GetAnchor(position, key) || !formula.NodeExists(KFormula)) return false;
-  HBCharIStream stream(formula, KFormula);
+  std::string tokens;
+  HBSerialKey<5> context;
+  if (!Read(position, key, KFormula, tokens, context)) return false;
+  BufferSwapIStream stream(tokens.data(), tokens.size());
   return DBCalcScan::UsesField(stream, tables, field);
 }
 
 DBCalc::Ptr DBCalcFormula::LoadCalc(HBPosition const& position, HBAbstractKey const& key,
                                     HBSerialKey<5>& context) {
-  HBPosition formula;
-  context = KUnknown;
-  if (!formula.GetAnchor(position, key)) return nullptr;
-  context = ReadContext(formula);
-  std::string const polish = ReadBytes(formula, KPolish);
+  std::string polish;
+  if (!Read(position, key, KPolish, polish, context)) return nullptr;
   BufferSwapIStream stream(polish.data(), polish.size());
   return DBCalc::ReadAsPolish(stream);
 }

@@ -10,6 +10,7 @@
 #include "DBFunction.h"
 #include "DBTableProxy.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/calc/DBProgram.h"
 
@@ -62,10 +63,10 @@ DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
   }
   if (!mFileUser) return nullptr;
   std::string polish;
-  DBFunction const function(mFileUser->GetFunctionCatalog(), key);
-  if (!function.GetBody(polish)) return nullptr;
+  std::uint16_t arity = 0;
+  if (!DBFunction(mFileUser->GetFunctionCatalog(), key).GetBody(polish, arity)) return nullptr;
   BufferSwapIStream stream(polish.data(), polish.size());
-  mFunctions.push_back({key, DBProgram::Read(stream, mFileUser, function.GetArity())});
+  mFunctions.push_back({key, DBProgram::Read(stream, mFileUser, arity)});
   return mFunctions.back().program.get();
 }
 
@@ -86,6 +87,7 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     mFunctionStamp = mFileUser->GetFunctionCatalog().GetStamp();
     mFunctions.clear();
   }
+  DBOccurrence const own(env.GetCursor(), env.GetTableContext());
   mFrames.push_back({&program, program.GetStart(), 0, 0});
   if (mRegisters.size() < program.CountRegisters()) mRegisters.resize(program.CountRegisters());
   bool const looksForRepetitions = std::exchange(options.hasMoreRepetitions, false);
@@ -515,6 +517,8 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, std::ui
   value.Update();
   value.SetSpec(&spec, mFileUser);
   if (error != 0) {
+    // Only what isn't there is empty.
+    if (error != kMissing) value.SetToNaN();
     Merge(error);
     return;
   }

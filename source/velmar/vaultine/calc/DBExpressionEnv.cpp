@@ -6,6 +6,7 @@
 #include "DBField.h"
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
+#include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBProgram.h"
 
 namespace Velmar {
@@ -37,6 +38,7 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
   auto value = std::make_unique<DBData>();
   value->SetFileUser(mFileUser);
   if (cursor && !cursor->HasAccessFlag(DBCursor::kEvaluating)) {
+    DBOccurrence const ofField(cursor, mSelfSpec->GetTableKey());
     error = cursor->GetData(*value, *mSelfSpec, *mSelfField);
     if (error == 101) error = 0;
     if (error != 0) return nullptr;

@@ -4,8 +4,8 @@
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
 #include "DBFileUser.h"
-#include "HBStreams.h"
 #include "support/Unicode.h"
+#include "vaultine/calc/DBStoredValue.h"
 
 namespace Velmar {
 
@@ -167,12 +167,15 @@ DBError DBFunction::GetBodyAsText(Text& body) const {
                           : DBError(kMissing);
 }
 
-bool DBFunction::GetBody(std::string& polish) const {
+// A body belongs to its parameters.
+bool DBFunction::GetBody(std::string& polish, std::uint16_t& arity) const {
   HBPosition node;
-  if (!GetDataPos(node, KFunction, false) || !node.NodeExists(KPolish)) return false;
-  HBCharIStream stream(node, KPolish);
-  polish.resize(static_cast<std::size_t>(stream.SizeOf()));
-  return static_cast<SwapIStream&>(stream).GetBytes(polish.data(), polish.size());
+  if (!GetDataPos(node)) return false;
+  HBKey<5> body;
+  body.Concat(KFunction, KPolish);
+  FileLock const lock(node.GetFilePtr());
+  arity = GetArity();
+  return ReadWhole(node, body, polish);
 }
 
 void DBFunction::StripAllCalculationText() {

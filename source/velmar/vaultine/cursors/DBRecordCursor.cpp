@@ -310,7 +310,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTable(spec)) {
-    if (!isGlobal) return kNoRecord;  // NOT BUILT YET: values of related records
+    if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
     return DBRecordCursor(*mFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }
   if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {

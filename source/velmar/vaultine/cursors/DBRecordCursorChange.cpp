@@ -313,7 +313,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTable(spec)) {
-    if (!isGlobal) return kNoRecord;  // NOT BUILT YET: values of related records
+    if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
     return DBRecordCursor(*mFileUser, spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, validate);
   }
