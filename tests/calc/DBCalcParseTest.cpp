@@ -110,6 +110,37 @@ TEST(DBCalcParse, ReadsDamagedBytes) {
   }
 }
 
+// What is stored must run.
+TEST(DBCalcParse, RefusesMoreThanItCanEvaluate) {
+  auto const repeat = [](char const* opening, char const* item, int count, char const* end) {
+    std::string text = opening;
+    for (int i = 0; i < count; ++i) text += item;
+    return Formula(text + end);
+  };
+  EXPECT_EQ(repeat("Case(0; 1", "; 0; 1", 999, ")").Show(), "\"\"");
+  EXPECT_EQ(repeat("Case(0; 1", "; 0; 1", 1000, ")").error, 1202);
+  EXPECT_EQ(repeat("Case(0; 1", "; 0; 1", 999, "; 2)").error, 1202);
+  EXPECT_EQ(repeat("Choose(999", "; 7", 1000, ")").Show(), "7");
+  EXPECT_EQ(repeat("Choose(999", "; 7", 1001, ")").error, 1202);
+}
+
+// A text that is no formula is stored too, with the names that nobody knows.
+TEST(DBCalcParse, KeepsUnknownNames) {
+  DBCalcScan scanner(Locale(Locale::kEnglish), nullptr);
+  for (char16_t const* text :
+       {u"Let ( [x = Abs ( 1 ) ; y = x] ; x + Gone * ${a+b} ) + Old::Field) Get(accountName)",
+        u"While([i = 0]; i < Most; i = i + 1; ${Old table}::${i}) //"}) {
+    BufferSwapOStream tokens;
+    EXPECT_EQ(scanner.Tokenize(tokens, Text(unistring(text)), KUnknown), 0);
+    BufferSwapIStream stream(tokens.GetBytes().data(), tokens.GetBytes().size());
+    Text shown;
+    EXPECT_EQ(scanner.UnTokenize(shown, stream), 0);
+    EXPECT_EQ(shown.AsUnistring().ToUTF8(), unistring(text).ToUTF8());
+  }
+  BufferSwapOStream tokens;
+  EXPECT_EQ(scanner.Tokenize(tokens, Text(u"1 + \"open"), KUnknown), 1200);
+}
+
 TEST(DBCalcParse, TakesDeepFormulas) {
   std::string sum = "0";
   std::string text = "\"\"";

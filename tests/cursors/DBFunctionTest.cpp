@@ -49,6 +49,9 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
       {u"Join(1; 2; 6) & Join(\"x\"; \"y\"; 4)", "126/23xy4/y2"},
       {u"answer + Half(Answer)", "63"},
       {u"Half(Price) * Quantity", "11.25"},
+      {u"Round(Half(5); 0) & Left(Join(1; 2; 6); 2)", "312"},
+      {u"Mod(Half(10); Half(6)) & Position(Join(1; 2; 6); Half(12); 1; 1)", "23"},
+      {u"Half(Half(8) + 2) - Half(2) & Half(4)", "22"},
       {u"Down(40000)", "end"},
       {u"Down(60000)", "? #7"},
       {u"SetRecursion(Down(60000); 70000)", "end"},
@@ -121,28 +124,65 @@ TEST_F(DBFunctionTest, ReadsFieldsThroughTheirOccurrence) {
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"?");
 }
 
+// As its text is shown, entered again, a formula is the same: also where a name has become that of a
+// variable.
 TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
-  auto const getText = [&] {
+  ASSERT_EQ(Define(u"Rate", u"", u"3"), 0);
+  AddFields(
+      {{u"Sum", kDataNumber, 0, 0, u"Let(t = 2; Price * t) + Let([u = Price; u = u + Rate]; u * Rate)"}});
+  auto const getText = [&](char16_t const* name) {
     DBRecordCursor cursor(*file, orders);
     Text text;
     HBSerialKey<5> context;
-    EXPECT_EQ(FieldOf(cursor, u"Total").GetCalculationText(DBField::kFieldFormula, context, text), 0);
-    return text.AsUnistring().ToUTF8();
+    EXPECT_EQ(FieldOf(cursor, name).GetCalculationText(DBField::kFieldFormula, context, text), 0);
+    return text.AsUnistring();
   };
-  EXPECT_EQ(getText(), "Quantity * Price");
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-  ASSERT_EQ(fields.Open(), 0);
+  auto const rename = [&](char16_t const* from, char16_t const* to) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    HBKey<7> key;
+    ASSERT_TRUE(fields.GetKeyByName(from, key, true));
+    DBField field(fields, key);
+    ASSERT_EQ(field.Open(), 0);
+    ASSERT_EQ(field.SetName(to), 0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  EXPECT_EQ(getText(u"Total"), u"Quantity * Price");
+  std::string const value = Evaluate(u"Sum");
+  rename(u"Price", u"T");
   HBKey<7> key;
-  ASSERT_TRUE(fields.GetKeyByName(u"Price", key, true));
-  DBField price(fields, key);
-  ASSERT_EQ(price.Open(), 0);
-  ASSERT_EQ(price.SetName(u"Unit Price"), 0);
-  ASSERT_EQ(price.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
-  EXPECT_EQ(getText(), "Quantity * Unit Price");
+  ASSERT_TRUE(file->GetFunctionCatalog().GetKeyByName(u"Rate", key, true));
+  DBFunction rate(file->GetFunctionCatalog(), key);
+  ASSERT_EQ(rate.Open(), 0);
+  ASSERT_EQ(rate.SetName(u"u"), 0);
+  ASSERT_EQ(rate.Commit(), 0);
+  EXPECT_EQ(getText(u"Total"), u"Quantity * T");
+  EXPECT_EQ(getText(u"Sum"), u"Let(t = 2; ${T} * t) + Let([u = T; u = u + u()]; u * u())");
+  EXPECT_EQ(Evaluate(getText(u"Sum")), value);
   EXPECT_EQ(Evaluate(u"Total"), "22.5");
+}
+
+// Functions that come from another file together may get other names here, and call each other.
+TEST_F(DBFunctionTest, TakesFunctionsUnderOtherNames) {
+  DBFunctionCatalog& catalog = file->GetFunctionCatalog();
+  ASSERT_EQ(Define(u"Twice", u"x", u"x & x"), 0);
+  DBFunction twice(catalog, KUnknown);
+  DBFunction quarter(catalog, KUnknown);
+  ASSERT_EQ(twice.Create(), 0);
+  ASSERT_EQ(quarter.Create(), 0);
+  DBFunctionNameRemap remap;
+  remap.Add(u"Twice", {u"Twice 2", twice.GetKey(), 1});
+  ASSERT_EQ(quarter.Set(u"Four times", u"x", Text(u"Twice(Twice(x))"), &remap), 0);
+  ASSERT_EQ(twice.Set(u"Twice 2", u"x", Text(u"2 * x"), &remap), 0);
+  ASSERT_EQ(twice.Commit(), 0);
+  ASSERT_EQ(quarter.Commit(), 0);
+  EXPECT_EQ(Evaluate(u"Four times(5) & \" \" & Twice(5)"), "20 55");
+  unistring body;
+  EXPECT_EQ(quarter.GetBodyCalculation(body), 0);
+  EXPECT_EQ(body, u"Twice 2(Twice 2(x))");
 }
 
 }  // namespace

@@ -1,51 +1,29 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
-#include <memory>
 #include <vector>
 
 #include "DBCalc.h"
 #include "DBCalcFormula.h"
-#include "DBExpressionEnv.h"
+#include "DBCalcNames.h"
+#include "DBExternalFunctions.h"
 #include "support/Locale.h"
 
 namespace Velmar {
 
 class DBTableAliasCatalog;
-class DBVarMap;
 
-// The functions that a file defines, by name and without regard to letter case.
-class VELMAR_EXPORT DBFunctionNames {
+// Receives the text of a formula piece by piece, with what each stands for. A null node: a piece that says
+// all by its opcode. Nodes go with the call.
+class VELMAR_EXPORT DBUnTokenizeFunctor {
 public:
-  struct Function {
-    HBSerialKey<5> key;
-    std::uint16_t arity = 0;
-  };
-  void AddFunction(unistring const& name, HBSerialKey<5> const& key, std::uint16_t arity) {
-    mFunctions[Fold(name)] = {name, {key, arity}};
-  }
-  void RemoveFunction(HBAbstractKey const& key);
-  Function const* Find(unistring const& name) const;
-  unistring FindName(HBAbstractKey const& key) const;  // empty when there is none
-  bool FindArity(HBAbstractKey const& key, std::uint16_t& arity) const;
-
-private:
-  static unistring Fold(unistring const& name);
-  std::map<unistring, std::pair<unistring, Function>> mFunctions;
-};
-
-// Names of another file in a formula that is scanned for this one. Each rewrites a copy of the name before it
-// is looked up.
-class VELMAR_EXPORT DBTableFieldNameRemap {
-public:
-  virtual ~DBTableFieldNameRemap() = default;
-  virtual void RemapTableName(unistring& name) const = 0;
-  virtual void RemapFieldName(HBSerialKey<5> const& table, unistring& name) const = 0;
+  virtual ~DBUnTokenizeFunctor() = default;
+  virtual void operator()(std::uint16_t opcode, unistring const& text, DBFieldSpec const& field) = 0;
+  virtual void operator()(std::uint16_t opcode, unistring const& text, DBCalc const* node) = 0;
 };
 
 // Reads the text of a formula token by token, and finds out what its names stand for.
-class VELMAR_EXPORT DBCalcScan {
+class VELMAR_EXPORT DBCalcScan : public DBCalcNames, public DBExternalFunctions {
 public:
   // The variables of Let, While and functions around the text, the innermost last. Their places are their
   // numbers.
@@ -66,58 +44,28 @@ public:
   DBTableAliasCatalog* GetTableAliasCatalog() const noexcept { return mNames; }
   DBFunctionNames& GetCustomFunctions() noexcept { return mFunctions; }
   void SetTableFieldNameRemap(DBTableFieldNameRemap const* remap) noexcept { mRemap = remap; }
+  void SetFunctionNameRemap(DBFunctionNameRemap const* remap) noexcept { mFunctionRemap = remap; }
   void SetOptions(unsigned options) noexcept { mOptions = options; }  // of DBCalcFormula
   unsigned GetOptions() const noexcept { return mOptions; }
   void SetIgnorePrivileges(bool ignore) noexcept { mIgnorePrivileges = ignore; }
 
   // The stored form of a text: its tokens, with fields and functions by their keys; see DBCalcTokens.cpp.
+  // The text need not be a formula: names that nobody knows are kept. 1200: it has no such form.
   DBError Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<5> const& context);
-  DBError UnTokenize(Text& text, SwapIStream& tokens) const;
+  // With the names of today. A function's body needs its parameters, whose names hide others.
+  DBError UnTokenize(Text& text, SwapIStream& tokens, Variables const& parameters = {}) const;
+  DBError UnTokenizeToFunctor(SwapIStream& tokens, DBUnTokenizeFunctor& functor,
+                              Variables const& parameters = {}) const;
   static bool UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> const& tables,
                         HBSerialKey<5> const& field);
   unistring GetQualifiedFieldName(DBFieldSpec const& field, std::uint8_t format) const;
   // Names a field whatever it is called.
   static unistring MakeFieldReferenceKeys(HBSerialKey<5> const& table, HBSerialKey<5> const& field);
 
-  // --- Names that can stand in a formula without "${" and "}" ---
-  static bool IsIdentifierChar(char16_t c) noexcept;
-  static bool IsWhitespace(char16_t c) noexcept;
-  static bool IsValidName(unistring const& name, bool allowColon);
   bool ValidateName(unistring const& name, bool allowColon) const {
     return IsValidName(name, allowColon) && !HasZeroArgFunctionName(name);
   }
-  static bool ValidFieldName(DBTableAliasCatalog& names, unistring const& name);
-  static bool ValidTableName(DBTableAliasCatalog& names, unistring const& name);
   bool HasZeroArgFunctionName(unistring const& name) const;
-  static bool IsBuiltinFunctionName(unistring const& name);
-  static void QuoteName(unistring& name) { name = u"${" + name + u"}"; }
-
-  // --- Variables within other texts, such as "Dear $name" ---
-  static bool IsVariable(Text const& text, std::uint32_t position, std::uint32_t& length);
-  static bool ContainsVariables(Text const& text);
-  static bool ExpandVariables(Text& text, DBVarMap const& globals, DBVarMap const& locals);
-
-  // --- Functions that applications add. 1210: it is there already; 14: impossible bounds; 1208: there is
-  // none ---
-  using Callback = short (*)(short functionId, DBExpressionEnv const& env, DBDataVect const& arguments,
-                             DBData& result);
-  struct ExternalFunction {
-    DBPluginOpcode id;
-    unistring name;
-    unistring prototype;
-    unistring description;
-    short minArgs = 0;
-    short maxArgs = 0;  // below 0: no limit
-    std::uint32_t flags = 0;
-    Callback callback = nullptr;
-  };
-  static DBError RegisterExternalFunction(QuadChar const& pluginId, short functionId, unistring const& name,
-                                          unistring const& prototype, unistring const& description,
-                                          short minArgs, short maxArgs, std::uint32_t flags,
-                                          Callback callback);
-  static DBError UnRegisterExternalFunction(QuadChar const& pluginId, short functionId);
-  static bool FindExternalFunction(DBPluginOpcode const& id, ExternalFunction& function);
-  static std::vector<ExternalFunction> GetExternalFunctionsForPlugin_Extended(QuadChar const& pluginId);
 
   static void Setup();  // of the names of functions, in the user's language
   static void UnSetup();
@@ -147,7 +95,9 @@ private:
   bool GetBracketedReference(Token& token);
   void GetWord(Token& token);
   void GetCall(unistring const& name, Token& token);
+  bool GetCustomCall(unistring const& name, Token& token);
   bool GetBareName(unistring const& name, Token& token);
+  void KeepUnknownName(std::uint32_t begin, Token& token);
   void GetFieldReference(unistring const& word, bool isBracketed, Token& token);
   unistring GetIdentifierName(Token& token);
   int FindTable(unistring name, HBSerialKey<5>& table) const;
@@ -157,14 +107,17 @@ private:
   bool IsVariableWord(unistring const& name) const;
   std::size_t FindWordOperator(std::u16string_view text) const;
   void Save(Token const& token);
+  unistring ShowToken(std::uint16_t opcode, DBCalc const* node) const;
   void SaveText(std::uint16_t kind, std::u16string_view text);
 
   Locale mLocale;
   DBTableAliasCatalog* mNames;
   DBFunctionNames mFunctions;
   DBTableFieldNameRemap const* mRemap = nullptr;
+  DBFunctionNameRemap const* mFunctionRemap = nullptr;
   unsigned mOptions = 0;
   bool mIgnorePrivileges = false;
+  bool mKeepsUnknownNames = false;
   std::u16string_view mText;
   std::uint32_t mPosition = 0;
   std::uint32_t mWordsEnd = 0;  // of the last row of words, perhaps with operators in it

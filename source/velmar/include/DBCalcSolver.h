@@ -12,6 +12,7 @@ namespace Velmar {
 class DBFunctionCatalog;
 class DBProgram;
 struct DBArguments;
+struct DBCallee;
 struct DBPluginOpcode;
 
 // Evaluates formulas. What is pending is kept in registers of its own: neither deep formulas nor functions
@@ -36,31 +37,36 @@ public:
   static constexpr std::uint32_t kMaxCalls = 50000;  // unless SetRecursion says otherwise
 
 private:
+  // Whoever called a function, and waits for it.
   struct Frame {
     DBProgram const* program;
     void const* next;         // instruction
     std::uint32_t registers;  // where they begin
-    std::uint32_t target;     // the caller's register for the result
+    std::uint32_t target;     // for the result
   };
   struct Function {
     HBSerialKey<5> key;
     std::shared_ptr<DBProgram> program;
   };
 
-  void Run(DBExpressionEnv const& env, Options& options);
+  bool Run(DBProgram const& formula, DBExpressionEnv const& env, Options const& options);
+  void ForgetNesting();
+  void ForgetFunctions();
   void Merge(DBError const& error);
   bool IsFatal() const noexcept { return mError == 7 || mError == 2 || mError == 1224; }
-  DBProgram* FindFunction(HBSerialKey<5> const& key);
-  void ReadField(DBDataArg& value, DBProgram const& program, std::uint32_t index, DBExpressionEnv const& env,
-                 Options& options, bool isReference);
-  void ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env, Options& options,
-                      bool extends);
+  DBProgram* FindFunction(DBCallee const& callee);
+  void ReadField(DBDataArg& value, DBProgram const& program, void const* instruction,
+                 DBExpressionEnv const& env, Options const& options);
+  void EndReading(DBDataArg& value, DBFieldSpec const& spec, DBError const& error);
+  void ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env,
+                      Options const& options, bool extends);
+  DBFieldSpec const* KeepReference(DBFieldSpec const& field);
   void ReadScoped(DBDataArg& value, unistring const& name);
   void AssignScoped(unistring const& name, DBDataArg const& value, DBDataArg const& repetition);
   unistring MakeVariableKey(unistring const& name, DBDataArg const& repetition) const;
   void CallExternal(DBPluginOpcode const& id, DBDataArg* arguments, std::uint32_t count,
                     DBExpressionEnv const& env);
-  void EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options& options, bool isFieldName);
+  void EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options const& options, bool isFieldName);
   bool IsValidExpression(DBDataArg const& value, DBExpressionEnv const& env);
   void CallBuiltin(DBError (*function)(DBArguments const&), DBDataArg* arguments, std::uint32_t count,
                    DBExpressionEnv const& env);
@@ -77,16 +83,22 @@ private:
   DBFileUser const* const mFileUser;
   std::vector<DBDataArg> mRegisters;
   std::vector<Frame> mFrames;
+  // In force, and those around it.
+  int mPrecision = 0;
+  std::uint32_t mLimit = 0;
   std::vector<int> mPrecisions;
   std::vector<std::uint32_t> mLimits;
   std::vector<std::uint32_t> mPasses;
   std::vector<DBError> mSavedErrors;
   std::vector<Function> mFunctions;
   std::deque<DBFieldSpec> mReferences;  // to fields that texts named
+  DBData mFieldValue;                   // the last that was read to calculate with it
   std::uint32_t mFunctionStamp = 0;
+  std::uint64_t mBinding = 0;  // a new number whenever functions change, unlike that of any other solver
   std::uint32_t mCalls = 0;
   DBError mError;
-  bool mIsUsual = true;  // the precision
+  bool mIsUsual = true;    // the precision
+  bool mIsNested = false;  // something was kept that the next formula must not find
   bool mFieldWasRead = false;
   bool mInputWasSeen = false;
   bool mHasMoreRepetitions = false;

@@ -94,7 +94,7 @@ public:
   // Of any two exponents.
   bool SetProduct(DBDataArg const& a, DBDataArg const& b) noexcept {
     if ((a.Kind() | b.Kind()) != 0 || (a.mNumber.mScale.flags | b.mNumber.mScale.flags) != FixPt::kNumber ||
-        IsOwner())
+        a.mNumber.mExtraPrecision == 0 || IsOwner())
       return false;
     FixPt product;
     product.CopyFields(a.mNumber);

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "DBCalcScan.h"
 #include "DBMemberOrdering.h"
@@ -31,10 +32,13 @@ public:
   bool GetIsAvailableToUser() const;  // to those without full access
   void SetIsAvailableToUser(bool available);
 
-  // The whole definition; parameters are separated as in a formula. -1: the function is not open.
-  DBError Set(unistring const& name, unistring const& parameters, Text const& body);
+  // The whole definition; parameters are separated as in a formula. -1: the function is not open. The remap
+  // names functions that come to the file together with this one.
+  DBError Set(unistring const& name, unistring const& parameters, Text const& body,
+              DBFunctionNameRemap const* remap = nullptr);
   DBError SetBodyCalculation(unistring const& body);
   DBError GetBodyAsText(Text& body) const;  // 10: it has none any more
+  DBError GetBodyCalculation(unistring& body) const;
   bool GetBody(std::string& polish, std::uint16_t& arity) const;  // as it is evaluated
   void StripAllCalculationText();
 
@@ -84,7 +88,7 @@ private:
   Locale const mLocale;
   std::atomic<std::uint32_t> mStamp{1};
   std::mutex mMutex;
-  std::shared_ptr<DBFunctionNames const> mNames;
+  std::optional<DBFunctionNames> mNames;
   std::unique_ptr<DBCalcSolver> mIdleSolver;
 };
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -465,6 +466,50 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
     if (accentA.position != accentB.position) return accentA.position > accentB.position ? -1 : 1;
     if (accentA.weight != accentB.weight) return accentA.weight < accentB.weight ? -1 : 1;
   }
+}
+
+int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept {
+  if (type == Locale::kExact) return CompareExactly(a, b);
+  CollationTable const& table = GetTable(type);
+  constexpr char16_t kFirstMark = 0x0300;
+  // Stands for itself, whatever surrounds it: its unit, or 0 for all others.
+  auto const getUnit = [&](std::u16string_view text, std::size_t at) -> char16_t {
+    bool const isAlone =
+        text[at] < kFirstMark && text[at] != u'\r' && (at + 1 == text.size() || text[at + 1] < kFirstMark);
+    char16_t const unit = isAlone ? GetWeight(table.entries[text[at]]).unit : char16_t{0};
+    return unit == kManyWeights ? char16_t{0} : unit;
+  };
+  auto const getEnd = [](std::u16string_view text, std::size_t at) {
+    for (++at; at < text.size() && !Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);) ++at;
+    return at;
+  };
+  std::size_t atA = 0;
+  std::size_t atB = 0;
+  while (atA < a.size() && atB < b.size()) {
+    char16_t const unitA = getUnit(a, atA);
+    char16_t const unitB = unitA ? getUnit(b, atB) : char16_t{0};
+    if (unitB) {
+      if (unitA != unitB) return unitA < unitB ? -1 : 1;
+      ++atA;
+      ++atB;
+      continue;
+    }
+    constexpr unsigned char kRoom = 30;
+    unsigned char keyA[kRoom];
+    unsigned char keyB[kRoom];
+    unsigned char lengthA = kRoom;
+    unsigned char lengthB = kRoom;
+    std::size_t const endA = getEnd(a, atA);
+    std::size_t const endB = getEnd(b, atB);
+    MakeCollationKey(type, a.data() + atA, endA - atA, keyA, lengthA, 1);
+    MakeCollationKey(type, b.data() + atB, endB - atB, keyB, lengthB, 1);
+    int const order = std::memcmp(keyA, keyB, std::min(lengthA, lengthB));
+    if (order != 0) return order < 0 ? -1 : 1;
+    if (lengthA != lengthB) return lengthA < lengthB ? -1 : 1;
+    atA = endA;
+    atB = endB;
+  }
+  return (atA < a.size()) - (atB < b.size());
 }
 
 // --- Searching ---------------------------------------------------------------------------------------------

@@ -16,6 +16,10 @@ bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count
 // The sign of the order of the uncut keys.
 int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
 
+// The same character by character and without accents, as formulas compare texts: "resume" is "résumé", but "ß" is
+// not "ss".
+int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
+
 // Finds a text by the first level of its weights, and with whole characters at both ends: just what a search
 // in an index finds.
 class CollationPattern {

@@ -73,6 +73,21 @@ inline std::uint64_t SplitLimb(UInt128 value, std::uint64_t& rest) noexcept {
   return quotient;
 }
 
+// The quotient must have room in 64 bits: then the processor divides in one step.
+inline std::uint64_t DivideWide(UInt128 value, std::uint64_t divisor, std::uint64_t& rest) noexcept {
+#ifdef __x86_64__
+  std::uint64_t quotient;
+  __asm__("divq %4"
+          : "=a"(quotient), "=d"(rest)
+          : "a"(static_cast<std::uint64_t>(value)), "d"(static_cast<std::uint64_t>(value >> 64)), "r"(divisor)
+          : "cc");
+  return quotient;
+#else
+  rest = static_cast<std::uint64_t>(value % divisor);
+  return static_cast<std::uint64_t>(value / divisor);
+#endif
+}
+
 // Someone else's limbs.
 struct DecimalView {
   std::uint64_t const* limbs;

@@ -109,6 +109,11 @@ void FixPt::MultiplyLong(FixPt const& b, FixPt& result) const {
 }
 
 int FixPt::Divide(FixPt const& b, FixPt& result) const {
+  if (HasScaleOf(b) && b.mCoefficient != 0 && mCoefficient % b.mCoefficient == 0) {
+    std::int64_t const quotient = mCoefficient / b.mCoefficient;
+    result.SetShort(quotient < 0, static_cast<std::uint64_t>(quotient < 0 ? -quotient : quotient), 0, 0);
+    return 0;
+  }
   if (IsNaN() || b.IsNaN()) {
     result.SetToNaN();
     return 0;
@@ -130,8 +135,8 @@ int FixPt::Divide(FixPt const& b, FixPt& result) const {
     if (shift >= 0 && exponent <= 0 && exponent >= -kMaxIntegerDigits) {
       int const first = std::min(shift, kShortDigits);
       UInt128 const dividend = UInt128(GetMagnitude()) * kPower10[first] * kPower10[shift - first];
-      auto quotient = static_cast<std::uint64_t>(dividend / b.GetMagnitude());
-      auto const rest = static_cast<std::uint64_t>(dividend - UInt128(quotient) * b.GetMagnitude());
+      std::uint64_t rest;
+      std::uint64_t quotient = DivideWide(dividend, b.GetMagnitude(), rest);
       bool inexact = rest != 0;
       int cut = 0;
       if (quotient >= kPower10[keep] && exponent < 0) {

@@ -118,22 +118,22 @@ DBError SerialIncrement(DBArguments const& a) {
   return a.SetText(text);
 }
 
-constexpr DBBuiltinEntry kFunctions[] = {
-    {48, GetAsText},
-    {DBCalc::kGetAsBooleanOp, GetAsBoolean},
-    {DBCalc::kGetAsNumberOp, GetAsNumber},
-    {105, GetAsTimestamp},
-    {106, GetAsTime},
-    {107, GetAsDate},
-    {111, SerialIncrement},
-    {3200, GetAsURLEncoded},
-    {DBCalc::kGetFieldNameOp, GetFieldName},
-    {3202, Code},
-    {3203, Char},
+constexpr DBFunctionInfo kFunctions[] = {
+    {48, "GetAsText", kOneArg, GetAsText},
+    {62, "GetAsBoolean", kOneArg, GetAsBoolean},
+    {104, "GetAsNumber", kOneArg, GetAsNumber},
+    {105, "GetAsTimeStamp", kOneArg, GetAsTimestamp},
+    {106, "GetAsTime", kOneArg, GetAsTime},
+    {107, "GetAsDate", kOneArg, GetAsDate},
+    {111, "SerialIncrement", kTwoArgs, SerialIncrement},
+    {3200, "GetAsURLEncoded", kOneArg, GetAsURLEncoded},
+    {3201, "GetFieldName", kOneArg, GetFieldName},
+    {3202, "Code", kOneArg, Code},
+    {3203, "Char", kOneArg, Char},
 };
 
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gConversionFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gConversionFunctions = kFunctions;
 
 }  // namespace Velmar

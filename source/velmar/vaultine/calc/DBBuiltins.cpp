@@ -1,9 +1,8 @@
 #include "vaultine/calc/DBBuiltins.h"
 
-#include <array>
-
 #include "DBCalc.h"
 #include "DBFileUser.h"
+#include "support/Collation.h"
 
 namespace Velmar {
 
@@ -17,10 +16,14 @@ Text& DBArguments::EditText() const {
   return *data.operator->();
 }
 
-namespace {
+int CompareTexts(DBDataArg const& a, DBDataArg const& b, DBFileUser const* fileUser) {
+  DBData const& data = a.GetData(fileUser);
+  std::u16string_view const text = data.GetAsText().View();
+  std::u16string_view const other = b.GetText(fileUser).View();
+  return text == other ? 0 : CompareCharacters(data.GetLocale().GetType(), text, other);
+}
 
-// NOT BUILT YET: functions over several records, JSON, ciphers, styles and containers.
-DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
+namespace {
 
 template <int value>
 DBError Constant(DBArguments const& a) {
@@ -59,12 +62,9 @@ DBError CompareWith(DBArguments const& a, Test&& test) {
     case kNever:
       left.SetBool(false);
       return 0;
-    case kAsTexts: {
-      Text const& text = a.GetText(0);
-      Text const& other = a.GetText(1);
-      if (!(text.View() == other.View())) order = text.SortCompare(other.View(), a.GetLocale(0), true);
+    case kAsTexts:
+      order = CompareTexts(left, right, fileUser);
       break;
-    }
     case kAsNumbers:
       order = left.GetNumber().Compare(right.GetNumber());
       break;
@@ -123,78 +123,65 @@ DBError Self(DBArguments const& a) {
   return error;
 }
 
-constexpr DBBuiltinEntry kOperators[] = {
-    {DBCalc::kDBIsLessThanOp, IsLessThan},
-    {DBCalc::kDBIsLessThanOrEqlOp, IsLessThanOrEql},
-    {DBCalc::kDBIsSingleCharLessThanOrEqlOp, IsLessThanOrEql},
-    {DBCalc::kDBIsEqualOp, IsEqual},
-    {DBCalc::kDBIsNotEqualOp, IsNotEqual},
-    {DBCalc::kDBIsSingleCharNotEqualOp, IsNotEqual},
-    {DBCalc::kDBIsGrtrThanOrEqlOp, IsGrtrThanOrEql},
-    {DBCalc::kDBIsSingleCharGrtrThanOrEqlOp, IsGrtrThanOrEql},
-    {DBCalc::kDBIsGrtrThanOp, IsGrtrThan},
-    {DBCalc::kIsEmptyOp, IsEmpty},
-    {226, Quote},
-    {DBCalc::kSelfOp, Self},
+constexpr DBFunctionInfo kOperators[] = {
+    {65, kSign, kTwoArgs, IsLessThan},
+    {66, kSign, kTwoArgs, IsLessThanOrEql},
+    {67, kSign, kTwoArgs, IsLessThanOrEql},
+    {68, kSign, kTwoArgs, IsEqual},
+    {69, kSign, kTwoArgs, IsNotEqual},
+    {70, kSign, kTwoArgs, IsNotEqual},
+    {71, kSign, kTwoArgs, IsGrtrThanOrEql},
+    {72, kSign, kTwoArgs, IsGrtrThanOrEql},
+    {73, kSign, kTwoArgs, IsGrtrThan},
+    {78, "IsEmpty", kOneArg, IsEmpty},
+    {226, "Quote", kOneArg, Quote},
+    {2900, "Self", kNoArgs, Self},
     // Styles, as bits.
-    {170, Constant<0>},
-    {171, Constant<256>},
-    {172, Constant<512>},
-    {173, Constant<1024>},
-    {174, Constant<8192>},
-    {175, Constant<16384>},
-    {176, Constant<1>},
-    {177, Constant<2>},
-    {178, Constant<4>},
-    {179, Constant<8>},
-    {180, Constant<16>},
-    {181, Constant<32>},
-    {182, Constant<48>},
-    {183, Constant<64>},
-    {184, Constant<128>},
-    {185, Constant<32767>},
-    {200, Constant<4096>},
+    {170, "Plain", kNoArgs, Constant<0>},
+    {171, "Bold", kNoArgs, Constant<256>},
+    {172, "Italic", kNoArgs, Constant<512>},
+    {173, "Underline", kNoArgs, Constant<1024>},
+    {174, "Condense", kNoArgs, Constant<8192>},
+    {175, "Extend", kNoArgs, Constant<16384>},
+    {176, "Strikethrough", kNoArgs, Constant<1>},
+    {177, "SmallCaps", kNoArgs, Constant<2>},
+    {178, "Superscript", kNoArgs, Constant<4>},
+    {179, "Subscript", kNoArgs, Constant<8>},
+    {180, "Uppercase", kNoArgs, Constant<16>},
+    {181, "Lowercase", kNoArgs, Constant<32>},
+    {182, "Titlecase", kNoArgs, Constant<48>},
+    {183, "WordUnderline", kNoArgs, Constant<64>},
+    {184, "DoubleUnderline", kNoArgs, Constant<128>},
+    {185, "AllStyles", kNoArgs, Constant<32767>},
+    {200, "HighlightYellow", kNoArgs, Constant<4096>},
     // Lower and Higher; scripts; kinds of JSON values and of paths.
-    {188, Constant<0>},
-    {189, Constant<1>},
-    {190, Constant<0>},
-    {191, Constant<1>},
-    {192, Constant<2>},
-    {193, Constant<3>},
-    {194, Constant<4>},
-    {195, Constant<5>},
-    {196, Constant<6>},
-    {197, Constant<7>},
-    {198, Constant<8>},
-    {199, Constant<10>},
-    {2901, Constant<1>},
-    {2902, Constant<2>},
-    {2903, Constant<3>},
-    {2904, Constant<4>},
-    {2905, Constant<5>},
-    {2906, Constant<6>},
-    {2907, Constant<0>},
-    {2908, Constant<1>},
-    {2909, Constant<2>},
-    {2910, Constant<3>},
-    {2911, Constant<4>},
+    {188, "Lower", kNoArgs, Constant<0>},
+    {189, "Higher", kNoArgs, Constant<1>},
+    {190, "Roman", kNoArgs, Constant<0>},
+    {191, "Greek", kNoArgs, Constant<1>},
+    {192, "Cyrillic", kNoArgs, Constant<2>},
+    {193, "CentralEurope", kNoArgs, Constant<3>},
+    {194, "ShiftJIS", kNoArgs, Constant<4>},
+    {195, "TraditionalChinese", kNoArgs, Constant<5>},
+    {196, "SimplifiedChinese", kNoArgs, Constant<6>},
+    {197, "OEM", kNoArgs, Constant<7>},
+    {198, "Symbol", kNoArgs, Constant<8>},
+    {199, "Other", kNoArgs, Constant<10>},
+    {2901, "JSONString", kNoArgs, Constant<1>},
+    {2902, "JSONNumber", kNoArgs, Constant<2>},
+    {2903, "JSONObject", kNoArgs, Constant<3>},
+    {2904, "JSONArray", kNoArgs, Constant<4>},
+    {2905, "JSONBoolean", kNoArgs, Constant<5>},
+    {2906, "JSONNull", kNoArgs, Constant<6>},
+    {2907, "JSONRaw", kNoArgs, Constant<0>},
+    {2908, "PosixPath", kNoArgs, Constant<1>},
+    {2909, "WinUNCPath", kNoArgs, Constant<2>},
+    {2910, "WinDrivePath", kNoArgs, Constant<3>},
+    {2911, "URLPath", kNoArgs, Constant<4>},
 };
 
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gOperators = kOperators;
-
-DBBuiltin FindBuiltin(std::uint16_t opcode) noexcept {
-  static auto const* const table = [] {
-    auto* const functions = new std::array<DBBuiltin, 4200>;
-    functions->fill(NotBuilt);
-    for (auto const& group :
-         {gOperators, gMathFunctions, gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions}) {
-      for (auto const& [number, function] : group) (*functions)[number] = function;
-    }
-    return functions;
-  }();
-  return opcode < table->size() ? (*table)[opcode] : NotBuilt;
-}
+std::span<DBFunctionInfo const> const gOperators = kOperators;
 
 }  // namespace Velmar

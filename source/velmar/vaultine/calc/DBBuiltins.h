@@ -61,25 +61,47 @@ struct DBArguments {
   }
 };
 
-using DBBuiltin = DBError (*)(DBArguments const& arguments);
-struct DBBuiltinEntry {
-  std::uint16_t opcode;
-  DBBuiltin function;
-};
+// -1, 0 or 1, as the operators of formulas take them: in the language of the first one.
+int CompareTexts(DBDataArg const& a, DBDataArg const& b, DBFileUser const* fileUser);
 
-// A function of one or two numbers, none of them empty or "?", at the usual precision. The first one becomes
-// the result.
+using DBBuiltin = DBError (*)(DBArguments const& arguments);
+// For one or two plain numbers, none of them empty or "?", at the usual precision. The first one becomes the
+// result.
 using DBNumberFunction = DBError (*)(FixPt& number, FixPt const& other);
 
-extern std::span<DBBuiltinEntry const> const gOperators;
-extern std::span<DBBuiltinEntry const> const gMathFunctions;
-extern std::span<DBBuiltinEntry const> const gTextFunctions;
-extern std::span<DBBuiltinEntry const> const gListFunctions;
-extern std::span<DBBuiltinEntry const> const gConversionFunctions;
-extern std::span<DBBuiltinEntry const> const gDateFunctions;
+// How many operands a function takes; field-like ones name fields, or give something that may be one.
+enum DBCalcNArgs : std::uint8_t {
+  kNoArgs = 0,
+  kOneArg = 1,
+  kOneField = 2,
+  kTwoArgs = 3,
+  kFieldAndArg = 4,
+  kThreeArgs = 5,
+  kFourArgs = 6,
+  kVarArgs = 7,
+  kSpecialForm = 8,
+  kNotCallable = 9,
+};
 
-DBBuiltin FindBuiltin(
-    std::uint16_t opcode) noexcept;  // one that answers 5 for a function that is not built yet
-DBNumberFunction FindNumberFunction(std::uint16_t opcode) noexcept;  // null for all others
+// All there is about a function, constant or operator of formulas, in one row beside its code.
+struct DBFunctionInfo {
+  std::uint16_t opcode;  // as files have it: never changes
+  char const* name;      // English; formulas may always use it
+  DBCalcNArgs kind;
+  DBBuiltin function = nullptr;  // null: a form, for which programs have steps of their own
+  struct {
+    std::uint16_t least;
+    std::uint16_t most;  // 0: no limit
+  } varArgs = {};        // of kVarArgs
+  DBNumberFunction ofNumbers = nullptr;
+};
+constexpr char const* kSign = nullptr;  // the name of an operator that is none
+
+extern std::span<DBFunctionInfo const> const gOperators;
+extern std::span<DBFunctionInfo const> const gMathFunctions;
+extern std::span<DBFunctionInfo const> const gTextFunctions;
+extern std::span<DBFunctionInfo const> const gListFunctions;
+extern std::span<DBFunctionInfo const> const gConversionFunctions;
+extern std::span<DBFunctionInfo const> const gDateFunctions;
 
 }  // namespace Velmar

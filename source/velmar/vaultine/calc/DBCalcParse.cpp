@@ -310,7 +310,9 @@ DBCalc::Ptr DBCalcParse::ParseCase() {
     node->Add(std::move(test));
     node->Add(ParseExpr());
     if (HasFailed() || Peek() != DBCalc::kDBSeparatorOp) break;
+    if (node->GetOperands().size() == 2 * DBCalc::kMaxArguments) return Fail(kTooManyArguments);
     Take();
+    if (Peek() == DBCalc::kDBRParenOp) break;
   }
   CloseArgument(DBCalc::kDBRParenOp);
   return node;
@@ -322,6 +324,7 @@ DBCalc::Ptr DBCalcParse::ParseChoose() {
   while (!HasFailed()) {
     node->Add(ParseExpr());
     if (HasFailed() || Peek() != DBCalc::kDBSeparatorOp) break;
+    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kTooManyArguments);
     Take();
   }
   CloseArgument(DBCalc::kDBRParenOp);
@@ -462,16 +465,17 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
 DBCalc::Ptr DBCalcParse::ParseVariableArguments(std::uint16_t opcode) {
   DBFunctionInfo const& info = *DBOpcodes::FindFunction(opcode);
   if (opcode == DBCalc::kSubstituteOp || opcode == DBCalc::kJsonSetElementOp) return ParseLists(opcode);
-  if (info.maxArgs == 0) return ParseAggregate(opcode);
+  if (info.varArgs.most == 0) return ParseAggregate(opcode);
   Ptr node = DBCalc::Make(opcode);
   while (!HasFailed()) {
     if (Peek() == DBCalc::kDBLBraceOp) return Fail(kValueExpected);
     node->Add(ParseExpr());
     if (mError == kUnexpectedEnd) mError = kValueExpected;
-    if (HasFailed() || node->GetOperands().size() == info.maxArgs || Peek() != DBCalc::kDBSeparatorOp) break;
+    if (HasFailed() || node->GetOperands().size() == info.varArgs.most || Peek() != DBCalc::kDBSeparatorOp)
+      break;
     Take();
   }
-  if (!HasFailed() && Peek() == DBCalc::kDBRParenOp && node->GetOperands().size() < info.minArgs)
+  if (!HasFailed() && Peek() == DBCalc::kDBRParenOp && node->GetOperands().size() < info.varArgs.least)
     return Fail(kTooFewArguments);
   CloseArgument(DBCalc::kDBRParenOp);
   return node;
@@ -570,8 +574,8 @@ DBCalc::Ptr DBCalcParse::ParseFieldAndArgument(std::uint16_t opcode) {
 // --- Functions of files and applications -------------------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseCustomCall(Ptr call) {
-  std::uint16_t arity = 0;
-  GetCustomFunctions().FindArity(call->Get<HBSerialKey<5>>(), arity);
+  DBFunctionNames::Function const* const function = GetCustomFunctions().Find(call->Get<HBSerialKey<5>>());
+  std::uint16_t const arity = function ? function->arity : 0;
   if (Peek() == DBCalc::kDBLParenOp) {
     Take();
     while (!HasFailed() && Peek() != DBCalc::kDBRParenOp) {

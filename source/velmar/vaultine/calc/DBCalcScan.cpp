@@ -1,7 +1,5 @@
 #include "DBCalcScan.h"
 
-#include <array>
-
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -9,6 +7,7 @@
 #include "DBTableAlias.h"
 #include "support/TextIterator.h"
 #include "vaultine/calc/DBFunctionTable.h"
+#include "vaultine/calc/DBLetVarHelper.h"
 
 namespace Velmar {
 
@@ -57,26 +56,6 @@ constexpr struct {
 };
 
 }  // namespace
-
-bool DBCalcScan::IsWhitespace(char16_t c) noexcept {
-  c = Unicode::ConvertToASCII(c);
-  return (c >= 9 && c <= 13) || c == u' ';
-}
-
-bool DBCalcScan::IsIdentifierChar(char16_t c) noexcept {
-  // A bit for each character of ASCII.
-  static constexpr auto kStops = [] {
-    std::array<std::uint64_t, 2> bits{1, 0};
-    for (char const stop : std::string_view("\"$&()*+,-/;<=>[\\]^}"))
-      bits[stop / 64] |= std::uint64_t{1} << stop % 64;
-    return bits;
-  }();
-  if (c >= 0x80) {
-    c = Unicode::ConvertToASCII(c);
-    if (c >= 0x80) return c != kParagraph && c != u'\u2260' && c != u'\u2264' && c != u'\u2265';
-  }
-  return !(kStops[c / 64] >> c % 64 & 1);
-}
 
 DBCalcScan::DBCalcScan(Locale const& locale, DBTableAliasCatalog* names) : mLocale(locale), mNames(names) {
   if (names) mFunctions = names->GetFileUser().GetFunctionCatalog().GetCalcParsingInfo();
@@ -256,6 +235,9 @@ bool DBCalcScan::GetNumber(Token& token) {
   return true;
 }
 
+void DBCalcScan::Setup() { DBFunctionTable::Get().Reload(); }
+void DBCalcScan::UnSetup() { DBFunctionTable::Get().Clear(); }
+
 // --- Names -------------------------------------------------------------------------------------------------
 
 // U+E003 "(" table "|" field ")", both as numbers: what other parts of the engine write into formulas.
@@ -306,10 +288,12 @@ bool DBCalcScan::GetBracketedName(unistring& name, Token& token) {
 // A field before a variable, unlike a plain word.
 bool DBCalcScan::GetBracketedReference(Token& token) {
   unistring name;
+  std::uint32_t const begin = mPosition;
   if (!GetBracketedName(name, token)) return false;
   if (token.error != 0) return true;
   if (Folded(mPosition) == u':' && Folded(mPosition + 1) == u':') {
     GetFieldReference(name, true, token);
+    if (token.error != 0 && mKeepsUnknownNames) KeepUnknownName(begin, token);
     return true;
   }
   int const error = FindField(mContext, name, DBCalc::kBracketedField, token);
@@ -317,7 +301,7 @@ bool DBCalcScan::GetBracketedReference(Token& token) {
   if (Unicode::ConvertToASCII(name.front()) == u'$') {
     token.opcode = DBCalc::kDBScopedVarOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBScopedVarOp, std::move(name));
-  } else if (!mResolvesSymbols) {
+  } else if (!mResolvesSymbols || mKeepsUnknownNames) {
     token.opcode = DBCalc::kDBSymbolOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBSymbolOp, DBCalc::Symbol{std::move(name), true});
   } else {
@@ -327,15 +311,31 @@ bool DBCalcScan::GetBracketedReference(Token& token) {
 }
 
 bool DBCalcScan::FindVariable(unistring const& name, Token& token) const {
-  TextBuffer const wanted(name);
-  for (std::size_t i = mVariables->size(); i-- > 0;) {
-    unistring const& variable = (*mVariables)[i];
-    if (variable.size() != name.size() || wanted.IsMatchFoldingAll(variable, 0) != name.size()) continue;
-    token.opcode = DBCalc::kDBVarOp;
-    token.node = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
+  int const number = DBLetVarHelper::Find(*mVariables, name);
+  if (number < 0) return false;
+  token.opcode = DBCalc::kDBVarOp;
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(number));
+  return true;
+}
+
+// Whether a variable with "$" is read whole without brackets.
+bool DBCalcScan::IsVariableWord(unistring const& name) const {
+  auto const isDollar = [](char16_t c) { return Unicode::ConvertToASCII(c) == u'$'; };
+  bool const looksBracketed = name.size() > 1 && Unicode::ConvertToASCII(name[1]) == u'{';
+  return !name.empty() && isDollar(name.front()) && !looksBracketed && !IsWhitespace(name.back()) &&
+         name.find(u"::") == name.npos &&
+         std::all_of(name.begin(), name.end(),
+                     [&](char16_t c) { return IsIdentifierChar(c) || isDollar(c); }) &&
+         FindWordOperator(name) == name.npos;
+}
+
+bool DBCalcScan::HasZeroArgFunctionName(unistring const& name) const {
+  DBFunctionNames::Function const* const custom = mFunctions.Find(name);
+  DBPluginOpcode external;
+  DBFunctionTable const& table = DBFunctionTable::Get();
+  if ((custom && custom->arity == 0) || table.FindBare(name) || table.FindExternal(name, external))
     return true;
-  }
-  return false;
+  return FindWordOperator(name) != name.npos;
 }
 
 // Names may hold blanks, so "a and b" looks like one. Where to cut it, or npos.
@@ -391,6 +391,8 @@ void DBCalcScan::GetWord(Token& token) {
     token.opcode = DBCalc::kDBSymbolOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBSymbolOp, DBCalc::Symbol{word, false});
   } else if (FindVariable(word, token)) {
+    // "x()" is a function of the file also where a variable has its name.
+    if (isCall) GetCustomCall(word, token);
   } else if (Unicode::ConvertToASCII(word.front()) == u'$') {
     unistring name = word;
     name[0] = u'$';
@@ -413,16 +415,45 @@ void DBCalcScan::GetWord(Token& token) {
         token.error = 0;
       }
     }
+    if (token.error != 0 && mKeepsUnknownNames) KeepUnknownName(begin, token);
   }
+}
+
+// As it is written, with its table.
+void DBCalcScan::KeepUnknownName(std::uint32_t begin, Token& token) {
+  if (Folded(mPosition) == u':' && Folded(mPosition + 1) == u':') {
+    mPosition += 2;
+    unistring field;
+    if (!GetBracketedName(field, token)) GetIdentifierName(token);
+  }
+  token.error = 0;
+  token.opcode = DBCalc::kDBSymbolOp;
+  unistring name(mText.substr(begin, mPosition - begin));
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBSymbolOp, DBCalc::Symbol{std::move(name), false});
+}
+
+// A function of the file, or one that comes to it under another name together with this formula.
+bool DBCalcScan::GetCustomCall(unistring const& name, Token& token) {
+  unistring today = name;
+  if (mFunctionRemap) mFunctionRemap->RemapFunctionName(today);
+  DBFunctionNames::Function const* function = mFunctions.Find(today);
+  if (!function && mFunctionRemap) {
+    HBSerialKey<7> const key = mFunctionRemap->GetFunctionKey(name);
+    if (key.IsEmpty()) return false;
+    mFunctions.AddFunction(today, HBSerialKey<5>(key), mFunctionRemap->GetFuncArity(name));
+    function = mFunctions.Find(today);
+  }
+  if (!function) return false;
+  token.opcode = DBCalc::kDBFncCallOp;
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
+  return true;
 }
 
 void DBCalcScan::GetCall(unistring const& name, Token& token) {
   DBFunctionTable const& table = DBFunctionTable::Get();
   if (std::uint16_t const opcode = table.FindCall(name)) {
     token.opcode = opcode;
-  } else if (DBFunctionNames::Function const* const function = mFunctions.Find(name)) {
-    token.opcode = DBCalc::kDBFncCallOp;
-    token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
+  } else if (GetCustomCall(name, token)) {
   } else if (DBPluginOpcode external; table.FindExternal(name, external)) {
     token.opcode = DBCalc::kDBPluginOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
@@ -433,10 +464,10 @@ void DBCalcScan::GetCall(unistring const& name, Token& token) {
 
 bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
   DBFunctionTable const& table = DBFunctionTable::Get();
-  if (DBFunctionNames::Function const* const function = mFunctions.Find(name);
-      function && function->arity == 0) {
-    token.opcode = DBCalc::kDBFncCallOp;
-    token.node = std::make_unique<DBCalc>(DBCalc::kDBFncCallOp, function->key);
+  if (Token call;
+      GetCustomCall(name, call) && mFunctions.Find(call.node->Get<HBSerialKey<5>>())->arity == 0) {
+    token.opcode = call.opcode;
+    token.node = std::move(call.node);
   } else if (std::uint16_t const opcode = table.FindBare(name)) {
     token.opcode = opcode;
   } else if (DBPluginOpcode external; table.FindExternal(name, external)) {

@@ -1,6 +1,7 @@
 #include "DBCalcSolver.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "DBCalcParse.h"
 #include "DBCursor.h"
@@ -48,7 +49,9 @@ void MoveResult(DBDataArg* registers, DBProgram::Instruction const& step) noexce
 
 }  // namespace
 
-DBCalcSolver::DBCalcSolver(DBFileUser const* fileUser) : mFileUser(fileUser) {}
+DBCalcSolver::DBCalcSolver(DBFileUser const* fileUser) : mFileUser(fileUser) {
+  if (fileUser) mFieldValue.SetFileUser(fileUser);
+}
 DBCalcSolver::~DBCalcSolver() = default;
 
 void DBCalcSolver::Merge(DBError const& error) {
@@ -57,51 +60,48 @@ void DBCalcSolver::Merge(DBError const& error) {
     mError = error;
 }
 
-DBProgram* DBCalcSolver::FindFunction(HBSerialKey<5> const& key) {
-  for (Function const& function : mFunctions) {
-    if (function.key == key) return function.program.get();
-  }
+// Null when it has gone, or its body is damaged. A program remembers where it found a function, for this
+// solver.
+DBProgram* DBCalcSolver::FindFunction(DBCallee const& callee) {
+  if (callee.binding == mBinding && mBinding != 0) return callee.program;
   if (!mFileUser) return nullptr;
-  std::string polish;
-  std::uint16_t arity = 0;
-  if (!DBFunction(mFileUser->GetFunctionCatalog(), key).GetBody(polish, arity)) return nullptr;
-  BufferSwapIStream stream(polish.data(), polish.size());
-  mFunctions.push_back({key, DBProgram::Read(stream, mFileUser, arity)});
-  return mFunctions.back().program.get();
+  auto found = std::find_if(mFunctions.begin(), mFunctions.end(),
+                            [&](Function const& function) { return function.key == callee.key; });
+  if (found == mFunctions.end()) {
+    std::string polish;
+    std::uint16_t arity = 0;
+    if (!DBFunction(mFileUser->GetFunctionCatalog(), callee.key).GetBody(polish, arity)) return nullptr;
+    BufferSwapIStream stream(polish.data(), polish.size());
+    found = mFunctions.insert(found, {callee.key, DBProgram::Read(stream, mFileUser, arity)});
+  }
+  callee.program = found->program.get();
+  callee.binding = mBinding;
+  return callee.program;
 }
 
 DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDataArg& result,
                             Options& options) {
-  mFrames.clear();
-  mPrecisions.assign(1, std::max(kDefaultPrecision,
-                                 result.GetNumber().GetPrecision() - result.GetNumber().GetExtraPrecision()));
-  mIsUsual = mPrecisions.back() == kDefaultPrecision;
-  mLimits.assign(1, kMaxCalls);
-  mPasses.clear();
-  mSavedErrors.clear();
-  if (!mReferences.empty()) mReferences.clear();
+  // Mostly all of it is as the last formula left it.
+  if (mIsNested) ForgetNesting();
+  mPrecision = result.IsNumber() ? std::max(kDefaultPrecision, result.GetNumber().GetPrecision() -
+                                                                   result.GetNumber().GetExtraPrecision())
+                                 : kDefaultPrecision;
+  mIsUsual = mPrecision == kDefaultPrecision;
+  mLimit = kMaxCalls;
   mCalls = 1;
   mError = 0;
-  mFieldWasRead = mInputWasSeen = false;
-  if (mFileUser && mFunctionStamp != mFileUser->GetFunctionCatalog().GetStamp()) {
-    mFunctionStamp = mFileUser->GetFunctionCatalog().GetStamp();
-    mFunctions.clear();
-  }
-  DBOccurrence const own(env.GetCursor(), env.GetTableContext());
-  mFrames.push_back({&program, program.GetStart(), 0, 0});
+  mFieldWasRead = mInputWasSeen = mHasMoreRepetitions = false;
+  if (mFileUser && mFunctionStamp != mFileUser->GetFunctionCatalog().GetStamp()) ForgetFunctions();
   if (mRegisters.size() < program.CountRegisters()) mRegisters.resize(program.CountRegisters());
-  bool const looksForRepetitions = std::exchange(options.hasMoreRepetitions, false);
-  Options run = options;
-  run.hasMoreRepetitions = looksForRepetitions;
-  mHasMoreRepetitions = false;
+  DBOccurrence const own(env.GetCursor(), env.GetTableContext());
+  bool isDone = false;
   try {
-    Run(env, run);
+    isDone = Run(program, env, options);
   } catch (std::bad_alloc const&) {
     mError = kErrorOutOfMemory;
   }
   options.hasMoreRepetitions = mHasMoreRepetitions;
-  bool const isDone = mFrames.empty();
-  if (IsFatal() || !isDone) {
+  if (!isDone || IsFatal()) {
     result.SetToNaN();
   } else if (mFieldWasRead && !mInputWasSeen && !options.alwaysEvaluate) {
     result.SetEmpty(kDataText);
@@ -112,15 +112,35 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     GiveBack(mRegisters.data(), program.CountRegisters());
   } else {
     mRegisters.clear();
+    mIsNested = true;
   }
   return mError == kMissing ? DBError() : mError;
 }
 
+// What an evaluation left that ended within a function or form, and the fields that its texts named.
+void DBCalcSolver::ForgetNesting() {
+  mFrames.clear();
+  mPrecisions.clear();
+  mLimits.clear();
+  mPasses.clear();
+  mSavedErrors.clear();
+  mReferences.clear();
+  mIsNested = false;
+}
+
+void DBCalcSolver::ForgetFunctions() {
+  static std::atomic<std::uint64_t> sBindings{0};
+  mFunctionStamp = mFileUser->GetFunctionCatalog().GetStamp();
+  mFunctions.clear();
+  mBinding = ++sBindings;
+}
+
 // --- The steps ---------------------------------------------------------------------------------------------
 
-void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
+// False when it ended before its result.
+bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Options const& options) {
   using Instruction = DBProgram::Instruction;
-  DBProgram const* program = mFrames.back().program;
+  DBProgram const* program = &formula;
   Instruction const* next = program->GetStart();
   DBDataArg* registers = mRegisters.data();  // of the function
   DBDataArg const* constants = program->GetConstants();
@@ -128,10 +148,10 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
     return (place & DBProgram::kConstant ? constants : registers)[place & ~DBProgram::kConstant];
   };
   auto const jump = [&](Instruction const& step) { next = program->GetStart() + step.target; };
-  auto const enter = [&](Frame const& frame) {
-    program = frame.program;
-    next = static_cast<Instruction const*>(frame.next);
-    registers = mRegisters.data() + frame.registers;
+  auto const enter = [&](DBProgram const* function, void const* place, std::size_t begin) {
+    program = function;
+    next = static_cast<Instruction const*>(place);
+    registers = mRegisters.data() + begin;
     constants = program->GetConstants();
   };
   auto const calculate = [&](Instruction const& step) {
@@ -197,16 +217,16 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         continue;
 
       case DBProgram::kReturn: {
-        Frame const frame = mFrames.back();
-        mFrames.pop_back();
-        DBDataArg result = std::move(registers[step.a]);
         if (mFrames.empty()) {
-          registers[0] = std::move(result);
-          return;
+          if (step.a != 0) registers[0] = std::move(registers[step.a]);
+          return true;
         }
+        DBDataArg result = std::move(registers[step.a]);
         GiveBack(registers, program->CountRegisters());
-        enter(mFrames.back());
-        registers[frame.target] = std::move(result);
+        Frame const caller = mFrames.back();
+        mFrames.pop_back();
+        enter(caller.program, caller.next, caller.registers);
+        registers[caller.target] = std::move(result);
         continue;
       }
       case DBProgram::kCall:
@@ -217,34 +237,32 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
           Merge(kNotAvailable);
           break;
         }
-        if (++mCalls > mLimits.back()) {
+        if (++mCalls > mLimit) {
           mError = kOutOfStack;
-          return;
+          return false;
         }
         // The arguments are the function's first registers. One that is called last takes those of its
         // caller.
         auto begin = static_cast<std::uint32_t>(registers - mRegisters.data());
-        if (step.step == DBProgram::kCallLast && mFrames.size() > 1) {
-          std::move(registers + step.a, registers + step.a + step.count, registers);
-          GiveBack(registers + step.count, program->CountRegisters() - step.count);
-          mFrames.back().program = function;
-          mFrames.back().next = function->GetStart();
+        std::uint32_t const count = step.count;
+        if (step.step == DBProgram::kCallLast && !mFrames.empty()) {
+          std::move(registers + step.a, registers + step.a + count, registers);
+          GiveBack(registers + count, program->CountRegisters() - count);
         } else {
+          mFrames.push_back({program, next, begin, step.target});
+          mIsNested = true;
           begin += step.a;
-          mFrames.back().next = next;
-          mFrames.push_back({function, function->GetStart(), begin, step.target});
         }
         std::size_t const end = begin + function->CountRegisters();
         if (end > mRegisters.size()) mRegisters.resize(std::max(end, 2 * mRegisters.size()));
-        std::uint32_t const count = step.count;
-        enter(mFrames.back());
+        enter(function, function->GetStart(), begin);
         // The function may have got other parameters since this formula was stored.
         for (std::uint32_t i = count; i < function->CountParameters(); ++i) registers[i].SetToNaN();
         continue;
       }
 
       case DBProgram::kField:
-        ReadField(registers[step.target], *program, step.b, env, options, step.count != 0);
+        ReadField(registers[step.target], *program, &step, env, options);
         break;
       case DBProgram::kScoped:
         ReadScoped(registers[step.target], program->GetName(step.b));
@@ -323,13 +341,14 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         break;
 
       case DBProgram::kBeginLoop:
+        mIsNested = true;
         mPasses.push_back(0);
         for (std::uint16_t i = 0; i < step.count; ++i) registers[step.a + i].SetEmpty(kDataText);
         continue;
       case DBProgram::kLoopBack:
-        if (++mPasses.back() > mLimits.back()) {
+        if (++mPasses.back() > mLimit) {
           mError = kOutOfStack;
-          return;
+          return false;
         }
         jump(step);
         continue;
@@ -338,15 +357,17 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         continue;
 
       case DBProgram::kBeginPrecision:
-        mPrecisions.push_back(static_cast<int>(
-            std::clamp<std::int64_t>(registers[step.a].GetNumber().AsLong(), 1, kHighestPrecision)));
-        mIsUsual = mPrecisions.back() == kDefaultPrecision;
+        mIsNested = true;
+        mPrecisions.push_back(
+            std::exchange(mPrecision, static_cast<int>(std::clamp<std::int64_t>(
+                                          registers[step.a].GetNumber().AsLong(), 1, kHighestPrecision))));
+        mIsUsual = mPrecision == kDefaultPrecision;
         continue;
       case DBProgram::kEndPrecision: {
         DBDataArg& value = registers[step.a];
-        int const precision = mPrecisions.back();
+        int const precision = std::exchange(mPrecision, mPrecisions.back());
         mPrecisions.pop_back();
-        mIsUsual = mPrecisions.back() == kDefaultPrecision;
+        mIsUsual = mPrecision == kDefaultPrecision;
         if (IsNumberType(value.GetType())) {
           FixPt number = value.GetNumber();
           number.SetPrecisionExact(precision);
@@ -355,16 +376,19 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
         MoveResult(registers, step);
         continue;
       }
-      case DBProgram::kBeginRecursion: {
-        std::int64_t const limit = registers[step.a].GetNumber().AsLongLong();
-        mLimits.push_back(static_cast<std::uint32_t>(std::clamp<std::int64_t>(limit, 0, 0xFFFFFFFF)));
+      case DBProgram::kBeginRecursion:
+        mIsNested = true;
+        mLimits.push_back(
+            std::exchange(mLimit, static_cast<std::uint32_t>(std::clamp<std::int64_t>(
+                                      registers[step.a].GetNumber().AsLongLong(), 0, 0xFFFFFFFF))));
         continue;
-      }
       case DBProgram::kEndRecursion:
+        mLimit = mLimits.back();
         mLimits.pop_back();
         MoveResult(registers, step);
         continue;
       case DBProgram::kBeginError:
+        mIsNested = true;
         mSavedErrors.push_back(mError);
         mError = 0;
         continue;
@@ -410,13 +434,13 @@ void DBCalcSolver::Run(DBExpressionEnv const& env, Options& options) {
       default:
         __builtin_unreachable();
     }
-    if (mError != 0 && IsFatal()) return;
+    if (mError != 0 && IsFatal()) return false;
   }
 }
 
 void DBCalcSolver::CallBuiltin(DBBuiltin function, DBDataArg* arguments, std::uint32_t count,
                                DBExpressionEnv const& env) {
-  DBError error = function({arguments, count, env, mPrecisions.back()});
+  DBError error = function({arguments, count, env, mPrecision});
   if (arguments->GetType() == kDataText &&
       arguments->GetText(mFileUser).GetLength() > DBArguments::kLongestText) {
     error = kErrorOutOfMemory;
@@ -440,6 +464,8 @@ bool DBCalcSolver::CalculateNumbers(std::uint8_t step, DBDataArg& target, DBData
   } else if (step == DBProgram::kSubtract) {
     number.Subtract(*second, number);
   } else {
+    // Numbers that come from texts have no guard digits yet.
+    if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
     number.Multiply(*second, number);
   }
   target.SetNumber(std::move(number));
@@ -473,7 +499,7 @@ void DBCalcSolver::CallOperator(void const* instruction, DBDataArg& target, DBDa
   DBDataArg values[2];
   if (!isAlone) values[1] = take(b, &a != &b && step.flags & DBProgram::kTakesSecond);
   values[0] = take(a, (&a != &b || isAlone) && (&a == &target || step.flags & DBProgram::kTakesFirst));
-  CallBuiltin(FindBuiltin(step.count), values, isAlone ? 1 : 2, env);
+  CallBuiltin(DBOpcodes::Find(step.count)->function, values, isAlone ? 1 : 2, env);
   target = std::move(values[0]);
 }
 
@@ -483,6 +509,8 @@ bool DBCalcSolver::Compare(void const* instruction, DBDataArg const& a, DBDataAr
   FixPt const* const first = GetPlainNumber(a);
   FixPt const* const second = GetPlainNumber(b);
   if (first && second) return step.flags & (DBProgram::kIfLess << (first->Compare(*second) + 1));
+  if (a.GetType() == kDataText && b.GetType() == kDataText)
+    return step.flags & (DBProgram::kIfLess << (CompareTexts(a, b, mFileUser) + 1));
   DBDataArg result;
   CallOperator(instruction, result, a, b, env);
   return result.AsBool();
@@ -490,11 +518,12 @@ bool DBCalcSolver::Compare(void const* instruction, DBDataArg const& a, DBDataAr
 
 // --- Fields and variables ----------------------------------------------------------------------------------
 
-void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, std::uint32_t index,
-                             DBExpressionEnv const& env, Options& options, bool isReference) {
-  DBFieldSpec const& spec = program.GetField(index);
-  value.SetEmpty();
-  if (isReference) {
+void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void const* instruction,
+                             DBExpressionEnv const& env, Options const& options) {
+  auto const& step = *static_cast<DBProgram::Instruction const*>(instruction);
+  DBFieldSpec const& spec = program.GetField(step.b);
+  if (step.flags & DBProgram::kIsReference) {
+    value.SetEmpty();
     value.SetSpec(&spec, mFileUser);
     return;
   }
@@ -505,24 +534,32 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, std::ui
     return;
   }
   mFieldWasRead = true;
-  DBField const& field = program.GetDefinition(index);
-  DBFieldSpec place = spec;
+  DBField const& field = program.GetDefinition(step.b);
   std::int16_t const repetition = env.GetRepetition();
+  if (repetition == 1 && !options.hasMoreRepetitions && (step.flags & DBProgram::kIsOperand) &&
+      field.GetDataType() == kDataNumber) {
+    // Who calculates with it doesn't ask where it came from, and a plain number needs no room of its own.
+    DBError const error = cursor->GetData(mFieldValue, spec, field, DBData::kAllParts, options.readOptions);
+    if (error == 0 && mFieldValue.IsTyped(kDataNumber)) {
+      value.SetNumber(mFieldValue.GetAsNumber());
+      value.TakeNumber().SetExtraPrecision(DBDataArg::kGuardDigits);
+      mInputWasSeen = true;
+      return;
+    }
+    value.EditData(mFileUser) = mFieldValue;
+    EndReading(value, spec, error);
+    return;
+  }
+  DBFieldSpec place = spec;
   std::uint16_t const repetitions =
       repetition > 1 || options.hasMoreRepetitions ? field.GetMaxRepetitions() : 1;
   if (repetition > 1 && (repetitions > 1 || (!env.GetAutoExtend() && !field.HasOptions(DBField::kPure))))
     place.SetRepetition(repetition);
+  value.SetEmpty();
   DBError const error =
       cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
-  value.Update();
-  value.SetSpec(&spec, mFileUser);
-  if (error != 0) {
-    // Only what isn't there is empty.
-    if (error != kMissing) value.SetToNaN();
-    Merge(error);
-    return;
-  }
-  mInputWasSeen = mInputWasSeen || !value.IsEmpty();
+  EndReading(value, spec, error);
+  if (error != 0) return;
   for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1);
        options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
     DBTempDataPtr further;
@@ -532,9 +569,17 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, std::ui
   }
 }
 
+void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBError const& error) {
+  value.Update();
+  if (error != 0 && error != kMissing) value.SetToNaN();  // only what isn't there is empty
+  value.SetSpec(&spec, mFileUser);
+  Merge(error);
+  if (error == 0) mInputWasSeen = mInputWasSeen || !value.IsEmpty();
+}
+
 // Of the field that the value came from. Extend gives its first one to all repetitions of a calculation.
 void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env,
-                                  Options& options, bool extends) {
+                                  Options const& options, bool extends) {
   if (!value.GetSpec() || !mFileUser) {
     if (extends) value.SetToNaN();
     Merge(kNoFieldReference);
@@ -553,9 +598,14 @@ void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBE
   DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts,
                                         extends ? kAllOptions : options.readOptions);
   value.Update();
-  value.SetSpec(&mReferences.emplace_back(place), mFileUser);
+  value.SetSpec(KeepReference(place), mFileUser);
   mInputWasSeen = mInputWasSeen || (error == 0 && !value.IsEmpty());
   Merge(error);
+}
+
+DBFieldSpec const* DBCalcSolver::KeepReference(DBFieldSpec const& field) {
+  mIsNested = true;
+  return &mReferences.emplace_back(field);
 }
 
 void DBCalcSolver::ReadScoped(DBDataArg& value, unistring const& name) {
@@ -624,7 +674,7 @@ bool DBCalcSolver::IsValidExpression(DBDataArg const& value, DBExpressionEnv con
 }
 
 // A solver of its own runs the text, on this thread's stack.
-void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options& options,
+void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options const& options,
                                 bool isFieldName) {
   if (Thread::OutOfStack()) {
     mError = kOutOfStack;
@@ -655,10 +705,10 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   inner.readOptions = options.readOptions;
   DBDataArg result;
   FixPt precision;
-  precision.SetPrecision(mPrecisions.back());
+  precision.SetPrecision(mPrecision);
   result.SetNumber(precision);
   Merge(solver.Solve(program, env, result, inner));
-  if (result.GetSpec()) result.SetSpec(&mReferences.emplace_back(*result.GetSpec()), mFileUser);
+  if (result.GetSpec()) result.SetSpec(KeepReference(*result.GetSpec()), mFileUser);
   value = std::move(result);
 }
 

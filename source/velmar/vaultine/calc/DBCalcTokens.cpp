@@ -1,10 +1,11 @@
-#include "DBCalcParse.h"
+#include "DBCalcScan.h"
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "DBTableAlias.h"
 #include "vaultine/calc/DBFunctionTable.h"
+#include "vaultine/calc/DBLetVarHelper.h"
 
 namespace Velmar {
 
@@ -79,6 +80,10 @@ bool ReadToken(SwapIStream& stream, std::uint16_t& opcode, DBCalc::Ptr& node) {
   return true;
 }
 
+bool IsBetweenTokens(std::uint16_t opcode) {
+  return opcode >= DBCalc::kDBWhiteSpaceOp && opcode <= DBCalc::kDBCmmtOp;
+}
+
 // Whether a token is nothing without its node.
 bool NeedsNode(std::uint16_t opcode) {
   return (opcode >= DBCalc::kDBSymbolOp && opcode <= DBCalc::kDBCmmtOp) ||
@@ -134,149 +139,156 @@ void DBCalcScan::Save(Token const& token) {
 }
 
 DBError DBCalcScan::Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<5> const& context) {
-  DBCalcParse parser(mLocale, mNames);
-  parser.SetOptions(mOptions | DBCalcFormula::kAnySummary | DBCalcFormula::kAllowSelf);
-  parser.SetIgnorePrivileges(mIgnorePrivileges);
-  parser.SetTableFieldNameRemap(mRemap);
-  parser.GetCustomFunctions() = mFunctions;
-  DBCalc::Ptr tree;
-  return parser.DoParse(tree, text, context, nullptr, &tokens) == 0 ? 0 : 1200;
+  DBLetVarHelper variables;
+  Begin(text, context, variables.GetVariables(), &tokens);
+  mFunction = DBCalc::kGetFieldNameOp;  // fields of unrelated tables are kept, too
+  mKeepsUnknownNames = true;
+  std::uint16_t opcode = 0;
+  while (opcode != DBCalc::kDBEofOp && opcode != DBCalc::kDBErrorOp) {
+    mResolvesSymbols = !variables.IsDeclaring();
+    Token const token = ScanToken();
+    opcode = token.opcode;
+    if (opcode == DBCalc::kGetOp) mExpectsSelector = true;
+    if (opcode > DBCalc::kFirstSelector && opcode < DBCalc::kWhileOp) mExpectsSelector = false;
+    variables.ProcessToken(
+        opcode, opcode == DBCalc::kDBSymbolOp ? token.node->Get<DBCalc::Symbol>().name : unistring());
+  }
+  mKeepsUnknownNames = false;
+  mVariables = nullptr;
+  return opcode == DBCalc::kDBEofOp ? 0 : 1200;
 }
 
 // --- Showing -----------------------------------------------------------------------------------------------
 
-DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens) const {
+namespace {
+
+constexpr struct {
+  std::uint16_t opcode;
+  char16_t const* text;
+} kSigns[] = {
+    {DBCalc::kDBSeparatorOp, u";"},
+    {DBCalc::kDBLParenOp, u"("},
+    {DBCalc::kDBRParenOp, u")"},
+    {DBCalc::kDBLBraceOp, u"["},
+    {DBCalc::kDBRBraceOp, u"]"},
+    {DBCalc::kDBParagraphOp, u"\u00B6"},
+    {DBCalc::kDBAddOp, u"+"},
+    {DBCalc::kDBSubOp, u"-"},
+    {DBCalc::kDBNegateOp, u"-"},
+    {DBCalc::kDBMultOp, u"*"},
+    {DBCalc::kDBDivideOp, u"/"},
+    {DBCalc::kDBPowerOp, u"^"},
+    {DBCalc::kDBConcatOp, u"&"},
+    {DBCalc::kDBIsLessThanOp, u"<"},
+    {DBCalc::kDBIsLessThanOrEqlOp, u"<="},
+    {DBCalc::kDBIsSingleCharLessThanOrEqlOp, u"\u2264"},
+    {DBCalc::kDBIsEqualOp, u"="},
+    {DBCalc::kDBIsNotEqualOp, u"<>"},
+    {DBCalc::kDBIsSingleCharNotEqualOp, u"\u2260"},
+    {DBCalc::kDBIsGrtrThanOrEqlOp, u">="},
+    {DBCalc::kDBIsSingleCharGrtrThanOrEqlOp, u"\u2265"},
+    {DBCalc::kDBIsGrtrThanOp, u">"},
+};
+
+unistring GetLiteral(unistring const& text) {
+  Text literal(text);
+  literal.MakeLiteral(false);
+  return unistring(u"\"" + literal.AsUnistring() + u"\"");
+}
+
+class Collector : public DBUnTokenizeFunctor {
+public:
+  explicit Collector(Text& text) : mText(text) {}
+  void operator()(std::uint16_t, unistring const& text, DBFieldSpec const&) override { mText.Append(text); }
+  void operator()(std::uint16_t, unistring const& text, DBCalc const*) override { mText.Append(text); }
+
+private:
+  Text& mText;
+};
+
+}  // namespace
+
+DBError DBCalcScan::UnTokenize(Text& text, SwapIStream& tokens, Variables const& parameters) const {
   text.Reset();
-  std::uint16_t opcode = 0;
-  DBCalc::Ptr node;
-  while (ReadToken(tokens, opcode, node)) {
-    if (!node && NeedsNode(opcode)) continue;
-    unistring piece;
-    switch (opcode) {
-      case DBCalc::kDBErrorOp:
-        return 1218;
-      case DBCalc::kDBSymbolOp: {
-        auto const& [name, isBracketed] = node->Get<DBCalc::Symbol>();
-        piece = name;
-        if (isBracketed) QuoteName(piece);
-        break;
-      }
-      case DBCalc::kDBWhiteSpaceOp:
-        piece = node->Get<unistring>();
-        break;
-      case DBCalc::kDBScopedVarOp:
-        piece = node->Get<unistring>();
-        if (!IsVariableWord(piece)) QuoteName(piece);
-        break;
-      case DBCalc::kDBCCmmtOp:
-        piece = u"/*" + node->Get<unistring>() + u"*/";
-        break;
-      case DBCalc::kDBCmmtOp:
-        piece = u"//" + node->Get<unistring>();
-        break;
-      case DBCalc::kDBNumData:
-      case DBCalc::kDBBoolData:
-        piece = node->Get<DBCalc::Number>().value.GetFormattedText(node->Get<DBCalc::Number>().format, 0,
-                                                                   mLocale);
-        break;
-      case DBCalc::kDBStringData: {
-        Text literal(node->Get<unistring>());
-        literal.MakeLiteral(false);
-        piece = u"\"" + literal.AsUnistring() + u"\"";
-        break;
-      }
-      case DBCalc::kDBFieldOp:
-      case DBCalc::kDBFieldRefOp: {
-        auto const& [field, format] = node->Get<DBCalc::FieldReference>();
-        piece = GetQualifiedFieldName(field, format);
-        break;
-      }
-      case DBCalc::kDBFncCallOp:
-        if (node) piece = mFunctions.FindName(node->Get<HBSerialKey<5>>());
-        if (piece.empty()) {
-          bool const mayKnow = mNames && mNames->GetFileUser().HasGlobalAccess();
-          piece = GetPlaceholder(mayKnow ? kUnknownName : kHiddenFunction);
-        }
-        break;
-      case DBCalc::kDBPluginOp: {
-        ExternalFunction function;
-        piece = node && FindExternalFunction(node->Get<DBPluginOpcode>(), function)
-                    ? function.name
-                    : GetPlaceholder(kUnknownName);
-        break;
-      }
-      case DBCalc::kDBSeparatorOp:
-        piece = u";";
-        break;
-      case DBCalc::kDBLParenOp:
-        piece = u"(";
-        break;
-      case DBCalc::kDBRParenOp:
-        piece = u")";
-        break;
-      case DBCalc::kDBLBraceOp:
-        piece = u"[";
-        break;
-      case DBCalc::kDBRBraceOp:
-        piece = u"]";
-        break;
-      case DBCalc::kDBParagraphOp:
-        piece = u"\u00B6";
-        break;
-      case DBCalc::kDBAddOp:
-        piece = u"+";
-        break;
-      case DBCalc::kDBSubOp:
-      case DBCalc::kDBNegateOp:
-        piece = u"-";
-        break;
-      case DBCalc::kDBMultOp:
-        piece = u"*";
-        break;
-      case DBCalc::kDBDivideOp:
-        piece = u"/";
-        break;
-      case DBCalc::kDBPowerOp:
-        piece = u"^";
-        break;
-      case DBCalc::kDBConcatOp:
-        piece = u"&";
-        break;
-      case DBCalc::kDBIsLessThanOp:
-        piece = u"<";
-        break;
-      case DBCalc::kDBIsLessThanOrEqlOp:
-        piece = u"<=";
-        break;
-      case DBCalc::kDBIsSingleCharLessThanOrEqlOp:
-        piece = u"\u2264";
-        break;
-      case DBCalc::kDBIsEqualOp:
-        piece = u"=";
-        break;
-      case DBCalc::kDBIsNotEqualOp:
-        piece = u"<>";
-        break;
-      case DBCalc::kDBIsSingleCharNotEqualOp:
-        piece = u"\u2260";
-        break;
-      case DBCalc::kDBIsGrtrThanOrEqlOp:
-        piece = u">=";
-        break;
-      case DBCalc::kDBIsSingleCharGrtrThanOrEqlOp:
-        piece = u"\u2265";
-        break;
-      case DBCalc::kDBIsGrtrThanOp:
-        piece = u">";
-        break;
-      default:
-        piece = DBFunctionTable::Get().GetName(opcode);
-        if (piece.empty()) piece = GetPlaceholder(kUnknownName);
-        break;
+  Collector collector(text);
+  return UnTokenizeToFunctor(tokens, collector, parameters);
+}
+
+DBError DBCalcScan::UnTokenizeToFunctor(SwapIStream& tokens, DBUnTokenizeFunctor& functor,
+                                        Variables const& parameters) const {
+  std::vector<std::pair<std::uint16_t, DBCalc::Ptr>> items;
+  for (std::pair<std::uint16_t, DBCalc::Ptr> item; ReadToken(tokens, item.first, item.second);) {
+    if (item.second || !NeedsNode(item.first)) items.push_back(std::move(item));
+  }
+  auto const isCall = [&](std::size_t i) {
+    while (++i < items.size() && IsBetweenTokens(items[i].first)) {
     }
-    text.Append(piece);
+    return i < items.size() && items[i].first == DBCalc::kDBLParenOp;
+  };
+  DBLetVarHelper variables(parameters);
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    auto const& [opcode, node] = items[i];
+    if (opcode == DBCalc::kDBErrorOp) return 1218;
+    bool const isSymbol = opcode == DBCalc::kDBSymbolOp;
+    variables.ProcessToken(opcode, isSymbol ? node->Get<DBCalc::Symbol>().name : unistring());
+    // A variable may have the name that a field or function has got since. Brackets name the field, and a
+    // call the function.
+    if (opcode == DBCalc::kDBFieldOp || opcode == DBCalc::kDBFieldRefOp) {
+      auto const& [field, format] = node->Get<DBCalc::FieldReference>();
+      unistring text = GetQualifiedFieldName(field, format);
+      if (!(format & DBCalc::kWithTable) && variables.IsLetLocalVar(text)) QuoteName(text);
+      functor(opcode, text, field);
+    } else {
+      unistring text = ShowToken(opcode, node.get());
+      if (opcode == DBCalc::kDBFncCallOp && variables.IsLetLocalVar(text) && !isCall(i)) text += u"()";
+      functor(opcode, text, node.get());
+    }
   }
   return 0;
+}
+
+unistring DBCalcScan::ShowToken(std::uint16_t opcode, DBCalc const* node) const {
+  unistring text;
+  switch (opcode) {
+    case DBCalc::kDBSymbolOp:
+      text = node->Get<DBCalc::Symbol>().name;
+      if (node->Get<DBCalc::Symbol>().isBracketed) QuoteName(text);
+      return text;
+    case DBCalc::kDBWhiteSpaceOp:
+      return node->Get<unistring>();
+    case DBCalc::kDBScopedVarOp:
+      text = node->Get<unistring>();
+      if (!IsVariableWord(text)) QuoteName(text);
+      return text;
+    case DBCalc::kDBCCmmtOp:
+      return unistring(u"/*" + node->Get<unistring>() + u"*/");
+    case DBCalc::kDBCmmtOp:
+      return unistring(u"//" + node->Get<unistring>());
+    case DBCalc::kDBNumData:
+    case DBCalc::kDBBoolData:
+      return node->Get<DBCalc::Number>().value.GetFormattedText(node->Get<DBCalc::Number>().format, 0,
+                                                                mLocale);
+    case DBCalc::kDBStringData:
+      return GetLiteral(node->Get<unistring>());
+    case DBCalc::kDBFncCallOp: {
+      DBFunctionNames::Function const* const function =
+          node ? mFunctions.Find(node->Get<HBSerialKey<5>>()) : nullptr;
+      if (function) return function->name;
+      bool const mayKnow = mNames && mNames->GetFileUser().HasGlobalAccess();
+      return GetPlaceholder(mayKnow ? kUnknownName : kHiddenFunction);
+    }
+    case DBCalc::kDBPluginOp:
+      if (ExternalFunction function; node && FindExternalFunction(node->Get<DBPluginOpcode>(), function))
+        text = function.localizedName.empty() ? function.name : function.localizedName;
+      break;
+    default:
+      for (auto const& sign : kSigns) {
+        if (sign.opcode == opcode) return unistring(sign.text);
+      }
+      text = DBFunctionTable::Get().GetName(opcode);
+      break;
+  }
+  return text.empty() ? GetPlaceholder(kUnknownName) : text;
 }
 
 unistring DBCalcScan::GetQualifiedFieldName(DBFieldSpec const& field, std::uint8_t format) const {

@@ -134,7 +134,8 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   return 0;
 }
 
-DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text const& body) {
+DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text const& body,
+                        DBFunctionNameRemap const* remap) {
   if (!IsOpen()) return kNotOpen;
   DBFileUser& fileUser = GetFileUser();
   DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
@@ -145,6 +146,14 @@ DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text
   parser.GetCustomFunctions().RemoveFunction(GetKey());
   parser.GetCustomFunctions().AddFunction(name, HBSerialKey<5>(GetKey()),
                                           static_cast<std::uint16_t>(names.size()));
+  if (remap) {
+    parser.SetFunctionNameRemap(remap);
+    for (auto const& [written, function] : remap->GetTargets()) {
+      if (function.name == name) continue;
+      parser.GetCustomFunctions().RemoveFunction(function.key);
+      parser.GetCustomFunctions().AddFunction(function.name, HBSerialKey<5>(function.key), function.arity);
+    }
+  }
   if (DBError const error = StoreBody(parser, body, variables); error != 0) return error;
   SetParameterList(names);
   return SetName(name);
@@ -159,12 +168,23 @@ DBError DBFunction::SetBodyCalculation(unistring const& body) {
 }
 
 DBError DBFunction::GetBodyAsText(Text& body) const {
+  body.Reset();
   HBPosition node;
-  HBSerialKey<5> context;
+  HBKey<5> form;
+  std::string tokens;
+  form.Concat(KFunction, KFormula);
+  if (!GetDataPos(node) || !ReadWhole(node, form, tokens)) return kMissing;
   DBFileUser& fileUser = GetFileUser();
-  return GetDataPos(node) ? DBCalcFormula::Get(node, KFunction, body, context,
-                                               &fileUser.GetTableAliasCatalog(), fileUser.GetLocale())
-                          : DBError(kMissing);
+  BufferSwapIStream stream(tokens.data(), tokens.size());
+  return DBCalcScan(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog())
+      .UnTokenize(body, stream, GetParameterList());
+}
+
+DBError DBFunction::GetBodyCalculation(unistring& body) const {
+  Text text;
+  DBError const error = GetBodyAsText(text);
+  body = text.AsUnistring();
+  return error;
 }
 
 // A body belongs to its parameters.
@@ -230,25 +250,23 @@ void DBFunctionCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMembe
 }
 
 DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
-  std::shared_ptr<DBFunctionNames const> known;
   std::uint32_t stamp = 0;
   {
     std::lock_guard const lock(mMutex);
-    known = mNames;
+    if (mNames) return *mNames;
     stamp = GetStamp();
   }
-  if (known) return *known;
-  auto names = std::make_shared<DBFunctionNames>();
+  std::vector<DBFunctionNames::Function> known;
   bool const seesAll = GetFileUser().HasGlobalAccess();
   DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
   while (DBFunction const* const function = functions.GetNext()) {
-    if (seesAll || function->GetIsAvailableToUser()) {
-      names->AddFunction(function->GetName(), HBSerialKey<5>(function->GetKey()), function->GetArity());
-    }
+    if (seesAll || function->GetIsAvailableToUser())
+      known.push_back({function->GetName(), HBSerialKey<5>(function->GetKey()), function->GetArity()});
   }
+  DBFunctionNames names(std::move(known));
   std::lock_guard const lock(mMutex);
   if (stamp == GetStamp()) mNames = names;
-  return *names;
+  return names;
 }
 
 DBFunctionCatalog::SolverLoan::SolverLoan(DBFunctionCatalog& catalog) : mCatalog(catalog) {

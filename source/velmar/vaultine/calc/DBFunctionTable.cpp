@@ -1,5 +1,7 @@
 #include "vaultine/calc/DBFunctionTable.h"
 
+#include <algorithm>
+
 #include "DBResource.h"
 #include "vaultine/calc/DBOpcodes.h"
 
@@ -34,7 +36,8 @@ void DBFunctionTable::Load() {
     if (!name.empty()) names.emplace(Fold(name), opcode);
     mLocalized[opcode] = localized.empty() ? name : localized;
   };
-  for (DBFunctionInfo const& info : DBOpcodes::GetFunctions()) {
+  for (DBFunctionInfo const& info : DBOpcodes::GetAll()) {
+    if (info.name == kSign) continue;
     bool const isBare =
         info.kind == kNoArgs || (info.opcode >= DBCalc::kNotOp && info.opcode <= DBCalc::kXorOp);
     add(isBare ? mBare : mCalls, info.opcode, info.name);
@@ -54,6 +57,7 @@ void DBFunctionTable::Reload() {
 void DBFunctionTable::Clear() {
   std::unique_lock const lock(mMutex);
   mExternal.clear();
+  mExternalNames.clear();
 }
 
 // A word operator or constant followed by "(" is not a call of something else.
@@ -83,65 +87,116 @@ unistring DBFunctionTable::GetName(std::uint16_t opcode) const {
 
 bool DBFunctionTable::FindExternal(std::u16string_view name, DBPluginOpcode& id) const {
   std::shared_lock const lock(mMutex);
-  for (auto const& [key, function] : mExternal) {
-    if (function.name.CaseInsensitiveCompare(unistring(name)) != 0) continue;
-    id = key;
-    return true;
-  }
-  return false;
+  if (mExternalNames.empty()) return false;
+  auto const found = mExternalNames.find(Fold(name));
+  if (found != mExternalNames.end()) id = found->second;
+  return found != mExternalNames.end();
 }
 
-bool DBFunctionTable::FindExternal(DBPluginOpcode const& id, DBCalcScan::ExternalFunction& function) const {
+bool DBFunctionTable::FindExternal(DBPluginOpcode const& id, External& function) const {
   std::shared_lock const lock(mMutex);
   auto const found = mExternal.find(id);
   if (found != mExternal.end()) function = found->second;
   return found != mExternal.end();
 }
 
-std::vector<DBCalcScan::ExternalFunction> DBFunctionTable::GetExternal(QuadChar const& pluginId) const {
-  std::shared_lock const lock(mMutex);
-  std::vector<DBCalcScan::ExternalFunction> functions;
-  for (auto const& [id, function] : mExternal) {
-    if (id.plugin == pluginId) functions.push_back(function);
+std::vector<DBFunctionTable::External> DBFunctionTable::GetExternal(QuadChar const& pluginId) const {
+  std::vector<External> functions;
+  {
+    std::shared_lock const lock(mMutex);
+    for (auto const& [id, function] : mExternal) {
+      if (id.plugin == pluginId) functions.push_back(function);
+    }
   }
+  std::stable_sort(functions.begin(), functions.end(), [](External const& a, External const& b) {
+    return a.prototype.CaseInsensitiveCompare(b.prototype) < 0;
+  });
   return functions;
 }
 
-DBError DBFunctionTable::Add(DBCalcScan::ExternalFunction const& function) {
+// Of two functions with one name the first one has it.
+void DBFunctionTable::NameExternal() {
+  mExternalNames.clear();
+  for (auto const& [id, function] : mExternal) {
+    mExternalNames.emplace(Fold(function.name), id);
+    if (!function.localizedName.empty()) mExternalNames.emplace(Fold(function.localizedName), id);
+  }
+}
+
+DBError DBFunctionTable::Add(External function, bool isLocalized) {
   // The two groups that come with the engine may replace their functions.
   constexpr QuadChar kBuiltIn[] = {QuadChar("QNTA"), QuadChar("QNTB")};
   bool const isBuiltIn = function.id.plugin == kBuiltIn[0] || function.id.plugin == kBuiltIn[1];
   std::unique_lock const lock(mMutex);
-  if (!isBuiltIn && mExternal.contains(function.id)) return 1210;
+  auto const known = mExternal.find(function.id);
+  if (!isBuiltIn && known != mExternal.end()) return 1210;
   if (function.minArgs < 0 || (function.maxArgs > 0 && function.minArgs > function.maxArgs))
     return kErrorOutOfRange;
-  mExternal[function.id] = function;
+  if (isLocalized) {
+    function.localizedName = function.name;
+    if (known != mExternal.end()) function.name = known->second.name;
+  } else if (known != mExternal.end()) {
+    function.localizedName = known->second.localizedName;
+  }
+  mExternal[function.id] = std::move(function);
+  NameExternal();
   return 0;
 }
 
 DBError DBFunctionTable::Remove(DBPluginOpcode const& id) {
   std::unique_lock const lock(mMutex);
-  return mExternal.erase(id) ? 0 : 1208;
+  if (mExternal.erase(id) == 0) return 1208;
+  NameExternal();
+  return 0;
 }
 
-DBError DBCalcScan::RegisterExternalFunction(QuadChar const& pluginId, short functionId,
-                                             unistring const& name, unistring const& prototype,
-                                             unistring const& description, short minArgs, short maxArgs,
-                                             std::uint32_t flags, Callback callback) {
+DBError DBExternalFunctions::RegisterExternalFunction(QuadChar const& pluginId, short functionId,
+                                                      unistring const& name, unistring const& prototype,
+                                                      unistring const& description, short minArgs,
+                                                      short maxArgs, std::uint32_t flags, Callback callback,
+                                                      bool isLocalized) {
   return DBFunctionTable::Get().Add(
-      {{pluginId, functionId}, name, prototype, description, minArgs, maxArgs, flags, callback});
+      {{pluginId, functionId}, name, prototype, description, minArgs, maxArgs, flags, callback, {}},
+      isLocalized);
 }
 
-DBError DBCalcScan::UnRegisterExternalFunction(QuadChar const& pluginId, short functionId) {
+DBError DBExternalFunctions::UnRegisterExternalFunction(QuadChar const& pluginId, short functionId) {
   return DBFunctionTable::Get().Remove({pluginId, functionId});
 }
 
-bool DBCalcScan::FindExternalFunction(DBPluginOpcode const& id, ExternalFunction& function) {
+bool DBExternalFunctions::FindExternalFunction(DBPluginOpcode const& id, ExternalFunction& function) {
   return DBFunctionTable::Get().FindExternal(id, function);
 }
 
-std::vector<DBCalcScan::ExternalFunction> DBCalcScan::GetExternalFunctionsForPlugin_Extended(
+bool DBExternalFunctions::IsRegisteredExternalFunction(QuadChar const& pluginId, short functionId) {
+  ExternalFunction function;
+  return FindExternalFunction({pluginId, functionId}, function);
+}
+
+unistring DBExternalFunctions::GetExternalFunctionName(QuadChar const& pluginId, short functionId) {
+  ExternalFunction function;
+  FindExternalFunction({pluginId, functionId}, function);
+  return function.name;
+}
+
+unistring DBExternalFunctions::GetExternalPrototype(QuadChar const& pluginId, short functionId) {
+  ExternalFunction function;
+  FindExternalFunction({pluginId, functionId}, function);
+  return function.prototype;
+}
+
+std::vector<std::pair<unistring, unistring>> DBExternalFunctions::GetAllExternalPrototypes(
     QuadChar const& pluginId) {
+  constexpr std::uint32_t kIsOffered = 0xFF00;
+  std::vector<std::pair<unistring, unistring>> prototypes;
+  for (ExternalFunction const& function : DBFunctionTable::Get().GetExternal(pluginId)) {
+    if (function.flags & kIsOffered) prototypes.emplace_back(function.prototype, function.description);
+  }
+  return prototypes;
+}
+
+std::vector<DBExternalFunctions::ExternalFunction>
+DBExternalFunctions::GetExternalFunctionsForPlugin_Extended(QuadChar const& pluginId) {
   return DBFunctionTable::Get().GetExternal(pluginId);
 }
 

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
 
-#include "DBCalcScan.h"
+#include "DBExternalFunctions.h"
 
 namespace Velmar {
 
@@ -21,11 +22,14 @@ public:
   std::uint16_t FindSelector(std::u16string_view name) const;
   unistring GetName(std::uint16_t opcode) const;  // as formulas show it; empty for an unknown one
 
+  // Those of applications.
+  using External = DBExternalFunctions::ExternalFunction;
   bool FindExternal(std::u16string_view name, DBPluginOpcode& id) const;
-  bool FindExternal(DBPluginOpcode const& id, DBCalcScan::ExternalFunction& function) const;
-  std::vector<DBCalcScan::ExternalFunction> GetExternal(QuadChar const& pluginId) const;
-  DBError Add(DBCalcScan::ExternalFunction const& function);
+  bool FindExternal(DBPluginOpcode const& id, External& function) const;
+  std::vector<External> GetExternal(QuadChar const& pluginId) const;
+  DBError Add(External function, bool isLocalized);
   DBError Remove(DBPluginOpcode const& id);
+
   void Reload();  // after the resources of another language were opened
   void Clear();
 
@@ -34,13 +38,15 @@ private:
   static std::u16string Fold(std::u16string_view name);
   static std::uint16_t Find(Names const& names, std::u16string_view name);
   void Load();
+  void NameExternal();
 
   mutable std::shared_mutex mMutex;
   Names mCalls;
   Names mBare;
   Names mSelectors;
   std::unordered_map<std::uint16_t, unistring> mLocalized;
-  std::map<DBPluginOpcode, DBCalcScan::ExternalFunction> mExternal;
+  std::map<DBPluginOpcode, External> mExternal;
+  std::unordered_map<std::u16string, DBPluginOpcode> mExternalNames;
 };
 
 }  // namespace Velmar

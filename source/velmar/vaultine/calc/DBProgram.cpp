@@ -72,8 +72,17 @@ DBProgram::Step StepOf(std::uint16_t opcode) {
       return DBProgram::kModulo;
     default:
       if (IsComparison(opcode)) return DBProgram::kCompare;
-      return FindNumberFunction(opcode) ? DBProgram::kOfNumbers : DBProgram::kFunction;
+      if (DBFunctionInfo const* const info = DBOpcodes::Find(opcode); info && info->ofNumbers)
+        return DBProgram::kOfNumbers;
+      return DBProgram::kFunction;
   }
+}
+
+// For what has none, damaged formulas alone name it.
+DBBuiltin FindBuiltin(std::uint16_t opcode) {
+  DBFunctionInfo const* const info = DBOpcodes::Find(opcode);
+  return info && info->function ? info->function
+                                : [](DBArguments const&) -> DBError { return kErrorNotPossible; };
 }
 
 // Only these take their operands where they are.
@@ -117,6 +126,7 @@ struct DBProgram::Task {
   bool isOwn = true;     // nobody else reads the target: it may hold what is pending
   bool isReference = false;
   bool isReversed = false;  // a list
+  bool isOperand = false;   // of an operator, which takes the value alone
   std::uint8_t flags = 0;
   std::uint32_t done = 0;
   std::uint32_t a = kNone;
@@ -193,6 +203,13 @@ bool DBProgram::Go(Task& task, std::vector<Task>& tasks, std::uint32_t operand, 
   return false;
 }
 
+bool DBProgram::GoToOperand(Task& task, std::vector<Task>& tasks, std::uint32_t operand,
+                            std::uint32_t target) {
+  Go(task, tasks, operand, target);
+  tasks.back().isOperand = true;
+  return false;
+}
+
 bool DBProgram::AddConstant(DBCalc const& node) {
   DBDataArg value;
   switch (node.GetOpcode()) {
@@ -266,8 +283,10 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   switch (opcode) {
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
-      Emit(kField, task.target, 0, Add(mFields, node.Get<DBCalc::FieldReference>().field),
-           task.isReference || opcode == DBCalc::kDBFieldRefOp);
+      Emit(kField, task.target, 0, Add(mFields, node.Get<DBCalc::FieldReference>().field)).flags =
+          task.isReference || opcode == DBCalc::kDBFieldRefOp ? kIsReference
+          : task.isOperand                                    ? kIsOperand
+                                                              : 0;
       return true;
     case DBCalc::kDBVarOp:
       if (std::uint32_t place = 0; FindVariable(node, place)) {
@@ -385,7 +404,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
         Emit(kExternal, task.target, task.a, Add(mExternals, node.Get<DBPluginOpcode>()), size);
       } else {
         Emit(opcode == DBCalc::kDBTailCallOp ? kCallLast : kCall, task.target, task.a,
-             Add(mFunctions, node.Get<HBSerialKey<5>>()), size);
+             Add(mFunctions, DBCallee{node.Get<HBSerialKey<5>>()}), size);
       }
       return true;
     case DBCalc::kDBListOp: {  // its items are arguments of the function around it
@@ -409,20 +428,20 @@ bool DBProgram::CompileOperator(Task& task, std::vector<Task>& tasks) {
     bool const isSecondPlaced = isAlone || FindPlace(get(1), task.b, task.flags, kTakesSecond);
     bool const isConstant = get(0) && get(0)->GetOpcode() != DBCalc::kDBVarOp;
     if (!((isSecondPlaced || isConstant) && FindPlace(get(0), task.a, task.flags, kTakesFirst)))
-      return Go(task, tasks, 0, task.a = task.ReserveOwn());
+      return GoToOperand(task, tasks, 0, task.a = task.ReserveOwn());
     ++task.done;
   } else if (task.done == 1) {
     task.flags |= kTakesFirst;
   }
   if (task.done == 1 && !isAlone && task.b == kNone) {
     bool const isTargetFree = task.isOwn && task.a != task.target;
-    return Go(task, tasks, 1, task.b = isTargetFree ? task.target : task.Reserve(1));
+    return GoToOperand(task, tasks, 1, task.b = isTargetFree ? task.target : task.Reserve(1));
   }
   if (task.done == 2) task.flags |= kTakesSecond;
   Step const step = StepOf(opcode);
   Instruction& last = Emit(step, task.target, task.a, isAlone ? task.a : task.b, opcode);
   last.flags = task.flags | (isAlone ? kIsAlone : 0) | (step == kCompare ? GetOrders(opcode) : 0);
-  if (step == kOfNumbers || step == kModulo) last.ofNumbers = FindNumberFunction(opcode);
+  if (step == kOfNumbers || step == kModulo) last.ofNumbers = DBOpcodes::Find(opcode)->ofNumbers;
   return true;
 }
 
@@ -551,7 +570,12 @@ bool DBProgram::CompileAssignment(Task& task, std::vector<Task>& tasks) {
 }
 
 DBField const& DBProgram::GetDefinition(std::uint32_t index) const {
-  if (mDefinitions.size() <= index) mDefinitions.resize(mFields.size());
+  if (std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
+      mDefinitions.empty() || version != mSchemaVersion) {
+    mDefinitions.clear();
+    mDefinitions.resize(mFields.size());
+    mSchemaVersion = version;
+  }
   std::unique_ptr<DBField>& definition = mDefinitions[index];
   if (!definition) {
     DBFieldSpec const& spec = mFields[index];

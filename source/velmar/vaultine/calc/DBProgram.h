@@ -9,6 +9,15 @@
 
 namespace Velmar {
 
+class DBProgram;
+
+// A function of the file that a program calls, and where the last solver found it.
+struct DBCallee {
+  HBSerialKey<5> key;
+  mutable DBProgram* program = nullptr;
+  mutable std::uint64_t binding = 0;
+};
+
 // A formula as it runs: steps one after the other, on registers. Those of a function begin with its
 // parameters; variables and what is pending follow as they are needed, as on a stack whose height is always
 // known. Each step names where its result goes and what it takes; a variable or constant is used where it is.
@@ -22,7 +31,7 @@ public:
     kReturn,
     kMove,  // nobody reads `a` again before it changes
     kCopy,
-    kField,      // b: which; count 1: the reference alone
+    kField,      // b: which; flags: FieldFlags
     kScoped,     // b: which name
     kCall,       // a: the first of `count` arguments, which lie side by side; b: which function
     kCallLast,   // the same; its result is the caller's
@@ -69,6 +78,10 @@ public:
     kHasResult = 1,  // also when every field that was read is empty
     kReadsSelf = 2,
   };
+  enum FieldFlags : std::uint8_t {
+    kIsReference = 1,  // the field itself, without its value
+    kIsOperand = 2,    // its value alone
+  };
   // An operand that nobody reads again: a text can grow where it is.
   enum OperandFlags : std::uint8_t {
     kTakesFirst = 1,
@@ -109,10 +122,10 @@ public:
   Instruction const* GetStart() const noexcept { return mCode.data(); }
   DBDataArg const* GetConstants() const noexcept { return mConstants.data(); }
   DBFieldSpec const& GetField(std::uint32_t index) const noexcept { return mFields[index]; }
-  // Its definition, looked up once.
+  // Its definition, looked up once for as long as the schema stays.
   DBField const& GetDefinition(std::uint32_t index) const;
   unistring const& GetName(std::uint32_t index) const noexcept { return mNames[index]; }
-  HBSerialKey<5> const& GetFunction(std::uint32_t index) const noexcept { return mFunctions[index]; }
+  DBCallee const& GetFunction(std::uint32_t index) const noexcept { return mFunctions[index]; }
   DBPluginOpcode const& GetExternal(std::uint32_t index) const noexcept { return mExternals[index]; }
 
 private:
@@ -126,6 +139,7 @@ private:
   bool CompileAssignment(Task& task, std::vector<Task>& tasks);
   bool Go(Task& task, std::vector<Task>& tasks, std::uint32_t operand, std::uint32_t target,
           bool isReference = false);
+  bool GoToOperand(Task& task, std::vector<Task>& tasks, std::uint32_t operand, std::uint32_t target);
   bool GoToDefinition(Task& task, std::vector<Task>& tasks, std::uint32_t operand, std::uint32_t variable);
   void EndDefinition(Task& task);
   bool AddConstant(DBCalc const& node);  // false when it is none
@@ -141,8 +155,9 @@ private:
   std::vector<DBDataArg> mConstants;
   std::vector<DBFieldSpec> mFields;
   mutable std::vector<std::unique_ptr<DBField>> mDefinitions;
+  mutable std::uint32_t mSchemaVersion = 0;
   std::vector<unistring> mNames;
-  std::vector<HBSerialKey<5>> mFunctions;
+  std::vector<DBCallee> mFunctions;
   std::vector<DBPluginOpcode> mExternals;
   DBFileUser const* const mFileUser;
   std::uint16_t const mParameters;

@@ -112,17 +112,28 @@ DBError Seconds(DBArguments const& a) {
   return GetPartOfTime(a, [](DateTime const& time) { return time.GetSeconds(); });
 }
 
-constexpr DBBuiltinEntry kFunctions[] = {
-    {112, Date},      {113, Day},        {114, DayName},
-    {115, DayOfWeek}, {116, DayOfYear},  {117, Month},
-    {118, MonthName}, {119, WeekOfYear}, {120, WeekOfYearFiscal},
-    {121, Year},      {122, Hour},       {123, Minute},
-    {124, Seconds},   {125, Time},       {126, Timestamp},
-    {230, DayNameJ},  {231, MonthNameJ},
+constexpr DBFunctionInfo kFunctions[] = {
+    {112, "Date", kThreeArgs, Date},
+    {113, "Day", kOneArg, Day},
+    {114, "DayName", kOneArg, DayName},
+    {115, "DayOfWeek", kOneArg, DayOfWeek},
+    {116, "DayOfYear", kOneArg, DayOfYear},
+    {117, "Month", kOneArg, Month},
+    {118, "MonthName", kOneArg, MonthName},
+    {119, "WeekOfYear", kOneArg, WeekOfYear},
+    {120, "WeekOfYearFiscal", kTwoArgs, WeekOfYearFiscal},
+    {121, "Year", kOneArg, Year},
+    {122, "Hour", kOneArg, Hour},
+    {123, "Minute", kOneArg, Minute},
+    {124, "Seconds", kOneArg, Seconds},
+    {125, "Time", kThreeArgs, Time},
+    {126, "Timestamp", kTwoArgs, Timestamp},
+    {230, "DayNameJ", kOneArg, DayNameJ},
+    {231, "MonthNameJ", kOneArg, MonthNameJ},
 };
 
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gDateFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gDateFunctions = kFunctions;
 
 }  // namespace Velmar

@@ -110,9 +110,10 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
     return 0;
   }
   std::int64_t const kind = a.count > 1 ? a.GetInteger(1) : 1;
-  bool const descending = kind < 0 && !unique;
-  std::int64_t const known = kind < 0 ? -kind : kind;
-  DBDataType const type = known >= 1 && known <= 5 ? static_cast<DBDataType>(known) : kDataText;
+  std::int64_t const magnitude = kind < 0 ? -kind : kind;
+  bool const isKnown = magnitude >= 1 && magnitude <= 5;  // all others are texts, upwards
+  bool const descending = kind < 0 && isKnown && !unique;
+  DBDataType const type = isKnown ? static_cast<DBDataType>(magnitude) : kDataText;
   Locale locale = a.GetFileUser() ? a.GetFileUser()->GetLocale() : Locale();
   if (a.count > 2 && !a.GetText(2).IsEmpty()) {
     Locale::Type const language = Locale::GetTypeFromNonLocalizedName(a.GetText(2).View());
@@ -165,14 +166,19 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
 DBError SortValues(DBArguments const& a) { return SortOrUniqueValues(a, false); }
 DBError UniqueValues(DBArguments const& a) { return SortOrUniqueValues(a, true); }
 
-constexpr DBBuiltinEntry kFunctions[] = {
-    {63, GetValue},     {93, LeftValues},     {94, [](DBArguments const& a) { return MiddleValues(a); }},
-    {95, RightValues},  {102, FilterValues},  {110, ValueCount},
-    {2305, SortValues}, {2306, UniqueValues},
+constexpr DBFunctionInfo kFunctions[] = {
+    {63, "GetValue", kTwoArgs, GetValue},
+    {93, "LeftValues", kTwoArgs, LeftValues},
+    {94, "MiddleValues", kThreeArgs, [](DBArguments const& a) { return MiddleValues(a); }},
+    {95, "RightValues", kTwoArgs, RightValues},
+    {102, "FilterValues", kTwoArgs, FilterValues},
+    {110, "ValueCount", kOneArg, ValueCount},
+    {2305, "SortValues", kVarArgs, SortValues, {1, 3}},
+    {2306, "UniqueValues", kVarArgs, UniqueValues, {1, 3}},
 };
 
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gListFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gListFunctions = kFunctions;
 
 }  // namespace Velmar

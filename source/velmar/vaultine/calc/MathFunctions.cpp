@@ -273,43 +273,7 @@ DBError Finance(DBArguments const& a) {
   return error;
 }
 
-constexpr DBBuiltinEntry kFunctions[] = {
-    {DBCalc::kDBAddOp, Add},
-    {DBCalc::kDBSubOp, Subtract},
-    {DBCalc::kDBMultOp, Multiply},
-    {DBCalc::kDBDivideOp, Divide},
-    {DBCalc::kDBPowerOp, Power},
-    {42, Div},
-    {DBCalc::kModOp, Mod},
-    {DBCalc::kDBNegateOp, Negate},
-    {45, Abs},
-    {46, Exp},
-    {47, Int},
-    {49, Random},
-    {50, Round},
-    {51, Sign},
-    {52, Sqrt},
-    {53, Truncate},
-    {54, Floor},
-    {55, Ceiling},
-    {56, Lg},
-    {57, Ln},
-    {58, Log},
-    {59, Factorial},
-    {60, Combination},
-    {140, Finance<&FixPt::Fv>},
-    {142, Finance<&FixPt::Pmt>},
-    {143, Finance<&FixPt::Pv>},
-    {148, Trigonometry<&FixPt::ATan>},
-    {149, Trigonometry<&FixPt::Cos>},
-    {150, Degrees},
-    {151, Pi},
-    {152, Radians},
-    {153, Trigonometry<&FixPt::Sin>},
-    {154, Trigonometry<&FixPt::Tan>},
-    {157, InverseTrigonometry<&FixPt::ACos>},
-    {158, InverseTrigonometry<&FixPt::ASin>},
-};
+// --- The same for plain numbers ----------------------------------------------------------------------------
 
 template <class Operation>
 DBError ChangeNumber(FixPt& number, Operation&& operation) {
@@ -318,39 +282,65 @@ DBError ChangeNumber(FixPt& number, Operation&& operation) {
   return 0;
 }
 
+DBError NegateNumber(FixPt& number, FixPt const&) {
+  return ChangeNumber(number, [](FixPt& n) { n.Negate(); });
+}
+DBError CutNumber(FixPt& number, FixPt const&) {
+  return ChangeNumber(number, [](FixPt& n) { CutDecimals(n, 0); });
+}
+DBError TruncateNumber(FixPt& number, FixPt const& decimals) {
+  return ChangeNumber(number, [&](FixPt& n) { CutDecimals(n, decimals.AsLong()); });
+}
+DBError RoundNumber(FixPt& number, FixPt const& decimals) {
+  return ChangeNumber(number, [&](FixPt& n) { n.Round(decimals.AsLong()); });
+}
+DBError FloorNumber(FixPt& number, FixPt const&) {
+  return ChangeNumber(number, [](FixPt& n) { n.Floor(true); });
+}
+DBError CeilNumber(FixPt& number, FixPt const&) {
+  return ChangeNumber(number, [](FixPt& n) { n.Ceiling(true); });
+}
+
+constexpr DBFunctionInfo kFunctions[] = {
+    {37, kSign, kTwoArgs, Add},
+    {38, kSign, kTwoArgs, Subtract},
+    {39, kSign, kTwoArgs, Multiply},
+    {40, kSign, kTwoArgs, Divide, {}, DivideBy},
+    {41, kSign, kTwoArgs, Power, {}, RaiseTo},
+    {42, "Div", kTwoArgs, Div, {}, DivideWhole},
+    {43, "Mod", kTwoArgs, Mod, {}, TakeRest},
+    {44, kSign, kOneArg, Negate, {}, NegateNumber},
+    {45, "Abs", kOneArg, Abs},
+    {46, "Exp", kOneArg, Exp},
+    {47, "Int", kOneArg, Int, {}, CutNumber},
+    {49, "Random", kNoArgs, Random},
+    {50, "Round", kTwoArgs, Round, {}, RoundNumber},
+    {51, "Sign", kOneArg, Sign},
+    {52, "Sqrt", kOneArg, Sqrt},
+    {53, "Truncate", kTwoArgs, Truncate, {}, TruncateNumber},
+    {54, "Floor", kOneArg, Floor, {}, FloorNumber},
+    {55, "Ceiling", kOneArg, Ceiling, {}, CeilNumber},
+    {56, "Lg", kOneArg, Lg},
+    {57, "Ln", kOneArg, Ln},
+    {58, "Log", kOneArg, Log},
+    {59, "Factorial", kVarArgs, Factorial, {1, 2}},
+    {60, "Combination", kTwoArgs, Combination},
+    {140, "FV", kThreeArgs, Finance<&FixPt::Fv>},
+    {142, "PMT", kThreeArgs, Finance<&FixPt::Pmt>},
+    {143, "PV", kThreeArgs, Finance<&FixPt::Pv>},
+    {148, "Atan", kOneArg, Trigonometry<&FixPt::ATan>},
+    {149, "Cos", kOneArg, Trigonometry<&FixPt::Cos>},
+    {150, "Degrees", kOneArg, Degrees},
+    {151, "Pi", kNoArgs, Pi},
+    {152, "Radians", kOneArg, Radians},
+    {153, "Sin", kOneArg, Trigonometry<&FixPt::Sin>},
+    {154, "Tan", kOneArg, Trigonometry<&FixPt::Tan>},
+    {157, "Acos", kOneArg, InverseTrigonometry<&FixPt::ACos>},
+    {158, "Asin", kOneArg, InverseTrigonometry<&FixPt::ASin>},
+};
+
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gMathFunctions = kFunctions;
-
-DBNumberFunction FindNumberFunction(std::uint16_t opcode) noexcept {
-  switch (opcode) {
-    case DBCalc::kDBDivideOp:
-      return DivideBy;
-    case DBCalc::kDBPowerOp:
-      return RaiseTo;
-    case 42:
-      return DivideWhole;
-    case DBCalc::kModOp:
-      return TakeRest;
-    case DBCalc::kDBNegateOp:
-      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Negate(); }); };
-    case 47:
-      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { CutDecimals(x, 0); }); };
-    case 50:
-      return [](FixPt& n, FixPt const& decimals) {
-        return ChangeNumber(n, [&](FixPt& x) { x.Round(decimals.AsLong()); });
-      };
-    case 53:
-      return [](FixPt& n, FixPt const& decimals) {
-        return ChangeNumber(n, [&](FixPt& x) { CutDecimals(x, decimals.AsLong()); });
-      };
-    case 54:
-      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Floor(true); }); };
-    case 55:
-      return [](FixPt& n, FixPt const&) { return ChangeNumber(n, [](FixPt& x) { x.Ceiling(true); }); };
-    default:
-      return nullptr;
-  }
-}
+std::span<DBFunctionInfo const> const gMathFunctions = kFunctions;
 
 }  // namespace Velmar

@@ -229,14 +229,17 @@ DBError TrimAll(DBArguments const& a) {
   std::int64_t const type = a.GetInteger(2);
   auto const isSpace = [&](char16_t c) { return c == u' ' || (trimsWide && c == u'\u3000'); };
   Text& text = a.EditText();
-  for (std::uint32_t at = 0; at < text.GetLength();) {
+  std::uint32_t const length = text.GetLength();
+  Text trimmed;
+  std::uint32_t done = 0;  // what lies before it is trimmed
+  for (std::uint32_t at = 0; at < length;) {
     std::uint32_t end = at;
-    while (end < text.GetLength() && isSpace(text[end])) ++end;
+    while (end < length && isSpace(text[end])) ++end;
     char16_t const before = at > 0 ? text[at - 1] : 0;
     char16_t const after = text[end];
     bool const isAsianBefore = before >= kFirstAsian;
     bool const isAsianAfter = after >= kFirstAsian;
-    bool const isInside = at > 0 && end < text.GetLength();
+    bool const isInside = at > 0 && end < length;
     bool const meets = before > u' ' && after > u' ' && isAsianBefore != isAsianAfter;
     bool const isRun = end > at;
     bool keeps = isInside;
@@ -250,10 +253,20 @@ DBError TrimAll(DBArguments const& a) {
     } else {
       keeps = isInside && isRun && !isAsianBefore && !isAsianAfter;
     }
-    if (isRun || keeps) text.Replace(at, end - at, std::u16string_view(u" ", keeps ? 1 : 0));
-    at += keeps ? 1 : 0;
-    if (at < text.GetLength()) at = std::min(text.NextGrapheme(at), text.GetLength());
+    if (isRun || keeps) {
+      trimmed.Append(text.GetRange(done, at - done));
+      done = end;
+    }
+    if (keeps) {
+      Text space = text.GetRange(isRun ? at : at - 1, 1);  // with the style that it had
+      if (space[0] != u' ') space.Replace(0, 1, std::u16string_view(u" "));
+      trimmed.Append(space);
+    }
+    at = end < length ? std::min(text.NextGrapheme(end), length) : length;
   }
+  if (done == 0) return 0;
+  trimmed.Append(text.GetRange(done, length - done));
+  text = std::move(trimmed);
   return 0;
 }
 
@@ -270,31 +283,31 @@ DBError Filter(DBArguments const& a) {
   return 0;
 }
 
-constexpr DBBuiltinEntry kFunctions[] = {
-    {DBCalc::kDBConcatOp, Concat},
-    {81, Exact},
-    {82, Length},
-    {83, WordCount},
-    {84, Lower},
-    {85, Upper},
-    {86, Proper},
-    {87, Left},
-    {88, Middle},
-    {89, Right},
-    {90, LeftWords},
-    {91, MiddleWords},
-    {92, RightWords},
-    {96, PatternCount},
-    {97, Position},
-    {98, Replace},
-    {DBCalc::kSubstituteOp, Substitute},
-    {100, Trim},
-    {101, Filter},
-    {243, TrimAll},
+constexpr DBFunctionInfo kFunctions[] = {
+    {80, kSign, kTwoArgs, Concat},
+    {81, "Exact", kTwoArgs, Exact},
+    {82, "Length", kOneArg, Length},
+    {83, "WordCount", kOneArg, WordCount},
+    {84, "Lower", kOneArg, Lower},
+    {85, "Upper", kOneArg, Upper},
+    {86, "Proper", kOneArg, Proper},
+    {87, "Left", kTwoArgs, Left},
+    {88, "Middle", kThreeArgs, Middle},
+    {89, "Right", kTwoArgs, Right},
+    {90, "LeftWords", kTwoArgs, LeftWords},
+    {91, "MiddleWords", kThreeArgs, MiddleWords},
+    {92, "RightWords", kTwoArgs, RightWords},
+    {96, "PatternCount", kTwoArgs, PatternCount},
+    {97, "Position", kFourArgs, Position},
+    {98, "Replace", kFourArgs, Replace},
+    {99, "Substitute", kVarArgs, Substitute, {2, 0}},
+    {100, "Trim", kOneArg, Trim},
+    {101, "Filter", kTwoArgs, Filter},
+    {243, "TrimAll", kThreeArgs, TrimAll},
 };
 
 }  // namespace
 
-std::span<DBBuiltinEntry const> const gTextFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gTextFunctions = kFunctions;
 
 }  // namespace Velmar
