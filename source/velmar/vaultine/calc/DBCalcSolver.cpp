@@ -492,8 +492,10 @@ bool DBCalcSolver::CallOfNumbers(void const* instruction, DBDataArg& target, DBD
 void DBCalcSolver::CallOperator(void const* instruction, DBDataArg& target, DBDataArg const& a,
                                 DBDataArg const& b, DBExpressionEnv const& env) {
   auto const& step = *static_cast<DBProgram::Instruction const*>(instruction);
-  auto const take = [&](DBDataArg const& value, bool isLast) {
-    return isLast ? std::move(const_cast<DBDataArg&>(value)) : value;
+  auto const take = [](DBDataArg const& value, bool isLast) {
+    // As one expression it would be a copy either way, with some compilers.
+    if (isLast) return DBDataArg(std::move(const_cast<DBDataArg&>(value)));
+    return value;
   };
   bool const isAlone = step.flags & DBProgram::kIsAlone;
   DBDataArg values[2];
