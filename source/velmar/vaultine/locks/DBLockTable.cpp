@@ -128,6 +128,14 @@ DBError DBLockTable::Lock(DBLockRequest& request) {
     DBLockTable& table;
     DBLockRequest& request;
   } const leave{*this, request};
+  DBError const error = LockFromTop(request);
+  if (error.IsError() || !request.hasWaited || !mEndsWaits) return error;
+  // Granted because the engine's end took it from somebody else.
+  static_cast<void>(Unlock(request.user, *request.path, request.type));
+  return kErrorLockCancelled;
+}
+
+DBError DBLockTable::LockFromTop(DBLockRequest& request) {
   DBLockPathObj const& path = *request.path;
   bool const isOwnIntent =
       IsIntentType(request.type) && request.previousType == kDBLockNone && path.Depth() <= kUpperLevels;
@@ -533,6 +541,7 @@ void DBLockTable::KillAllLocks() {
 
 // Some may only be about to wait.
 void DBLockTable::EndAllWaits() {
+  mEndsWaits = true;
   for (KillAllLocks(); mWaitingThreads.load() != 0; KillAllLocks())
     std::this_thread::sleep_for(std::chrono::microseconds(100));
 }

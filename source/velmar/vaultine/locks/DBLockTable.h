@@ -129,6 +129,7 @@ private:
   static void Mark(Bucket& bucket, int level) noexcept;
   static void Unmark(Bucket& bucket, int level) noexcept;
 
+  DBError LockFromTop(DBLockRequest& request);
   DBError LockFrom(DBLockRequest& request, int level, DBInternalLock* lock);
   // Leaves `lock` null when it stays in the table or with a continuation.
   DBError LockLevel(DBLockRequest& request, int level, DBInternalLock*& lock);
@@ -175,6 +176,7 @@ private:
   std::unique_ptr<Bucket[]> const mBuckets;
   DBLocksPerUserTable mUsers;
   std::atomic<std::uint32_t> mWaitingThreads{0};
+  std::atomic<bool> mEndsWaits{false};
 };
 
 template <class Visitor>
