@@ -22,9 +22,9 @@ enum DBLockStatus : std::uint8_t {
 };
 
 // One lock in the table: of one user, of one type, on one level of a path. The bucket's mutex guards it; the
-// links of its user are guarded by that user's share. Pooled, and apart from others in memory, since each is
-// worked on by one thread.
-struct alignas(64) DBInternalLock {
+// links of its user are guarded by that user's share. Pooled, and not aligned: the heap takes several times as
+// long for a million that are.
+struct DBInternalLock {
   DBInternalLock* next = nullptr;  // in the bucket's list
   DBLockPathPtr path;
   DBLocksPerUser* user = nullptr;
