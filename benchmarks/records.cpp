@@ -1,13 +1,12 @@
-// Records of a file beside rows of SQLite: the same ten columns, one of them calculated from two others,
-// written through prepared statements there and cursors here. Neither waits for the disk but at the end of
-// each row of the table.
-#include <fcntl.h>
+// Records of a file beside rows of SQLite: the same columns, one of them calculated from two others, written
+// through prepared statements there and cursors here. Both sides keep a sound file when they are killed:
+// SQLite by its write-ahead log, the engine by the journal of its flushes. Neither waits for the disk but at
+// the end of each row of the table, and what counts is the processor's time.
 #include <sqlite3.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <numeric>
 #include <random>
@@ -27,7 +26,6 @@ using namespace Velmar;
 
 namespace {
 
-constexpr int kRecords = 100'000;
 constexpr int kBatch = 1'000;
 constexpr std::uint32_t kCacheKB = 200 << 10;
 
@@ -37,7 +35,24 @@ void Check(bool condition, char const* what) {
   std::_Exit(1);
 }
 
-std::string TextOf(int i) { return "Customer number " + std::to_string(i * 7919 % 100'003); }
+// What the records look like: so many texts, numbers and dates, and the product of the first two numbers.
+struct Shape {
+  char const* rows;  // before their names in the table
+  int records;
+  int texts;
+  int numbers;
+  int dates;
+  bool isCyrillic;
+  int CountFields() const { return texts + numbers + dates + 1; }
+};
+constexpr Shape kShapes[] = {{"", 100'000, 3, 3, 3, false},
+                             {"cyrillic_", 100'000, 3, 3, 3, true},
+                             {"wide_", 25'000, 13, 13, 13, false}};
+
+std::string TextOf(Shape const& shape, int i) {
+  return (shape.isCyrillic ? "Покупатель номер " : "Customer number ") + std::to_string(i * 7919 % 100'003);
+}
+int NumberOf(int field, int i) { return i % (300 + 100 * field); }
 
 // Each call is one pass over the data and ends with the bytes on the disk.
 class Store {
@@ -53,7 +68,7 @@ public:
 
 class OurStore final : public Store {
 public:
-  explicit OurStore(std::string const& path) {
+  OurStore(Shape const& shape, std::string const& path) : mShape(shape) {
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
           "can't create a file");
     DBSchema schema(*mFile);
@@ -64,23 +79,18 @@ public:
     mTable = HBSerialKey<5>(table.GetKey());
     DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
     Check(fields.Open() == 0, "can't open the fields");
-    struct {
-      char16_t const* name;
-      DBDataType type;
-    } const wanted[] = {{u"Customer", kDataText},   {u"City", kDataText},    {u"Note", kDataText},
-                        {u"Quantity", kDataNumber}, {u"Price", kDataNumber}, {u"Discount", kDataNumber},
-                        {u"Ordered", kDataDate},    {u"Sent", kDataDate},    {u"Paid", kDataDate},
-                        {u"Total", kDataNumber}};
-    for (auto const& [name, type] : wanted) {
+    for (int i = 0; i < shape.CountFields(); ++i) {
       DBField field(fields, KUnknown);
-      Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
-      bool const isTotal = name == std::u16string_view(u"Total");
+      bool const isTotal = i + 1 == shape.CountFields();
+      bool const isNumber = isTotal || (i >= shape.texts && i < shape.texts + shape.numbers);
+      Check(field.Create() == 0 && field.SetName(NameOf(i)) == 0, "can't create a field");
       field.SetFieldType(isTotal ? DBField::kCalculation : DBField::kDataField);
-      field.SetDataType(type);
-      if (isTotal)
-        Check(
-            field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(u"Quantity * Price"))) == 0,
-            "can't set a formula");
+      field.SetDataType(isNumber ? kDataNumber : i < shape.texts ? kDataText : kDataDate);
+      if (isTotal) {
+        unistring const formula = NameOf(shape.texts) + u" * " + NameOf(shape.texts + 1);
+        Check(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula)) == 0,
+              "can't set a formula");
+      }
       Check(field.Commit() == 0, "can't commit a field");
       mKeys.emplace_back(field.GetKey());
     }
@@ -94,26 +104,23 @@ public:
     DBTransaction transaction;
     DBRecordCursor cursor(*mFile, mTable);
     DBData value;
-    auto const put = [&](int field) {
-      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
-            "can't put a value");
-    };
     Locale const locale = mFile->GetLocale();
-    for (int i = 0; i < kRecords; ++i) {
+    for (int i = 0; i < mShape.records; ++i) {
       Check(cursor.Create(transaction) == 0, "can't create a record");
-      for (int field = 0; field < 3; ++field) {
-        static_cast<void>(value.SetAsText(unistring::FromASCII(TextOf(i + field)), locale));
-        put(field);
+      int field = 0;
+      for (int text = 0; text < mShape.texts; ++text) {
+        static_cast<void>(value.SetAsText(unistring::FromUTF8(TextOf(mShape, i + text)), locale));
+        Put(transaction, cursor, field++, value);
       }
-      for (int field = 3; field < 6; ++field) {
-        value.SetAsNumber(FixPt(i % (100 * field)));
-        put(field);
+      for (int number = 0; number < mShape.numbers; ++number) {
+        value.SetAsNumber(FixPt(NumberOf(number, i)));
+        Put(transaction, cursor, field++, value);
       }
-      for (int field = 6; field < 9; ++field) {
+      for (int day = 0; day < mShape.dates; ++day) {
         DateTime date;
         date.SetDate(1 + i % 12, 1 + i % 28, 2024);
         value.SetAsDate(date);
-        put(field);
+        Put(transaction, cursor, field++, value);
       }
       if (i % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
     }
@@ -125,11 +132,11 @@ public:
     double sum = 0;
     for (int const row : rows) {
       cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(row + 1)));
-      for (int field = 0; field < 10; ++field) {
+      for (std::size_t field = 0; field < mKeys.size(); ++field) {
         Check(cursor.GetData(value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
               "can't read a value");
-        if (field == 9) sum += static_cast<double>(value.GetAsNumber().AsLongLong());
       }
+      sum += static_cast<double>(value.GetAsNumber().AsLongLong());
     }
     return sum;
   }
@@ -139,8 +146,7 @@ public:
     DBData value;
     for (int i = 0; cursor.GetNext(); ++i) {
       value.SetAsNumber(FixPt(i % 77));
-      Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[3]), *mFields[3]) == 0,
-            "can't change a value");
+      Put(transaction, cursor, mShape.texts, value);
       if (i % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
     }
     Flush();
@@ -148,7 +154,7 @@ public:
   void DeleteHalf() override {
     DBTransaction transaction;
     DBRecordCursor cursor(*mFile, mTable);
-    for (int i = 0; i < kRecords; i += 2) {
+    for (int i = 0; i < mShape.records; i += 2) {
       cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(i + 1)));
       Check(cursor.Delete(transaction) == 0, "can't delete a record");
       if (i % kBatch == kBatch - 2) Check(transaction.Commit() == 0, "can't commit");
@@ -157,8 +163,14 @@ public:
   }
 
 private:
+  static unistring NameOf(int field) { return u"Field" + unistring::FromASCII(std::to_string(field)); }
+  void Put(DBTransaction& transaction, DBRecordCursor& cursor, int field, DBData& value) {
+    Check(cursor.PutData(transaction, value, DBFieldSpec(mTable, mKeys[field]), *mFields[field]) == 0,
+          "can't put a value");
+  }
   void Flush() { Check(mFile->GetMainFile()->Flush() == 0, "can't flush"); }
 
+  Shape const& mShape;
   DBSession mSession;
   std::shared_ptr<DBFileUser> mFile;
   HBSerialKey<5> mTable;
@@ -170,55 +182,61 @@ private:
 
 class SQLiteStore final : public Store {
 public:
-  explicit SQLiteStore(std::string const& path) : mPath(path) {
+  SQLiteStore(Shape const& shape, std::string const& path) : mShape(shape) {
     Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
-    Run("PRAGMA synchronous = OFF");
-    Run("PRAGMA journal_mode = MEMORY");
-    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
-    Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer TEXT, city TEXT, note TEXT, quantity NUMERIC, "
-        "price NUMERIC, discount NUMERIC,"
-        " ordered TEXT, sent TEXT, paid TEXT, total NUMERIC GENERATED ALWAYS AS (quantity * price) STORED)");
+    Run("PRAGMA journal_mode = WAL");
+    Run("PRAGMA synchronous = NORMAL");
+    Run("PRAGMA cache_size = -" + std::to_string(kCacheKB));
+    std::string columns = "id INTEGER PRIMARY KEY";
+    for (int i = 0; i < shape.texts; ++i) columns += ", text" + std::to_string(i) + " TEXT";
+    for (int i = 0; i < shape.numbers; ++i) columns += ", number" + std::to_string(i) + " NUMERIC";
+    for (int i = 0; i < shape.dates; ++i) columns += ", date" + std::to_string(i) + " TEXT";
+    Run("CREATE TABLE orders (" + columns +
+        ", total NUMERIC GENERATED ALWAYS AS (number0 * number1) STORED)");
   }
   ~SQLiteStore() override { sqlite3_close(mDatabase); }
 
   void Create() override {
-    Statement insert(mDatabase, "INSERT INTO orders VALUES (NULL, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+    std::string sql = "INSERT INTO orders VALUES (NULL";
+    for (int i = 1; i < mShape.CountFields(); ++i) sql += ", ?";
+    Statement insert(mDatabase, (sql + ")").c_str());
     char date[16];
-    for (int i = 0; i < kRecords; ++i) {
+    for (int i = 0; i < mShape.records; ++i) {
       if (i % kBatch == 0) Run("BEGIN");
-      for (int field = 0; field < 3; ++field) {
-        std::string const text = TextOf(i + field);
-        sqlite3_bind_text(insert.Get(), field + 1, text.data(), static_cast<int>(text.size()),
+      int place = 0;
+      for (int text = 0; text < mShape.texts; ++text) {
+        std::string const value = TextOf(mShape, i + text);
+        sqlite3_bind_text(insert.Get(), ++place, value.data(), static_cast<int>(value.size()),
                           SQLITE_TRANSIENT);
       }
-      for (int field = 3; field < 6; ++field) sqlite3_bind_int64(insert.Get(), field + 1, i % (100 * field));
+      for (int number = 0; number < mShape.numbers; ++number)
+        sqlite3_bind_int64(insert.Get(), ++place, NumberOf(number, i));
       std::snprintf(date, sizeof date, "2024-%02d-%02d", 1 + i % 12, 1 + i % 28);
-      for (int field = 6; field < 9; ++field)
-        sqlite3_bind_text(insert.Get(), field + 1, date, 10, SQLITE_STATIC);
+      for (int day = 0; day < mShape.dates; ++day)
+        sqlite3_bind_text(insert.Get(), ++place, date, 10, SQLITE_STATIC);
       insert.Step(SQLITE_DONE);
       if (i % kBatch == kBatch - 1) Run("COMMIT");
     }
     Flush();
   }
   double Read(std::vector<int> const& rows) override {
-    Statement select(mDatabase,
-                     "SELECT customer, city, note, quantity, price, discount, ordered, sent, paid, total "
-                     "FROM orders WHERE id = ?");
+    Statement select(mDatabase, "SELECT * FROM orders WHERE id = ?");
+    int const total = mShape.CountFields();
     double sum = 0;
     Run("BEGIN");
     for (int const row : rows) {
       sqlite3_bind_int64(select.Get(), 1, row + 1);
       Check(sqlite3_step(select.Get()) == SQLITE_ROW, "sqlite: can't read");
-      for (int field = 0; field < 9; ++field) Consume(*sqlite3_column_text(select.Get(), field));
-      sum += static_cast<double>(sqlite3_column_int64(select.Get(), 9));
+      for (int field = 1; field < total; ++field) Consume(*sqlite3_column_text(select.Get(), field));
+      sum += static_cast<double>(sqlite3_column_int64(select.Get(), total));
       sqlite3_reset(select.Get());
     }
     Run("COMMIT");
     return sum;
   }
   void Change() override {
-    Statement update(mDatabase, "UPDATE orders SET quantity = ? WHERE id = ?");
-    for (int i = 0; i < kRecords; ++i) {
+    Statement update(mDatabase, "UPDATE orders SET number0 = ? WHERE id = ?");
+    for (int i = 0; i < mShape.records; ++i) {
       if (i % kBatch == 0) Run("BEGIN");
       sqlite3_bind_int64(update.Get(), 1, i % 77);
       sqlite3_bind_int64(update.Get(), 2, i + 1);
@@ -229,7 +247,7 @@ public:
   }
   void DeleteHalf() override {
     Statement remove(mDatabase, "DELETE FROM orders WHERE id = ?");
-    for (int i = 0; i < kRecords; i += 2) {
+    for (int i = 0; i < mShape.records; i += 2) {
       if (i % kBatch == 0) Run("BEGIN");
       sqlite3_bind_int64(remove.Get(), 1, i + 1);
       remove.Step(SQLITE_DONE);
@@ -254,39 +272,37 @@ private:
   private:
     sqlite3_stmt* mStatement = nullptr;
   };
-  void Run(char const* sql) {
-    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
+  void Run(std::string const& sql) {
+    Check(sqlite3_exec(mDatabase, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK,
+          sqlite3_errmsg(mDatabase));
   }
-  void Flush() {
-    int const file = open(mPath.c_str(), O_RDWR);
-    Check(file >= 0 && fsync(file) == 0, "sqlite: can't flush");
-    close(file);
-  }
+  void Flush() { Run("PRAGMA wal_checkpoint(TRUNCATE)"); }
 
-  std::string const mPath;
+  Shape const& mShape;
   sqlite3* mDatabase = nullptr;
 };
 
 // --------------------------------------------------------------------------------------------------------------
 
-struct Times {
-  std::vector<double> create, inOrder, atRandom, change, remove;
-};
+constexpr char const* kRows[] = {"create_records", "read_in_order", "read_at_random", "change_one_field",
+                                 "delete_half"};
+using Times = std::vector<double>[std::size(kRows)];
 
 void Measure(Store& store, std::vector<int> const& ordered, std::vector<int> const& shuffled, Times& times,
              double& sum) {
-  auto const time = [](std::vector<double>& to, int count, auto&& work) {
-    auto const start = std::chrono::steady_clock::now();
+  int row = 0;
+  std::size_t const count = ordered.size();
+  auto const time = [&](std::size_t operations, auto&& work) {
+    std::clock_t const start = std::clock();
     work();
-    to.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
-                 count);
+    times[row++].push_back(1e9 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC /
+                           static_cast<double>(operations));
   };
-  time(times.create, kRecords, [&] { store.Create(); });
-  time(times.inOrder, kRecords, [&] { sum = store.Read(ordered); });
-  time(times.atRandom, kRecords,
-       [&] { Check(store.Read(shuffled) == sum, "the order of reading changes the sum"); });
-  time(times.change, kRecords, [&] { store.Change(); });
-  time(times.remove, kRecords / 2, [&] { store.DeleteHalf(); });
+  time(count, [&] { store.Create(); });
+  time(count, [&] { sum = store.Read(ordered); });
+  time(count, [&] { Check(store.Read(shuffled) == sum, "the order of reading changes the sum"); });
+  time(count, [&] { store.Change(); });
+  time(count / 2, [&] { store.DeleteHalf(); });
 }
 
 double Median(std::vector<double> values) {
@@ -301,33 +317,25 @@ int main() {
   constexpr int kRounds = 3;
   std::string folder = std::filesystem::temp_directory_path() / "velmar-records-XXXXXX";
   Check(mkdtemp(folder.data()) != nullptr, "can't make a folder");
-  std::vector<int> ordered(kRecords);
-  std::iota(ordered.begin(), ordered.end(), 0);
-  std::vector<int> shuffled = ordered;
-  std::shuffle(shuffled.begin(), shuffled.end(), std::mt19937(7));
-
-  Times ours, theirs;
-  {
-    VaultineController controller;
-    controller.Start(true, kCacheKB, nullptr, false, false);
+  VaultineController controller;
+  controller.Start(true, kCacheKB, nullptr, false, false);
+  for (Shape const& shape : kShapes) {
+    std::vector<int> ordered(static_cast<std::size_t>(shape.records));
+    std::iota(ordered.begin(), ordered.end(), 0);
+    std::vector<int> shuffled = ordered;
+    std::shuffle(shuffled.begin(), shuffled.end(), std::mt19937(7));
+    Times ours, theirs;
     for (int round = 0; round < kRounds; ++round) {
+      std::string const path = folder + "/" + shape.rows + std::to_string(round);
       double ourSum = 0, theirSum = 0;
-      Measure(*std::make_unique<OurStore>(folder + "/ours" + std::to_string(round) + ".jkd12"), ordered,
-              shuffled, ours, ourSum);
-      Measure(*std::make_unique<SQLiteStore>(folder + "/theirs" + std::to_string(round) + ".db"), ordered,
-              shuffled, theirs, theirSum);
+      Measure(*std::make_unique<OurStore>(shape, path + ".jkd12"), ordered, shuffled, ours, ourSum);
+      Measure(*std::make_unique<SQLiteStore>(shape, path + ".db"), ordered, shuffled, theirs, theirSum);
       Check(ourSum == theirSum, "the two calculate different totals");
+    }
+    for (std::size_t i = 0; i < std::size(kRows); ++i) {
+      double const our = Median(ours[i]), their = Median(theirs[i]);
+      PrintRow((shape.rows + std::string(kRows[i])).c_str(), "sqlite", our, their, their / our);
     }
   }
   std::filesystem::remove_all(folder);
-  struct {
-    char const* row;
-    std::vector<double> const &ours, &theirs;
-  } const rows[] = {{"create_records", ours.create, theirs.create},
-                    {"read_in_order", ours.inOrder, theirs.inOrder},
-                    {"read_at_random", ours.atRandom, theirs.atRandom},
-                    {"change_one_field", ours.change, theirs.change},
-                    {"delete_half", ours.remove, theirs.remove}};
-  for (auto const& [row, our, their] : rows)
-    PrintRow(row, "sqlite", Median(our), Median(their), Median(their) / Median(our));
 }

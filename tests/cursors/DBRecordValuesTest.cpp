@@ -1,3 +1,8 @@
+#include <atomic>
+#include <set>
+#include <thread>
+
+#include "DBRowData.h"
 #include "Shop.h"
 #include "vaultine/cursors/DBCursorValues.h"
 
@@ -28,7 +33,7 @@ private:
   static std::string Describe(DBRecordChange const& change) {
     std::string text = std::to_string(change.row.GetValue()) + ": " + Customer(change.before) + " > " +
                        Customer(change.after) + " [";
-    for (HBKey<10> const& key : change.changed)
+    for (HBKey<15> const& key : change.changed)
       text += std::to_string(DBFieldSpec(key).GetFieldKey().GetValue()) + " ";
     return text + "]";
   }
@@ -45,7 +50,7 @@ protected:
   std::string KeysOf(DBRecordCursor const& cursor, bool forward = true) const {
     DBCursorValues const values(cursor);
     std::string keys;
-    HBKey<10> key(forward ? KBegin : KModCount);
+    HBKey<15> key(forward ? KBegin : KModCount);
     while (forward ? values.GetNext(key) : values.GetPrev(key)) keys += std::to_string(key[2]) + " ";
     return keys;
   }
@@ -85,6 +90,72 @@ TEST_F(DBRecordValuesTest, ChangesLieOverWhatIsStored) {
   DBRecordCursor stored(cursor);
   stored.SetAccessFlags(DBCursor::kInFile);
   EXPECT_EQ(KeysOf(stored), "1 2 4 5 6 ");
+}
+
+TEST_F(DBRecordValuesTest, ReadersOfTheFileMayWriteToo) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  cursor.SetAccessFlags(DBCursor::kInFile);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"5"), 0);
+  EXPECT_EQ(Get(cursor, u"Total"), "21");
+  EXPECT_EQ(transaction.GetModifiedFields(cursor).size(), 2u);  // with the total
+  EXPECT_TRUE(transaction.IsDirty(cursor));
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Total"), "35");
+}
+
+// Values of all kinds and sizes, in one record and in its copy, before the commit and after it.
+TEST_F(DBRecordValuesTest, KeepWhatWasEntered) {
+  AddFields({{u"Notes", kDataText, 0, 0, nullptr, 400}});
+  std::vector<unistring> const texts{u"Łódź",
+                                     u"東京",
+                                     unistring(999, u'ж'),
+                                     unistring(1001, u'x'),
+                                     unistring(6000, u'漢'),
+                                     unistring(300'000, u'é'),
+                                     u"5 €"};
+  auto const check = [&](DBRecordCursor const& record) {
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+      auto const repetition = static_cast<std::int16_t>(1 + 60 * i);
+      EXPECT_TRUE(Get(record, u"Notes", repetition) == texts[i].ToUTF8()) << i;
+      EXPECT_EQ(Get(record, u"Notes", static_cast<std::int16_t>(repetition + 1)), "");
+    }
+  };
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    for (std::size_t i = texts.size(); i-- > 0;)
+      ASSERT_EQ(Put(cursor, transaction, u"Notes", texts[i], static_cast<std::int16_t>(1 + 60 * i)), 0);
+    check(cursor);
+    ASSERT_EQ(transaction.Commit(), 0);
+    check(cursor);
+    DBRecordCursor copy(*file, orders);
+    ASSERT_EQ(copy.Create(transaction, &cursor), 0);
+    check(copy);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  Reopen();
+  check(DBRecordCursor(*file, orders, HBSerialKey<9>(4)));
+
+  DBRecordCursor record(*file, orders, HBSerialKey<9>(4));
+  DBField const notes = FieldOf(record, u"Notes");
+  DBFieldIterator field(record, DBFieldSpec(orders, notes.GetKey()), notes);
+  DBFieldSpec spec(orders, notes.GetKey());
+  DBError error;
+  EXPECT_TRUE(field.GetRepetition(spec, error));
+  std::string found;
+  while (field.GetNextRepetition(spec, error)) found += std::to_string(spec.GetRepetition()) + " ";
+  EXPECT_EQ(found, "61 121 181 241 301 361 ");
+  DBRowDataIterator row;
+  ASSERT_EQ(row.Reset(record, false), 0);
+  EXPECT_TRUE(row.Get(DBFieldSpec(orders, notes.GetKey(), 121)));
+  EXPECT_FALSE(row.Get(DBFieldSpec(orders, notes.GetKey(), 122)));
+  EXPECT_FALSE(row.Get(HBSerialKey<5>(2)));
+  row.GetEnd();
+  ASSERT_TRUE(row.GetPrev(spec));
+  EXPECT_EQ(spec.GetRepetition(), 361);
 }
 
 TEST_F(DBRecordValuesTest, CursorsReadThroughAnotherOccurrence) {
@@ -146,6 +217,47 @@ TEST_F(DBRecordValuesTest, WalksGoOnWhileRowsComeAndGo) {
   EXPECT_EQ(seen, "Ann Cleo Dan ");
   EXPECT_TRUE(cursor.GetPrev());
   EXPECT_EQ(Get(cursor, u"Customer"), "Dan");
+}
+
+// Quantity and total of one record come from the same commit, however busy the one who changes them.
+class DBRecordValuesThreadsTest : public Shop {};
+
+TEST_F(DBRecordValuesThreadsTest, RecordsAreReadWhole) {
+  AddFields({{u"Difference", kDataNumber, DBField::kUnstored, 0, u"Total - Quantity * Price"}});
+  AddOrder(u"Ann", u"1", u"7");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread writer([&] {
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*theirs, orders);
+    ASSERT_TRUE(cursor.GetNext());
+    for (int i = 2; i < 2000; ++i) {
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(i))), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", unistring(static_cast<std::size_t>(i), u'ж')), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    isDone = true;
+  });
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  std::set<std::string> seen;
+  bool isLast = false;
+  for (int i = 0; !isLast; ++i) {
+    isLast = isDone;
+    if (i % 3 == 1) session.ProcessNotifications();
+    std::string const quantity = Get(cursor, u"Quantity");
+    std::string const customer = Get(cursor, u"Customer");
+    EXPECT_EQ(Get(cursor, u"Total"), std::to_string(7 * std::stoi(quantity)));
+    EXPECT_EQ(Get(cursor, u"Difference"), "0");
+    EXPECT_EQ(customer.size(), quantity == "1" ? 3u : 2 * static_cast<std::size_t>(std::stoi(quantity)));
+    seen.insert(quantity);
+  }
+  writer.join();
+  EXPECT_GT(seen.size(), 3u);
+  EXPECT_TRUE(seen.count("1999"));
 }
 
 }  // namespace

@@ -1,10 +1,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
+#include <thread>
 
 #include "DBQueryProgramRunner.h"
 #include "Shop.h"
+#include "vaultine/locks/DBLockError.h"
 
 namespace Velmar {
 namespace {
@@ -105,6 +108,46 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction mine;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, mine, u"Quantity", u"4"), 0);
+  HBKey<30> path;
+  path.Concat(orders, KItems, cursor.GetRowKey());
+  DBLockMgr& locks = DBLockMgr::Get();
+  EXPECT_EQ(locks.HasLock(*theirs, path), kDBLockW);
+  EXPECT_EQ(Put(cursor, mine, u"Quantity", u"5"), 0);
+
+  // Whoever is refused is told who has it; whoever reads under a lock keeps the commit waiting.
+  DBTransaction their;
+  DBRecordCursor same(*theirs, orders, cursor.GetRowKey());
+  DBError const refused = same.OpenRow(their);
+  EXPECT_EQ(refused, 301);
+  DBLockError conflict(0);
+  EXPECT_TRUE(conflict.Retrieve(refused));
+  DBLockUser const reader(*theirs, 77);
+  DBLockPathPtr const place = DBLock::MakePath(*theirs, path);
+  ASSERT_EQ(locks.Lock(kDBLockR, reader, place, 0, nullptr), 0);
+  std::atomic<bool> committed{false};
+  std::thread committer([&] {
+    EXPECT_EQ(mine.Commit(), 0);
+    committed = true;
+  });
+  usleep(50'000);
+  EXPECT_FALSE(committed);
+  EXPECT_EQ(Get(same, u"Quantity"), "3");
+  EXPECT_EQ(locks.Unlock(reader, place, kDBLockR, 0, DBMesgAddr::sNoAddress), 0);
+  committer.join();
+  EXPECT_EQ(locks.HasLock(*theirs, path), kDBLockNone);
+  EXPECT_EQ(same.OpenRow(their), 0);
+  EXPECT_EQ(Get(same, u"Quantity"), "5");
+}
+
 // What can no longer be read must not look like an empty table.
 TEST_F(DBTransactionTest, SaysWhenTheDiskHasClosedTheFile) {
   AddOrder(u"Ann", u"3", u"7");
@@ -132,6 +175,54 @@ TEST_F(DBTransactionTest, DeletesRecords) {
   ASSERT_EQ(DBRecordCursor(*file, orders).DeleteAll(transaction), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), Orders());
+}
+
+TEST_F(DBTransactionTest, DeletesAllThatIsAskedForOrNothing) {
+  AddOrder(u"Cleo", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction their;
+  DBRecordCursor last(*theirs, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(last.OpenRow(their), 0);
+  DBTransaction mine;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, mine, u"Quantity", u"9"), 0);
+  EXPECT_EQ(cursor.Delete(mine, 3), 301);
+  EXPECT_EQ(DBRecordCursor(*file, orders).DeleteAll(mine), 301);
+  EXPECT_EQ(mine.GetRowCount(), 1);
+  EXPECT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10", "3 Cleo 1 x 1 = 1"}));
+  EXPECT_EQ(cursor.Delete(mine, 2), 0);
+  EXPECT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"3 Cleo 1 x 1 = 1"}));
+}
+
+// Ids that were reserved and not used keep nobody out of the table when their transaction has ended.
+TEST_F(DBTransactionTest, GivesBackReservedRecords) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  DBLockUser const user(*file, 7);
+  DBLockPathPtr const table = DBLock::MakePath(*file, orders);
+  for (int way = 0; way < 3; ++way) {
+    SCOPED_TRACE(way);
+    auto own = std::make_unique<DBTransaction>();
+    HBSerialKey<9> first;
+    ASSERT_EQ(cursor.CreateKeys(*own, first, 5), 0);
+    EXPECT_EQ(DBLockMgr::Get().Lock(kDBLockX, user, table, 0, nullptr), 8003);
+    if (way == 0) {
+      ASSERT_EQ(cursor.CreateWithKey(*own, first), 0);
+      EXPECT_EQ(own->Commit(), 0);
+    } else if (way == 1) {
+      own->Abort();
+    } else {
+      own.reset();
+    }
+    EXPECT_EQ(DBLockMgr::Get().Lock(kDBLockX, user, table, 0, nullptr), 0);
+    EXPECT_EQ(DBLockMgr::Get().Unlock(user, table, kDBLockX, 0, DBMesgAddr::sNoAddress), 0);
+  }
 }
 
 // All records at once, also for those who are at work in the table.

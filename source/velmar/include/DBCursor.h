@@ -11,6 +11,7 @@ namespace Velmar {
 class DBField;
 class DBAbstractRidList;
 class DBRidListIter;
+class DBRecordValues;
 class DBRowSet;
 class DBTableProxy;
 class DBTransaction;
@@ -48,6 +49,10 @@ public:
   HBSerialKey<5> const& GetBaseTableKey() const noexcept;
   bool IsSameBaseTable(DBCursor const& other) const noexcept { return mProxy == other.mProxy; }
   bool IsSameBaseTable(HBSerialKey<5> const& table) const;  // or an occurrence of it
+  // Whether fields of that occurrence, or table, are those of its own rows.
+  virtual bool IsSameTableAlias(HBSerialKey<5> const& table) const {
+    return table == mTable || table == GetBaseTableKey();
+  }
   // From now on it reads its fields through another occurrence of its table. False, and nothing done, when it
   // is none.
   virtual bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const;
@@ -87,6 +92,8 @@ public:
   // The value of a field of the row, whatever kind of field it is. 101: there is no such row.
   virtual DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                           unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const = 0;
+  // The stored values of the row, good until the cursor moves. 101 or 200 when it can't be read.
+  virtual DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const = 0;
   virtual std::uint64_t GetModCount() const { return 0; }  // of its row
   virtual bool IsReadable() const { return true; }
   virtual bool IsWriteable() const { return true; }

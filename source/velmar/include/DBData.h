@@ -127,6 +127,9 @@ public:
                                      mDate.IsValidDate();
   }
   DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
+  // The same for one that takes a few nodes, under its key and in the form of HNode. False for long ones.
+  bool SaveTree(HBAbstractKey const& key, std::string& tree);
+  DBError LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts);
   // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there
   // is a value.
   static constexpr unsigned kAllParts = 0xFFFF;

@@ -44,6 +44,7 @@ public:
 
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
+  void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
   // Grows with every commit of records: what was read before may have changed.
   std::uint32_t GetRecordStamp() const noexcept { return mRecordStamp.load(std::memory_order_acquire); }

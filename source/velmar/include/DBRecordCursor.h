@@ -1,6 +1,7 @@
 #pragma once
 
-#include <map>
+#include <utility>
+#include <vector>
 
 #include "DBCursor.h"
 #include "DBField.h"
@@ -11,9 +12,13 @@ namespace Velmar {
 class DBDependencyList;
 class DBRowValues;
 class DBTransaction;
+struct DBHeldRow;
 
 // A place on a record. Changes go into a transaction: others see them when it commits, and until then the
 // record is theirs to read, but not to change.
+//
+// A record is read whole, as one commit left it. It stays like that until the cursor moves, its session has
+// heard of changes, or a field is asked for a second time.
 //
 // Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no
 // access, 301 somebody else changes the record, 500 to 511 the value is not what the field asks for.
@@ -27,7 +32,9 @@ public:
 
   std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRecordCursor>(*this); }
   bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const override;
+  bool IsSameTableAlias(HBSerialKey<5> const& table) const override;
   bool RowExists() const override;
+  DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const override;
   bool IsEmpty() const override;
   std::uint64_t GetModCount() const override;
   bool IsReadable() const override;
@@ -61,50 +68,50 @@ private:
   void ResetState() const noexcept override;
   bool MayDoAll() const;
   bool HasAccess(bool toWrite) const;
-  DBError SetupRow() const;
-  DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
-  DBError LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
-  void LoadStored() const;
-  void AppendStored(HBAbstractKey const& key, HBPosition::NodeState state, std::string_view bytes) const;
-  bool ReadStored() const;
-  HBPosition& StoredPosition() const;
-  DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;
-  void Calculate() const;  // what still waits of the record
-  bool HasValue(HBAbstractKey const& key) const;
-  void CopyValues(DBRecordCursor const& source);
-  HBKey<30> GetKeyPath() const;
   DBError GetAccessError(int code, DBField const& field) const;
-  bool IsSameTable(DBFieldSpec const& spec) const;
   DBError GetReadAccess() const;
-  DBError GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const;
   DBError GetCreateAccess() const;
+
+  DBError SetupRow() const;
+  bool ReadStored() const;
+  bool BeginsAnew(DBFieldSpec const& field) const;
+  HBKey<30> GetKeyPath() const;
+  DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
+  DBError GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const;
+
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
-  DBError LockRows(DBTransaction& transaction, HBSerialKey<9> const& first, std::uint32_t count);
+  void CopyValues(DBRecordCursor const& source);
   DBError HoldRow(DBTransaction& transaction);
-  DBError DeleteRow(DBTransaction& transaction);
+  DBError LockRow(DBTransaction& transaction);
+  void DeleteHeldRow(DBTransaction& transaction);
+  DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows);
+  DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;
   DBDependencyList& GetDependencies() const;
+  void Calculate() const;  // what still waits of the record
 
   DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                        DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
   DBError ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec,
                                InteractiveErrorHandler* handler, bool validate);
   DBError ValidateByCalc(DBField const& field, DBFieldSpec const& spec);
+  // Stops at the first error, unless all are to be found.
   DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
-                      std::vector<HBSerialKey<5>> const& fields, InteractiveErrorHandler* handler);
+                      std::vector<HBSerialKey<5>> const& fields,
+                      std::vector<std::pair<DBFieldSpec, DBError>>* found);
 
   mutable HBSerialKey<5> mOwnAlias = KUnknown;  // an occurrence that proved to be of its table
-  // The record as it was when it was last looked at.
+
+  // The record as it was when it was last looked at: what lies in the file, and what a transaction gives it.
+  struct StoredRow;
+  mutable std::unique_ptr<StoredRow> mStored;
+  mutable DBHeldRow* mWorking = nullptr;
+  mutable HBPosition mRows;  // where the table has its records
   mutable bool mIsSetUp = false;
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
-  mutable DBRowValues* mWorking = nullptr;  // what a transaction gives it
-  mutable HBPosition mRows;
-  mutable HBPosition mStoredPosition;  // where it lies in the file, once that is asked for
-  mutable bool mHasPosition = false;
-  mutable std::unique_ptr<DBRowValues> mStored;  // its values there, once more than one is read
-  mutable std::uint32_t mReads = 0;
-  mutable bool mReadsAll = false;  // as it did with the record before
-  // Fields that can be written without further questions, as most can, and what follows from them.
+  mutable std::uint64_t mAskedFor[4] = {};  // fields since then, by their numbers
+
+  // What a field is, decided once: most can be read and written without further questions.
   struct FieldPlan {
     DBField const* field;
     HBSerialKey<5> key;

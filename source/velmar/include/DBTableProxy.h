@@ -20,9 +20,9 @@ class DBRecordNotifications;
 class DBRecordSet;
 class DBRowSet;
 class DBRowRanges;
-class DBRowValues;
 class DBRowLocks;
-struct DBHeldRows;
+class DBHeldRows;
+struct DBHeldRow;
 
 // A table as one file user has it in use: its fields, the list of its records, and the sets of records that
 // are open on it. Everything is made when it is first asked for. File users own their tables' proxies and
@@ -76,7 +76,7 @@ public:
   void AddHeldRows(DBHeldRows& rows);
   void RemoveHeldRows(DBHeldRows& rows);
   // The values that a transaction gives a record; null when none of this file user changes it.
-  DBRowValues* FindWorkingValues(HBSerialKey<9> const& row);
+  DBHeldRow* FindWorkingValues(HBSerialKey<9> const& row);
   // What others have done to its records: the session works it off, and tells the sets and the application.
   DBRecordNotifications& GetNotifications() noexcept { return *mNotifications; }
   bool HasNotifications() const;

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <memory_resource>
 #include <vector>
 
 #include "DBError.h"
@@ -11,10 +10,12 @@
 
 namespace Velmar {
 
+class DBFile;
 class DBFileUser;
+class DBLockUser;
 class DBRecordCursor;
 class DBTableProxy;
-class DBFile;
+class Task;
 struct DBHeldRow;
 
 // Changes of records that come into their files together. It belongs to one session and one thread, and can
@@ -33,69 +34,90 @@ public:
   bool IsEmpty() const noexcept { return mRowCount == 0; }
 
   // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried
-  // again or given up. With `dropFailed` the records that fail are given up, and the others committed.
+  // again or given up. The handler is asked about each value that fails, and those that it lets pass are
+  // committed. With `dropFailed` the records that fail are given up, and the others committed. 1: the user
+  // has stopped it.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
   std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
+  // Checks one of its records as a commit does.
+  DBError Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler = nullptr);
+  // Whether values pass that a source refuses only for others' changes (512); a handler that lets one pass
+  // allows them for the rest of the commit.
+  bool AllowDirtyWrites() const noexcept { return mAllowsDirtyWrites; }
+  void SetAllowDirtyWrites(bool allow) noexcept { mAllowsDirtyWrites = allow; }
 
   RowState GetRowState(DBRecordCursor const& cursor) const;
   bool IsNew(DBRecordCursor const& cursor) const { return GetRowState(cursor) == kNew; }
   bool IsHeld(DBRecordCursor const& cursor) const { return GetRowState(cursor) != kNotHeld; }
   bool IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const;
+  bool IsDirty(DBRecordCursor const& cursor) const;  // not only held, but changed
   std::vector<DBFieldSpec> GetModifiedFields(DBRecordCursor const& cursor) const;
+  void ModifiedFields(DBRecordCursor const& cursor, std::vector<DBFieldSpec>& fields) const {
+    fields = GetModifiedFields(cursor);
+  }
+  DBError Add(DBRecordCursor& cursor);  // holds its record, so that nobody else changes it
+  DBError Remove(DBRecordCursor const& cursor) { return RemoveRow(cursor); }
   DBError RemoveRow(DBRecordCursor const& cursor);  // gives up the changes of one record
 
 private:
   friend class DBRecordCursor;
-  using HeldRow = DBHeldRow;
   struct Table;
   struct File;
+  struct Memory;
 
-  // Ids for new records that it has taken from a table and not used yet. What is left goes back.
-  struct RowIds {
+  // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
+  // from the table and not used yet. What is left of them goes back.
+  struct TableUse {
     std::weak_ptr<DBFileUser> fileUser;
     DBTableProxy* proxy;
-    std::uint64_t next;
-    std::uint64_t end;
-    std::uint32_t blockSize;
+    bool isLocked = false;
+    bool hasKeys = false;  // that its user has reserved
+    std::uint64_t nextRow = 0;
+    std::uint64_t endOfRows = 0;
+    std::uint32_t blockSize = 0;
   };
-  RowIds& FindRowIds(DBTableProxy& proxy);
-  bool TakeRowId(DBTableProxy& proxy, HBSerialKey<9>& row);
-  std::uint32_t GetBlockSize(DBTableProxy& proxy);
-  DBError LockForNewRows(DBTableProxy& proxy);
+  TableUse& FindUse(DBTableProxy& proxy);
+  DBError LockTable(DBTableProxy& proxy);  // 302: somebody has it for himself
+  void ReleaseTables();
+  void ReturnRowIds(TableUse& use);
   DBError CheckFreeSpace(DBFile& file);  // measured for many records at once
-  std::uint64_t mFreeSpace = 0;
-  std::uint32_t mSpaceChecks = 0;
-  void KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::uint32_t count);
-  void ReturnRowIds();
 
-  HeldRow* Find(DBRecordCursor const& cursor) const;
-  void AddRow(DBRecordCursor const& cursor, RowState state);
+  DBHeldRow* Find(DBRecordCursor const& cursor) const;
+  DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
-  void Revert(File& file, Table& table, std::uint64_t row, HeldRow& held);
-  DBError Validate(File& file, InteractiveErrorHandler* handler, bool validateAll, bool dropFailed);
+  void Revert(File& file, Table& table, DBHeldRow& held);
+  void DropRow(File& file, Table& table, DBHeldRow& held);
+  void Reset();
+  void ReleaseIfIdle();
+
+  DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed, Task* task);
+  DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
+                      InteractiveErrorHandler* handler);
   void Finish(File& file);
   void Calculate();
-  DBError LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded);
+  DBError LockForCommit(File& file);
+  void UnlockAfterFailure(File& file);
   DBError LockIndexes(File& file);
   static void UnlockIndexes(File& file);
   DBError Store(File& file);
   void Release(File& file);
-  void Reset();
 
   std::uint32_t mId;
   std::uint32_t mSessionId = 0;
-  std::pmr::monotonic_buffer_resource mMemory{1 << 16};  // of the held records
+  std::unique_ptr<Memory> mMemory;  // of the held records
   std::vector<std::unique_ptr<File>> mFiles;
-  std::vector<RowIds> mRowIds;
-  std::vector<DBTableProxy*> mTablesWithNewRows;  // locked against changes of the whole
+  std::vector<TableUse> mTables;
   // The record that was asked for last.
   mutable DBTableProxy const* mLastProxy = nullptr;
   mutable std::uint64_t mLastRow = 0;
-  mutable HeldRow* mLastHeld = nullptr;
+  mutable DBHeldRow* mLastHeld = nullptr;
   std::int64_t mRowCount = 0;
   std::int64_t mAbortedRows = 0;
+  std::uint64_t mFreeSpace = 0;
+  std::uint32_t mSpaceChecks = 0;
+  bool mAllowsDirtyWrites = false;
 };
 
 }  // namespace Velmar

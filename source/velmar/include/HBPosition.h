@@ -172,14 +172,11 @@ public:
                   });
   }
 
-  // The same for the children of a child, in one search, when all of them lie in one page. -1: they don't; 0: there is no
-  // such child; 1: done.
-  template <class Visit>
-  int VisitList(HBAbstractKey const& key, Visit&& visit) {
-    return VisitList(key, &visit, [](void* context, HBAbstractKey const& child, NodeState state, std::string_view value) {
-      (*static_cast<std::remove_reference_t<Visit>*>(context))(child, state, value);
-    });
-  }
+  // Appends all that lies below a child, as it is at this moment, in the form in which pages have it on the disk; see
+  // HNode. Branches of more than `most` bytes are only noted. False when there is no such child.
+  bool ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most);
+  // The reverse below this anchor: a node for each, with all that lies below it. Notes are passed over.
+  void PutTrees(std::string_view nodes);
 
   std::int64_t SizeOfBelow();  // the bytes of all values below
   bool ContentsIdentical(HBPosition const& other);
@@ -202,7 +199,6 @@ protected:
 private:
   using Visitor = void (*)(void* context, HBAbstractKey const& key, NodeState state, std::string_view value);
   void VisitChildren(void* context, Visitor visit) const;
-  int VisitList(HBAbstractKey const& key, void* context, Visitor visit);
   void TracePuts(std::vector<KeyValue> const& values) const;
   HBAMSlot SearchFromHere(HBAMSlot const& from) const noexcept;
   bool TakeAnchor(HBAMSlot& slot);

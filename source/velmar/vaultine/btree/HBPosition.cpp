@@ -425,10 +425,28 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
   }
 }
 
-int HBPosition::VisitList(HBAbstractKey const& key, void* context, Visitor visit) {
-  if (!IsLive()) return 0;
+bool HBPosition::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most) {
+  if (!IsLive()) return false;
   FileShare const share(mSlot.file);
-  return HPosInfo(mSlot, HPosInfo::Access::kReadPages).VisitList(key, context, visit);
+  return HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most);
+}
+
+void HBPosition::PutTrees(std::string_view nodes) {
+  while (!nodes.empty()) {
+    auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data());
+    std::uint32_t const size = HNode::SizeOfTree(bytes, nodes.size());
+    HNode const node(bytes);
+    HBKey<255> key;
+    node.GetKey(key);
+    if (!node.HasChildren()) {
+      Put(key, node.Data(), node.DataLength());
+    } else if (!HNode::IsNote(bytes, nodes.size())) {
+      HBPosition below;
+      below.PutAnchor(*this, key);
+      below.PutTrees(nodes.substr(node.Size() + 1, size - node.Size() - 2));
+    }
+    nodes.remove_prefix(size);
+  }
 }
 
 // --- Steps -------------------------------------------------------------------------------------------------

@@ -8,7 +8,7 @@
 
 namespace Velmar {
 
-// Writes many nodes with short values below one anchor, mostly in their order: it goes on from page to page without
+// Writes many nodes with all that lies below them under one anchor, mostly in their order: it goes on from page to page without
 // letting go of them. Each operation answers false, and has done nothing, when it takes more than one page; then the
 // usual way does it, after Pause.
 class HBRowWriter {
@@ -18,8 +18,9 @@ public:
   bool Put(HBAbstractKey const& row, std::vector<HBPosition::KeyValue> const& values) {
     return Begin().PutList(row, values);
   }
-  bool Patch(HBAbstractKey const& row, std::vector<HBPosition::KeyValue> const& values, HBAbstractKey const& counter) {
-    return Begin().PatchList(row, values, counter);
+  bool Put(HBAbstractKey const& row, std::string_view nodes) { return Begin().PutTree(row, nodes); }
+  bool Patch(HBAbstractKey const& row, std::string_view nodes, HBAbstractKey const& counter) {
+    return Begin().PatchTree(row, nodes, counter);
   }
   std::size_t Delete(std::span<HBSerialKey<9> const> rows) { return Begin().DeleteLists(rows); }
   void Pause() { mWalker.reset(); }

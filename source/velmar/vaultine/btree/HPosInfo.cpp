@@ -168,29 +168,41 @@ bool HPosInfo::FindKey(HBAbstractKey const& key) {
   return found;
 }
 
-int HPosInfo::VisitList(HBAbstractKey const& key, void* context,
-                        void (*visit)(void*, HBAbstractKey const&, HBPosition::NodeState, std::string_view)) {
+bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most) {
   Search search(mSlot.anchorKey, key);
-  if (!IsValid() || !search.keys.possible) return 0;
-  bool const found = Locate(search, Nearby::kYes);
-  if (search.lost) return 0;
-  if (!found) return search.depth < mSlot.anchorLevel ? -1 : 0;
+  if (!IsValid() || !search.keys.possible || !Locate(search, Nearby::kYes)) return false;
   HPage const& page = GetPage();
   HSlotPos const node = search.parent;
-  HPage::Range const children = page.GetChildRange(node);
   mSlot.current = {};
   mSlot.currentKey = key;
-  if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return -1;
-  HBKey<255> name;
-  for (std::uint32_t i = children.first + 1; i + 1 < children.end; ++i) {
-    HSlotPos const at{static_cast<std::uint16_t>(node.level + 1), static_cast<std::uint16_t>(i)};
-    HNode const child = page.GetNode(at);
-    child.GetKey(name);
-    bool const isLeaf = page.GetChildRange(at).IsEmpty();
-    visit(context, name, isLeaf ? HBPosition::kLeafNode : HBPosition::kBranchNode,
-          {reinterpret_cast<char const*>(child.Data()), child.DataLength()});
+  if (page.GetChildRange(node).IsEmpty()) return true;
+  if (!page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node)) {
+    page.AppendListTo(nodes, node);
+    return true;
   }
-  return 1;
+  if (FindKey(key) && EnterChildren()) {
+    AppendChildren(nodes, most);
+    MoveAnchorUp();
+  }
+  return true;
+}
+
+void HPosInfo::AppendChildren(std::string& nodes, std::size_t most) {
+  while (NextSlot()) {
+    HNode const node = GetNode();
+    std::size_t const begin = nodes.size();
+    nodes += node.GetBytes(node.Size());
+    nodes[begin] = static_cast<char>(nodes[begin] & ~HNode::kChildren);
+    if (IsLeaf()) continue;
+    nodes[begin] = static_cast<char>(nodes[begin] | HNode::kChildren);
+    std::size_t const below = nodes.size();
+    if (!EnterChildren()) return;
+    nodes += static_cast<char>(HNode::kBegin);
+    AppendChildren(nodes, most);
+    nodes += static_cast<char>(HNode::kEnd);
+    if (nodes.size() - begin > most) nodes.resize(below);
+    if (!MoveAnchorUp()) return;
+  }
 }
 
 bool HPosInfo::EnsurePositioned() {

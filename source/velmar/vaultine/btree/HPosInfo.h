@@ -43,8 +43,8 @@ public:
   bool FindKey(HBAbstractKey const& key);
   bool NextSlot();
   bool PrevSlot();
-  int VisitList(HBAbstractKey const& key, void* context,
-                void (*visit)(void*, HBAbstractKey const&, HBPosition::NodeState, std::string_view));
+  // Appends what lies below a child, as HPage::AppendListTo. What takes more than `most` bytes is only noted.
+  bool ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most);
   bool FirstChild();  // onto the begin marker of the anchor's list, which every anchor has
   bool LastChild();
   bool IsLeaf() const noexcept { return GetPage().GetChildRange(mSlot.current).IsEmpty(); }
@@ -69,12 +69,13 @@ public:
   // A missing node with all its children at once, and enters it. False when that takes more than one page or
   // the node is there.
   bool PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values);
-  // Gives children of a node that is there their values, and raises the counter among them, in one search.
-  // False, and nothing done, when it takes more than the page.
-  bool PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values,
-                 HBAbstractKey const& counter);
-  // The node of a list of values, with all of them, when it lies in one page.
-  // Or many of them, in their order; the answer is how many from the first on are gone.
+  // The same with nodes in the order of the disk, and with all that lies below them.
+  bool PutTree(HBAbstractKey const& key, std::string_view nodes);
+  // Puts such nodes in the place of some children of a node that is there, removes those that are only noted, and raises the
+  // counter among them, in one search. False, and nothing done, when it takes more than the page.
+  bool PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter);
+  static std::size_t GetMostInPage() noexcept { return HPage::kBlockSize - 400; }  // of such nodes, and their ancestors
+  // Deletes nodes that have a list of values each, in their order; the answer is how many from the first on are gone.
   std::size_t DeleteLists(std::span<HBSerialKey<9> const> keys);
   void ResetAnchor(HBAbstractKey const& key, std::uint16_t level) noexcept {
     mSlot.anchorKey = key;
@@ -115,6 +116,7 @@ private:
   void Lose() noexcept;  // the anchor is gone, or a page could not be read
 
   bool Locate(Search& search, Nearby nearby);
+  void AppendChildren(std::string& nodes, std::size_t most);
   static bool SearchPage(HPage const& page, Search& search) noexcept;
   void StandAt(Search const& search);
   bool EnsurePositioned();

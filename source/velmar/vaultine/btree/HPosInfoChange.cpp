@@ -243,39 +243,40 @@ void HPosInfo::BeginNextPage(Search& search, Put const& put) {
 }
 
 bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
-  HChangeUnit const unit(mSlot.file);
-  constexpr std::size_t kMostValues = 64;
-  Search search(mSlot.anchorKey, key);
-  if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
-  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || values.size() > kMostValues)
-    return false;
   std::uint32_t const longest = 255 - mSlot.anchorKey.Length() - key.Length();
-  HLeaf leaves[kMostValues];
-  std::int32_t room =
-      static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.keys.count - 1].length, 0)) + 2;
+  std::string nodes;
   for (std::size_t i = 0; i < values.size(); ++i) {
     unsigned char const* const raw = values[i].key->GetKeyString();
     bool const isLeaf = raw[0] >= 2 && raw[0] == raw[1] + 1 && raw[0] <= longest &&
                         raw[1] <= HSubKeys::kLongest && values[i].value.size() <= HBFile::GetChunkSize();
-    if (!isLeaf) return false;
-    leaves[i] = {HSubKey(raw + 1), values[i].value.data(),
-                 static_cast<std::uint32_t>(values[i].value.size())};
-    if (i > 0 && leaves[i - 1].key.prefix >= leaves[i].key.prefix &&
-        values[i - 1].key->Compare(*values[i].key) >= 0) {
-      return false;
-    }
-    room += static_cast<std::int32_t>(leaves[i].Size());
+    if (!isLeaf || (i > 0 && values[i - 1].key->Compare(*values[i].key) >= 0)) return false;
+    HNode::AppendTo(nodes, HSubKey(raw + 1), values[i].value);
   }
+  return PutTree(key, nodes);
+}
+
+bool HPosInfo::PutTree(HBAbstractKey const& key, std::string_view nodes) {
+  HChangeUnit const unit(mSlot.file);
+  Search search(mSlot.anchorKey, key);
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
+  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || nodes.size() > GetMostInPage()) return false;
+  unsigned char tree[HPage::kBlockSize];
+  unsigned char* end = HNode::Write(tree, search.keys.keys[search.keys.count - 1], nullptr, 0);
+  tree[0] |= HNode::kChildren;
+  *end++ = HNode::kBegin;
+  end = std::copy(nodes.begin(), nodes.end(), end);
+  *end++ = HNode::kEnd;
+  std::string_view const bytes(reinterpret_cast<char const*>(tree), static_cast<std::size_t>(end - tree));
+  std::int32_t const room = static_cast<std::int32_t>(bytes.size());
+
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || found || search.depth + 1 != search.keys.count || search.siblings.IsEmpty())
     return false;
 
   HSlotPos node;
   auto const put = [&](HPageChange page) {
-    page.InsertNode(search.parent, search.index, search.keys.keys[search.depth], nullptr, 0);
-    node = {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)};
-    page.AddHierarchy(node, {leaves, values.size()});
-    return node;
+    page.InsertTree(search.parent, search.index, bytes);
+    return node = {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)};
   };
   // What is appended leaves some room for its first changes.
   constexpr std::int32_t kForChanges = 160;
@@ -292,7 +293,7 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
       HSlotPos const lastLeft = GetPage().LastLeafBelow(
           {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index - 1)});
       mMadeRoom = true;
-      bool const made = SplitPage(mFrame, GetPage(), lastLeft) && PutList(key, values);
+      bool const made = SplitPage(mFrame, GetPage(), lastLeft) && PutTree(key, nodes);
       mMadeRoom = false;
       return made;
     }
@@ -313,65 +314,70 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
   return true;
 }
 
-bool HPosInfo::PatchList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values,
-                         HBAbstractKey const& counter) {
+bool HPosInfo::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
-  if (!IsValid() || key.IsEmpty() || !search.keys.possible || values.size() >= kMostValues) return false;
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
   if (!Locate(search, Nearby::kYes)) return false;
   HPage const& page = GetPage();
   HSlotPos const node = search.parent;
   HPage::Range const children = page.GetChildRange(node);
-  int const level = node.level + 1;
+  std::uint16_t const level = static_cast<std::uint16_t>(node.level + 1);
   if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return false;
 
   struct Place {
-    HLeaf leaf;
+    HNode node;
+    std::uint32_t size;  // with what lies below it; 0: it goes
     std::uint32_t index;
     bool exists;
-  } places[kMostValues];
+  };
+  Place places[kMostValues + 1] = {};
   std::size_t count = 0;
   std::int32_t room = 0;
-  HBSerialKey<9> number(0);
-  auto const add = [&](HBAbstractKey const& child, std::string_view value) {
+  auto const add = [&](unsigned char const* bytes, std::uint32_t size) {
     Place& place = places[count++];
-    place.leaf = {HSubKey(child.GetKeyString() + 1), value.data(), static_cast<std::uint32_t>(value.size())};
-    place.exists = page.SearchLevel(place.leaf.key, level, children, place.index);
-    std::int32_t const size = static_cast<std::int32_t>(place.leaf.Size());
-    if (place.exists) {
-      HSlotPos const at{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)};
-      if (!page.GetChildRange(at).IsEmpty()) return false;
-      room += size - static_cast<std::int32_t>(page.GetNode(at).Size());
-    } else {
-      room += size + 2;
-    }
-    return true;
+    place.node = HNode(bytes);
+    place.size = HNode::IsNote(bytes, size) ? 0 : size;
+    place.exists = page.SearchLevel(HSubKey(place.node.KeyBytes(), place.node.KeyLength()), level, children, place.index);
+    room += static_cast<std::int32_t>(place.size);
+    if (place.exists)
+      room -= static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(place.index)}).Size());
   };
-  for (HBPosition::KeyValue const& value : values) {
-    if (!add(*value.key, value.value)) return false;
+  for (std::size_t at = 0; at < nodes.size();) {
+    auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data()) + at;
+    std::uint32_t const size = HNode::SizeOfTree(bytes, nodes.size() - at);
+    if (count == kMostValues) return false;
+    add(bytes, size);
+    at += size;
   }
+  std::string counted;
   if (!counter.IsEmpty()) {
+    HBSerialKey<9> number(0);
     std::uint32_t index = 0;
     if (page.SearchLevel(HSubKey(counter.GetKeyString() + 1), level, children, index)) {
-      HNode const stored = page.GetNode({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)});
+      HNode const stored = page.GetNode({level, static_cast<std::uint16_t>(index)});
       if (stored.DataLength() < 10) {
         number.GetKeyString()[0] = static_cast<unsigned char>(stored.DataLength());
         std::memcpy(number.GetKeyString() + 1, stored.Data(), stored.DataLength());
       }
     }
     number.IncrementSerialKey(1);
-    if (!add(counter, {reinterpret_cast<char const*>(number.GetKeyString() + 1), number.Length()})) return false;
+    HNode::AppendTo(counted, HSubKey(counter.GetKeyString() + 1),
+                    {reinterpret_cast<char const*>(number.GetKeyString() + 1), number.Length()});
+    add(reinterpret_cast<unsigned char const*>(counted.data()), static_cast<std::uint32_t>(counted.size()));
   }
   if (!page.HasRoom(room)) return false;
   while (count > 0) {
     Place const& place = places[--count];
-    if (place.exists) {
-      Change().ReplaceData({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(place.index)}, place.leaf.data,
-                       place.leaf.length);
-    } else {
-      Change().InsertNode(node, place.index, place.leaf.key, place.leaf.data, place.leaf.length);
+    HSlotPos const at{level, static_cast<std::uint16_t>(place.index)};
+    bool const isLeaf = !place.node.HasChildren() && (!place.exists || page.GetChildRange(at).IsEmpty());
+    if (place.exists && isLeaf && place.size != 0) {
+      Change().ReplaceData(at, place.node.Data(), place.node.DataLength());
+      continue;
     }
+    if (place.exists) Change().RemoveNodes(level, {place.index, place.index + 1});
+    if (place.size != 0) Change().InsertTree(node, place.index, place.node.GetBytes(place.size));
   }
   mSlot.current = {};
   mSlot.currentKey = key;

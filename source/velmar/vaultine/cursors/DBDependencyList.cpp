@@ -6,7 +6,7 @@
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
-#include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
@@ -27,15 +27,15 @@ std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey c
 
 DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
-  if (version != mSchemaVersion) mLists2.clear();
+  if (version != mSchemaVersion) mLists.clear();
   mSchemaVersion = version;
   std::uint64_t name = 0;
   std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
-  for (auto const& known : mLists2) {
+  for (auto const& known : mLists) {
     if (known->name == name) return *known;
   }
   DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
-  List& made = *mLists2.emplace_back(std::make_unique<List>());
+  List& made = *mLists.emplace_back(std::make_unique<List>());
   made.name = name;
   HBPosition position;
   HBKey<255> key;
@@ -58,43 +58,46 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, H
     return;
   }
   for (Dependent const& dependent : list.dependents) {
-    std::int16_t const wanted = dependent.trigger.type == kDependSameRep ? repetition : std::int16_t{0};
-    auto const known = std::find_if(values.stale.begin(), values.stale.end(), [&](auto const& entry) {
-      return entry.field == dependent.trigger.field && (entry.repetition == 0 || entry.repetition == wanted);
-    });
-    if (known == values.stale.end()) values.stale.push_back({dependent.trigger.field, wanted});
+    bool const isSameRepetition = dependent.trigger.type == kDependSameRep;
+    HBKey<10> key;
+    DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
+        .GetFieldRepetitionKey(key);
+    char const note[2] = {!isSameRepetition, 0};
+    if (!values.FindStale(key) || !isSameRepetition) values.Set(key, DBRowValues::kStale, {note, 2});
   }
 }
 
-void DBDependencyList::Calculate(DBRowValues& values, std::size_t index) {
-  DBRowValues::Stale const entry = values.stale[index];
-  values.stale.erase(values.stale.begin() + static_cast<std::ptrdiff_t>(index));
+void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
+  bool const allRepetitions = values.Find(key).GetBytes()[0] != 0;
+  values.Forget(key);
+  DBFieldSpec spec(key);
+  spec.SetTableKey(mCursor.GetTableProxy().GetTableKey());
   if (mCursor.GetFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
   mCalculationsVersion = mCursor.GetFileUser().GetLocalSchemaVersion();
   auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
-                            [&](auto const& known) { return known->GetKey() == entry.field; });
+                            [&](auto const& known) { return known->GetKey() == spec.GetFieldKey(); });
   if (found == mCalculations.end())
     found = mCalculations.insert(
-        found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), entry.field));
+        found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), spec.GetFieldKey()));
   DBField const& field = **found;
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return;
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
-  if (entry.repetition > last) return;
+  if (spec.GetRepetition() > last) return;
   DBTempDataPtr value;
-  for (std::int16_t repetition = entry.repetition ? entry.repetition : std::int16_t{1};; ++repetition) {
-    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), entry.field, repetition);
+  for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
+    spec.SetRepetition(repetition);
     formula->SetRepNumber(repetition);
     formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
     formula->SetAutoExtend(false);
-    formula->SetHasMoreReps(entry.repetition == 0 && repetition < last);
+    formula->SetHasMoreReps(allRepetitions && repetition < last);
     static_cast<void>(formula->Solve(*value, mCursor, spec, field));
     value->ConvertData(field.GetDataType());
     if (DBDataType const type = field.GetDataType();
         (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value->IsEmpty())
       static_cast<void>(value->Validate(type, false, true));
-    mCursor.StoreValue(values, *value, spec, field.GetDataType());
-    if (entry.repetition != 0 || repetition >= last || !formula->GetHasMoreReps()) break;
+    static_cast<void>(mCursor.StoreValue(values, *value, spec, field.GetDataType()));
+    if (!allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }
 }
 

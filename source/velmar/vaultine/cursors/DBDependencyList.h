@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "DBRecordCursor.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -21,8 +19,8 @@ public:
   void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list,
               std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) { return !LoadList(list).dependents.empty(); }
-  // A calculation of the record, and how many repetitions.
-  void Calculate(DBRowValues& values, std::size_t index);
+  // Makes a calculation that is noted under the key.
+  void Calculate(DBRowValues& values, HBKey<10> const& key);
 
   // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
   // serial number.
@@ -53,15 +51,14 @@ private:
   DBData mValue;
   std::uint32_t mSchemaVersion = 0;
   struct List {
-    std::uint64_t name;
+    std::uint64_t name;  // the bytes of its key, which is short
     std::vector<Dependent> dependents;
     bool isCalculatedOnly = true;
   };
   List& LoadList(HBAbstractKey const& list);
   std::vector<std::unique_ptr<DBField>> mCalculations;
   std::uint32_t mCalculationsVersion = 0;
-  std::vector<std::unique_ptr<List>> mLists2;
-  std::map<std::uint64_t, std::vector<Dependent>> mLists;  // by the bytes of their keys, which are short
+  std::vector<std::unique_ptr<List>> mLists;
 };
 
 }  // namespace Velmar

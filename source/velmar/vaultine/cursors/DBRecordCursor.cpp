@@ -8,7 +8,6 @@
 #include "DBTableProxy.h"
 #include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
-#include "vaultine/cursors/DBRowValues.h"
 
 namespace Velmar {
 
@@ -54,10 +53,7 @@ DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
 
 void DBRecordCursor::ResetState() const noexcept {
   // What follows is calculated while all is at hand.
-  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && !mWorking->stale.empty()) {
-    DBFile const* const file = mFileUser->GetMainFile();
-    if (file && file->GetRecordStamp() == mFileStamp) Calculate();
-  }
+  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->hasStale) Calculate();
   DBCursor::ResetState();
   mHeldBy = 0;
   mIsSetUp = false;
@@ -75,16 +71,15 @@ HBKey<30> DBRecordCursor::GetKeyPath() const {
   return path;
 }
 
-// What was found holds until a record of the table is changed or, elsewhere, one of the file.
 DBError DBRecordCursor::SetupRow() const {
-  DBFile* const file = mFileUser->GetMainFile();
   std::uint32_t const tableStamp = mProxy->GetDirtyCount();
-  std::uint32_t const fileStamp = file ? file->GetRecordStamp() : 0;
-  if (mIsSetUp && mTableStamp == tableStamp && mFileStamp == fileStamp) return 0;
+  if (mIsSetUp && mTableStamp == tableStamp) return 0;
   mIsSetUp = false;
   mWorking = nullptr;
+  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (!mFileUser->IsOpen()) return kFileClosed;
+  std::uint32_t const fileStamp = mFileUser->GetMainFile()->GetRecordStamp();
   bool const mayBeHeld =
       !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
   if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
@@ -94,59 +89,16 @@ DBError DBRecordCursor::SetupRow() const {
   }
   // Somebody else may have changed what decides about the record, unless this session holds it.
   if (mFileStamp != fileStamp && !mWorking && !mHeldBy) mFlags &= ~std::uint16_t{kCheckedAccess};
-  mTableStamp = tableStamp;
   mFileStamp = fileStamp;
+  mTableStamp = tableStamp;
   mIsSetUp = true;
   return 0;
 }
 
-// One value is read where it lies. Who wants a second one will want more, and the same of the next record.
-DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
-                                  unsigned parts) const {
-  for (;;) {
-    if (DBError const error = GetReadAccess(); error != 0) return error;
-    DBError const error = LoadValueOfRow(value, key, type, parts);
-    // No value, perhaps because the record has just been deleted: then it is looked for again, and missed.
-    DBFile const* const file = mFileUser->GetMainFile();
-    if (error != kMissing || !file || file->GetRecordStamp() == mFileStamp) return error;
-  }
-}
-
-DBError DBRecordCursor::LoadValueOfRow(DBData& value, HBAbstractKey const& key, DBDataType type,
-                                       unsigned parts) const {
-  auto const take = [&](DBRowValues const& values, DBRowValues::Value const* found,
-                        HBPosition const& record) -> DBError {
-    if (!found || found->kind == DBRowValues::kDeleted) return kMissing;
-    if (parts == DBData::kPresenceOnly) return 0;
-    if (found->kind == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, values.GetBytes(*found), type);
-    return value.Load(*mFileUser, &record == &mStoredPosition ? StoredPosition() : record, key, type, parts,
-                      mProxy->GetTableKey());
-  };
-  if (mWorking) {
-    if (!mWorking->stale.empty()) {
-      if (DBRowValues::Stale const* const stale = mWorking->FindStale(key)) {
-        std::uint16_t const former = mFlags;
-        mFlags |= kHideAccessErrors | kEvaluatingDependents;
-        GetDependencies().Calculate(*mWorking, static_cast<std::size_t>(stale - mWorking->stale.data()));
-        mFlags = former;
-      }
-    }
-    DBRowValues::Value const* const found = mWorking->Find(key);
-    if (found && found->kind == DBRowValues::kInFile) {
-      HBPosition copy;
-      return copy.GetAnchor(mFileUser->GetTempFile(), GetKeyPath()) ? take(*mWorking, found, copy)
-                                                                    : DBError(kMissing);
-    }
-    if (found || mWorking->isWhole) return take(*mWorking, found, mStoredPosition);
-  }
-  return take(*mStored, mStored->Find(key), mStoredPosition);
-}
-
-// The record as it lies in the file, in one search.
+// In one search, and in one hold of the file: no commit comes in between.
 bool DBRecordCursor::ReadStored() const {
-  if (!mStored) mStored = std::make_unique<DBRowValues>();
-  mStored->Clear();
-  mHasPosition = false;
+  constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
+  if (!mStored) mStored = std::make_unique<StoredRow>();
   if (!mRows.IsValid(true)) {
     HBKey<15> records;
     records.Concat(mProxy->GetTableKey(), KItems);
@@ -154,52 +106,63 @@ bool DBRecordCursor::ReadStored() const {
         IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
     if (!mRows.GetAnchor(where, records)) return false;
   }
-  int const read =
-      mRows.VisitList(mRow.GetKey(), [this](HBAbstractKey const& key, HBPosition::NodeState state,
-                                            std::string_view bytes) { AppendStored(key, state, bytes); });
-  if (read >= 0) return read > 0;
-  if (!StoredPosition().IsValid(true)) return false;
-  LoadStored();
+  mStored->nodes.clear();
+  if (!mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory)) return false;
+  mStored->values.LookAt(mStored->nodes);
   return true;
 }
 
-HBPosition& DBRecordCursor::StoredPosition() const {
-  if (!std::exchange(mHasPosition, true)) {
-    HBFile* const where =
-        IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
-    mStoredPosition.GetAnchor(where, GetKeyPath());
+// Whoever asks for a field a second time begins to read anew, and wants to know what has changed. Formulas
+// may ask as often as they like.
+bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
+  HBSerialKey<5> const& key = field.GetFieldKey();
+  if (key.Length() != 2 || HasAccessFlag(kEvaluating)) return false;
+  std::uint64_t const bit = std::uint64_t{1} << (key[2] % 64);
+  std::uint64_t& asked = mAskedFor[key[2] / 64];
+  bool const isSecond = asked & bit;
+  if (isSecond) std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  asked |= bit;
+  DBFile const* const file = mFileUser->GetMainFile();
+  return isSecond && !mWorking && file && file->GetRecordStamp() != mFileStamp;
+}
+
+DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
+                                  unsigned parts) const {
+  if (DBError const error = GetReadAccess(); error != 0) return error;
+  if (mWorking && mWorking->hasStale) {
+    if (DBRowValues::Value const stale = mWorking->FindStale(key)) {
+      std::uint16_t const former = mFlags;
+      mFlags |= kHideAccessErrors | kEvaluatingDependents;
+      GetDependencies().Calculate(*mWorking, stale.GetKey());
+      mFlags = former;
+    }
   }
-  return mStoredPosition;
-}
-
-void DBRecordCursor::AppendStored(HBAbstractKey const& key, HBPosition::NodeState state,
-                                  std::string_view bytes) const {
-  if (key.Length() > 10) return;
-  bool const isPlain = state == HBPosition::kLeafNode;
-  mStored->Append(key, isPlain ? DBRowValues::kBytes : DBRowValues::kInFile,
-                  isPlain ? bytes : std::string_view());
-}
-
-void DBRecordCursor::LoadStored() const {
-  mStored->Clear();
-  StoredPosition().VisitChildren([this](HBAbstractKey const& key, HBPosition::NodeState state,
-                                        std::string_view bytes) { AppendStored(key, state, bytes); });
-}
-
-bool DBRecordCursor::HasValue(HBAbstractKey const& key) const {
-  if (SetupRow() != 0) return false;
-  Calculate();
-  if (mWorking) {
-    if (DBRowValues::Value const* const found = mWorking->Find(key))
-      return found->kind != DBRowValues::kDeleted;
-    if (mWorking->isWhole) return false;
+  DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
+  bool const isOwn = found || (mWorking && mWorking->isWhole);
+  if (!isOwn) found = mStored->values.Find(key);
+  if (!found || found.GetKind() == DBRowValues::kDeleted) return kMissing;
+  if (parts == DBData::kPresenceOnly) return 0;
+  if (type != kDataContainer) {
+    if (found.GetKind() == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, found.GetBytes(), type);
+    if (found.GetKind() == DBRowValues::kBranch)
+      return value.LoadTree(*mFileUser, found.GetTree(), type, parts);
   }
-  return StoredPosition().NodeExists(key);
+  bool const isInTempFile = isOwn || IsTempTableKey(mProxy->GetTableKey());
+  HBPosition place;
+  if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(), GetKeyPath()))
+    return kMissing;
+  return value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
+}
+
+DBError DBRecordCursor::GetValues(std::shared_ptr<DBRecordValues const>& values) const {
+  DBError const error = GetReadAccess();
+  if (error == 0) values = std::make_shared<DBCursorValues>(*this);
+  return error;
 }
 
 bool DBRecordCursor::IsEmpty() const {
   if (GetReadAccess() != 0) return false;
-  HBKey<10> key(KBegin);
+  HBKey<15> key(KBegin);
   return !DBCursorValues(*this).GetNext(key);
 }
 
@@ -208,10 +171,14 @@ bool DBRecordCursor::RowExists() const {
 }
 
 std::uint64_t DBRecordCursor::GetModCount() const {
-  HBSerialKey<9> count;
-  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole) ||
-      StoredPosition().Get(KModCount, count, 10) == HBPosition::kNoNode)
-    return 0;
+  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole)) return 0;
+  DBRowValues::Value const found = mStored->values.Find(KModCount);
+  HBSerialKey<9> count(0);
+  if (std::string_view const bytes = found ? found.GetBytes() : std::string_view();
+      !bytes.empty() && bytes.size() < 10) {
+    count.GetKeyString()[0] = static_cast<unsigned char>(bytes.size());
+    std::copy(bytes.begin(), bytes.end(), count.GetKeyString() + 1);
+  }
   return count.GetValue();
 }
 
@@ -273,8 +240,7 @@ DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
   return isHidden ? 0 : code;
 }
 
-bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
-  HBSerialKey<5> const& table = spec.GetTableKey();
+bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
   if (table == mTable || table == KUnknown || table == mProxy->GetTableKey() || table == mOwnAlias)
     return true;
   if (IsAliasTableKey(mTable) || &mFileUser->GetTableProxy(table) != mProxy) return false;
@@ -286,21 +252,23 @@ bool DBRecordCursor::IsSameTable(DBFieldSpec const& spec) const {
 
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t /*options*/) const {
+  bool const isAtHand = mIsSetUp && mTableStamp == mProxy->GetDirtyCount();
+  if (!isAtHand || BeginsAnew(spec)) {
+    mIsSetUp = false;
+    if (SetupRow() == 0) static_cast<void>(BeginsAnew(spec));
+  }
   // Most readings are of a stored value in a record that is at hand.
   if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
       spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
-      mTableStamp == mProxy->GetDirtyCount() && !mFileUser->IsAboutToClose()) {
-    DBFile const* const file = mFileUser->GetMainFile();
-    FieldPlan const& plan = GetPlan(field);
-    if (plan.isReadable && file && file->IsOpen() && file->GetRecordStamp() == mFileStamp &&
-        (!mWorking || !mWorking->FindStale(plan.key))) {
+      mTableStamp == mProxy->GetDirtyCount() && !(mWorking && mWorking->hasStale) && mFileUser->IsOpen() &&
+      !mFileUser->IsAboutToClose()) {
+    if (FieldPlan const& plan = GetPlan(field); plan.isReadable) {
       if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing)
         return error;
-      DBRowValues::Value const* found = mWorking ? mWorking->Find(plan.key) : nullptr;
-      DBRowValues const* const from = found || (mWorking && mWorking->isWhole) ? mWorking : mStored.get();
-      if (!found && from == mStored.get()) found = mStored->Find(plan.key);
-      if (found && found->kind == DBRowValues::kBytes) {
-        DBError const error = value.LoadBytes(*mFileUser, from->GetBytes(*found), plan.type);
+      DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
+      if (!found && !(mWorking && mWorking->isWhole)) found = mStored->values.Find(plan.key);
+      if (found && found.GetKind() == DBRowValues::kBytes) {
+        DBError const error = value.LoadBytes(*mFileUser, found.GetBytes(), plan.type);
         return error == kMissing ? DBError() : error;
       }
     }
@@ -309,7 +277,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   value.Clear(static_cast<DBDataType>(definition.dataType));
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;
   bool const isGlobal = definition.options & DBField::kGlobal;
-  if (!IsSameTable(spec)) {
+  if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
     return DBRecordCursor(*mFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }

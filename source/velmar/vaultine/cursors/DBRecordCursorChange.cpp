@@ -5,8 +5,8 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
-#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -25,9 +25,7 @@ enum : int {
   kNoAccess = 200,
   kNoWriteAccess = 201,
   kRecordInUse = 301,
-  kTableInUse = 302,
   kDiskFull = 809,
-  kLockedElsewhere = 8003,
 };
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
@@ -55,23 +53,33 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   if (state != DBTransaction::kNotHeld) return 0;
   if (mFileUser->IsAboutToClose()) return kFileClosed;
   if (!mRow.IsKnownKey()) return kNoRecord;
-  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
-  if (isTemporary) {
-    transaction.AddRow(*this, DBTransaction::kModified);
-    return 0;
+  if (!IsTempTableKey(mProxy->GetTableKey())) {
+    DBError const error = LockRow(transaction);
+    if (error != 0) {
+      transaction.ReleaseIfIdle();
+      return error;
+    }
   }
+  transaction.AddRow(*this, DBTransaction::kModified);
+  return 0;
+}
+
+DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kNoAccess);
-
-  DBError error = transaction.LockForNewRows(*mProxy);
+  DBError error = transaction.LockTable(*mProxy);
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   std::uint64_t const row = mRow.GetKey().GetValue();
-  if (!mProxy->GetRowLocks().TryLock(row, transaction.GetId())) {
-    HBKey<30> path;
-    path.Concat(mProxy->GetTableKey(), KItems, mRow.GetKey());
-    return DBLockMgr::Get().MakeRecordConflict(kRecordInUse, DBLockUser(*mFileUser, transaction.GetId()),
-                                               DBLock::MakePath(*mFileUser, path));
+  DBRowLocks& locks = mProxy->GetRowLocks();
+  DBLockUser const user(*mFileUser, transaction.GetId());
+  auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
+  if (!locks.TryLock(row, transaction.GetId())) {
+    // Somebody has it, or may have it: the lock manager knows, and tells who.
+    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, nullptr);
+    if (error == kErrorLockConflict) error = kRecordInUse;
+    if (error != 0) return error;
+    locks.NoteMoved(row, transaction.GetId());
   }
   ResetState();  // it may have changed since it was read
   if (!RowExists()) {
@@ -79,12 +87,9 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   } else if (!IsWriteable()) {
     error = kNoAccess;
   }
-  if (error != 0) {
-    mProxy->GetRowLocks().Unlock(row, transaction.GetId());
-    return error;
-  }
-  transaction.AddRow(*this, DBTransaction::kModified);
-  return 0;
+  if (error != 0 && locks.Unlock(row, transaction.GetId()))
+    static_cast<void>(DBLockMgr::Get().Unlock(user, path(), kDBLockW, 0, DBMesgAddr::sNoAddress));
+  return error;
 }
 
 DBError DBRecordCursor::GetCreateAccess() const {
@@ -99,7 +104,7 @@ DBError DBRecordCursor::GetCreateAccess() const {
                                                                                                 : kNoAccess;
 }
 
-// New ids come from the table's counter in the file.
+// New ids come from the table's counter in the file. They are the transaction's until it ends.
 DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   HBPosition node;
@@ -108,35 +113,11 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
     first.GenerateSerialKey(node, count);
     return 0;
   }
-  HBKey<30> records;
-  records.Concat(table, KItems);
-  DBLock turn(DBLockUser(*mFileUser, transaction.GetId()), DBLock::MakePath(*mFileUser, records), kDBLockIX);
-  if (DBError const error = turn.Lock(kNoTimeout); error != 0)
-    return error == kLockedElsewhere ? DBLockError::WithCode(error, kTableInUse) : error;
-  node.SetAnchor(mFileUser->GetMainFile(), table);
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  if (!node.GetAnchor(mFileUser->GetMainFile(), table)) node.SetAnchor(mFileUser->GetMainFile(), table);
   first.GenerateSerialKey(node, count);
-  return turn.Unlock(0);
-}
-
-// All of them or none.
-DBError DBRecordCursor::LockRows(DBTransaction& transaction, HBSerialKey<9> const& first,
-                                 std::uint32_t count) {
-  if (IsTempTableKey(mProxy->GetTableKey())) return 0;
-  DBLockUser const user(*mFileUser, transaction.GetId());
-  auto const pathOf = [&](std::uint32_t i) {
-    HBKey<30> path;
-    path.Concat(mProxy->GetTableKey(), KItems, HBSerialKey<9>(first.GetValue() + i));
-    return DBLock::MakePath(*mFileUser, path);
-  };
-  DBError error;
-  std::uint32_t locked = 0;
-  while (locked < count &&
-         (error = DBLockMgr::Get().Lock(kDBLockW, user, pathOf(locked), kNoTimeout, nullptr)) == 0)
-    ++locked;
-  if (error == 0) return 0;
-  while (locked > 0)
-    static_cast<void>(DBLockMgr::Get().Unlock(user, pathOf(--locked), kDBLockW, 0, DBMesgAddr::sNoAddress));
-  return error == kLockedElsewhere ? DBError(kTableInUse) : error;
+  mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
+  return 0;
 }
 
 // --- New records -------------------------------------------------------------------------------------------
@@ -147,54 +128,64 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   }
   if (DBError const error = GetCreateAccess(); error != 0) return error;
   // A transaction that makes many records takes their ids in blocks.
-  HBSerialKey<9> row;
-  if (!transaction.TakeRowId(*mProxy, row)) {
-    std::uint32_t const count = transaction.GetBlockSize(*mProxy);
-    if (DBError const error = ReserveRows(transaction, row, count); error != 0) return error;
-    transaction.KeepRowIds(*mProxy, row.GetValue() + 1, count - 1);
+  constexpr std::uint32_t kMostAtOnce = 64;
+  DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
+  if (use.nextRow == use.endOfRows) {
+    use.blockSize = std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
+    HBSerialKey<9> first;
+    if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
+    use.nextRow = first.GetValue();
+    use.endOfRows = use.nextRow + use.blockSize;
   }
-  // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
-  DBError const error = transaction.LockForNewRows(*mProxy);
-  return error != 0 ? error : CreateWithKey(transaction, row, source, atEnd);
+  return CreateWithKey(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   if (IsTempTableKey(mProxy->GetTableKey())) return kCannotReserve;
   DBError error = GetCreateAccess();
   if (error == 0) error = ReserveRows(transaction, first, count);
-  return error != 0 ? error : LockRows(transaction, first, count);
+  if (error == 0) transaction.FindUse(*mProxy).hasKeys = true;
+  return error;
 }
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
   source.Calculate();
   HBKey<30> const path = GetKeyPath();
-  auto const copy = [&](DBRowValues const& values, DBRowValues::Value const& value,
-                        HBPosition const& record) {
-    if (value.key == KModCount) return;
-    if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(value.key).GetFieldKey());
-        field.HasOptions(DBField::kUnmodifiable))
-      return;
-    if (value.kind == DBRowValues::kInFile) {
+  HBKey<30> const sourcePath = source.GetKeyPath();
+  auto const copy = [&](DBRowValues const& values, HBFile* file) {
+    for (DBRowValues::Value const value : values) {
+      HBKey<10> const key = value.GetKey();
+      if (key == KModCount) continue;
+      if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
+          field.HasOptions(DBField::kUnmodifiable))
+        continue;
+      if (value.GetKind() != DBRowValues::kInFile) {
+        if (value.GetKind() == DBRowValues::kDeleted) {
+          mWorking->Delete(key);
+        } else {
+          mWorking->SetTree(key, value.GetTree());
+        }
+        continue;
+      }
+      HBPosition record;
       HBPosition target;
       target.SetAnchor(mFileUser->GetTempFile(), path);
-      target.CopyFrom(record, value.key, value.key, 0, nullptr);
+      if (record.GetAnchor(file, sourcePath) && target.CopyFrom(record, key, key, 0, nullptr))
+        mWorking->Set(key, DBRowValues::kInFile);
     }
-    mWorking->Set(value.key, value.kind, values.GetBytes(value));
   };
-  if (!source.mWorking || !source.mWorking->isWhole) {
-    for (DBRowValues::Value const& value : source.mStored->GetAll())
-      copy(*source.mStored, value, source.StoredPosition());
-  }
-  if (!source.mWorking) return;
-  HBPosition changed;
-  changed.GetAnchor(mFileUser->GetTempFile(), source.GetKeyPath());
-  for (DBRowValues::Value const& value : source.mWorking->GetAll()) copy(*source.mWorking, value, changed);
+  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
+  if (!source.mWorking || !source.mWorking->isWhole)
+    copy(source.mStored->values, isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
+  if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
 }
 
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
                                       DBCursor const* source, bool atEnd) {
   if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
   transaction.AddRow(*this, DBTransaction::kNew);
@@ -225,46 +216,56 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
 
 // --- Deleted records ---------------------------------------------------------------------------------------
 
-// NOT BUILT YET: what relationships delete with it.
-DBError DBRecordCursor::DeleteRow(DBTransaction& transaction) {
-  if (!IsDeleteable()) return kNoAccess;
-  if (transaction.GetRowState(*this) == DBTransaction::kNew) return transaction.RemoveRow(*this);
-  if (DBError const error = HoldRow(transaction); error != 0) return error;
-  transaction.AddRow(*this, DBTransaction::kDeleted);
-  mProxy->PruneRecordSets(mRow.GetKey());
+// Those that are deleted together are held first, and given back when one of them can't be had.
+// NOT BUILT YET: what relationships delete with them.
+DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows) {
+  DBRecordCursor row(*this);
+  std::vector<std::uint64_t> held;
+  DBError error;
+  for (std::uint64_t const number : rows) {
+    row.Set(HBSerialKey<9>(number));
+    bool const wasHeld = transaction.IsHeld(row);
+    error = row.IsDeleteable() ? row.HoldRow(transaction) : DBError(kNoAccess);
+    if (error != 0) break;
+    if (!wasHeld) held.push_back(number);
+  }
+  if (error != 0) {
+    for (std::uint64_t const number : held) {
+      row.Set(HBSerialKey<9>(number));
+      static_cast<void>(transaction.RemoveRow(row));
+    }
+    return error;
+  }
+  for (std::uint64_t const number : rows) {
+    row.Set(HBSerialKey<9>(number));
+    if (transaction.IsNew(row)) {
+      static_cast<void>(transaction.RemoveRow(row));
+    } else {
+      transaction.AddRow(row, DBTransaction::kDeleted);
+      mProxy->PruneRecordSets(row.GetRowKey());
+    }
+  }
   return 0;
 }
 
 DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
                                InteractiveErrorHandler* /*handler*/) {
   if (!mRow.IsKnownKey()) return kNoRecord;
-  if (count == 1) {
-    DBError const error = DeleteRow(transaction);
-    ResetState();
-    return error;
+  std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
+  if (count > 1) {
+    DBRecordCursor row(*this);
+    while (--count > 0 && row.GetNext()) rows.push_back(row.GetRowKey().GetValue());
   }
-  DBRecordCursor row(*this);
-  DBError error;
-  while (count-- > 0 && error == 0) {
-    DBRecordCursor const current(row);
-    bool const more = count > 0 && row.GetNext();
-    error = DBRecordCursor(current).DeleteRow(transaction);
-    if (!more) break;
-    row.ResetOffset(0);
-  }
+  DBError const error = DeleteRows(transaction, rows);
   ResetState();
   return error;
 }
 
 DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* /*handler*/) {
-  DBRecordCursor row(*this);
-  row.GetBegin();
-  DBError error;
-  while (error == 0 && row.GetNext()) {
-    error = row.DeleteRow(transaction);
-    row.ResetOffset(0);
-  }
-  return error;
+  std::vector<std::uint64_t> rows;
+  DBRidListIter row(mRowSet->GetRowIdList());
+  for (HBSerialKey<9> key; row.NextRid(key);) rows.push_back(key.GetValue());
+  return DeleteRows(transaction, rows);
 }
 
 // --- Values ------------------------------------------------------------------------------------------------
@@ -303,19 +304,23 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     FieldPlan& plan = GetPlan(field);
     if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
     if (plan.isPlain && (plan.type != kDataDate || value.IsTyped(plan.type))) {
-      if (value.SaveBytes(*mFileUser, plan.type, mBytes)) {
-        mWorking->Set(plan.key, mBytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, mBytes);
-        if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
-        return 0;
-      }
+      if (DBError const error = StoreValue(*mWorking, value, spec, plan.type); error != 0) return error;
+      if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
+      return 0;
     }
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
-  if (!IsSameTable(spec)) {
+  if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
     return DBRecordCursor(*mFileUser, spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, validate);
+  }
+  if (HasAccessFlag(kInFile) && !isGlobal) {
+    // What the file has only changes with the commit.
+    DBRecordCursor writer(*this);
+    writer.SetAccessFlags(static_cast<std::uint16_t>(mFlags & ~(kInFile | kCheckedAccess)));
+    return writer.PutData(transaction, value, spec, field, handler, validate);
   }
   if (!HasAccessFlag(kEvaluatingDependents) &&
       (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
@@ -355,34 +360,54 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   return 0;
 }
 
-// Short values stay in memory.
+// All but long values stay in memory.
 DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec,
                                    DBDataType type) const {
+  constexpr std::uint32_t kShortText = 1000;
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   if (value.SaveBytes(*mFileUser, type, mBytes)) {
-    values.Set(key, mBytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, mBytes);
+    if (mBytes.empty()) {
+      values.Delete(key);
+    } else {
+      values.Set(key, DBRowValues::kBytes, mBytes);
+    }
     return 0;
   }
   HBFile* const copies = mFileUser->GetTempFile();
-  if (std::uint64_t const free = copies->GetFreeSpaceOnVol(); free < DBSession::GetMinDiskSpaceForWrites()) {
+  bool const isShort = type != kDataContainer && value.GetAsText().GetLength() <= kShortText;
+  if (std::uint64_t const free = isShort ? UINT64_MAX : copies->GetFreeSpaceOnVol();
+      free < DBSession::GetMinDiskSpaceForWrites()) {
     DBLockMgr::SendLowDiskEvent(*copies, free);
     return kDiskFull;
+  }
+  if (type != kDataContainer && value.SaveTree(key, mBytes)) {
+    values.SetTree(key, mBytes);
+    return 0;
   }
   HBPosition place;
   place.SetAnchor(copies, GetKeyPath());
   if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
     return error;
-  values.Set(key, value.IsEmpty() ? DBRowValues::kDeleted : DBRowValues::kInFile);
+  if (value.IsEmpty()) {
+    values.Delete(key);
+  } else {
+    values.Set(key, DBRowValues::kInFile);
+  }
   return 0;
 }
 
 void DBRecordCursor::Calculate() const {
-  if (SetupRow() != 0 || !mWorking || mWorking->stale.empty()) return;
+  if (SetupRow() != 0 || !mWorking || !mWorking->hasStale) return;
   std::uint16_t const former = mFlags;
   mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  DBRowValues& values = *mWorking;
-  while (!values.stale.empty()) GetDependencies().Calculate(values, 0);
+  for (DBHeldRow& held = *mWorking;;) {
+    auto value = held.begin();
+    while (value != held.end() && (*value).GetKind() != DBRowValues::kStale) ++value;
+    if (value == held.end()) break;
+    GetDependencies().Calculate(held, (*value).GetKey());
+  }
+  mWorking->hasStale = false;
   mFlags = former;
 }
 

@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
+#include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/TextIterator.h"
@@ -100,8 +101,11 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
 // Before its commit, by the fields that ask for it.
 DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
                                     std::vector<HBSerialKey<5>> const& fields,
-                                    InteractiveErrorHandler* handler) {
+                                    std::vector<std::pair<DBFieldSpec, DBError>>* found) {
+  constexpr std::uint32_t kAlsoWithoutChange = 0x02;
   if (DBError const error = SetupRow(); error != 0) return error;
+  DBRowDataIterator values;
+  if (DBError const error = values.Reset(*this, false); error != 0) return error;
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(mProxy->GetFieldCatalog(), key);
     DBField::FieldDefinition const& definition = field.GetFieldDefinition();
@@ -109,24 +113,26 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
     bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
-    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !HasValue(key))
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kMustNotBeEmpty;
 
     // NOT BUILT YET: unique and existing values, which an index tells
     if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
-      constexpr std::uint32_t kAlsoWithoutChange = 0x02;
+      bool isChanged = false;
       for (DBFieldSpec const& change : changed) {
         if (change.GetFieldKey() != key || error != 0) continue;
-        error = ValidateByCalc(field, change);
+        isChanged = true;
         spec = change;
+        error = ValidateByCalc(field, spec);
       }
-      bool const isChanged = std::any_of(changed.begin(), changed.end(), [&](DBFieldSpec const& change) {
-        return change.GetFieldKey() == key;
-      });
       if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
     }
-    ProcessFieldError(*mFileUser, spec, handler, error);
-    if (error != 0) return error;
+    if (error == 0) continue;
+    if (!found) {
+      ProcessFieldError(*mFileUser, spec, nullptr, error);
+      return error;
+    }
+    found->emplace_back(spec, error);
   }
   return 0;
 }

@@ -9,7 +9,7 @@
 #include "DBTableProxy.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
-#include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
@@ -73,19 +73,14 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
     return mCursor->GetData(value, level.spec, *level.field, 0);
   }
   if (mHasChanges) {
-    if (DBRowValues const* const changed = proxy.FindWorkingValues(row)) {
-      DBRowValues::Value const* const found = changed->Find(level.value);
-      // Calculations that wait, and long values, are the cursor's business.
-      bool const isPlain = changed->stale.empty() && (!found || found->kind != DBRowValues::kInFile);
-      if (!isPlain) {
+    if (DBHeldRow const* const changed = proxy.FindWorkingValues(row)) {
+      DBRowValues::Value const found = changed->Find(level.value);
+      // Calculations that wait, and values of several nodes, are the cursor's business.
+      if (changed->hasStale || (found && found.GetKind() != DBRowValues::kBytes)) {
         DBRecordCursor cursor(std::static_pointer_cast<DBRecordSet>(mRows.shared_from_this()), row);
         return cursor.GetData(value, level.spec, *level.field, 0);
       }
-      if (found) {
-        return found->kind == DBRowValues::kDeleted
-                   ? DBError(kMissing)
-                   : value.LoadBytes(fileUser, changed->GetBytes(*found), level.type);
-      }
+      if (found) return value.LoadBytes(fileUser, found.GetBytes(), level.type);
     }
   }
   if (!mRecords.IsAssociated()) {

@@ -9,29 +9,37 @@
 #include "DBRecordCursor.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/Task.h"
 #include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
-#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
 namespace {
 
-enum : int { kFileClosed = 100, kNoRecord = 101 };
+enum : int { kFileClosed = 100, kNoRecord = 101, kTableInUse = 302, kDirtyWrite = 512, kDiskFull = 809 };
+constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 constexpr std::uint32_t kMostWait =
     10;  // seconds for locks that a commit needs: two commits may wait for each other
 constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
+constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
 
 HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   HBKey<30> path;
   path.Concat(table, KItems, HBSerialKey<9>(row));
   return path;
+}
+DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  return DBLock::MakePath(proxy.GetFileUser(), records);
 }
 
 // Sets the counter of a table back, if it still stands where a block of ids ended. In one step: another
@@ -55,23 +63,20 @@ private:
   std::uint64_t const mEnd;
 };
 
-// Of values that need more than one node.
-void DeleteCopies(DBFileUser& fileUser, HBKey<30> const& path, DBRowValues const& values) {
-  auto const& all = values.GetAll();
-  if (std::any_of(all.begin(), all.end(),
-                  [](auto const& value) { return value.kind == DBRowValues::kInFile; })) {
-    HBPosition(fileUser.GetTempFile(), KNull).Delete(path);
-  }
+// Of values that are too long for memory.
+void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {
+  if (held.hasFiles) HBPosition(fileUser.GetTempFile(), KNull).Delete(RowKey(table, held.row));
 }
 
 }  // namespace
 
 struct DBTransaction::Table : DBHeldRows {
-  Table(DBTableProxy* proxy, std::pmr::memory_resource* memory) : DBHeldRows(memory), proxy(proxy) {
+  Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
+      : DBHeldRows(rows, values), proxy(tableProxy) {
     proxy->AddHeldRows(*this);
   }
   ~Table() { proxy->RemoveHeldRows(*this); }
-  DBTableProxy* proxy;
+  DBTableProxy* const proxy;
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
@@ -79,21 +84,20 @@ struct DBTransaction::Table : DBHeldRows {
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
   DBError ForEachChange(Tell&& tell) const {
-    DBFileUser& fileUser = proxy->GetFileUser();
-    DBRecordCursor stored(fileUser, proxy->GetTableKey());
+    DBRecordCursor stored(proxy->GetFileUser(), proxy->GetTableKey());
     DBRecordCursor changed(stored);
-    stored.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
-    changed.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+    stored.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+    changed.SetAccessFlags(kAsEngine);
     DBCursorValues const before(stored);
     DBCursorValues const after(changed);
-    std::vector<HBKey<10>> keys;
-    for (auto const& [row, held] : rows) {
-      HBSerialKey<9> const key(row);
+    std::vector<HBKey<15>> keys;
+    for (DBHeldRow const& held : *this) {
+      HBSerialKey<9> const key(held.row);
       stored.Set(key);
       changed.Set(key);
       keys.clear();
       if (held.state == kModified) {
-        for (DBRowValues::Value const& value : held.values.GetAll()) keys.push_back(value.key);
+        for (DBRowValues::Value const value : held) keys.emplace_back(value.GetKey());
         if (keys.empty()) continue;
       }
       DBRecordChange const change{key, held.state == kNew ? nullptr : &before,
@@ -104,20 +108,22 @@ struct DBTransaction::Table : DBHeldRows {
   }
 };
 
+struct DBTransaction::Memory {
+  DBRowMemory rows;
+  DBRowMemory values;
+};
+
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::map<HBSerialKey<5>, Table> tables;
 };
 
-DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()) {}
-DBTransaction::~DBTransaction() {
-  Abort();
-  ReturnRowIds();
-}
+DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()), mMemory(std::make_unique<Memory>()) {}
+DBTransaction::~DBTransaction() { Abort(); }
 
 // --- Held records ------------------------------------------------------------------------------------------
 
-DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
+DBHeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   if (mRowCount == 0) return nullptr;
   DBTableProxy* const proxy = &cursor.GetTableProxy();
   std::uint64_t const key = cursor.GetRowKey().GetValue();
@@ -127,47 +133,52 @@ DBTransaction::HeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const 
   mLastHeld = nullptr;
   for (auto const& file : mFiles) {
     auto const table = file->tables.find(proxy->GetTableKey());
-    if (table == file->tables.end() || table->second.proxy != proxy) continue;
-    // Mostly records come in their order.
-    if (table->second.rows.empty() || key > table->second.rows.rbegin()->first) return nullptr;
-    auto const row = table->second.rows.find(key);
-    return mLastHeld = row != table->second.rows.end() ? &row->second : nullptr;
+    if (table != file->tables.end() && table->second.proxy == proxy)
+      return mLastHeld = table->second.Find(key);
   }
   return nullptr;
 }
 
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
-  HeldRow const* const row = Find(cursor);
-  return row ? static_cast<RowState>(row->state) : kNotHeld;
+  DBHeldRow const* const held = Find(cursor);
+  return held ? static_cast<RowState>(held->state) : kNotHeld;
 }
 
 bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
   return std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
     auto const found = file->tables.find(table);
     return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser &&
-           !found->second.rows.empty();
+           !found->second.IsEmpty();
   });
+}
+
+bool DBTransaction::IsDirty(DBRecordCursor const& cursor) const {
+  DBHeldRow const* const held = Find(cursor);
+  return held && held->state != kNotHeld && (held->state != kModified || !held->IsEmpty());
 }
 
 std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& cursor) const {
   std::vector<DBFieldSpec> fields;
-  HeldRow const* const row = Find(cursor);
-  if (!row || row->state == kDeleted) return fields;
-  for (DBRowValues::Value const& value : row->values.GetAll()) {
+  DBHeldRow const* const held = Find(cursor);
+  if (!held || held->state == kDeleted) return fields;
+  cursor.Calculate();
+  for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
-    spec.Set(value.key);
+    spec.Set(value.GetKey());
     spec.SetTableKey(cursor.GetTableAliasKey());
     fields.push_back(spec);
   }
   return fields;
 }
 
+DBError DBTransaction::Add(DBRecordCursor& cursor) { return cursor.OpenRow(*this); }
+
 void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
   if (state == kNew) table.made += static_cast<std::uint64_t>(step);
   if (state == kDeleted) table.deleted += static_cast<std::uint64_t>(step);
 }
 
-void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
+DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
   if (mRowCount == 0) {
@@ -181,88 +192,153 @@ void DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
     file = mFiles.end() - 1;
     (*file)->fileUser = fileUser.shared_from_this();
   }
-  Table& table = (*file)->tables.try_emplace(proxy.GetTableKey(), &proxy, &mMemory).first->second;
-  std::size_t const before = table.rows.size();
-  auto const row = table.rows.try_emplace(table.rows.end(), cursor.GetRowKey().GetValue(), &mMemory);
-  bool const isNew = table.rows.size() != before;
-  mRowCount += isNew;
-  HeldRow& held = row->second;
+  Table& table =
+      (*file)->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values).first->second;
+  std::size_t const before = table.GetCount();
+  DBHeldRow& held = table.Add(cursor.GetRowKey().GetValue());
+  mRowCount += table.GetCount() != before;
   mLastProxy = &proxy;
-  mLastRow = row->first;
+  mLastRow = held.row;
   mLastHeld = &held;
   CountChange(table, held.state, -1);
   held.state = state;
   CountChange(table, state, 1);
-  held.values.isWhole = state == kNew;
-  if (state == kDeleted) held.values.Clear();
+  held.isWhole = state == kNew;
+  if (state == kDeleted) {
+    DeleteCopies(fileUser, proxy.GetTableKey(), held);
+    held.Clear();
+  }
   proxy.TouchDirtyCount();
+  return held;
 }
 
 DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
-  std::uint64_t const key = cursor.GetRowKey().GetValue();
+  DBHeldRow* const held = Find(cursor);
+  if (!held) return kNoRecord;
   for (auto const& file : mFiles) {
     auto const table = file->tables.find(cursor.GetTableProxy().GetTableKey());
     if (table == file->tables.end() || table->second.proxy != &cursor.GetTableProxy()) continue;
-    auto const row = table->second.rows.find(key);
-    if (row == table->second.rows.end()) break;
-    Revert(*file, table->second, key, row->second);
-    table->second.rows.erase(row);
-    if (--mRowCount == 0) Reset();
-    return 0;
+    DropRow(*file, table->second, *held);
+    break;
   }
-  return kNoRecord;
+  if (mRowCount == 0) Reset();
+  return 0;
+}
+
+void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
+  Revert(file, table, held);
+  table.Remove(held.row);
+  --mRowCount;
 }
 
 // Its copy goes, the sets have it again or no longer, and others may change it.
-void DBTransaction::Revert(File& file, Table& table, std::uint64_t row, HeldRow& held) {
+void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   mLastProxy = nullptr;
   DBTableProxy& proxy = *table.proxy;
   DBFileUser& fileUser = *file.fileUser;
-  HBKey<30> const path = RowKey(proxy.GetTableKey(), row);
+  HBSerialKey<9> const row(held.row);
   bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
-  if (!isTemporary) DeleteCopies(fileUser, path, held.values);
+  DeleteCopies(fileUser, proxy.GetTableKey(), held);
   std::uint8_t const state = held.state;
   CountChange(table, state, -1);
   held.state = kNotHeld;
-  if (state == kNew) proxy.PruneRecordSets(HBSerialKey<9>(row));
-  if (state == kDeleted) proxy.ExtendRecordSets(HBSerialKey<9>(row));
+  held.Clear();
+  if (state == kNew) proxy.PruneRecordSets(row);
+  if (state == kDeleted) proxy.ExtendRecordSets(row);
   proxy.TouchDirtyCount();
-  if (isTemporary || state == kNew) return;
-  proxy.GetRowLocks().Unlock(row, mId);
+  if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId),
+                                            DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
+                                            kDBLockAny, 0, DBMesgAddr::sNoAddress));
 }
 
 void DBTransaction::Abort() {
-  if (mRowCount == 0) return;
-  mAbortedRows = mRowCount;
+  if (mRowCount != 0) mAbortedRows = mRowCount;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      for (auto& [row, held] : table.rows) Revert(*file, table, row, held);
+      for (DBHeldRow& held : table) Revert(*file, table, held);
     }
   }
   Reset();
 }
 
+// After a failure: what it has reserved stays with it.
+void DBTransaction::ReleaseIfIdle() {
+  bool const hasReserved =
+      std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return use.hasKeys; });
+  if (mRowCount == 0 && !hasReserved) Reset();
+}
+
 void DBTransaction::Reset() {
   mLastProxy = nullptr;
-  for (DBTableProxy* const proxy : mTablesWithNewRows) {
-    HBKey<15> records;
-    records.Concat(proxy->GetTableKey(), KItems);
-    DBFileUser& fileUser = proxy->GetFileUser();
-    static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, records),
-                                              kDBLockIW, 0, DBMesgAddr::sNoAddress));
-  }
-  mTablesWithNewRows.clear();
-  ReturnRowIds();
-  if (DBSession* const session = DBSession::GetSessionFromID(mSessionId))
+  ReleaseTables();
+  if (DBSession* const session = mSessionId ? DBSession::GetSessionFromID(mSessionId) : nullptr)
     session->GetTransactionList().AtomicRemoveItem(this);
   mSessionId = 0;
   mRowCount = 0;
   mFiles.clear();
-  mMemory.release();
+  mMemory->rows.Release();
+  mMemory->values.Release();
   mId = DBLockMgr::NextTransactionId();
 }
 
-// --- Ids of new records ------------------------------------------------------------------------------------
+// --- Tables ------------------------------------------------------------------------------------------------
+
+DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
+  for (TableUse& use : mTables) {
+    if (use.proxy == &proxy && !use.fileUser.expired()) return use;
+  }
+  std::erase_if(mTables, [](TableUse const& use) { return use.fileUser.expired(); });
+  mTables.push_back({proxy.GetFileUser().weak_from_this(), &proxy});
+  return mTables.back();
+}
+
+// As long as it works in a table, nobody changes that as a whole.
+DBError DBTransaction::LockTable(DBTableProxy& proxy) {
+  TableUse& use = FindUse(proxy);
+  if (use.isLocked || IsTempTableKey(proxy.GetTableKey())) return 0;
+  DBLockUser const user(proxy.GetFileUser(), mId);
+  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), kNoTimeout, nullptr);
+  if (error == kErrorLockConflict) error = kTableInUse;
+  if (error != 0) return error;
+  use.isLocked = true;
+  proxy.GetRowLocks().Begin(user);
+  return 0;
+}
+
+void DBTransaction::ReleaseTables() {
+  for (TableUse& use : mTables) {
+    std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
+    if (!fileUser || !fileUser->GetMainFile()) continue;
+    if (fileUser->IsOpen()) ReturnRowIds(use);
+    use.hasKeys = false;
+    if (!std::exchange(use.isLocked, false)) continue;
+    HBSerialKey<5> const& key = use.proxy->GetTableKey();
+    DBLockUser const user(*fileUser, mId);
+    Table const* held = nullptr;
+    for (auto const& file : mFiles) {
+      auto const found = file->tables.find(key);
+      if (found != file->tables.end() && found->second.proxy == use.proxy) held = &found->second;
+    }
+    std::vector<std::uint64_t> const moved =
+        held ? use.proxy->GetRowLocks().End(*held, mId) : use.proxy->GetRowLocks().End(mId);
+    for (std::uint64_t const row : moved) {
+      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
+                                                kDBLockAny, 0, DBMesgAddr::sNoAddress));
+    }
+    static_cast<void>(
+        DBLockMgr::Get().Unlock(user, RecordsPath(*use.proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+  }
+}
+
+// Unless somebody has taken others since.
+void DBTransaction::ReturnRowIds(TableUse& use) {
+  if (use.nextRow == use.endOfRows || IsTempTableKey(use.proxy->GetTableKey())) return;
+  HBPosition node(use.proxy->GetFileUser().GetMainFile(), use.proxy->GetTableKey());
+  CounterReturner returner(use.nextRow, use.endOfRows);
+  node.Transform(KSerNum, returner);
+  use.nextRow = use.endOfRows;
+}
 
 DBError DBTransaction::CheckFreeSpace(DBFile& file) {
   constexpr std::uint32_t kRecordsAtOnce = 64;
@@ -271,66 +347,7 @@ DBError DBTransaction::CheckFreeSpace(DBFile& file) {
   mFreeSpace = file.GetFreeSpaceOnVol();
   if (mFreeSpace >= least) return 0;
   DBLockMgr::SendLowDiskEvent(file, mFreeSpace);
-  return 809;
-}
-
-DBError DBTransaction::LockForNewRows(DBTableProxy& proxy) {
-  if (std::find(mTablesWithNewRows.begin(), mTablesWithNewRows.end(), &proxy) != mTablesWithNewRows.end() ||
-      IsTempTableKey(proxy.GetTableKey()))
-    return 0;
-  DBFileUser& fileUser = proxy.GetFileUser();
-  HBKey<15> records;
-  records.Concat(proxy.GetTableKey(), KItems);
-  DBError const error = DBLockMgr::Get().Lock(kDBLockIW, DBLockUser(fileUser, mId),
-                                              DBLock::MakePath(fileUser, records), 0xFFFFFFFF, nullptr);
-  if (error == 0) mTablesWithNewRows.push_back(&proxy);
-  return error == 8003 ? DBLockError::WithCode(error, 302) : error;
-}
-
-DBTransaction::RowIds& DBTransaction::FindRowIds(DBTableProxy& proxy) {
-  for (RowIds& ids : mRowIds) {
-    if (ids.proxy == &proxy && !ids.fileUser.expired()) return ids;
-  }
-  mRowIds.push_back({proxy.GetFileUser().weak_from_this(), &proxy, 0, 0, 0});
-  return mRowIds.back();
-}
-
-bool DBTransaction::TakeRowId(DBTableProxy& proxy, HBSerialKey<9>& row) {
-  RowIds& ids = FindRowIds(proxy);
-  if (ids.next == ids.end) return false;
-  row = HBSerialKey<9>(ids.next++);
-  return true;
-}
-
-std::uint32_t DBTransaction::GetBlockSize(DBTableProxy& proxy) {
-  constexpr std::uint32_t kMost = 64;
-  RowIds& ids = FindRowIds(proxy);
-  return ids.blockSize = std::clamp<std::uint32_t>(ids.blockSize * 2, 1, kMost);
-}
-
-void DBTransaction::KeepRowIds(DBTableProxy& proxy, std::uint64_t first, std::uint32_t count) {
-  RowIds& ids = FindRowIds(proxy);
-  ids.next = first;
-  ids.end = first + count;
-}
-
-// Unless somebody has taken others since.
-void DBTransaction::ReturnRowIds() {
-  for (RowIds& ids : mRowIds) {
-    std::shared_ptr<DBFileUser> const fileUser = ids.fileUser.lock();
-    if (!fileUser || ids.next == ids.end || !fileUser->IsOpen() || IsTempTableKey(ids.proxy->GetTableKey()))
-      continue;
-    HBKey<15> records;
-    records.Concat(ids.proxy->GetTableKey(), KItems);
-    DBLock turn(DBLockUser(*fileUser, mId), DBLock::MakePath(*fileUser, records), kDBLockIX);
-    if (turn.Lock(kMostWait) != 0) continue;
-    HBPosition node(fileUser->GetMainFile(), ids.proxy->GetTableKey());
-    CounterReturner returner(ids.next, ids.end);
-    node.Transform(KSerNum, returner);
-    static_cast<void>(turn.Unlock(0));
-    ids.next = ids.end;
-  }
-  std::erase_if(mRowIds, [](RowIds const& ids) { return ids.fileUser.expired(); });
+  return kDiskFull;
 }
 
 // --- Commit ------------------------------------------------------------------------------------------------
@@ -339,42 +356,43 @@ void DBTransaction::ReturnRowIds() {
 // changes in one piece, so that what reaches the disk has all of them or none.
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
   mAbortedRows = 0;
-  if (mRowCount == 0) return 0;
-  DBError error;
-  Calculate();
-  for (std::size_t i = 0; i < mFiles.size() && error == 0; ++i) {
-    error = mFiles[i]->fileUser->IsOpen() ? Validate(*mFiles[i], handler, validateAll, dropFailed)
-                                          : DBError(kFileClosed);
+  if (mRowCount == 0) {
+    Reset();
+    return 0;
   }
-  if (error != 0 || mRowCount == 0) {
-    if (error != 0 && dropFailed) Abort();
-    return error;
-  }
-  for (auto const& file : mFiles) Finish(*file);
+  // Short commits are over before anybody could see them.
+  constexpr std::int64_t kFewRows = 200;
+  std::optional<Task> task;
+  if (mRowCount > kFewRows) task.emplace(141, Task::kCancellable, 0, 2 * mRowCount);
+  if (task) task->Begin();
+  bool const allowedDirtyWrites = mAllowsDirtyWrites;
   Calculate();
-
-  std::vector<std::pair<Table*, HBSerialKey<9>>> upgraded;
-  std::size_t locked = 0;
-  while (locked < mFiles.size() && error == 0) error = LockForCommit(*mFiles[locked++], upgraded);
-  for (auto file = mFiles.begin(); file != mFiles.end() && error == 0; ++file) error = LockIndexes(**file);
-  if (error == 0) {
+  DBError error = ValidateRecords(handler, validateAll, dropFailed, task ? &*task : nullptr);
+  mAllowsDirtyWrites = allowedDirtyWrites;
+  if (error == 0 && mRowCount != 0) {
+    for (auto const& file : mFiles) Finish(*file);
+    Calculate();
     for (auto const& file : mFiles) {
-      if (DBError const failure = Store(*file); error == 0) error = failure;
+      if (error == 0) error = LockForCommit(*file);
     }
-  } else {
-    for (auto const& [table, row] : upgraded) {
-      DBFileUser& fileUser = table->proxy->GetFileUser();
-      static_cast<void>(DBLockMgr::Get().Upgrade(
-          kDBLockX, kDBLockW, DBLockUser(fileUser, mId),
-          DBLock::MakePath(fileUser, RowKey(table->proxy->GetTableKey(), row.GetValue())), 0));
+    for (auto const& file : mFiles) {
+      if (error == 0) error = LockIndexes(*file);
+    }
+    bool const isLocked = error == 0;
+    for (auto const& file : mFiles) {
+      if (!isLocked) break;
+      if (DBError const failure = Store(*file); error == 0) error = failure;
+      if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
     }
     for (auto const& file : mFiles) UnlockIndexes(*file);
-    if (dropFailed) Abort();
-    return error;
+    for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
+    if (isLocked) {
+      Reset();
+      return error;
+    }
   }
-  for (auto const& file : mFiles) UnlockIndexes(*file);
-  for (auto const& file : mFiles) Release(*file);
-  Reset();
+  if (error != 0 && dropFailed) Abort();
+  if (mRowCount == 0) Reset();
   return error;
 }
 
@@ -382,50 +400,88 @@ void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       std::optional<DBRecordCursor> cursor;
-      for (auto& [row, held] : table.rows) {
-        if (held.values.stale.empty()) continue;
+      for (DBHeldRow& held : table) {
+        if (!held.hasStale) continue;
         if (!cursor) cursor.emplace(*file->fileUser, key);
-        cursor->SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
-        cursor->Set(HBSerialKey<9>(row));
+        cursor->SetAccessFlags(kAsEngine);
+        cursor->Set(HBSerialKey<9>(held.row));
         cursor->Calculate();
       }
     }
   }
 }
 
-DBError DBTransaction::Validate(File& file, InteractiveErrorHandler* handler, bool validateAll,
-                                bool dropFailed) {
-  for (auto& [key, table] : file.tables) {
-    DBFieldCatalog& fields = table.proxy->GetFieldCatalog();
-    if (!fields.Test(validateAll ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList))
-      continue;
-    HBKey<10> list(KRequired);
-    if (!validateAll) list.Append(KBegin);
-    std::vector<HBSerialKey<5>> required;
-    HBPosition position;
-    HBKey<255> name;
-    for (bool more = fields.GetDependencyListPos(position, list);
-         more && position.GetNext(name) != HBPosition::kNoNode;) {
-      if (!(name == KBegin)) required.emplace_back(name);
-    }
-    DBRecordCursor cursor(table.proxy->GetFileUser(), key);
-    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
-    for (auto row = table.rows.begin(); row != table.rows.end();) {
-      auto const current = row++;
-      if (current->second.state == kDeleted) continue;
-      cursor.Set(HBSerialKey<9>(current->first));
-      DBError const error =
-          cursor.ValidateRow(GetModifiedFields(cursor), current->second.state == kNew, required, handler);
-      if (error == 0) continue;
-      if (!dropFailed) return error;
-      Revert(file, table, current->first, current->second);
-      table.rows.erase(current);
-      --mRowCount;
-      ++mAbortedRows;
+// --- Checks ------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The fields that a commit checks.
+std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
+  std::vector<HBSerialKey<5>> required;
+  DBFieldCatalog const& fields = proxy.GetFieldCatalog();
+  if (!fields.Test(all ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList))
+    return required;
+  HBKey<10> list(KRequired);
+  if (!all) list.Append(KBegin);
+  HBPosition position;
+  HBKey<255> name;
+  for (bool more = fields.GetDependencyListPos(position, list);
+       more && position.GetNext(name) != HBPosition::kNoNode;) {
+    if (!(name == KBegin)) required.emplace_back(name);
+  }
+  return required;
+}
+
+}  // namespace
+
+DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
+                                       Task* task) {
+  for (auto const& file : mFiles) {
+    if (!file->fileUser->IsOpen()) return kFileClosed;
+    for (auto& [key, table] : file->tables) {
+      std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, validateAll);
+      if (fields.empty()) continue;
+      DBRecordCursor cursor(*file->fileUser, key);
+      cursor.SetAccessFlags(kAsEngine);
+      std::vector<DBHeldRow*> failed;
+      for (DBHeldRow& held : table) {
+        if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
+        if (held.state == kDeleted) continue;
+        cursor.Set(HBSerialKey<9>(held.row));
+        DBError const error = ValidateRow(cursor, fields, handler);
+        if (error == 0) continue;
+        if (!dropFailed) return error;
+        failed.push_back(&held);
+      }
+      for (DBHeldRow* const held : failed) DropRow(*file, table, *held);
+      mAbortedRows += static_cast<std::int64_t>(failed.size());
     }
   }
-  if (mRowCount == 0) Reset();
   return 0;
+}
+
+// With a handler all errors of the record are found first. It clears those that its user lets pass.
+DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
+                                   InteractiveErrorHandler* handler) {
+  std::vector<std::pair<DBFieldSpec, DBError>> found;
+  DBError error =
+      cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, handler ? &found : nullptr);
+  for (auto& [field, failure] : found) {
+    if (error != 0) break;
+    bool const isDirtyWrite = failure == kDirtyWrite;
+    if (isDirtyWrite && mAllowsDirtyWrites) continue;
+    ProcessFieldError(cursor.GetFileUser(), field, handler, failure);
+    error = failure;
+    mAllowsDirtyWrites = mAllowsDirtyWrites || (isDirtyWrite && error == 0);
+  }
+  return error;
+}
+
+DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler) {
+  if (RowState const state = GetRowState(cursor); state == kNotHeld || state == kDeleted) return 0;
+  DBRecordCursor own(cursor);
+  own.SetAccessFlags(kAsEngine);
+  return ValidateRow(own, GetRequiredFields(cursor.GetTableProxy(), true), handler);
 }
 
 // What is entered when a record is changed.
@@ -433,33 +489,46 @@ void DBTransaction::Finish(File& file) {
   for (auto& [key, table] : file.tables) {
     if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
     DBRecordCursor cursor(*file.fileUser, key);
-    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
-    for (auto& [row, held] : table.rows) {
-      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.values.IsEmpty()))
-        continue;
+    cursor.SetAccessFlags(kAsEngine);
+    for (DBHeldRow& held : table) {
+      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.IsEmpty())) continue;
       held.isFinished = true;
-      cursor.Set(HBSerialKey<9>(row));
+      cursor.Set(HBSerialKey<9>(held.row));
       static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
     }
   }
 }
 
-DBError DBTransaction::LockForCommit(File& file, std::vector<std::pair<Table*, HBSerialKey<9>>>& upgraded) {
+// --- Locks of a commit -------------------------------------------------------------------------------------
+
+// Whoever reads a record under a lock has to be waited for. Those without one read it whole, before or after.
+DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (!fileUser.IsOpen()) return kFileClosed;
   DBLockUser const user(fileUser, mId);
   for (auto& [key, table] : file.tables) {
     if (IsTempTableKey(key)) continue;
-    for (auto const& [row, held] : table.rows) {
-      if (held.state == kNew) continue;  // nobody else knows it
-      if (true) break;  // W keeps all other writers away, and readers wait for the file's lock
+    for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
       DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
       if (error != 0) return error;
-      upgraded.emplace_back(&table, HBSerialKey<9>(row));
     }
   }
   return 0;
+}
+
+void DBTransaction::UnlockAfterFailure(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  if (!fileUser.IsOpen()) return;
+  DBLockUser const user(fileUser, mId);
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    for (std::uint64_t const row : table.proxy->GetRowLocks().CancelCommit(mId)) {
+      DBLockPathPtr const path = DBLock::MakePath(fileUser, RowKey(key, row));
+      if (DBLockMgr::Get().FindLock(user, path, kDBLockX) == kDBLockX)
+        static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, user, path, 0));
+    }
+  }
 }
 
 // Whoever builds an index has all of them, and then no commit may pass. With that lock nothing stands in the
@@ -496,38 +565,46 @@ void DBTransaction::UnlockIndexes(File& file) {
   }
 }
 
+// --- Writing -----------------------------------------------------------------------------------------------
+
 namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
-bool StoreRow(HBRowWriter& writer, std::vector<HBPosition::KeyValue>& plain, HBPosition& record,
-              HBPosition const& rows, HBSerialKey<9> const& row, bool isNew, DBRowValues const& values,
-              HBPosition const& copies, HBAbstractKey const& table) {
-  plain.clear();
-  for (DBRowValues::Value const& value : values.GetAll()) {
-    if (value.kind == DBRowValues::kBytes) plain.push_back({&value.key, values.GetBytes(value)});
-  }
-  bool const isPlain = plain.size() == values.GetAll().size();
-  if (isPlain && (isNew ? writer.Put(row, plain) : writer.Patch(row, plain, KModCount))) return true;
+bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held, HBPosition const& copies,
+              HBAbstractKey const& table) {
+  HBSerialKey<9> const row(held.row);
+  bool const isNew = held.state == DBTransaction::kNew;
+  if (!held.hasFiles &&
+      (isNew ? writer.Put(row, held.GetNodes()) : writer.Patch(row, held.GetNodes(), KModCount)))
+    return true;
   writer.Pause();
-  HBKey<30> const path = RowKey(table, row.GetValue());
+  HBPosition record;
   if (isNew) {
-    record.PutAnchor(rows, row, plain);
+    record.PutAnchor(rows, row);
   } else {
     record.SetAnchor(rows, row);
     HBSerialKey<9> changes(0);
     record.Get(KModCount, changes, 10);
     changes.IncrementSerialKey(1);
-    plain.push_back(
-        {&KModCount, {reinterpret_cast<char const*>(changes.GetKeyString() + 1), changes.Length()}});
-    record.Put(plain);
+    record.Put(KModCount, changes);
   }
   bool stored = true;
-  for (DBRowValues::Value const& value : values.GetAll()) {
-    if (value.kind == DBRowValues::kDeleted) record.Delete(value.key);
-    if (value.kind != DBRowValues::kInFile) continue;
-    HBKey<255> source;
-    source.Concat(path, value.key);
-    stored = record.CopyFrom(copies, source, value.key, 0, nullptr) && stored;
+  for (DBRowValues::Value const value : held) {
+    HBKey<10> const key = value.GetKey();
+    switch (value.GetKind()) {
+      case DBRowValues::kBytes:
+      case DBRowValues::kBranch:
+        record.PutTrees(value.GetTree());
+        break;
+      case DBRowValues::kInFile: {
+        HBKey<255> source;
+        source.Concat(RowKey(table, held.row), key);
+        stored = record.CopyFrom(copies, source, key, 0, nullptr) && stored;
+        break;
+      }
+      default:
+        record.Delete(key);
+    }
   }
   return stored;
 }
@@ -562,9 +639,7 @@ DBError DBTransaction::Store(File& file) {
     HBKey<15> records;
     records.Concat(key, KItems);
     HBPosition rows(where, records);
-    HBPosition record;
     HBRowWriter writer(rows);
-    std::vector<HBPosition::KeyValue> plain;
     std::vector<HBSerialKey<9>> deleted;
     std::uint64_t firstNew = 0;
     std::int64_t newCount = 0;
@@ -572,20 +647,19 @@ DBError DBTransaction::Store(File& file) {
       if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
       newCount = 0;
     };
-    for (auto const& [row, held] : table.rows) {
-      HBSerialKey<9> const rowKey(row);
+    for (DBHeldRow& held : table) {
       if (held.state == kDeleted) {
-        deleted.push_back(rowKey);
-        if (list) list->Remove(rowKey);
+        deleted.emplace_back(held.row);
+        if (list) list->Remove(deleted.back());
         continue;
       }
-      if (held.state == kModified && held.values.IsEmpty()) continue;
-      if (!StoreRow(writer, plain, record, rows, rowKey, held.state == kNew, held.values, copies, key) &&
-          error == 0)
-        error = kErrorReadWrite;
+      if (held.state == kModified && held.IsEmpty()) continue;
+      if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
+      held.GiveMemoryBack();
+      held.isStored = true;
       if (held.state != kNew) continue;
-      if (newCount > 0 && row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
-      if (newCount++ == 0) firstNew = row;
+      if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
+      if (newCount++ == 0) firstNew = held.row;
     }
     for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
       std::size_t const gone = writer.Delete(left);
@@ -601,23 +675,24 @@ DBError DBTransaction::Store(File& file) {
   main.TouchRecordStamp();
   main.WriterRelease();
   for (DBRidList const* const list : lists) list->Release();
-  return error;
+  // A disk that fails closes the file, and what was written last may not be there.
+  return error == 0 && !main.IsOpen() ? DBError(kFileClosed) : error;
 }
 
+// Others hear of it, unless there are none.
 void DBTransaction::Release(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   for (auto& [key, table] : file.tables) {
-    bool const isTemporary = IsTempTableKey(key);
-    DBTableChanges* const others = isTemporary ? nullptr : &fileUser.GetMainFile()->GetTableChanges(key);
+    DBTableChanges* const others =
+        IsTempTableKey(key) ? nullptr : &fileUser.GetMainFile()->GetTableChanges(key);
     bool const hasOthers = others && others->HasOthers();
     DBNotifyLists changes;
-    for (auto const& [row, held] : table.rows) {
-      if (held.values.hasFiles) DeleteCopies(fileUser, RowKey(key, row), held.values);
-      bool const isWritten = held.state != kModified || !held.values.IsEmpty();
-      if (hasOthers && isWritten) changes.Add(row, row, kWritten[held.state]);
+    for (DBHeldRow const& held : table) {
+      DeleteCopies(fileUser, key, held);
+      if (hasOthers && (held.isStored || held.state == kDeleted))
+        changes.Add(held.row, held.row, kWritten[held.state]);
     }
     if (!changes.IsEmpty()) others->Add(fileUser.GetSessionID(), changes);
-    if (!isTemporary) table.proxy->GetRowLocks().Unlock(table.rows, mId);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();
   }

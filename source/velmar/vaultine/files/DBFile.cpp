@@ -7,6 +7,8 @@
 #include "DBSession.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBRecordLockCount.h"
 
 namespace Velmar {
 
@@ -58,7 +60,11 @@ DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
 DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
   std::unique_ptr<DBRowLocks>& locks = mRowLocks[table];
-  if (!locks) locks = std::make_unique<DBRowLocks>();
+  if (!locks) {
+    HBKey<15> records;
+    records.Concat(table, KItems);
+    locks = std::make_unique<DBRowLocks>(DBRecordLockCount::Of(DBLockPathObj(GetSerialNumber(), records)));
+  }
   return *locks;
 }
 
@@ -67,6 +73,35 @@ DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
   std::unique_ptr<DBTableChanges>& changes = mTableChanges[table];
   if (!changes) changes = std::make_unique<DBTableChanges>();
   return *changes;
+}
+
+void DBFile::ShowRecordLocks(HBAbstractKey const* record) {
+  HBKey<255> wanted;
+  HBKey<255> row;
+  if (record) {
+    record->Extract(wanted, 1);
+    record->Extract(row, 3);
+  }
+  std::vector<std::pair<HBSerialKey<5>, DBRowLocks*>> tables;
+  {
+    LockMutex const lock(mMasterListsMutex);
+    for (auto const& [table, locks] : mRowLocks) {
+      if (!record || table == wanted) tables.emplace_back(table, locks.get());
+    }
+  }
+  for (auto const& entry : tables) {
+    HBSerialKey<5> const& table = entry.first;
+    auto const move = [&](DBLockUser const& user, std::uint64_t number, DBLockType type) {
+      HBKey<30> path;
+      path.Concat(table, KItems, HBSerialKey<9>(number));
+      DBLockMgr::Get().Adopt(type, user, DBLock::MakePath(GetSerialNumber(), path, GetSerialNumber()));
+    };
+    if (record) {
+      entry.second->Show(row.GetSerialKeyValue(), move);
+    } else {
+      entry.second->ShowAll(move);
+    }
+  }
 }
 
 void DBFile::AddFileUser(DBFileUser& fileUser) {

@@ -35,23 +35,21 @@ public:
     unistring name;
     return GetHolderNames(user, fileId, name, account);
   }
-  std::uint32_t GetRecordHolder(std::int32_t fileId, HBAbstractKey const& table,
-                                HBAbstractKey const& record) override {
-    std::uint32_t holder = 0;
-    HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
-      if (file->GetSerialNumber() != fileId) return true;
-      if (auto* const database = dynamic_cast<DBFile*>(file))
-        holder = database->GetRowLocks(table).GetHolder(HBSerialKey<9>(record).GetValue());
-      return false;
-    });
-    return holder;
-  }
   void SendMesg(DBMesg const& message) override {
     DBMesg copy(message);
     DBNotifications::SendMesg(copy, true);
   }
   void ProcessNotifications(std::uint32_t sessionId) override {
     if (DBSession* const session = DBSession::GetSessionFromID(sessionId)) session->ProcessNotifications();
+  }
+  void ShowRecordLocks(DBLockPathObj const* record) override {
+    if (!HBEngine::sEngine) return;
+    HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
+      bool const isMeant = !record || file->GetSerialNumber() == record->GetHostFileId();
+      if (auto* const main = isMeant ? dynamic_cast<DBFile*>(file) : nullptr)
+        main->ShowRecordLocks(record ? &record->GetKey() : nullptr);
+      return !record || !isMeant;
+    });
   }
 };
 

@@ -1,39 +1,127 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <vector>
 
+#include "vaultine/locks/DBLockType.h"
+#include "vaultine/locks/DBLockUser.h"
+
 namespace Velmar {
 
-// Which transaction changes which record of a table. The table as a whole is locked by the lock manager, once
-// for each transaction; who wants a record asks here.
+// Which transaction changes which record of a table. A lock of the lock manager for each record would cost
+// more than the record. So a transaction has one there on all records of the table, and keeps count of the
+// single ones here, for as long as nobody else asks for one of them. Whoever does, asks the lock manager,
+// which first has the lock that stands here moved over: from then on the holder has a usual one, which others
+// see, wait for, and are told of.
+//
+// While the lock manager has locks on records of the table, new ones are its affair, too.
 class DBRowLocks {
 public:
+  // Gives a user the lock on a record in the lock manager.
+  using Move = std::function<void(DBLockUser const& user, std::uint64_t row, DBLockType type)>;
+
+  // `others` counts the locks on single records that the lock manager has or is asked for.
+  explicit DBRowLocks(std::atomic<std::uint32_t> const& others) noexcept : mOthers(others) {}
+
+  // The transaction has its lock on all records, and is about to change some of them.
+  void Begin(DBLockUser const& user) {
+    std::lock_guard const lock(mMutex);
+    if (!FindHolder(user.GetTransactionId())) mHolders.emplace_back(user);
+  }
+  // False: the lock manager decides, and NoteMoved tells when it has granted the lock.
   bool TryLock(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
+    if (mOthers.load() != 0) return false;
     if (2 * (mCount + 1) > mPlaces.size()) Grow();
     Place& place = Find(row);
-    if (place.transaction != 0) return place.transaction == transaction;
+    if (place.transaction != 0) return false;
     place = {row, transaction};
     ++mCount;
     return true;
   }
-  template <class Rows>
-  void Unlock(Rows const& rows, std::uint32_t transaction) {
+  void NoteMoved(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
-    // From the end on: neighbours stand side by side, and none has to move.
-    for (auto row = rows.rbegin(); row != rows.rend(); ++row) UnlockOne(row->first, transaction);
+    if (Holder* const holder = FindHolder(transaction)) holder->moved.push_back(row);
   }
-  void Unlock(std::uint64_t row, std::uint32_t transaction) {
+  // Records that will be new.
+  void Reserve(std::uint64_t first, std::uint32_t count, std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    if (Holder* const holder = FindHolder(transaction)) holder->reserved.push_back({first, first + count});
+  }
+
+  // The records that the lock manager has now. From here to the end others may not even read what the rest of
+  // them are locked for.
+  std::vector<std::uint64_t> BeginCommit(std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    Holder* const holder = FindHolder(transaction);
+    if (!holder) return {};
+    holder->type = kDBLockX;
+    return holder->moved;
+  }
+  std::vector<std::uint64_t> CancelCommit(std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    Holder* const holder = FindHolder(transaction);
+    if (!holder) return {};
+    holder->type = kDBLockW;
+    return holder->moved;
+  }
+  // True when the lock manager has the lock, and is to release it.
+  bool Unlock(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
     UnlockOne(row, transaction);
+    Holder* const holder = FindHolder(transaction);
+    return holder && std::erase(holder->moved, row) != 0;
   }
-  // The transaction that changes a record; 0: nobody does.
-  std::uint32_t GetHolder(std::uint64_t row) {
+  // All that is left of a transaction; the answer is again what the lock manager has.
+  template <class Rows>
+  std::vector<std::uint64_t> End(Rows const& rows, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
-    return mPlaces.empty() ? 0 : Find(row).transaction;
+    if (mCount != 0 && mHolders.size() == 1 && 4 * rows.GetCount() > mPlaces.size()) {
+      std::fill(mPlaces.begin(), mPlaces.end(), Place());
+      mCount = 0;
+    } else if (mCount != 0) {
+      // From the end on: neighbours stand side by side, and none has to move.
+      rows.ForEachBackwards([&](std::uint64_t row) { UnlockOne(row, transaction); });
+    }
+    if (mCount == 0 && mPlaces.size() > kMostKept) mPlaces = {};
+    return RemoveHolder(transaction);
+  }
+  std::vector<std::uint64_t> End(std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    return RemoveHolder(transaction);
+  }
+
+  // For whoever asks the lock manager about a record, or about all of them.
+  void Show(std::uint64_t row, Move const& move) {
+    std::lock_guard const lock(mMutex);
+    if (mCount != 0) {
+      if (Place const place = Find(row); place.transaction != 0) {
+        MoveOne(row, place.transaction, move);
+        UnlockOne(row, place.transaction);
+        return;
+      }
+    }
+    for (Holder const& holder : mHolders) {
+      bool const isReserved =
+          std::any_of(holder.reserved.begin(), holder.reserved.end(),
+                      [&](Range const& range) { return row >= range.first && row < range.end; });
+      bool const isMoved = std::find(holder.moved.begin(), holder.moved.end(), row) != holder.moved.end();
+      if (isReserved && !isMoved) return MoveOne(row, holder.user.GetTransactionId(), move);
+    }
+  }
+  void ShowAll(Move const& move) {
+    std::vector<std::uint64_t> rows;
+    {
+      std::lock_guard const lock(mMutex);
+      for (Place const& place : mPlaces) {
+        if (place.transaction != 0) rows.push_back(place.row);
+      }
+    }
+    for (std::uint64_t const row : rows) Show(row, move);
   }
 
 private:
@@ -41,6 +129,41 @@ private:
     std::uint64_t row = 0;
     std::uint32_t transaction = 0;  // 0: free
   };
+  struct Range {
+    std::uint64_t first;
+    std::uint64_t end;
+  };
+  struct Holder {
+    explicit Holder(DBLockUser const& lockUser) : user(lockUser) {}
+    DBLockUser user;
+    DBLockType type = kDBLockW;
+    std::vector<std::uint64_t> moved;
+    std::vector<Range> reserved;
+  };
+
+  Holder* FindHolder(std::uint32_t transaction) noexcept {
+    for (Holder& holder : mHolders) {
+      if (holder.user.GetTransactionId() == transaction) return &holder;
+    }
+    return nullptr;
+  }
+  std::vector<std::uint64_t> RemoveHolder(std::uint32_t transaction) {
+    std::vector<std::uint64_t> moved;
+    std::erase_if(mHolders, [&](Holder& holder) {
+      if (holder.user.GetTransactionId() != transaction) return false;
+      moved = std::move(holder.moved);
+      return true;
+    });
+    return moved;
+  }
+  void MoveOne(std::uint64_t row, std::uint32_t transaction, Move const& move) {
+    Holder* const holder = FindHolder(transaction);
+    if (!holder) return;
+    move(holder->user, row, holder->type);
+    holder->moved.push_back(row);
+  }
+
+  // A table of places that are looked through from a row's own on.
   std::size_t Start(std::uint64_t row) const noexcept { return row & (mPlaces.size() - 1); }
   Place& Find(std::uint64_t row) noexcept {
     std::size_t at = Start(row);
@@ -69,9 +192,13 @@ private:
       if (place.transaction != 0) Find(place.row) = place;
     }
   }
+
+  static constexpr std::size_t kMostKept = 1 << 14;
+  std::atomic<std::uint32_t> const& mOthers;
   std::mutex mMutex;
   std::vector<Place> mPlaces;
   std::size_t mCount = 0;
+  std::vector<Holder> mHolders;
 };
 
 }  // namespace Velmar

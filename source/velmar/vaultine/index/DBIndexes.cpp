@@ -60,12 +60,12 @@ private:
     DBFieldSpec::ExtractRepetition(value, owner, repetition);
     return owner == mKey;
   }
-  bool IsAmong(std::span<HBKey<10> const> changed) const {
-    return std::any_of(changed.begin(), changed.end(), [this](HBKey<10> const& key) { return Owns(key); });
+  bool IsAmong(std::span<HBKey<15> const> changed) const {
+    return std::any_of(changed.begin(), changed.end(), [this](HBKey<15> const& key) { return Owns(key); });
   }
   void Read(DBRecordValues const& values, DBIndexKeys& keys) {
     keys.Clear();
-    HBKey<10> key(mKey);
+    HBKey<15> key(mKey);
     if (values.Get(*mValue, key, mType, 0) == 0) keys.Add(*mValue);
     while (mRepeats && values.GetNext(key) && Owns(key)) {
       if (values.Get(*mValue, key, mType, 0) == 0) keys.Add(*mValue);

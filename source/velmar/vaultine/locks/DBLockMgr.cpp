@@ -4,6 +4,7 @@
 #include "support/LockOrder.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/locks/DBRecordLockCount.h"
 
 namespace Velmar {
 
@@ -42,6 +43,23 @@ void DBLockMgr::Shutdown() {
 // The serial keys that begin with 80 to CF are those of base tables.
 bool DBLockMgr::IsBaseTable(HBAbstractKey const& key) noexcept {
   return key.Length() > 2 && key[1] > 1 && key[1] <= 4 && key[2] >= 0x80 && key[2] <= 0xCF;
+}
+
+void DBLockMgr::ShowRecordLock(DBLockPathObj const& path) {
+  if (path.Depth() != DBRecordLockCount::kTableLevel + 1 || !IsBaseTable(path.GetKey())) return;
+  HBKey<DBLockPathObj::kMaxKeyLength> list;
+  path.GetKey().Extract(list, 2);
+  if (list == KItems) DBLockSessions::Get().ShowRecordLocks(&path);
+}
+
+void DBLockMgr::Adopt(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
+  DBLockRequest request{type, kDBLockNone, user, path, nullptr, 0, nullptr};
+  static_cast<void>(mTable.Lock(request));  // its user has the table for such locks, and the record is free
+}
+
+void DBLockMgr::DumpLockTable() {
+  DBLockSessions::Get().ShowRecordLocks(nullptr);
+  mTable.Dump();
 }
 
 std::uint32_t DBLockMgr::NextTransactionId() noexcept {
@@ -155,31 +173,8 @@ DBError DBLockMgr::NotifyOfConflict(DBLock const& lock, std::uint32_t code, DBNo
 
 void DBLockMgr::LocalNotifyOfConflict(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
                                       std::uint32_t code, DBNotifyPkg const& package) {
-  if (!path || path->Depth() == 0) return;
-  DBLockUser const holder = FindRecordHolder(*path);
-  mTable.NotifyOfConflict(user, holder, *path, type, code, package);
-}
-
-// Of those who change records the table knows the transactions, and the file which one has which record.
-DBLockUser DBLockMgr::FindRecordHolder(DBLockPathObj const& path) {
-  HBAbstractKey const& key = path.GetKey();
-  if (key.SubKeyCount() != 3 || !IsBaseTable(key)) return {};
-  HBKey<DBLockPathObj::kMaxKeyLength> table, items, record;
-  key.Extract(table, 1);
-  key.Extract(items, 2);
-  key.Extract(record, 3);
-  if (items != KItems) return {};
-  std::uint32_t const id = DBLockSessions::Get().GetRecordHolder(path.GetHostFileId(), table, record);
-  return id ? mTable.FindUser(id) : DBLockUser();
-}
-
-DBError DBLockMgr::MakeRecordConflict(int code, DBLockUser const& user, DBLockPathPtr const& path) {
-  DBLockError error(code, kDBLockW, user, path);
-  DBLockUser const holder = FindRecordHolder(*path);
-  if (holder.GetTransactionId() == 0) return error;  // he has just let it go
-  error.AppendUser(holder);
-  error.SetSelfConflict(holder.IsSameSession(user));
-  return error;
+  if (path) ShowRecordLock(*path);
+  if (path && path->Depth() > 0) mTable.NotifyOfConflict(user, *path, type, code, package);
 }
 
 // --- Dropping locks, and questions -------------------------------------------------------------------------
@@ -200,6 +195,7 @@ void DBLockMgr::KillAllLocks(DBFileUser const& fileUser) {
 
 DBLockType DBLockMgr::HasLock(DBFileUser const& fileUser, HBAbstractKey const& key) {
   DBLockPathPtr const path = DBLock::MakePath(fileUser, key);
+  ShowRecordLock(*path);
   return path->Depth() > 0 ? mTable.HasLock(*path) : kDBLockNone;
 }
 
@@ -225,6 +221,8 @@ DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUse
   if (timeout != 0) LockOrder::AssertMayWait();
   DBError error = Start(user, path);
   if (error.IsError()) return error;
+  DBRecordLockCount const counted(*path);
+  ShowRecordLock(*path);
   DBLockRequest request{type, previousType, user, path, args, timeout, nullptr};
   error = mTable.Lock(request);
   return error.IsError() ? error : CompleteLocalLock(type, user, path, args, true);
@@ -236,6 +234,8 @@ DBError DBLockMgr::LocalLockNonBlocking(DBLockType type, DBLockType previousType
   DBError error = Start(user, path);
   if (error.IsError())
     return error == kNoFile ? DBError() : error;  // guests lock file 0 where they have none
+  DBRecordLockCount const counted(*path);
+  ShowRecordLock(*path);
   auto continuation = std::make_unique<DBLockContinuation>(mContinueThread, type, previousType, user, path,
                                                            args, timeout, clientLockBlock);
   DBLockRequest request{type, previousType, user, path, args, timeout, &continuation};

@@ -40,8 +40,6 @@ public:
                DBLockArgs const* args);
   DBError Lock(DBLock*& outLock, DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                std::uint32_t timeout, DBLockArgs const* args);  // the caller owns the handle
-  // For a record that somebody changes already: the error with this code, which names him.
-  DBError MakeRecordConflict(int code, DBLockUser const& user, DBLockPathPtr const& path);
   DBError Upgrade(DBLockType fromType, DBLockType toType, DBLockUser const& user, DBLockPathPtr const& path,
                   std::uint32_t timeout);
   DBError Upgrade(DBLock& lock, DBLockType toType, std::uint32_t timeout);
@@ -64,7 +62,9 @@ public:
   DBLockType HasLock(DBFileUser const& fileUser, HBAbstractKey const& key);
   static bool IsTableLock(DBLockError const& error);
   void GarbageCollect();  // ends the waits of those whose connection is gone
-  void DumpLockTable() { mTable.Dump(); }
+  void DumpLockTable();
+  // A lock on a record that its transaction has kept itself; nobody else has one there. See DBLockSessions.
+  void Adopt(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path);
 
   // In this process's table, whoever the user is: what the host does for its guests. The second form never
   // keeps its thread waiting: it answers 8001, and the guest hears later how it ended, or refuses.
@@ -95,6 +95,7 @@ public:
   }
   // The type that the user holds at the path, or 0; kDBLockAny looks for whatever it is.
   DBLockType FindLock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type) {
+    ShowRecordLock(*path);
     return path->Depth() > 0 ? mTable.FindLock(user, *path, type) : kDBLockNone;
   }
 
@@ -105,8 +106,8 @@ public:
 private:
   friend class DBLockContinueThread;
 
-  DBLockUser FindRecordHolder(DBLockPathObj const& path);
   static bool IsBaseTable(HBAbstractKey const& key) noexcept;  // whether a path leads through one
+  static void ShowRecordLock(DBLockPathObj const& path);       // when it is that of a record
   DBError Start(DBLockUser const& user, DBLockPathPtr const& path) const;
   void Finish(DBLockContinuation& continuation, bool tellGuest);
   DBError CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,

@@ -54,13 +54,11 @@ public:
   virtual bool GetAccountName(DBLockUser const& /*user*/, std::int32_t /*fileId*/, unistring& /*account*/) {
     return false;
   }
-  // Records are locked in their files: the transaction that changes one, or 0.
-  virtual std::uint32_t GetRecordHolder(std::int32_t /*fileId*/, HBAbstractKey const& /*table*/,
-                                        HBAbstractKey const& /*record*/) {
-    return 0;
-  }
   virtual void SendMesg(DBMesg const& /*message*/) {}                // to the session of its address
   virtual void ProcessNotifications(std::uint32_t /*sessionId*/) {}  // those that came with a host's answer
+  // Transactions keep their locks on single records themselves until somebody asks for one. This brings it to
+  // the lock manager, through Adopt; without a path, all of them.
+  virtual void ShowRecordLocks(DBLockPathObj const* /*record*/) {}
 
 private:
   static DBLockSessions sNobody;

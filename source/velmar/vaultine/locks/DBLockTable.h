@@ -78,10 +78,9 @@ public:
   // Tells the notify locks on the path and on all levels above, but not the one of `from`.
   void Notify(DBLockPathObj const& path, std::uint32_t code, DBNotifyPkg const& package,
               DBMesgAddr const& from);
-  // Tells the users whose locks keep the given one from being granted, and who has the record itself.
-  void NotifyOfConflict(DBLockUser const& user, DBLockUser const& recordHolder, DBLockPathObj const& path,
-                        DBLockType type, std::uint32_t code, DBNotifyPkg const& package);
-  DBLockUser FindUser(std::uint32_t transactionId);  // of this process
+  // Tells the users whose locks keep the given one from being granted.
+  void NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type, std::uint32_t code,
+                        DBNotifyPkg const& package);
   void Dump();
 
 private:

@@ -76,22 +76,11 @@ void DBLockTable::Notify(DBLockPathObj const& path, std::uint32_t code, DBNotify
   }
 }
 
-DBLockUser DBLockTable::FindUser(std::uint32_t transactionId) {
-  DBLockUser found;
-  mUsers.ForEachUser([&](DBLocksPerUser const& user) {
-    if (user.user.GetTransactionId() == transactionId && !user.user.GetConnection()) found = user.user;
-  });
-  return found;
-}
-
-void DBLockTable::NotifyOfConflict(DBLockUser const& user, DBLockUser const& recordHolder,
-                                   DBLockPathObj const& path, DBLockType type, std::uint32_t code,
-                                   DBNotifyPkg const& package) {
+void DBLockTable::NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type,
+                                   std::uint32_t code, DBNotifyPkg const& package) {
   constexpr std::uint32_t kConflict = 0x800;
   if (code == 0) return;
   std::vector<DBMesgAddr> receivers;
-  if (recordHolder.GetTransactionId() != 0 && recordHolder != user)
-    receivers.emplace_back(recordHolder.GetSessionId(), recordHolder.GetConnection());
   for (int level = path.Depth(); level > 0; --level) {
     bool const isTarget = level == path.Depth();
     DBLockType const wanted = isTarget ? type : DBLockIntentOf(type);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "vaultine/locks/DBRecordLockCount.h"
+
 namespace Velmar {
 
 void DBLocksPerUser::AddIntent(DBLockPathPtr const& path, int level, DBLockType type, bool isOwn) {
@@ -85,6 +87,7 @@ DBInternalLock* DBLocksPerUserTable::Share::NewLock(DBLocksPerUser& user, DBLock
     lock = new DBInternalLock;
   }
   lock->path = path;
+  DBRecordLockCount::Add(*path);
   lock->user = &user;
   lock->refCount = 1;
   lock->status = kDBLockInvalid;
@@ -96,6 +99,7 @@ DBInternalLock* DBLocksPerUserTable::Share::NewLock(DBLocksPerUser& user, DBLock
 }
 
 void DBLocksPerUserTable::Share::FreeLock(DBInternalLock* lock) noexcept {
+  DBRecordLockCount::Remove(*lock->path);
   (lock->previousOfUser ? lock->previousOfUser->nextOfUser : lock->user->locks) = lock->nextOfUser;
   if (lock->nextOfUser) lock->nextOfUser->previousOfUser = lock->previousOfUser;
   if (mSpareLockCount == kMaxSpares) {

@@ -8,6 +8,7 @@
 #include "support/Scsu.h"
 #include "support/Unicode.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/records/DBValueContext.h"
 
 namespace Velmar {
@@ -77,11 +78,7 @@ struct StoredText {
         bytes += data;
       }
     };
-    // Most lie in one page.
-    if (probe.VisitList(key, take) < 0) {
-      HBPosition pieces;
-      if (pieces.GetAnchor(position, key)) pieces.VisitChildren(take);
-    }
+    if (HBPosition pieces; pieces.GetAnchor(position, key)) pieces.VisitChildren(take);
     return state;
   }
 
@@ -212,6 +209,136 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
   if (SCSUExpandToText(bytes, text)) return 0;
   text.Reset();
   return kErrorOutOfMemory;
+}
+
+namespace {
+
+constexpr std::uint32_t kMostInMemory = 512 << 10;  // units of a text that goes through memory to its record
+
+void BeginBranch(std::string& nodes, HBAbstractKey const& key) {
+  std::size_t const begin = nodes.size();
+  HNode::AppendTo(nodes, HSubKey(key.GetKeyString() + 1), {});
+  nodes[begin] = static_cast<char>(nodes[begin] | HNode::kChildren);
+  nodes += static_cast<char>(HNode::kBegin);
+}
+void EndBranch(std::string& nodes) { nodes += static_cast<char>(HNode::kEnd); }
+
+// The header and the pieces.
+void AppendPieces(std::string& nodes, std::string_view bytes, std::uint32_t units, std::uint32_t metadata) {
+  std::uint32_t const words[3] = {__builtin_bswap32(static_cast<std::uint32_t>(bytes.size())), __builtin_bswap32(units),
+                                  __builtin_bswap32(metadata)};
+  std::size_t const count = units == 0 || (units == bytes.size() && metadata == 0) ? 1 : metadata ? 3 : 2;
+  HNode::AppendTo(nodes, HSubKey(KBegin.GetKeyString() + 1), {reinterpret_cast<char const*>(words), 4 * count});
+  for (HBSerialKey<5> piece(1); !bytes.empty(); piece.IncrementSerialKey(1)) {
+    HNode::AppendTo(nodes, HSubKey(piece.GetKeyString() + 1), bytes.substr(0, kMostInNode));
+    bytes.remove_prefix(std::min<std::size_t>(bytes.size(), kMostInNode));
+  }
+}
+
+void AppendStyles(std::string& nodes, int which, std::string const& bytes) {
+  HBKey<2> const key(which);
+  if (bytes.size() <= kMostInNode) {
+    HNode::AppendTo(nodes, HSubKey(key.GetKeyString() + 1), bytes);
+    return;
+  }
+  BeginBranch(nodes, key);
+  AppendPieces(nodes, bytes, 0, 0);
+  EndBranch(nodes);
+}
+
+DBRowValues::Iterator BeginOf(std::string_view nodes) { return {nodes.data(), nodes.data() + nodes.size()}; }
+DBRowValues::Iterator EndOf(std::string_view nodes) {
+  return {nodes.data() + nodes.size(), nodes.data() + nodes.size()};
+}
+std::string_view Below(DBRowValues::Value const& value) {
+  std::size_t const own = value.GetNode().Size();
+  return value.GetKind() == DBRowValues::kBranch ? value.GetTree().substr(own + 1, value.GetTree().size() - own - 2)
+                                                 : std::string_view();
+}
+
+// What AppendPieces or a single node holds.
+std::string GatherPieces(DBRowValues::Value const& value, std::uint32_t* metadata = nullptr) {
+  if (value.GetKind() == DBRowValues::kBytes) return std::string(value.GetBytes());
+  std::string bytes;
+  std::string_view const pieces = Below(value);
+  for (auto piece = BeginOf(pieces); piece != EndOf(pieces); ++piece) {
+    DBRowValues::Value const part = *piece;
+    std::string_view const own = part.GetBytes();
+    HBKey<10> const key = part.GetKey();
+    if (key == KEnd) break;
+    if (!(key == KBegin)) {
+      bytes += own;
+    } else if (metadata && own.size() == 12) {
+      std::uint32_t word;
+      std::memcpy(&word, own.data() + 8, 4);
+      *metadata = __builtin_bswap32(word);
+    }
+  }
+  return bytes;
+}
+
+}  // namespace
+
+bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
+  Text& text = GetTextObj();
+  if (mNative == kDataContainer || text.GetLength() > kMostInMemory || FullyLoadFromStream() != 0) return false;
+  int const styles = text.HasNonDefaultStyle();
+  bool longUnits = false;
+  std::string const bytes = SCSUCompressFromUnistring(text.View(), &longUnits);
+  text.SetSingleByte(!longUnits);
+  tree.clear();
+  BeginBranch(tree, key);
+  AppendPieces(tree, bytes, text.GetLength(), static_cast<std::uint32_t>(styles) | (longUnits ? 0 : kSingleBytes));
+  if (styles != 0) {
+    BeginBranch(tree, KEnd);
+    if (styles & 1) {
+      BufferSwapOStream stream;
+      text.SaveCharacterStyles(stream);
+      AppendStyles(tree, 1, stream.GetBytes());
+    }
+    if (styles & 2) {
+      BufferSwapOStream stream;
+      text.SaveParagraphStyles(stream);
+      AppendStyles(tree, 2, stream.GetBytes());
+    }
+    EndBranch(tree);
+  }
+  EndBranch(tree);
+  return true;
+}
+
+DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts) {
+  DBRowValues::Value const value(tree.data(), tree.size());
+  std::uint32_t metadata = 0;
+  std::string const bytes = GatherPieces(value, &metadata);
+  SetFileUser(&fileUser);
+  mIsFindRequest = false;
+  mTextIsCurrent = true;
+  mCurrent = kDataText;
+  mNative = type;
+  mNativeIsCurrent = type == kDataText;
+  Text& text = GetTextObj();
+  text.Reset();
+  text.SetSingleByte((metadata & kSingleBytes) != 0);
+  if (!SCSUExpandToText(bytes, text)) {
+    text.Reset();
+    return kErrorOutOfMemory;
+  }
+  if ((metadata & parts & 3) == 0) return 0;
+  std::string_view const below = Below(value);
+  for (auto node = BeginOf(below); node != EndOf(below); ++node) {
+    DBRowValues::Value const styles = *node;
+    if (!(styles.GetKey() == KEnd)) continue;
+    std::string_view const kinds = Below(styles);
+    for (auto kind = BeginOf(kinds); kind != EndOf(kinds); ++kind) {
+      int const which = (*kind).GetKey()[2];
+      std::string const stored = GatherPieces(*kind);
+      BufferSwapIStream stream(stored.data(), stored.size());
+      if (which == 1 && (parts & 1)) text.LoadCharacterStyles(stream);
+      if (which == 2 && (parts & 2)) text.LoadParagraphStyles(stream);
+    }
+  }
+  return 0;
 }
 
 void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {

@@ -19,8 +19,8 @@ public:
                       unsigned parts = DBData::kAllParts) const = 0;
   virtual bool Has(HBAbstractKey const& key) const = 0;
   // The key of the next value behind the given one, or before it. KBegin and KModCount are the ends.
-  virtual bool GetNext(HBKey<10>& key) const = 0;
-  virtual bool GetPrev(HBKey<10>& key) const = 0;
+  virtual bool GetNext(HBKey<15>& key) const = 0;
+  virtual bool GetPrev(HBKey<15>& key) const = 0;
 };
 
 // What a commit does to one record.
@@ -28,7 +28,7 @@ struct DBRecordChange {
   HBSerialKey<9> row;
   DBRecordValues const* before;  // null: it is new
   DBRecordValues const* after;   // null: it is deleted
-  std::span<HBKey<10> const>
+  std::span<HBKey<15> const>
       changed;  // of a record that stays: the keys of the values that were written, in their order
 };
 

@@ -4,7 +4,7 @@
 #include "DBFileUser.h"
 #include "DBRowSet.h"
 #include "DBTable.h"
-#include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
@@ -86,9 +86,9 @@ DBRidList& DBTableProxy::GetMasterRecList() {
   if (!mOwnListIsCurrent) {
     own.Copy(stored);
     for (DBHeldRows const* const held : mHeldRows) {
-      for (auto const& [row, holding] : held->rows) {
-        if (holding.state == 1) own.Add(HBSerialKey<9>(row));
-        if (holding.state == 3) own.Remove(HBSerialKey<9>(row));
+      for (DBHeldRow const& holding : *held) {
+        if (holding.state == 1) own.Add(HBSerialKey<9>(holding.row));
+        if (holding.state == 3) own.Remove(HBSerialKey<9>(holding.row));
       }
     }
     mOwnListIsCurrent = true;
@@ -134,12 +134,11 @@ void DBTableProxy::RemoveHeldRows(DBHeldRows& rows) {
   mOwnListIsCurrent = false;
 }
 
-DBRowValues* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
+DBHeldRow* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mRowsMutex);
   for (DBHeldRows* const held : mHeldRows) {
-    auto const found = held->rows.find(row.GetValue());
-    if (found != held->rows.end() && found->second.state != 0 && found->second.state != 3)
-      return &found->second.values;
+    DBHeldRow* const found = held->Find(row.GetValue());
+    if (found && found->state != 0 && found->state != 3) return found;
   }
   return nullptr;
 }

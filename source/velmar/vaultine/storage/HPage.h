@@ -7,6 +7,8 @@
 #include <cstring>
 #include <memory>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "HBKey.h"
 #include "HSlotPos.h"
@@ -25,6 +27,13 @@ struct HSubKey {
                               : 0) {
     unsigned char first[8] = {};
     std::memcpy(first, bytes, length < 8 ? length : 8);
+    prefix = GetBig64(first);
+  }
+
+  HSubKey(unsigned char const* key, std::uint32_t count) noexcept
+      : bytes(key), length(static_cast<std::uint8_t>(count)), rank(1) {
+    unsigned char first[8] = {};
+    std::memcpy(first, bytes, count < 8 ? count : 8);
     prefix = GetBig64(first);
   }
 
@@ -84,6 +93,7 @@ public:
   static constexpr unsigned char kEnd = 0x40;  // the last one, when it ends here
   static constexpr unsigned char kChildren = 0x20;  // nodes at the next level belong to this one
 
+  HNode() noexcept = default;
   explicit HNode(unsigned char const* at) noexcept : mAt(at) {}
 
   bool IsMarker() const noexcept { return mAt[0] >= 64; }
@@ -122,13 +132,38 @@ public:
   // Writes a node without children; returns its end.
   static unsigned char* Write(unsigned char* to, HSubKey const& key, void const* data,
                               std::uint32_t dataLength) noexcept;
+  static void AppendTo(std::string& nodes, HSubKey const& key, std::string_view data) {
+    std::size_t const begin = nodes.size();
+    nodes.resize(begin + SizeFor(key.length, static_cast<std::uint32_t>(data.size())));
+    Write(reinterpret_cast<unsigned char*>(nodes.data()) + begin, key, data.data(),
+          static_cast<std::uint32_t>(data.size()));
+  }
+
+  // Nodes outside of pages stand one behind the other, each before what lies below it. A note stands there for a node that is
+  // not at hand, or is to go: it says that it has children, and none follow.
+  std::string_view GetBytes(std::size_t size) const noexcept { return {reinterpret_cast<char const*>(mAt), size}; }
+  static bool IsNote(unsigned char const* at, std::size_t room) noexcept {
+    if (!HNode(at).HasChildren()) return false;
+    std::uint32_t const size = HNode(at).Size();
+    return size == room || at[size] != kBegin;
+  }
+  static std::uint32_t SizeOfTree(unsigned char const* at, std::size_t room) noexcept {
+    std::uint32_t size = HNode(at).Size();
+    if (!HNode(at).HasChildren() || IsNote(at, room)) return size;
+    for (int depth = 0;;) {
+      HNode const node(at + size);
+      size += node.Size();
+      if (node.IsBegin()) ++depth;
+      if (node.IsEnd() && --depth == 0) return size;
+    }
+  }
 
 private:
   std::uint32_t KeyPartLength() const noexcept {
     std::uint32_t const kind = mAt[0] >> 3 & 3;
     return kind != 3 ? kind + 1 : mAt[1] ? mAt[1] + 1u : 2;
   }
-  unsigned char const* mAt;
+  unsigned char const* mAt = nullptr;
 };
 
 inline std::uint32_t HNode::DataLength() const noexcept {
@@ -337,6 +372,10 @@ public:
   }
   void InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
                   std::uint32_t dataLength);
+  // Nodes with all that lies below them, in the order of the disk: those between the markers of a node's list, and such as
+  // new children in front of another one.
+  void AppendListTo(std::string& nodes, HSlotPos parent) const;
+  void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes);
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);

@@ -52,6 +52,10 @@ public:
     mPage.AddHierarchy(parent, leaves);
     Mark();
   }
+  void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
+    mPage.InsertTree(parent, index, nodes);
+    Mark();
+  }
   void ReplaceData(HSlotPos node, void const* data, std::uint32_t length) {
     mPage.ReplaceData(node, data, length);
     Mark();

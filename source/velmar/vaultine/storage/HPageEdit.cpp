@@ -94,6 +94,68 @@ void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {
   *slot = HSlot(firstChild, offset, HNode(area + offset));
 }
 
+void HPage::AppendListTo(std::string& nodes, HSlotPos parent) const {
+  Range const children = GetChildRange(parent);
+  if (children.end - children.first <= 2) return;
+  unsigned char bytes[2 * kBlockSize];
+  unsigned char* const end = WriteNodes(bytes, parent.level + 1, {children.first + 1, children.end - 1}, {}, nullptr);
+  nodes.append(reinterpret_cast<char const*>(bytes), static_cast<std::size_t>(end - bytes));
+}
+
+void HPage::InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
+  BeforeChange();
+  struct Found {
+    std::uint16_t offset;
+    std::uint16_t level;
+  };
+  Found found[2 * kBlockSize];
+  std::uint32_t count = 0;
+  std::uint32_t perLevel[kMostLevels + 3] = {};
+  std::uint32_t const begin = TakeRoom(static_cast<std::uint32_t>(nodes.size()));
+  std::memcpy(Area() + begin, nodes.data(), nodes.size());
+  int const top = parent.level + 1;
+  int deepest = top;
+  int level = top;
+  for (std::uint32_t offset = begin; offset < begin + nodes.size();) {
+    HNode const node(Area() + offset);
+    found[count++] = {static_cast<std::uint16_t>(offset), static_cast<std::uint16_t>(level)};
+    ++perLevel[level];
+    offset += node.Size();
+    if (node.IsEnd()) {
+      --level;
+    } else if (node.HasChildren()) {
+      deepest = std::max(deepest, ++level);
+    }
+  }
+
+  // Where they begin at each level. From the deepest one up places are made for them there, so that the levels above still
+  // tell where what lies below a node begins.
+  std::uint32_t places[kMostLevels + 3];
+  places[top] = index;
+  for (int at = top; at <= deepest; ++at) places[at + 1] = FirstChildOf(at, places[at]);
+  bool const isFirst = GetChildRange(parent).IsEmpty();
+  std::uint32_t total = mStart[kMostLevels + 1];
+  ReserveSlots(total + count);
+  for (int at = deepest; at >= top; --at) {
+    std::uint32_t const added = perLevel[at];
+    HSlot* const place = &mSlots[mStart[at] + places[at]];
+    std::copy_backward(place, &mSlots[total], &mSlots[total] + added);
+    total += added;
+    for (int i = at + 1; i < kMostLevels + 3; ++i) mStart[i] = static_cast<std::uint16_t>(mStart[i] + added);
+    if (at == 1) continue;
+    for (std::uint32_t i = at == top ? parent.index + 1u : places[at - 1]; i < CountOf(at - 1); ++i) {
+      HSlot& next = mSlots[mStart[at - 1] + i];
+      next.firstChild = (next.firstChild + added) & HSlot::kMostBytes;
+    }
+  }
+  for (std::uint32_t i = 0; i < count; ++i) {
+    int const at = found[i].level;
+    mSlots[mStart[at] + places[at]++] =
+        HSlot(places[at + 1], found[i].offset, HNode(Area() + found[i].offset));
+  }
+  if (isFirst && parent.level > 0) Area()[Slot(parent).offset] |= HNode::kChildren;
+}
+
 void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {
   BeforeChange();
   HNode const node = GetNode(pos);

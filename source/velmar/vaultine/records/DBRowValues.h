@@ -1,0 +1,214 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "HBKey.h"
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+
+// Memory for many small pieces, given back as a whole or in blocks that nothing uses any more. The piece that
+// was taken last grows where it is, so that records which are filled one after the other leave no gaps.
+class DBRowMemory {
+public:
+  DBRowMemory() = default;
+  ~DBRowMemory() { Release(0); }
+  DBRowMemory(DBRowMemory const&) = delete;
+  DBRowMemory& operator=(DBRowMemory const&) = delete;
+
+  void* Take(std::uint32_t size);  // aligned for anything
+  // Makes a piece larger, and moves it when it must; a null one is new.
+  char* Grow(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted);
+  void Give(char const* piece) noexcept;  // one that Grow has made
+  void Release() noexcept { Release(1); }
+
+private:
+  struct Block {
+    char* bytes;
+    std::uint32_t size;
+    std::uint32_t pieces;
+  };
+  void AddBlock(std::uint32_t wanted);
+  static void Free(Block& block) noexcept;
+  void Release(std::size_t kept) noexcept;
+
+  std::vector<Block> mBlocks;  // the last one is in use
+  std::size_t mLastGiven = 0;
+  char* mEnd = nullptr;  // of what is taken
+  char* mLimit = nullptr;
+};
+
+// Values of one record in memory: nodes in the order of their keys, each with what lies below it, as HNode
+// has them outside of pages. So a record goes to its page as it is. What a transaction changed is noted with
+// data that no branch has:
+//   none        the value is long, and lies in a file
+//   one byte    it is deleted
+//   two bytes   it is a calculation that is still to be made; the first is 1 when all its repetitions are
+// What it gives out is good until the next change.
+class DBRowValues {
+public:
+  enum Kind : std::uint8_t { kBytes, kBranch, kInFile, kDeleted, kStale };
+
+  class Value {
+  public:
+    Value() noexcept = default;
+    Value(char const* at, std::size_t room) noexcept
+        : mAt(at), mSize(HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(at), room)) {}
+    explicit operator bool() const noexcept { return mAt != nullptr; }
+    HNode GetNode() const noexcept { return HNode(reinterpret_cast<unsigned char const*>(mAt)); }
+    Kind GetKind() const noexcept {
+      HNode const node = GetNode();
+      if (!node.HasChildren()) return kBytes;
+      std::uint32_t const length = node.DataLength();
+      if (mSize != node.Size()) return kBranch;
+      return length == 0 ? kInFile : length == 1 ? kDeleted : kStale;
+    }
+    HBKey<10> GetKey() const noexcept {
+      HBKey<10> key;
+      key.Set(GetNode().KeyBytes(), static_cast<std::int32_t>(GetNode().KeyLength()));
+      return key;
+    }
+    std::string_view GetBytes() const noexcept {
+      return {reinterpret_cast<char const*>(GetNode().Data()), GetNode().DataLength()};
+    }
+    std::string_view GetTree() const noexcept { return {mAt, mSize}; }
+
+  private:
+    char const* mAt = nullptr;
+    std::uint32_t mSize = 0;
+  };
+  class Iterator {
+  public:
+    Iterator(char const* at, char const* end) noexcept : mAt(at), mEnd(end) {}
+    Value operator*() const noexcept { return {mAt, static_cast<std::size_t>(mEnd - mAt)}; }
+    Iterator& operator++() noexcept {
+      mAt += (**this).GetTree().size();
+      return *this;
+    }
+    friend bool operator==(Iterator const& a, Iterator const& b) noexcept { return a.mAt == b.mAt; }
+
+  private:
+    char const* mAt;
+    char const* mEnd;
+  };
+
+  DBRowValues() noexcept = default;  // to look at nodes elsewhere
+  explicit DBRowValues(DBRowMemory& memory) noexcept : mMemory(&memory) {}
+
+  bool IsEmpty() const noexcept { return mLength == 0; }
+  Iterator begin() const noexcept { return {mBytes, mBytes + mLength}; }
+  Iterator end() const noexcept { return {mBytes + mLength, mBytes + mLength}; }
+  std::string_view GetNodes() const noexcept { return {mBytes, mLength}; }
+  Value Find(HBAbstractKey const& key) const noexcept {
+    bool found = false;
+    std::uint32_t const at = Seek(key, found);
+    return found ? ValueAt(at) : Value();
+  }
+  // The calculation to which a value belongs, while it is still to be made.
+  Value FindStale(HBAbstractKey const& key) const noexcept;
+
+  void Clear() noexcept {
+    mLength = mLast = 0;
+    hasFiles = hasStale = false;
+  }
+  void LookAt(std::string_view nodes) noexcept {
+    mBytes = const_cast<char*>(nodes.data());  // which only those with memory change
+    mLength = static_cast<std::uint32_t>(nodes.size());
+    mLast = 0;
+  }
+  void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {});
+  void SetTree(HBAbstractKey const& key, std::string_view tree);
+  void Delete(HBAbstractKey const& key);  // without a note when there is no record yet that has it
+  void Forget(HBAbstractKey const& key) { MakeRoom(key, 0); }
+  void GiveMemoryBack() noexcept {
+    if (mBytes) mMemory->Give(mBytes);
+    mBytes = nullptr;
+    mLength = mCapacity = 0;
+  }
+
+private:
+  Value ValueAt(std::uint32_t at) const noexcept { return {mBytes + at, mLength - at}; }
+  std::uint32_t Seek(HBAbstractKey const& key, bool& found) const noexcept;  // where it is, or would be
+  char* MakeRoom(HBAbstractKey const& key, std::uint32_t size);
+
+  DBRowMemory* mMemory = nullptr;
+  char* mBytes = nullptr;
+  std::uint32_t mLength = 0;
+  std::uint32_t mCapacity = 0;
+  mutable std::uint32_t mLast = 0;  // the node that was asked for last: mostly the next one follows it
+
+public:
+  bool isWhole : 1 = false;   // there is no record yet that has others
+  bool hasFiles : 1 = false;  // of its notes
+  bool hasStale : 1 = false;
+};
+
+// A record that a transaction holds.
+struct DBHeldRow : DBRowValues {
+  DBHeldRow(DBRowMemory& memory, std::uint64_t row) noexcept : DBRowValues(memory), row(row) {}
+  std::uint8_t state = 0;
+  bool isFinished : 1 = false;  // it has what is entered at the commit
+  bool isStored : 1 = false;    // its values have gone into the file
+  std::uint64_t const row;
+};
+
+// Those of one table, in the order of their numbers. They stay where they are until they are removed.
+class DBHeldRows {
+public:
+  // Values are given back as soon as they are stored, before the records themselves.
+  DBHeldRows(DBRowMemory& rows, DBRowMemory& values) noexcept : mMemory(rows), mValueMemory(values) {}
+
+  class Iterator {
+  public:
+    Iterator(DBHeldRows const& rows, std::size_t block) noexcept : mRows(&rows), mBlock(block) {}
+    DBHeldRow& operator*() const noexcept { return *mRows->mBlocks[mBlock][mAt]; }
+    Iterator& operator++() noexcept {
+      if (++mAt == mRows->mBlocks[mBlock].size()) {
+        ++mBlock;
+        mAt = 0;
+      }
+      return *this;
+    }
+    friend bool operator==(Iterator const& a, Iterator const& b) noexcept {
+      return a.mBlock == b.mBlock && a.mAt == b.mAt;
+    }
+
+  private:
+    DBHeldRows const* mRows;
+    std::size_t mBlock;
+    std::size_t mAt = 0;
+  };
+  Iterator begin() const noexcept { return {*this, 0}; }
+  Iterator end() const noexcept { return {*this, mBlocks.size()}; }
+  bool IsEmpty() const noexcept { return mBlocks.empty(); }
+  std::size_t GetCount() const noexcept { return mCount; }
+
+  template <class Action>
+  void ForEachBackwards(Action&& action) const {
+    for (auto block = mBlocks.rbegin(); block != mBlocks.rend(); ++block) {
+      for (auto held = block->rbegin(); held != block->rend(); ++held) action((*held)->row);
+    }
+  }
+  DBHeldRow* Find(std::uint64_t row) const noexcept;
+  DBHeldRow& Add(std::uint64_t row);  // or the one that is there
+  void Remove(std::uint64_t row);
+
+  std::uint64_t made = 0;  // how many of them are new, and deleted
+  std::uint64_t deleted = 0;
+
+private:
+  static constexpr std::size_t kMostInBlock = 512;
+  using Block = std::vector<DBHeldRow*>;
+  std::size_t FindBlock(std::uint64_t row) const noexcept;  // the last one that begins with it or before it
+  static std::size_t FindPlace(Block const& block, std::uint64_t row) noexcept;
+
+  DBRowMemory& mMemory;
+  DBRowMemory& mValueMemory;
+  std::vector<Block> mBlocks;  // none of them is empty
+  std::size_t mCount = 0;
+};
+
+}  // namespace Velmar
