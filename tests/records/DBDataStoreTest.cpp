@@ -18,7 +18,10 @@ protected:
   }
   void TearDown() override { Install(nullptr); }
   Locale GetLocale(DBFileUser const& fileUser) override {
-    return &fileUser == &german ? Locale::kGerman : Locale::kEnglish;
+    return &fileUser == &german && !isReopened ? Locale::kGerman : Locale::kEnglish;
+  }
+  std::uint32_t GetOpening(DBFileUser const& fileUser) override {
+    return &fileUser != &german ? 2 : isReopened ? 3 : 1;
   }
 
   unistring Read(DBFileUser const& fileUser, DBDataType kind) {
@@ -27,7 +30,7 @@ protected:
     return value.GetAsText().AsUnistring();
   }
 
-  // Values only compare where file users stand.
+  bool isReopened = false;  // another file, in the place of the German one
   alignas(16) char places[32] = {};
   DBFileUser const& german = reinterpret_cast<DBFileUser const&>(places[0]);
   DBFileUser const& english = reinterpret_cast<DBFileUser const&>(places[16]);
@@ -144,6 +147,15 @@ TEST_F(DBDataStoreTest, ATextThatLostAPieceIsAnError) {
   HBPosition(root, Key("05")).Delete(Key("04"));
   EXPECT_EQ(value.Load(english, root, Key("05"), kDataText, DBData::kAllParts, kTable), 2);
   EXPECT_TRUE(value.IsEmpty());
+}
+
+// A file that opens where another one was open is not the same file.
+TEST_F(DBDataStoreTest, AValueIsTranslatedForAFileThatWasOpenedLater) {
+  DBData value;
+  ASSERT_EQ(value.SetAsText(Text(u"-1.234,5"), &german, kDataNumber), 0);
+  isReopened = true;
+  value.Translate(&german, kDataNumber, Locale::kEnglish);
+  EXPECT_EQ(value.GetAsText(), u"-1,234.5");
 }
 
 TEST_F(DBDataStoreTest, ANumberInAContainerIsItsText) {

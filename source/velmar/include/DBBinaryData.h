@@ -29,7 +29,7 @@ public:
   void Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key);
   void RemoveAll() noexcept;
 
-  DBFileUser const* GetSourceFile() const noexcept { return mFileUser; }
+  std::uint32_t GetSourceFile() const noexcept { return mSourceFile; }  // the number of its opening
   HBSerialKey<5> const& GetSourceTable() const noexcept { return mTable; }
   // Where the table stores it; KUnknown when it does not.
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
@@ -73,7 +73,7 @@ private:
   };
 
   std::vector<DataStream> mStreams;
-  DBFileUser const* mFileUser = nullptr;  // not owned
+  std::uint32_t mSourceFile = 0;
   HBSerialKey<5> mTable;
   HBSerialKey<5> mKey;
   CRC mCRC;

@@ -18,7 +18,6 @@ namespace Velmar {
 class DBCursor;
 class DBFileUser;
 class HBPosition;
-class HBUnicodeIStream;
 
 // The value of a field or an expression. It can be asked for as any kind; what was converted once is kept
 // until the value changes. Its kind says what it belongs to, whatever it was last asked for. One thread at a
@@ -94,8 +93,9 @@ public:
   DBDataType GetNativeType() const noexcept { return mNative; }
   FixPt& GetNumberBuffer() noexcept { return mNumber; }
   Locale const& GetLocale() const noexcept { return mLocale; }
-  DBFileUser const* GetSourceFile() const noexcept { return mSourceFile; }
-  DBFileUser const* GetFontSourceFile() const noexcept { return mFontSourceFile; }
+  // Files are told by the numbers of their openings; 0: of no file.
+  std::uint32_t GetSourceFile() const noexcept { return mSourceFile; }
+  std::uint32_t GetFontSourceFile() const noexcept { return mFontSourceFile; }
   bool IsFindRequest() const noexcept { return mIsFindRequest; }
   bool IsEmpty() const;
   bool IsValid() const;
@@ -123,8 +123,8 @@ public:
   bool IsTyped(DBDataType type) const noexcept {
     if (mCurrent != type || mTextIsCurrent) return false;
     return type == kDataNumber ? mNumber.LastParsingResults() == FixPt::kNumber
-                               : type == kDataDate && mDate.HasDate() && mDate.GetTimeStyle() == DateTime::kNoTime &&
-                                     mDate.IsValidDate();
+                               : type == kDataDate && mDate.HasDate() &&
+                                     mDate.GetTimeStyle() == DateTime::kNoTime && mDate.IsValidDate();
   }
   DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
   // The same for one that takes a few nodes, under its key and in the form of HNode. False for long ones.
@@ -236,10 +236,9 @@ private:
   mutable DateTime mTime;
   mutable DateTime mTimeStamp;
   mutable std::unique_ptr<DBBinaryData> mContainer;
-  DBFileUser const* mFontSourceFile = nullptr;  // whose fonts the styles name
-  DBFileUser const* mSourceFile = nullptr;      // whose locale the text follows
+  std::uint32_t mFontSourceFile = 0;  // whose fonts the styles name
+  std::uint32_t mSourceFile = 0;      // whose locale the text follows
   Locale mLocale;
-  RefCountedObjPtr<HBUnicodeIStream> mReader;  // the text may go on reading from it
 };
 
 // Holds a value of the pool until the end of its block.

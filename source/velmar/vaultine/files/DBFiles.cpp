@@ -56,6 +56,7 @@ public:
 class ValueContext : public DBValueContext {
 public:
   Locale GetLocale(DBFileUser const& fileUser) override { return fileUser.GetLocale(); }
+  std::uint32_t GetOpening(DBFileUser const& fileUser) override { return fileUser.GetCreateStamp(); }
   HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "vaultine/records/DBValueContext.h"
+
 namespace Velmar {
 
 namespace {
@@ -36,7 +38,7 @@ bool IsDescription(QuadChar const& type) noexcept {
 
 void DBBinaryData::Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key) {
   RemoveAll();
-  mFileUser = fileUser;
+  mSourceFile = fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
   mTable = table;
   mKey = key;
 }

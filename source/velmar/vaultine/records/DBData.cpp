@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "HBStreams.h"
 #include "support/Unicode.h"
 #include "vaultine/records/DBValueContext.h"
 
@@ -17,6 +16,10 @@ constexpr int kNoText = 2;
 
 Locale LocaleOf(DBFileUser const* fileUser) {
   return fileUser ? DBValueContext::Get().GetLocale(*fileUser) : Locale();
+}
+
+std::uint32_t OpeningOf(DBFileUser const* fileUser) {
+  return fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
 }
 
 bool IsEmptyContainer(DBBinaryData const* container) noexcept {
@@ -151,7 +154,7 @@ void DBData::SetDateTime(DateTime const& value, DBDataType storeAs, DBDataType t
 
 void DBData::SetTextState(Locale const& locale, DBDataType type) {
   mLocale = locale;
-  mFontSourceFile = mSourceFile = nullptr;
+  mFontSourceFile = mSourceFile = 0;
   mTextIsCurrent = true;
   mCurrent = kDataText;
   mNative = type;
@@ -161,7 +164,7 @@ void DBData::SetTextState(Locale const& locale, DBDataType type) {
 
 void DBData::SetTextState(DBFileUser const* fileUser, DBDataType type) {
   SetTextState(LocaleOf(fileUser), type);
-  mFontSourceFile = mSourceFile = fileUser;
+  mFontSourceFile = mSourceFile = OpeningOf(fileUser);
 }
 
 DBError DBData::TakeText(int result, Locale const& locale, DBDataType type) {
@@ -201,13 +204,13 @@ void DBData::SetTextPtr(Text* text, bool owned, DBFileUser const* fileUser, DBDa
 
 void DBData::SetFileUser(DBFileUser const* fileUser) {
   if (!fileUser) return;
-  mFontSourceFile = mSourceFile = fileUser;
+  mFontSourceFile = mSourceFile = OpeningOf(fileUser);
   mLocale = LocaleOf(fileUser);
 }
 
 void DBData::SetLocale(Locale const& locale) noexcept {
   mLocale = locale;
-  mFontSourceFile = mSourceFile = nullptr;
+  mFontSourceFile = mSourceFile = 0;
 }
 
 Text* DBData::operator->() {

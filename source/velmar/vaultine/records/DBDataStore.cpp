@@ -45,6 +45,10 @@ unistring ReferenceText(HBAbstractKey const& key) {
   return text;
 }
 
+bool IsOpening(std::uint32_t opening, DBFileUser const& fileUser) {
+  return opening != 0 && opening == DBValueContext::Get().GetOpening(fileUser);
+}
+
 bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
   return text.size() > 1 && text.back() == kReferenceMark &&
          key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
@@ -102,8 +106,8 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
     if (!mTextIsCurrent && mCurrent != kDataContainer) mLocale = DBValueContext::Get().GetLocale(fileUser);
     DBBinaryData& container = GetBinaryData();
     if (container.GetCount() != 0) {
-      bool const isStored = container.GetSourceFile() == &fileUser && container.GetSourceTable() == table &&
-                            !(container.GetKey() == KUnknown);
+      bool const isStored = IsOpening(container.GetSourceFile(), fileUser) &&
+                            container.GetSourceTable() == table && !(container.GetKey() == KUnknown);
       DBError error = isStored ? DBBinaryData::AdjustReferenceCount(fileUser, table, container.GetKey(), 1)
                                : container.LoadAll();
       if (error == 0 && !isStored) error = container.Save(fileUser, table, key, cursor, nullptr);
@@ -428,7 +432,7 @@ DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, u
 // --- Locales -----------------------------------------------------------------------------------------------
 
 void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const& locale) {
-  if (fileUser && fileUser == mSourceFile) {
+  if (fileUser && IsOpening(mSourceFile, *fileUser)) {
     TranslateFonts(*fileUser);
     return;
   }
@@ -444,7 +448,7 @@ void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const
     }
   }
   mLocale = locale;
-  mSourceFile = fileUser;
+  mSourceFile = fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
   if (fileUser) TranslateFonts(*fileUser);
 }
 
@@ -453,13 +457,14 @@ void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale::Type
 }
 
 void DBData::TranslateFonts(DBFileUser const& fileUser) {
-  if (&fileUser == mFontSourceFile) return;
-  if (mText && mFontSourceFile && mText->HasNonDefaultStyle() != 0) {
+  std::uint32_t const opening = DBValueContext::Get().GetOpening(fileUser);
+  if (opening != 0 && opening == mFontSourceFile) return;
+  if (mText && mFontSourceFile != 0 && mText->HasNonDefaultStyle() != 0) {
     std::unique_ptr<StyleTranslator> const translator =
-        DBValueContext::Get().MakeFontTranslator(*mFontSourceFile, fileUser);
+        DBValueContext::Get().MakeFontTranslator(mFontSourceFile, fileUser);
     if (translator) mText->TranslateCharacterStyles(*translator);
   }
-  mFontSourceFile = &fileUser;
+  mFontSourceFile = opening;
 }
 
 void DBData::TranslateToLocale(Text& text, Locale const& from, Locale const& to, DBDataType type) {

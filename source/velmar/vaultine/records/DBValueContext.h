@@ -37,10 +37,14 @@ public:
   virtual ~DBValueContext() = default;
 
   virtual Locale GetLocale(DBFileUser const& /*fileUser*/) { return Locale(); }
+  // The number of this opening of the file, which no other ever gets: an address would come again. 0 is that
+  // of no file.
+  virtual std::uint32_t GetOpening(DBFileUser const& /*fileUser*/) { return 0; }
   virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
   virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
-  // Null when both files number their fonts alike.
-  virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(DBFileUser const& /*from*/,
+  // Null when both files number their fonts alike. The first, given by its opening, may have been closed.
+  // NOT BUILT YET: the fonts of files.
+  virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t /*from*/,
                                                               DBFileUser const& /*to*/) {
     return nullptr;
   }
