@@ -7,7 +7,7 @@
 namespace Velmar {
 namespace {
 
-// Whatever is put and deleted, the tree holds what a map would and stays sound, also over pages that leave
+// Whatever is put and deleted, the tree holds what a map would, positions keep their place, and it stays sound, also over pages that leave
 // the cache and come back. With --gtest_shuffle --gtest_repeat=100 each round takes other changes.
 class HBTreeModelTest : public ::testing::TestWithParam<int> {};
 
@@ -21,7 +21,11 @@ TEST_P(HBTreeModelTest, HoldsWhatAMapWould) {
     SCOPED_TRACE(round);
     HBPosition root;
     root.SetAnchorToRoot(file.Get());
-    for (int i = 0; i < 8000; ++i) model.ChangeAtRandom(root, longest, round % 2 == 0);
+    for (auto& walker : model.walkers) walker = {};
+    for (int i = 0; i < 8000; ++i) {
+      model.ChangeAtRandom(root, longest, round % 2 == 0);
+      model.WalkAtRandom(root);
+    }
     ASSERT_EQ(file->Verify(nullptr), 0);
     ASSERT_EQ(model.Compare(root), "");
     ASSERT_EQ(file->Close(), 0);

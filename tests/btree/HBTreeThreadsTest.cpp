@@ -6,6 +6,9 @@
 #include "HBBulkPosition.h"
 #include "TreeFile.h"
 #include "TreeModel.h"
+#include "support/ByteBuffer.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -40,6 +43,7 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
         while (!done) {
           HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
           EXPECT_EQ(first->Flush(), 0);
+          EXPECT_EQ(first->Verify(nullptr), 0);
           std::this_thread::yield();
         }
       });
@@ -97,6 +101,42 @@ TEST(HBTreeThreadsTest, ShareOneList) {
   while (at.GetNext(key) == HBPosition::kLeafNode) ASSERT_EQ(key.GetSerialKeyValue(), ++count);
   EXPECT_EQ(count, std::uint64_t{kThreads * kEach});
   EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+// Whoever has the file, as a flush does, meets the old value or the new one, and no part of either.
+TEST(HBTreeThreadsTest, ReplaceLongValuesWhole) {
+  TreeFile file;
+  constexpr std::uint32_t kSizes[] = {1200, 60000};
+  std::atomic<bool> done{false};
+  std::thread writer([&] {
+    HBPosition at(file.Get(), HBKey<2>(1));
+    for (int i = 0; i < 150; ++i) {
+      std::string const value(kSizes[i % 2], 'v');
+      at.Put(HBKey<2>(1), value.data(), static_cast<std::uint32_t>(value.size()));
+      at.Put(HBKey<2>(2), unistring::FromASCII(value.c_str()));
+      at.Put(HBKey<2>(3), ByteBuffer(value.data(), value.size()));
+    }
+    done = true;
+  });
+  HBPosition at(file.Get(), HBKey<2>(1));
+  while (!done) {
+    FileLock const lock(file.Get());
+    for (int key = 1; key <= 3; ++key) {
+      HBPosition value;
+      std::uint32_t length = 0;
+      if (!value.GetAnchor(at, HBKey<2>(static_cast<unsigned char>(key)))) continue;
+      unsigned char header[12] = {};
+      value.Get(KBegin, header, length, sizeof header);
+      length = GetBig32(header);
+      EXPECT_TRUE(length == kSizes[0] || length == kSizes[1]) << key << ": " << length;
+      std::uint32_t stored = 0;
+      value.VisitChildren([&](HBAbstractKey const& piece, HBPosition::NodeState, std::string_view bytes) {
+        if (!(piece == KBegin)) stored += static_cast<std::uint32_t>(bytes.size());
+      });
+      EXPECT_EQ(stored, length) << key;
+    }
+  }
+  writer.join();
 }
 
 }  // namespace

@@ -48,13 +48,69 @@ public:
     }
   }
 
+  // Takes one step with one of several positions, which stay where they are while the tree changes around
+  // them.
+  void WalkAtRandom(HBPosition const& at) {
+    Walker& walker = walkers[mRandom() % std::size(walkers)];
+    Node const* const list = Find(walker.path);
+    bool const forward = mRandom() % 8 != 0;
+    HBKey<255> key(KNull);
+    bool const found = (forward ? walker.at.GetNext(key) : walker.at.GetPrev(key)) != HBPosition::kNoNode;
+    std::string const* expected = nullptr;
+    if (list && list->isList && walker.at.IsAssociated()) {
+      auto const& children = list->children;
+      if (forward) {
+        auto const next = walker.last.empty() ? children.begin() : children.upper_bound(walker.last);
+        if (next != children.end()) expected = &next->first;
+      } else if (!walker.last.empty()) {
+        auto const here = children.lower_bound(walker.last);
+        if (here != children.begin()) expected = &std::prev(here)->first;
+      }
+    }
+    if (found != (expected != nullptr) || (found && !(key == ToKey({*expected})))) {
+      wrong = "walked from " + ToKey({walker.last}).KeyToText().ToUTF8() + " below " +
+              ToKey(walker.path).KeyToText().ToUTF8() + " to " + key.KeyToText().ToUTF8();
+    }
+    if (found) {
+      walker.last = *expected;
+      return;
+    }
+    // At the end, or its anchor has gone: on to another one.
+    walker = {};
+    Node const* node = &root;
+    while (!node->children.empty() && mRandom() % 3 != 0) {
+      auto child = node->children.begin();
+      std::advance(child, mRandom() % std::min<std::size_t>(node->children.size(), 20));
+      if (!child->second.isList) break;
+      walker.path.push_back(child->first);
+      node = &child->second;
+    }
+    walker.at.GetAnchor(at, ToKey(walker.path));
+    walker.at.GetBegin();
+  }
+
   // The first difference between the model and what is stored, read forwards and backwards; empty for none.
   std::string Compare(HBPosition const& at) const { return wrong.empty() ? Compare(root, at) : wrong; }
 
   Node root;
   std::string wrong;
+  struct Walker {
+    HBPosition at;
+    Path path;
+    std::string last;  // the child where it stands; empty before the first
+  } walkers[16];
 
 private:
+  Node const* Find(Path const& path) const {
+    Node const* node = &root;
+    for (std::string const& part : path) {
+      auto const child = node->children.find(part);
+      if (child == node->children.end()) return nullptr;
+      node = &child->second;
+    }
+    return node;
+  }
+
   Path ChoosePath() {
     Path path;
     Node const* node = &root;

@@ -30,7 +30,11 @@ public:
   void Disassociate() { mOwnPosition.Disassociate(); }
 
 private:
+  friend class HBPosition;
+  friend class HBUnicodeOStream;
   HBCharOStream();
+  // A long value is stored as one change of the file, which this thread holds from the first piece to the end.
+  void HoldFile() noexcept;
   class StreamBuffer;
   HBPosition mOwnPosition;
   HBPosition* mPosition = &mOwnPosition;
@@ -74,6 +78,7 @@ public:
   void Close();
 
 private:
+  friend class HBPosition;
   SCSUCompress mCompress;
   HBCharOStream mBytes;
   std::uint32_t mCount = 0;

@@ -18,6 +18,12 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
   return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
 }
 
+bool EnterNode(HBAMSlot& slot, HBAbstractKey const& key) {
+  FileShare const share(slot.file);
+  HPosInfo walker(slot, HPosInfo::Access::kReadPages);
+  return walker.FindKey(key) && walker.EnterChildren();
+}
+
 }  // namespace
 
 // --- Anchors -----------------------------------------------------------------------------------------------
@@ -94,15 +100,11 @@ void HBPosition::Invalidate() {
 bool HBPosition::IsValid(bool quick) {
   if (!IsLive() || quick) return IsLive();
   if (mSlot.anchorLevel == 0) return true;
-  FileLock const lock(mSlot.file);
   HBAMSlot slot = mSlot;
-  bool valid = false;
-  {
-    HPosInfo walker(slot);
-    valid = walker.FindKey(KNull);
-  }
-  if (!valid) Invalidate();
-  return valid;
+  FileShare const share(slot.file);
+  if (HPosInfo(slot, HPosInfo::Access::kReadPages).FindKey(KNull)) return true;
+  Invalidate();
+  return false;
 }
 
 bool HBPosition::SameAnchor(HBPosition const& other) const noexcept {
@@ -127,12 +129,7 @@ bool HBPosition::GetAnchor(HBPosition const& from, HBAbstractKey const& key) {
     return IsValid(false);
   }
   HBAMSlot slot = SearchFromHere(from.mSlot);
-  bool entered = false;
-  {
-    FileShare const share(slot.file);
-    HPosInfo walker(slot, HPosInfo::Access::kReadPages);
-    entered = walker.FindKey(key) && walker.EnterChildren();
-  }
+  bool const entered = EnterNode(slot, key);
   if (entered) {
     if (!TakeAnchor(slot)) return false;
   } else if (this != &from) {
@@ -161,9 +158,10 @@ bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
   }
   HBAMSlot slot = SearchFromHere(from.mSlot);
   bool made = false;
-  {
+  if (!EnterNode(slot, key)) {
     FileLock const lock(slot.file);
     HPosInfo walker(slot);
+    // Another thread may have made it meanwhile.
     if (!walker.FindKey(key) || !walker.EnterChildren()) {
       made = walker.InsertKey(key) && walker.FindKey(key) && walker.EnterChildren();
       if (!made) slot.anchorLevel = HSlotPos::kNone;
@@ -182,8 +180,8 @@ void HBPosition::SetAnchor(HBPosition const& from) {
   if (!from.IsLive()) return Disassociate();
   HBAMSlot slot = from.mSlot;
   {
-    FileLock const lock(slot.file);
-    HPosInfo(slot).EnterChildren();
+    FileShare const share(slot.file);
+    HPosInfo(slot, HPosInfo::Access::kReadPages).EnterChildren();
   }
   if (Associate(slot.file)) mSlot = slot;
 }
@@ -233,8 +231,8 @@ void HBPosition::PutAnchor(HBFile const* file, HBAbstractKey const& key) {
 
 bool HBPosition::HoistAnchor() {
   if (!IsLive()) return false;
-  FileLock const lock(mSlot.file);
-  return HPosInfo(mSlot).MoveAnchorUp();
+  FileShare const share(mSlot.file);
+  return HPosInfo(mSlot, HPosInfo::Access::kReadPages).MoveAnchorUp();
 }
 
 // --- Reading -----------------------------------------------------------------------------------------------

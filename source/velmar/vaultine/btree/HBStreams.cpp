@@ -1,10 +1,12 @@
 #include "HBStreams.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "HBFile.h"
 #include "support/ByteBuffer.h"
 #include "support/Task.h"
+#include "vaultine/btree/FileLock.h"
 
 namespace Velmar {
 
@@ -32,8 +34,26 @@ public:
     mMetaData = metadata;
   }
   bool IsLong() const noexcept { return mAnchored; }
+  void HoldFile() noexcept { mHoldsFile = true; }
 
   void Close() {
+    Finish();
+    mLock.reset();
+  }
+
+protected:
+  int_type overflow(int_type c) override {
+    WritePiece();
+    return traits_type::eq_int_type(c, traits_type::eof()) ? traits_type::not_eof(c)
+                                                           : sputc(traits_type::to_char_type(c));
+  }
+  int sync() override {
+    WritePiece();
+    return 0;
+  }
+
+private:
+  void Finish() {
     if (std::exchange(mClosed, true)) return;
     std::uint32_t const waiting = static_cast<std::uint32_t>(pptr() - pbase());
     if (!mAnchored && (mUnicodeLength == 0 || (mMetaData == kSingleByteText && mUnicodeLength == waiting))) {
@@ -52,19 +72,8 @@ public:
     mPosition->Put(KBegin, header, 4 * count);
   }
 
-protected:
-  int_type overflow(int_type c) override {
-    WritePiece();
-    return traits_type::eq_int_type(c, traits_type::eof()) ? traits_type::not_eof(c)
-                                                           : sputc(traits_type::to_char_type(c));
-  }
-  int sync() override {
-    WritePiece();
-    return 0;
-  }
-
-private:
   void WritePiece() {
+    if (mHoldsFile && !mLock) mLock.emplace(mPosition->GetFilePtr());
     if (!std::exchange(mAnchored, true)) mPosition->PutAnchor(*mPosition, mKey);
     std::uint32_t const count = static_cast<std::uint32_t>(pptr() - pbase());
     if (count == 0) return;
@@ -82,6 +91,8 @@ private:
   std::uint32_t mMetaData = 0;
   bool mAnchored = false;
   bool mClosed = true;
+  bool mHoldsFile = false;
+  std::optional<FileLock> mLock;
   char mBytes[kPiece];
 };
 
@@ -112,6 +123,8 @@ HBCharOStream::~HBCharOStream() { mBuffer->Close(); }
 void HBCharOStream::SetUniSizeAndMetaData(std::uint32_t unicodeLength, std::uint32_t metadata) {
   mBuffer->SetText(unicodeLength, metadata);
 }
+
+void HBCharOStream::HoldFile() noexcept { mBuffer->HoldFile(); }
 
 void HBCharOStream::Flush() {
   mBuffer->Close();
@@ -340,11 +353,13 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, TextBuffer& text
 
 void HBPosition::Put(HBAbstractKey const& key, unistring const& text) {
   HBUnicodeOStream stream(*this, key);
+  stream.mBytes.HoldFile();
   stream.write(text.data(), text.size());
 }
 
 void HBPosition::Put(HBAbstractKey const& key, ByteBuffer const& bytes) {
   HBCharOStream stream(*this, key);
+  stream.HoldFile();
   Task task(4, Task::kNotCancellable, 0, static_cast<std::int64_t>(bytes.GetSize()));
   bool const shows = bytes.GetSize() >= 0x400000;
   if (shows) task.Begin();

@@ -28,6 +28,7 @@ public:
   Error Run();
 
 private:
+  Error CheckFile();
   Error CheckRoot();
   Error CheckPage(std::uint32_t number);
   Error CheckWalk();
@@ -35,6 +36,7 @@ private:
   Error CheckCounts();
   bool LeadsTo(HPage const& page, std::uint32_t number, bool first);
   void Report(Error const& error);
+  void ForgetDamagedPages();
   void Tell(std::int32_t event, std::uint32_t a = 0, std::uint32_t b = 0, std::uint32_t c = 0) {
     EngineEventSender::Send(event, mFile, a, b, c);
   }
@@ -45,6 +47,10 @@ private:
   bool const mThorough;     // also searches each page's keys
   std::uint32_t mLast = 0;  // page
   bool mChecks = true;      // off after a cancel that lets the walk go on
+  bool mIsAlone = false;    // holds the file from the first page to the last
+  bool mWasChanged = false;
+  std::uint64_t mChangeNumber = 0;  // of the file as the walk began
+  std::uint32_t mDamagedReads = 0;
   HLinkMaps mLinks;
   BitList mReferenced;
   std::uint64_t mHighestSCN = 0;
@@ -60,8 +66,23 @@ private:
   HBFile& mFile;
 };
 
+// Others go on with the file between two pages. What was counted before a change and what is counted after it
+// don't fit each other, so the first change that is met makes the walk begin anew, with the file for itself.
 Error Verifier::Run() {
   RecoverMark const mark(mFile);
+  Error error = CheckFile();
+  if (mWasChanged) {
+    FileLock const lock(&mFile);
+    mIsAlone = true;
+    mLinks = {};
+    mReferenced = {};
+    error = CheckFile();
+  }
+  Report(error);
+  return error;
+}
+
+Error Verifier::CheckFile() {
   FileLock lock(&mFile);
   // New pages may still be in the cache alone, and the file's length has to tell the last one.
   if (!mFile.IsReadOnly()) {
@@ -71,18 +92,27 @@ Error Verifier::Run() {
   if (Error const error = mFile.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
   mLast = pages ? pages - 1 : 0;
   if (mStats) *mStats = {0, mLast, 0};
-  DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat()
-                 << "', total blocks to process=" << mLast;
-  Tell(mStats || mFile.IsForceVerify() ? 90 : 96, mLast);
-  Error error = CheckRoot();
+  if (!mIsAlone) {
+    DebugPrint(14) << "QNVERIFY: started verification of '" << mFile.GetPath().GetUserEntryFormat()
+                   << "', total blocks to process=" << mLast;
+    Tell(mStats || mFile.IsForceVerify() ? 90 : 96, mLast);
+  }
+  Error const error = CheckRoot();
+  ForgetDamagedPages();
+  mChangeNumber = mFile.GetSCN();
   lock.Release();
   if (error != 0 && mStats) {
     ++mStats->badBlocks;
     ++mStats->processedBlocks;
   }
-  if (error == 0) error = CheckWalk();
-  Report(error);
-  return error;
+  return error == 0 ? CheckWalk() : error;
+}
+
+// A page that was read in spite of its damage lacks nodes. Whoever found it in the cache would write it like
+// that.
+void Verifier::ForgetDamagedPages() {
+  std::uint32_t const reads = mCache.CountDamagedReads();
+  if (std::exchange(mDamagedReads, reads) != reads) mCache.ForgetDamagedPages(mFile);
 }
 
 Error Verifier::CheckRoot() {
@@ -94,7 +124,7 @@ Error Verifier::CheckRoot() {
   }
   HPage const& page = root->GetPage();
   Error error;
-  if (page.IsFree() || page.MaxLevel() == 0 || !page.IsIndex()) {
+  if (page.IsFree() || !page.IsWhole() || page.MaxLevel() == 0 || !page.IsIndex()) {
     DebugPrint(14) << "QNVERIFY: *ROOT* page is marked free";
     Tell(75);
     error = kDamaged;
@@ -134,7 +164,11 @@ Error Verifier::CheckWalk() {
       mChecks = false;
       error = kErrorCancelled;
     }
+    FileLock const lock(&mFile);
+    mWasChanged = !mIsAlone && mFile.GetSCN() != mChangeNumber;
+    if (mWasChanged) return 0;
     Error const found = CheckPage(number);
+    ForgetDamagedPages();
     if (found != 0 && !mStats) return found;
     if (mStats) {
       ++mStats->processedBlocks;
@@ -144,13 +178,13 @@ Error Verifier::CheckWalk() {
       }
     }
   }
-  {
-    FileLock const lock(&mFile);
-    if (mFile.GetSCN() < mHighestSCN) {
-      DebugPrint(14) << "QNVERIFY: reset maxSCN from " << mFile.GetSCN() << " to " << mHighestSCN;
-      Tell(97, static_cast<std::uint32_t>(mHighestSCN >> 32), static_cast<std::uint32_t>(mHighestSCN));
-      mFile.SetSCN(mHighestSCN);
-    }
+  FileLock const lock(&mFile);
+  mWasChanged = !mIsAlone && mFile.GetSCN() != mChangeNumber;
+  if (mWasChanged) return 0;
+  if (mFile.GetSCN() < mHighestSCN) {
+    DebugPrint(14) << "QNVERIFY: reset maxSCN from " << mFile.GetSCN() << " to " << mHighestSCN;
+    Tell(97, static_cast<std::uint32_t>(mHighestSCN >> 32), static_cast<std::uint32_t>(mHighestSCN));
+    mFile.SetSCN(mHighestSCN);
   }
   if (mChecks && error == 0 && kept == 0) error = CheckCounts();
   task.End();
@@ -158,7 +192,6 @@ Error Verifier::CheckWalk() {
 }
 
 Error Verifier::CheckPage(std::uint32_t number) {
-  FileLock const lock(&mFile);
   HFrame* const frame =
       mCache.PinPage(404, &mFile, number, kPinNoFreeCheck | kPinTolerant | (mChecks ? 0 : kPinRawRead));
   if (!frame) {

@@ -106,6 +106,10 @@ public:
   }
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, put aside first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
+  // Drops pages that were read tolerantly and lack nodes, before anyone else finds them. The caller has had the
+  // file alone since he read them.
+  void ForgetDamagedPages(HBFile& file);
+  std::uint32_t CountDamagedReads() const noexcept { return mDamagedReads.load(std::memory_order_relaxed); }
   bool FlushEntireCache();
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
@@ -252,6 +256,7 @@ private:
   static inline std::atomic<std::uint32_t> sDirtyCount{0};
   std::atomic<std::uint32_t> mSwapCount{0};
   std::atomic<std::uint32_t> mFaultCount{0};
+  std::atomic<std::uint32_t> mDamagedReads{0};
   std::atomic<std::uint64_t> mFlushCount{0};
   std::atomic<std::uint32_t> mFlushDelay{0};
   std::atomic<bool> mGatherStats{false};

@@ -49,7 +49,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   image.HeaderFromDisk();
   if (image.GetModificationCount() == 0) image.SetModificationCount(1);
   if (image.IsFree() && !tolerant && !(mode & kPinNoFreeCheck)) return fail(824, "unexpected free page");
-  if (!(mode & kPinRawRead) && !image.FromDiskFmt(tolerant)) return fail(824, "invalid slot table");
+  if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant)) return fail(824, "invalid slot table");
   return 0;
 }
 
@@ -306,6 +306,14 @@ void HCacheMgr::DropPages(HBFile& file) {
     if (candidate.GetFile() != &file) continue;
     if (candidate.IsFreeFrame()) candidate.SetIdentity(nullptr, kNoPage);  // a page past the end of the file
     Forget(&file, candidate.GetPageNumber());
+  }
+}
+
+void HCacheMgr::ForgetDamagedPages(HBFile& file) {
+  for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i) {
+    HFrame const& candidate = Frame(i);
+    if (candidate.GetFile() == &file && !candidate.IsFreeFrame() && !candidate.GetPage().IsWhole())
+      Forget(&file, candidate.GetPageNumber());
   }
 }
 

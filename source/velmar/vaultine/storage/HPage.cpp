@@ -68,9 +68,13 @@ void HPage::HeaderFromDisk() noexcept {
 bool HPage::FromDiskFmt(bool repair) {
   std::int32_t const used = mNodeAreaSize - mFreeSpace;
   ClearNodes();
+  mIsWhole = true;
   if (IsFree() || used == 0) return true;
   // A block of zeros was never written.
-  if (used < 0 || (mPrevious == 0 && Area()[0] == 0)) return repair;
+  if (used < 0 || (mPrevious == 0 && Area()[0] == 0)) {
+    mIsWhole = false;
+    return repair;
+  }
   mFreeSpace -= used;
   mEnd = static_cast<std::uint32_t>(used);
   if (ParseNodes(mEnd, repair)) return true;
@@ -116,6 +120,7 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
     }
     offset += size;
   }
+  mIsWhole = sound;
   if (!sound && !repair) return false;
 
   ReserveSlots(count);

@@ -309,6 +309,7 @@ public:
   // those before them.
   void HeaderFromDisk() noexcept;
   bool FromDiskFmt(bool repair);
+  bool IsWhole() const noexcept { return mIsWhole; }  // no nodes were left out
   void ToDiskFmt(unsigned char* block) const noexcept;
 
   [[nodiscard]] bool CopyNodes(HPage const& source);  // false for a damaged page
@@ -449,6 +450,7 @@ private:
   std::uint16_t mLevel = 0;
   std::uint16_t mSlotCapacity = 0;
   mutable std::atomic<std::uint8_t> mFlushMark{kNotMarked};
+  bool mIsWhole = true;
   std::uint16_t mStart[kMostLevels + 3] =
       {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache
