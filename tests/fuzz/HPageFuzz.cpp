@@ -2,7 +2,7 @@
 //   cmake -B build-fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON && ninja -C build-fuzz HPageFuzz
 #include <algorithm>
 
-#include "vaultine/storage/HPage.h"
+#include "vaultine/storage/HPageSplit.h"
 
 using namespace Velmar;
 
@@ -68,7 +68,7 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
       HPage left, right;
       left.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
       right.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
-      if (left.TakeParts(overfull, overfull.ChooseSplit(), right)) {
+      if (left.TakeParts(overfull, HPageSplit::InHalves(overfull), right)) {
         ReadEverything(left);
         ReadEverything(right);
         if (left.GetFreeSpace() + right.GetFreeSpace() >= 4891) left.AppendPage(right);

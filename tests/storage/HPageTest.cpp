@@ -1,4 +1,4 @@
-#include "vaultine/storage/HPage.h"
+#include "vaultine/storage/HPageSplit.h"
 
 #include <gtest/gtest.h>
 
@@ -366,7 +366,7 @@ TEST_P(HPageChanges, SplitAndJoinedPagesAreTheOldOne) {
   HPage left, right;
   left.SetNodeAreaSize(kNodeArea);
   right.SetNodeAreaSize(kNodeArea);
-  HSlotPos const split = overfull.ChooseSplit();
+  HSlotPos const split = HPageSplit::InHalves(overfull);
   ASSERT_TRUE(left.TakeParts(overfull, split, right));
   EXPECT_GE(left.GetFreeSpace(), 0);
   EXPECT_GE(right.GetFreeSpace(), 0);

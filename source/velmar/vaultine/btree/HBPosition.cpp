@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -160,7 +159,7 @@ bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
   bool made = false;
   if (!EnterNode(slot, key)) {
     FileLock const lock(slot.file);
-    HPosInfo walker(slot);
+    HPosChange walker(slot);
     // Another thread may have made it meanwhile.
     if (!walker.FindKey(key) || !walker.EnterChildren()) {
       made = walker.InsertKey(key) && walker.FindKey(key) && walker.EnterChildren();
@@ -196,7 +195,7 @@ void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key) {
   HBAMSlot slot = SearchFromHere(from.mSlot);
   {
     FileLock const lock(slot.file);
-    HPosInfo walker(slot);
+    HPosChange walker(slot);
     if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren())
       slot.anchorLevel = HSlotPos::kNone;
   }
@@ -207,18 +206,11 @@ void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key,
                            std::vector<KeyValue> const& values) {
   if (!from.IsLive()) return Disassociate();
   HBAMSlot slot = SearchFromHere(from.mSlot);
-  bool made = false;
-  {
-    FileShare const share(slot.file);
-    made = HPosInfo(slot, HPosInfo::Access::kChangePage).PutList(key, values);
-  }
-  if (!made) {
+  if (!HPosChange::Make(slot, [&](HPosChange& change) { return change.PutList(key, values); })) {
     FileLock const lock(slot.file);
-    if (!HPosInfo(slot).PutList(key, values)) {
-      PutAnchor(from, key);
-      Put(values);
-      return;
-    }
+    PutAnchor(from, key);
+    Put(values);
+    return;
   }
   TakeAnchor(slot);
   if (HBEngine::sEngine->OpTracing()) TracePuts(values);
@@ -294,22 +286,7 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
   }
   if (!IsLive()) return;
   unsigned char const* const data = value.Take(length);
-  bool ascends = false;
-  bool needsWholeFile = false;
-  {
-    FileShare const share(mSlot.file);
-    HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
-    if (share.IsShared()) walker.LetOutgrow();
-    walker.PutValue(key, data, length);
-    ascends = walker.Ascends();
-    needsWholeFile = walker.NeedsWholeFile();
-    if (!needsWholeFile && !(walker.HasOutgrown() && share.NoteOutgrownPage(mSlot.currentPage))) return;
-  }
-  FileLock const lock(mSlot.file);  // which first splits the pages that have outgrown their blocks
-  if (!needsWholeFile) return;
-  HPosInfo walker(mSlot);
-  walker.SetAscends(ascends);
-  walker.PutValue(key, data, length);
+  HPosChange::Make(mSlot, [&](HPosChange& change) { return change.PutValue(key, data, length); });
 }
 
 void HBPosition::PutLongValue(HBAbstractKey const& key, BlobProxy& value, std::uint32_t length) {
@@ -341,7 +318,7 @@ void HBPosition::Put(std::vector<KeyValue> const& values) {
   if (!IsLive()) return;
   FileLock const lock(mSlot.file);
   for (KeyValue const& value : values) {
-    HPosInfo(mSlot).PutValue(*value.key, value.value.data(), static_cast<std::uint32_t>(value.value.size()));
+    HPosChange(mSlot).PutValue(*value.key, value.value.data(), static_cast<std::uint32_t>(value.value.size()));
     // The others mostly lie beside it.
     mSlot.nearby = true;
   }
@@ -356,7 +333,7 @@ void HBPosition::PutNode(HBAbstractKey const& key) {
   if (!IsLive()) return;
   {
     FileLock const lock(mSlot.file);
-    HPosInfo(mSlot).InsertKey(key);
+    HPosChange(mSlot).InsertKey(key);
   }
   if (HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kPut, *this, key);
 }
@@ -367,18 +344,7 @@ void HBPosition::PutNodeIfMissing(HBAbstractKey const& key) {
 
 bool HBPosition::Delete(HBAbstractKey const& key) {
   if (!IsLive()) return false;
-  bool deleted = false;
-  bool needsWholeFile = false;
-  {
-    FileShare const share(mSlot.file);
-    HPosInfo walker(mSlot, HPosInfo::Access::kChangePage);
-    deleted = walker.DeleteKey(key);
-    needsWholeFile = walker.NeedsWholeFile();
-  }
-  if (needsWholeFile) {
-    FileLock const lock(mSlot.file);
-    deleted = HPosInfo(mSlot).DeleteKey(key);
-  }
+  bool const deleted = HPosChange::Make(mSlot, [&](HPosChange& change) { return change.DeleteKey(key); });
   if (deleted && HBEngine::sEngine->OpTracing())
     HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, key);
   return deleted;
@@ -389,7 +355,7 @@ bool HBPosition::DeleteBelow() {
   bool deleted = false;
   {
     FileLock const lock(mSlot.file);
-    deleted = HPosInfo(mSlot).DeleteBelowAnchor();
+    deleted = HPosChange(mSlot).DeleteBelowAnchor();
   }
   if (deleted && HBEngine::sEngine->OpTracing())
     HBOpTracer::Instance().Trace(HBOpTracer::kDelete, *this, KNull);
@@ -399,7 +365,7 @@ bool HBPosition::DeleteBelow() {
 void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer) {
   if (!IsLive()) return;
   FileLock const lock(mSlot.file);
-  HPosInfo walker(mSlot);
+  HPosChange walker(mSlot);
   bool const exists = walker.FindKey(key);
   if (exists && walker.IsLeaf())
     transformer.Blob().Append(walker.GetNode().Data(), walker.GetNode().DataLength());

@@ -3,8 +3,7 @@
 #include <optional>
 
 #include "HBPosition.h"
-#include "vaultine/btree/FileLock.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosChange.h"
 
 namespace Velmar {
 
@@ -26,7 +25,7 @@ public:
   void Pause() { mWalker.reset(); }
 
 private:
-  HPosInfo& Begin() {
+  HPosChange& Begin() {
     if (!mWalker) mWalker.emplace(mSlot);
     mWalker->ResetAnchor(mAnchor, mLevel);
     return *mWalker;
@@ -35,7 +34,7 @@ private:
   HBKey<255> const mAnchor;
   std::uint16_t const mLevel;
   FileLock const mLock;
-  std::optional<HPosInfo> mWalker;
+  std::optional<HPosChange> mWalker;
 };
 
 }  // namespace Velmar

@@ -4,7 +4,7 @@
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HBVerify.h"
 #include "vaultine/btree/HPageVerify.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/HBTree.h"
 
 namespace Velmar {
@@ -30,9 +30,9 @@ public:
   }
 
   void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) override {
-    HPosInfo::SplitOutgrownPages(file, pages);
+    HPosChange::SplitOutgrownPages(file, pages);
   }
-  void CreateInitialPages(HBFile& file) override { HPosInfo::CreateInitialPages(file); }
+  void CreateInitialPages(HBFile& file) override { HPosChange::CreateInitialPages(file); }
   Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override {
     return Velmar::VerifyFilePages(file, stats);
   }
@@ -43,7 +43,7 @@ public:
   Error RemoveFreeBlocks(HBPosition& root) override {
     if (!root.IsAssociated()) return 3;
     FileLock const lock(root.GetFilePtr());
-    return HPosInfo::RemoveFreePages(*root.GetFilePtr(), nullptr);
+    return HPosChange::RemoveFreePages(*root.GetFilePtr(), nullptr);
   }
   // NOT BUILT YET: joining thin pages and laying out a file in key order.
   Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) override {

@@ -5,8 +5,6 @@
 
 namespace Velmar {
 
-// Searching and stepping. Changing data pages: HPosInfoChange.cpp; index pages: HPosInfoIndex.cpp.
-
 HPosInfo::HPosInfo(HBAMSlot& slot, Access access)
     : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot), mAccess(access) {}
 
@@ -130,6 +128,16 @@ HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
   mCache.UnpinPage(2, frame);
   mSlot.file->ForceClose(824);
   return nullptr;
+}
+
+std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
+  HBAMSlot slot;
+  slot.file = &file;
+  HPosInfo const walker(slot);
+  HFrame* const frame = walker.DescendTo(0, HSubKeys(key));
+  std::uint32_t const page = frame ? frame->GetPageNumber() : 0;
+  walker.mCache.UnpinPage(2, frame);
+  return page;
 }
 
 void HPosInfo::StandAt(Search const& search) {

@@ -312,27 +312,6 @@ HSlotPos HPage::PrevLeaf(HSlotPos pos) const noexcept {
   return {};
 }
 
-HSlotPos HPage::ChooseSplit(std::int32_t wanted) const noexcept {
-  std::int32_t left = 0;
-  HSlotPos best;
-  std::int32_t bestDistance = 0;
-  for (HSlotPos leaf = FirstLeafBelow({0, 0}), next; leaf; leaf = next) {
-    // With a leaf come the ancestors that stand before it for the first time.
-    for (HSlotPos at = leaf; at.level > 0; at = GetParent(at)) {
-      left += static_cast<std::int32_t>(GetNode(at).Size());
-      if (at.index > GetChildRange(GetParent(at)).first) break;
-    }
-    next = NextLeaf(leaf);
-    // The end of a list stays with its last node.
-    if (!next || GetNode(next).IsEnd()) continue;
-    std::int32_t const distance = std::abs(left - wanted);
-    if (best && distance >= bestDistance) break;
-    best = leaf;
-    bestDistance = distance;
-  }
-  return best;
-}
-
 std::int32_t HPage::BytesOf(int level, Range range) const noexcept {
   std::uint32_t bytes = 0;
   for (std::uint32_t i = range.first; i < range.end; ++i)

@@ -342,8 +342,6 @@ public:
   HSlotPos GetParent(HSlotPos pos) const noexcept;
   HSlotPos FirstLeafBelow(HSlotPos pos) const noexcept;
   HSlotPos LastLeafBelow(HSlotPos pos) const noexcept;
-  HSlotPos ChooseSplit(std::int32_t left) const noexcept;  // the leaf with which so many bytes end
-  HSlotPos ChooseSplit() const noexcept { return ChooseSplit(UsedBytes() / 2); }
   HSlotPos NextLeaf(HSlotPos pos) const noexcept;
   HSlotPos PrevLeaf(HSlotPos pos) const noexcept;
   bool HasSingleLeaf() const noexcept { return !NextLeaf(FirstLeafBelow({0, 0})); }

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "HBFile.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosChange.h"
 
 namespace Velmar {
 
@@ -9,9 +9,6 @@ namespace Velmar {
 // there.
 
 namespace {
-
-// The least free bytes of a page that make a merge worth trying.
-constexpr std::int32_t kThinPage = 3057;
 
 // With room for the nodes of nearly two pages. Null for a damaged one.
 HPage* CopyToLargePage(HPage const& page) {
@@ -24,7 +21,7 @@ HPage* CopyToLargePage(HPage const& page) {
 
 // The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its
 // own. Returns the topmost new node.
-HSlotPos HPosInfo::InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
+HSlotPos HPosChange::InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
                                bool withList) {
   HSlotPos parent = search.parent;
   std::uint32_t index = search.index;
@@ -51,9 +48,9 @@ HSlotPos HPosInfo::InsertChain(HPageChange page, Search const& search, void cons
 // that it made or moved. Afterwards the walker may stand in another page than that node. False when the whole
 // file is needed.
 template <class Action>
-bool HPosInfo::ChangePage(std::int32_t room, Action const& change) {
+bool HPosChange::ChangePage(std::int32_t room, Action const& action) {
   if (GetPage().HasRoom(room)) {
-    change(HPageChange(*mFrame));
+    action(Change());
     return true;
   }
   if (LeaveToWholeFile()) return false;
@@ -63,13 +60,13 @@ bool HPosInfo::ChangePage(std::int32_t room, Action const& change) {
     Lose();
     return false;
   }
-  HSlotPos const changed = change(HPageChange(*overfull));
-  SplitPage(mFrame, *overfull, ChooseSplit(*overfull, changed));
+  HSlotPos const changed = action(HPageChange(*overfull));
+  SplitPage(mFrame, *overfull, HPageSplit::OfOverfull(*overfull, changed));
   mSlot.current = {};
   return true;
 }
 
-bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
+bool HPosChange::PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible || length > HBFile::GetChunkSize()) return false;
@@ -112,7 +109,6 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   if (!GetPage().HasRoom(room) && !mMadeRoom) {
     mAscends = mAscends || ((before == mSlot.currentPage || before == GetPage().GetPreviousPage()) &&
                             mSlot.currentKey.Compare(key) < 0);
-    // Keys that arrive in order leave full pages behind.
     bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
     if (mMayOutgrow && !mAscends && !isLast && GetPage().MayOutgrow(room) && mCache.AddOutgrownPage()) {
       InsertChain(Change(), search, data, length, false);
@@ -123,8 +119,10 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     if (LeaveToWholeFile()) return false;
     bool const listEnds = search.index < search.siblings.end;
     mMadeRoom = true;
-    if (!(isLast && listEnds) && mAscends && MakeRoomForNext(search)) return PutValue(key, data, length);
-    if (isLast && (listEnds || (mAscends && search.depth + 1 == search.keys.count))) {
+    if (mAscends && !(isLast && listEnds) && LendToNeighbours(search)) return PutValue(key, data, length);
+    HPageSplit const split =
+        HPageSplit::ForValue(GetPage(), search, mAscends, search.depth + 1 == search.keys.count);
+    if (split.how == HPageSplit::kNextPage) {
       BeginNextPage(search, [&](HPageChange page) {
         if (listEnds) return InsertChain(page, search, data, length, false);
         page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
@@ -135,8 +133,7 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
     }
     // To split a page where it is takes less than to let it outgrow its block first. Afterwards a value
     // mostly has room; one that still has none makes the page outgrow it.
-    HSlotPos const lastLeft = GetPage().ChooseSplit();
-    if (lastLeft && SplitPage(mFrame, GetPage(), lastLeft)) return PutValue(key, data, length);
+    if (split.lastLeft && SplitPage(mFrame, GetPage(), split.lastLeft)) return PutValue(key, data, length);
     if (!mSlot.file->IsOpen()) {
       Lose();
       return false;
@@ -151,26 +148,26 @@ bool HPosInfo::PutValue(HBAbstractKey const& key, void const* data, std::uint32_
   });
 }
 
-void HPosInfo::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) {
+void HPosChange::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) {
   HBAMSlot slot;
   slot.file = &file;
-  HPosInfo walker(slot);
+  HPosChange walker(slot);
   for (std::uint32_t const page : pages) {
     HChangeUnit const unit(&file);
     HFrame* const frame = file.IsOpen() ? walker.Pin(page) : nullptr;
     // Meanwhile nodes may have gone again; and one page can be noted twice.
     if (frame && frame->GetPage().GetFreeSpace() < 0) {
-      walker.SplitPage(frame, frame->GetPage(), frame->GetPage().ChooseSplit());
+      walker.SplitPage(frame, frame->GetPage(), HPageSplit::InHalves(frame->GetPage()));
     }
     walker.mCache.UnpinPage(2, frame);
   }
   walker.mCache.RemoveOutgrownPages(pages.size());
 }
 
-// Keys that ascend between others, as when several threads put keys that are nearly in order: what lies
-// before the gap is complete, and what lies behind it will get more. To split pages in halves would leave
-// them half empty for good.
-bool HPosInfo::MakeRoomForNext(Search const& search) {
+// Keys that ascend between others, as when several threads put keys that are nearly in order: to split their pages
+// would leave them half empty for good. What lies behind the gap moves to the next page, or what lies before it to the
+// previous one, when there is room.
+bool HPosChange::LendToNeighbours(Search const& search) {
   HPage const& page = GetPage();
   int const level = search.parent.level + 1;
   // With nothing behind the gap the last node goes, too.
@@ -198,19 +195,19 @@ bool HPosInfo::MakeRoomForNext(Search const& search) {
     mCache.UnpinPage(2, left);
     if (shared) return true;
   }
-  return search.index < search.siblings.end && ahead >= area / 2 && SplitPage(mFrame, page, lastLeft);
+  return false;
 }
 
 // Moves nodes between neighbours, so that the first one ends with a leaf that it has, or else with so many
 // bytes.
-bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
-  mTailPage = kNoPage;
+bool HPosChange::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
+  ForgetTail();
   HBKey<255> oldFirst;
   right->GetPage().GetFirstKey(oldFirst);
   HPage* const both = CopyToLargePage(left->GetPage());
   if (!both) return false;
   both->AppendPage(right->GetPage());
-  if (!lastLeft) lastLeft = both->ChooseSplit(wanted);
+  if (!lastLeft) lastLeft = HPageSplit::After(*both, wanted);
   if (!HPageChange(*left).TakeParts(*both, lastLeft, HPageChange(*right))) {
     // What does not fit stays as it was; what can't be read again was damaged.
     if (left->GetPage().CountOf(1) == 0 || right->GetPage().CountOf(1) == 0) mSlot.file->ForceClose(824);
@@ -226,7 +223,7 @@ bool HPosInfo::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::i
 // A new page behind the walker's begins with what is put into the gap. It is told the page and answers with
 // its topmost node.
 template <class Put>
-void HPosInfo::BeginNextPage(Search& search, Put const& put) {
+void HPosChange::BeginNextPage(Search& search, Put const& put) {
   std::uint32_t number = 0;
   HFrame* const next = mCache.GetNewPage(mSlot.file, number);
   if (!next) return;  // the file can't grow, and has been closed by force
@@ -242,7 +239,7 @@ void HPosInfo::BeginNextPage(Search& search, Put const& put) {
   InsertEntry(1, firstKey, number);
 }
 
-bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
+bool HPosChange::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values) {
   std::uint32_t const longest = 255 - mSlot.anchorKey.Length() - key.Length();
   std::string nodes;
   for (std::size_t i = 0; i < values.size(); ++i) {
@@ -255,7 +252,7 @@ bool HPosInfo::PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue 
   return PutTree(key, nodes);
 }
 
-bool HPosInfo::PutTree(HBAbstractKey const& key, std::string_view nodes) {
+bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
@@ -285,23 +282,14 @@ bool HPosInfo::PutTree(HBAbstractKey const& key, std::string_view nodes) {
     put(Change());
   } else {
     if (LeaveToWholeFile()) return false;
-    // Records that come in order, with other nodes of the file behind them: these get a page of their own once.
-    if (!mMadeRoom && search.index > search.siblings.first + 1 && search.index < search.siblings.end &&
-        !GetPage().OnlyEndsFollow(search.parent, search.index) &&
-        GetPage().GetNode({static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)})
-            .IsEnd()) {
-      HSlotPos const lastLeft = GetPage().LastLeafBelow(
-          {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index - 1)});
+    HPageSplit const split = HPageSplit::ForList(GetPage(), search, room);
+    if (split.how == HPageSplit::kAtGap && !mMadeRoom) {
       mMadeRoom = true;
-      bool const made = SplitPage(mFrame, GetPage(), lastLeft) && PutTree(key, nodes);
+      bool const made = SplitPage(mFrame, GetPage(), split.lastLeft) && PutTree(key, nodes);
       mMadeRoom = false;
       return made;
     }
-    // Not for large lists, which would leave much of the page before them empty.
-    if (room > static_cast<std::int32_t>(GetPage().GetNodeAreaSize()) / 4 ||
-        !GetPage().OnlyEndsFollow(search.parent, search.index)) {
-      return false;
-    }
+    if (split.how != HPageSplit::kNextPage) return false;
     BeginNextPage(search, put);
     if (!node) return false;
   }
@@ -314,7 +302,7 @@ bool HPosInfo::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   return true;
 }
 
-bool HPosInfo::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter) {
+bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;
   Search search(mSlot.anchorKey, key);
@@ -384,7 +372,7 @@ bool HPosInfo::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbs
   return true;
 }
 
-std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
+std::size_t HPosChange::DeleteLists(std::span<HBSerialKey<9> const> keys) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, keys[0]);
   if (!IsValid() || !search.keys.possible || !Locate(search, Nearby::kYes)) return 0;
@@ -416,7 +404,7 @@ std::size_t HPosInfo::DeleteLists(std::span<HBSerialKey<9> const> keys) {
   return count;
 }
 
-bool HPosInfo::InsertKey(HBAbstractKey const& key) {
+bool HPosChange::InsertKey(HBAbstractKey const& key) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   // The deepest level has no room for a list below it.
@@ -452,7 +440,7 @@ bool HPosInfo::InsertKey(HBAbstractKey const& key) {
   return true;
 }
 
-bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
+bool HPosChange::DeleteKey(HBAbstractKey const& key) {
   HChangeUnit const unit(mSlot.file);
   if (key.IsEmpty() || !FindKey(key) || GetNode().IsMarker()) return false;
   // Mostly those behind it go next.
@@ -469,7 +457,7 @@ bool HPosInfo::DeleteKey(HBAbstractKey const& key) {
   return true;
 }
 
-bool HPosInfo::DeleteBelowAnchor() {
+bool HPosChange::DeleteBelowAnchor() {
   HChangeUnit const unit(mSlot.file);
   if (mSlot.anchorLevel == 0) {
     // The root is no node of its own: its children go one by one.
@@ -491,7 +479,7 @@ bool HPosInfo::DeleteBelowAnchor() {
 }
 
 // Removes everything below the node where the walker stands, in as many pages as it fills.
-bool HPosInfo::DeleteChildren() {
+bool HPosChange::DeleteChildren() {
   std::uint16_t const level = mSlot.current.level;
   bool goesOn = GetPage().ContinuesToNext(mSlot.current);
   Change().RemoveChildren(mSlot.current);
@@ -530,7 +518,7 @@ bool HPosInfo::DeleteChildren() {
 }
 
 // Removes the node where the walker stands, which has no children any more, and leaves the walker in its gap.
-void HPosInfo::RemoveNode() {
+void HPosChange::RemoveNode() {
   HSlotPos const pos = mSlot.current;
   HSlotPos const parent = GetPage().GetParent(pos);
   HPage::Range siblings = GetPage().GetChildRange(parent);

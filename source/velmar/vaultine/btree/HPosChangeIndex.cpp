@@ -3,7 +3,7 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Task.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -13,14 +13,13 @@ namespace Velmar {
 // have been deleted since as long as its list is still the first in the page.
 
 namespace {
-constexpr std::int32_t kThinPage = 3057;      // free bytes of a page that make a merge worth trying
 constexpr std::int32_t kRoomForMerge = 4891;  // free bytes that two neighbours need to become one
 }  // namespace
 
 // --- Chains ------------------------------------------------------------------------------------------------
 
-void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
-  mTailPage = kNoPage;
+void HPosChange::LinkAfter(HFrame* left, HFrame* right) {
+  ForgetTail();
   std::uint32_t const next = left->GetPage().GetNextPage();
   HPageChange(*right).Link(left->GetPageNumber(), next, right->GetPage().GetLevel());
   HPageChange(*left).LinkNext(right->GetPageNumber());
@@ -30,8 +29,8 @@ void HPosInfo::LinkAfter(HFrame* left, HFrame* right) {
   }
 }
 
-void HPosInfo::Unlink(HFrame* frame) {
-  mTailPage = kNoPage;
+void HPosChange::Unlink(HFrame* frame) {
+  ForgetTail();
   std::uint32_t const previous = frame->GetPage().GetPreviousPage();
   std::uint32_t const next = frame->GetPage().GetNextPage();
   if (HFrame* const neighbour = previous ? Pin(previous) : nullptr) {
@@ -46,29 +45,10 @@ void HPosInfo::Unlink(HFrame* frame) {
 
 // --- Splitting ---------------------------------------------------------------------------------------------
 
-// The last leaf that stays where a page has outgrown its block. `inserted` is the node that made it grow.
-HSlotPos HPosInfo::ChooseSplit(HPage const& overfull, HSlotPos inserted) noexcept {
-  std::int32_t const room = static_cast<std::int32_t>(overfull.GetNodeAreaSize());
-  // Keys that arrive in order leave full pages behind: the new node begins the next one.
-  HSlotPos const after = overfull.NextLeaf(overfull.LastLeafBelow(inserted));
-  HSlotPos lastLeft;
-  if (!after || overfull.GetNode(after).IsEnd())
-    lastLeft = overfull.PrevLeaf(overfull.FirstLeafBelow(inserted));
-  if (lastLeft) {
-    // Room is left for the ancestors that the second page repeats.
-    std::int32_t right = 512;
-    for (HSlotPos leaf = overfull.NextLeaf(lastLeft); leaf && right <= room; leaf = overfull.NextLeaf(leaf)) {
-      right += static_cast<std::int32_t>(overfull.GetNode(leaf).Size()) + 256;
-    }
-    if (right > room) lastLeft = {};
-  }
-  return lastLeft ? lastLeft : overfull.ChooseSplit();
-}
-
 // Shares nodes between a page and a new one behind it. They are the page's own, or those of one that has
 // outgrown its block.
-bool HPosInfo::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) {
-  mTailPage = kNoPage;
+bool HPosChange::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) {
+  ForgetTail();
   if (frame->GetPageNumber() == 1) {
     SplitRoot(frame, source, lastLeft);
     return true;
@@ -91,7 +71,7 @@ bool HPosInfo::SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft) 
 }
 
 // The tree grows at the root alone: its entries move to two new pages, and it names these.
-void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft) {
+void HPosChange::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft) {
   std::uint32_t leftNumber = 0;
   std::uint32_t rightNumber = 0;
   HFrame* const left = mCache.GetNewPage(mSlot.file, leftNumber);
@@ -125,7 +105,7 @@ void HPosInfo::SplitRoot(HFrame* root, HPage const& overfull, HSlotPos lastLeft)
 
 // --- Entries -----------------------------------------------------------------------------------------------
 
-void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
+void HPosChange::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
   Search search(key);
   HFrame* const frame = DescendTo(level, search.keys);
   if (!frame) return;
@@ -171,7 +151,7 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
     overfull.SetNodeAreaSize(static_cast<std::uint16_t>(frame->GetPage().GetNodeAreaSize()));
     if (overfull.CopyNodes(frame->GetPage())) {
       HSlotPos const top = insert(HPageChange(overfull));
-      SplitPage(frame, overfull, ChooseSplit(overfull, top));
+      SplitPage(frame, overfull, HPageSplit::OfOverfull(overfull, top));
     } else {
       mSlot.file->ForceClose(824);
     }
@@ -179,7 +159,7 @@ void HPosInfo::InsertEntry(std::uint16_t level, HBAbstractKey const& key, std::u
   mCache.UnpinPage(2, frame);
 }
 
-void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
+void HPosChange::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::uint32_t page) {
   HSubKeys const keys(key);
   HFrame* frame = DescendTo(level, keys);
   if (!frame) return;
@@ -224,7 +204,7 @@ void HPosInfo::RemoveEntry(std::uint16_t level, HBAbstractKey const& key, std::u
 }
 
 // A root that names a single page takes over its entries. It never becomes a data page.
-void HPosInfo::CollapseRoot(HFrame* root) {
+void HPosChange::CollapseRoot(HFrame* root) {
   HPage const& page = root->GetPage();
   while (page.GetLevel() >= 2 && page.HasSingleLeaf()) {
     HFrame* const child = Pin(page.GetEntryPage(page.FirstLeafBelow({0, 0})));
@@ -241,14 +221,14 @@ void HPosInfo::CollapseRoot(HFrame* root) {
 // --- Freeing and merging -----------------------------------------------------------------------------------
 
 // Takes a page out of the tree and unpins it. Its entry is found by the first key that it had.
-void HPosInfo::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
+void HPosChange::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
   Unlink(frame);
   RemoveEntry(static_cast<std::uint16_t>(frame->GetPage().GetLevel() + 1), firstKey, frame->GetPageNumber());
   mCache.FreePage(frame);
 }
 
 // Moves the nodes of the second page to the first and frees it.
-bool HPosInfo::TryMerge(HFrame* left, HFrame* right) {
+bool HPosChange::TryMerge(HFrame* left, HFrame* right) {
   if (left->GetPage().GetFreeSpace() + right->GetPage().GetFreeSpace() < kRoomForMerge) return false;
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
@@ -258,8 +238,8 @@ bool HPosInfo::TryMerge(HFrame* left, HFrame* right) {
 }
 
 // Joins a page with little in it to a neighbour, and leaves the pin on the page where its nodes are now.
-void HPosInfo::MergeThinPage(HFrame*& frame) {
-  mTailPage = kNoPage;
+void HPosChange::MergeThinPage(HFrame*& frame) {
+  ForgetTail();
   std::uint32_t const next = frame->GetPage().GetNextPage();
   if (HFrame* const right = next ? Pin(next) : nullptr) {
     if (TryMerge(frame, right)) return;
@@ -277,7 +257,7 @@ void HPosInfo::MergeThinPage(HFrame*& frame) {
 
 // --- Pages of a file ---------------------------------------------------------------------------------------
 
-void HPosInfo::CreateInitialPages(HBFile& file) {
+void HPosChange::CreateInitialPages(HBFile& file) {
   HChangeUnit const unit(&file);
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HFrame* const root = cache.WriteNewPage(&file, 1);
@@ -291,18 +271,8 @@ void HPosInfo::CreateInitialPages(HBFile& file) {
   cache.UnpinPage(2, root);
 }
 
-std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
-  HBAMSlot slot;
-  slot.file = &file;
-  HPosInfo const walker(slot);
-  HFrame* const frame = walker.DescendTo(0, HSubKeys(key));
-  std::uint32_t const page = frame ? frame->GetPageNumber() : 0;
-  walker.mCache.UnpinPage(2, frame);
-  return page;
-}
-
 // Gives a page another number, which must be free.
-Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
+Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   HChangeUnit const unit(mSlot.file);
   HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);
   if (!source) return 824;
@@ -340,12 +310,12 @@ Error HPosInfo::MovePage(std::uint32_t from, std::uint32_t to) {
   return parent ? 0 : 824;
 }
 
-Error HPosInfo::RemoveFreePages(HBFile& file, Task* task) {
+Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
   HBAMSlot slot;
   slot.file = &file;
   slot.anchorLevel = 0;
-  HPosInfo walker(slot);
+  HPosChange walker(slot);
   HFrame* root = walker.Pin(1);
   if (!root) return 824;
   std::uint32_t const last = root->GetPage().GetNextPage();
