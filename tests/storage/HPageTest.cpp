@@ -403,6 +403,20 @@ TEST(HPage, DoesNotSplitWhatCannotFit) {
   EXPECT_EQ(left.UsedBytes(), 0);
 }
 
+// A page that is made up of what is left of others gets its missing markers one by one.
+TEST(HPage, OpensAndClosesLevels) {
+  bool read = false;
+  auto const page = Read(Bytes("20 41 02 01 68 69"), 0, read);
+  ASSERT_TRUE(read);
+  EXPECT_TRUE(page->OpenLevel(2));
+  EXPECT_TRUE(page->CloseLevel(2));
+  EXPECT_TRUE(page->OpenLevel(1));
+  EXPECT_TRUE(page->CloseLevel(1));
+  EXPECT_EQ(NodesOf(*page), Bytes("80 20 41 80 02 01 68 69 40 40"));
+  EXPECT_TRUE(page->OpenLevel(4));  // nothing is there to stand below
+  EXPECT_EQ(page->UsedBytes(), 10);
+}
+
 INSTANTIATE_TEST_SUITE_P(Random, HPageChanges, ::testing::Range(0, 8));
 
 }  // namespace

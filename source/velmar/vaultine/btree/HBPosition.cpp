@@ -318,7 +318,8 @@ void HBPosition::Put(std::vector<KeyValue> const& values) {
   if (!IsLive()) return;
   FileLock const lock(mSlot.file);
   for (KeyValue const& value : values) {
-    HPosChange(mSlot).PutValue(*value.key, value.value.data(), static_cast<std::uint32_t>(value.value.size()));
+    HPosChange(mSlot).PutValue(*value.key, value.value.data(),
+                               static_cast<std::uint32_t>(value.value.size()));
     // The others mostly lie beside it.
     mSlot.nearby = true;
   }

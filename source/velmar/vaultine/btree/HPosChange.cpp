@@ -21,8 +21,8 @@ HPage* CopyToLargePage(HPage const& page) {
 
 // The missing sub-keys of a search as a chain of nodes, the last with the value or with an empty list of its
 // own. Returns the topmost new node.
-HSlotPos HPosChange::InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
-                               bool withList) {
+HSlotPos HPosChange::InsertChain(HPageChange page, Search const& search, void const* data,
+                                 std::uint32_t length, bool withList) {
   HSlotPos parent = search.parent;
   std::uint32_t index = search.index;
   HSlotPos top;
@@ -164,9 +164,9 @@ void HPosChange::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> con
   walker.mCache.RemoveOutgrownPages(pages.size());
 }
 
-// Keys that ascend between others, as when several threads put keys that are nearly in order: to split their pages
-// would leave them half empty for good. What lies behind the gap moves to the next page, or what lies before it to the
-// previous one, when there is room.
+// Keys that ascend between others, as when several threads put keys that are nearly in order: to split their
+// pages would leave them half empty for good. What lies behind the gap moves to the next page, or what lies
+// before it to the previous one, when there is room.
 bool HPosChange::LendToNeighbours(Search const& search) {
   HPage const& page = GetPage();
   int const level = search.parent.level + 1;
@@ -387,12 +387,16 @@ std::size_t HPosChange::DeleteLists(std::span<HBSerialKey<9> const> keys) {
     HPage::Range const children = page.GetChildRange(node);
     bool isPlain = !children.IsEmpty() && !page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node);
     // Its values are leaves.
-    isPlain = isPlain && page.GetChildRange({static_cast<std::uint16_t>(level + 1), static_cast<std::uint16_t>(children.first)}).first ==
-                             page.GetChildRange({static_cast<std::uint16_t>(level + 1), static_cast<std::uint16_t>(children.end - 1)}).end;
+    isPlain = isPlain && page.GetChildRange({static_cast<std::uint16_t>(level + 1),
+                                             static_cast<std::uint16_t>(children.first)})
+                                 .first == page.GetChildRange({static_cast<std::uint16_t>(level + 1),
+                                                               static_cast<std::uint16_t>(children.end - 1)})
+                                               .end;
     if (!isPlain) break;
     indices[count++] = index;
     if (count == keys.size() || count == std::size(indices)) break;
-    if (!page.SearchLevel(HSubKey(keys[count].GetKeyString() + 1), level, {index + 1, siblings.end}, index)) break;
+    if (!page.SearchLevel(HSubKey(keys[count].GetKeyString() + 1), level, {index + 1, siblings.end}, index))
+      break;
   }
   // Something must stay to hold the page in the tree.
   while (count > 0 && siblings.end - siblings.first - count < 2) --count;

@@ -11,14 +11,15 @@ namespace Velmar {
 
 class Task;
 
-// Changes the tree of one file. Mostly it has the file for itself; Make first tries it with a single page. Each
-// operation is one unit of changes.
+// Changes the tree of one file. Mostly it has the file for itself; Make first tries it with a single page.
+// Each operation is one unit of changes.
 class HPosChange : public HPosInfo {
 public:
   explicit HPosChange(HBAMSlot& slot) : HPosInfo(slot, Access::kWholeFile) {}
 
-  // Does an operation in the page to which it belongs, while others work in the file; and when that reaches beyond the
-  // page, anew with the whole file. The operation is given the change, and answers whether it was done.
+  // Does an operation in the page to which it belongs, while others work in the file; and when that reaches
+  // beyond the page, anew with the whole file. The operation is given the change, and answers whether it was
+  // done.
   template <class Operation>
   static bool Make(HBAMSlot& slot, Operation const& operation);
 

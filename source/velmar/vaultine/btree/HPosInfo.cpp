@@ -73,7 +73,8 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
               : search.index > search.siblings.first && search.index < search.siblings.end) {
       return found;
     }
-    if (!found && search.index == search.siblings.end && mTailPage == mSlot.currentPage && mTailDepth == search.depth)
+    if (!found && search.index == search.siblings.end && mTailPage == mSlot.currentPage &&
+        mTailDepth == search.depth)
       return false;
   }
   HFrame* const frame = DescendTo(0, search.keys);
@@ -84,7 +85,8 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
   Hold(frame);
   mSlot.nearby = mSlot.currentPage == before;
   bool const found = SearchPage(GetPage(), search);
-  if (!found && mAccess == Access::kWholeFile && search.index == search.siblings.end && !search.siblings.IsEmpty()) {
+  if (!found && mAccess == Access::kWholeFile && search.index == search.siblings.end &&
+      !search.siblings.IsEmpty()) {
     // Only the end of the list in the next page: whatever is appended comes here.
     std::uint32_t const next = GetPage().GetNextPage();
     HFrame* const right = next ? Pin(next) : nullptr;
@@ -234,19 +236,19 @@ bool HPosInfo::Step(bool forward) {
   if (onNode && (forward ? GetNode().IsEnd() : GetNode().IsBegin())) return false;
   // In a gap the node beside it may itself be the next one.
   bool const stays = mSlot.state == (forward ? HBAMSlot::kBeforeNode : HBAMSlot::kAfterNode);
-  if (!stays) {
-    if (forward ? mSlot.current.index + 1u < GetPage().CountOf(mSlot.current.level)
-                : mSlot.current.index > 0) {
-      mSlot.current.index = static_cast<std::uint16_t>(mSlot.current.index + (forward ? 1 : -1));
-    } else if (!LeavePage(forward)) {
-      return false;
-    }
-  }
+  if (!stays && !StepToSibling(forward)) return false;
   mSlot.state = HBAMSlot::kOnNode;
   if (forward) GetPage().PrefetchNode(mSlot.current.level, mSlot.current.index + 4u);
   HNode const node = GetNode();
   node.GetKey(mSlot.currentKey);
   return !node.IsMarker();
+}
+
+bool HPosInfo::StepToSibling(bool forward) {
+  if (forward ? mSlot.current.index + 1u >= GetPage().CountOf(mSlot.current.level) : mSlot.current.index == 0)
+    return LeavePage(forward);
+  mSlot.current.index = static_cast<std::uint16_t>(mSlot.current.index + (forward ? 1 : -1));
+  return true;
 }
 
 // To the sibling that lies in a neighbouring page. A node whose children fill pages of their own is repeated

@@ -8,9 +8,9 @@
 
 namespace Velmar {
 
-// Walks and searches the tree of one file for one operation; HPosChange changes it. Made on the stack by whoever
-// holds the file's storage lock or shares it; moves the slot that it is given and keeps the page where it stands
-// pinned.
+// Walks and searches the tree of one file for one operation; HPosChange changes it. Made on the stack by
+// whoever holds the file's storage lock or shares it; moves the slot that it is given and keeps the page
+// where it stands pinned.
 //
 // The tree: page 1 is the root and always an index page. Each level's pages form a chain in key order. An
 // index entry is the first key of the page that it names; keys from there up to the next entry belong to that
@@ -45,6 +45,10 @@ public:
   // The node where the walker stands becomes the anchor; false when it has no list of children.
   bool EnterChildren();
   bool MoveAnchorUp();
+
+  // Copies the nodes below the anchor, from where the walker stands, to a buffer of so many bytes; see
+  // HBSubTree.h.
+  bool CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint32_t capacity, std::int16_t& depth);
 
   static std::uint32_t FindDataPage(HBFile& file,
                                     HBAbstractKey const& key);  // where the index leads; 0: nowhere
@@ -82,6 +86,7 @@ private:
   void StandAt(Search const& search);
   bool EnsurePositioned();
   bool Step(bool forward);
+  bool StepToSibling(bool forward);
   bool LeavePage(bool forward);
 
   // The last page with nodes of the list that is being appended to, as long as no pages are split or joined.

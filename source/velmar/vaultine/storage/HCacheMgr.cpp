@@ -134,8 +134,7 @@ HFrame* HCacheMgr::TakeSpareFrame() {
   // too.
   std::unique_lock lock(mSizeMutex, std::defer_lock);
   do {
-    if (mFramesInUse.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed))
-      return nullptr;
+    if (mFramesInUse.load(std::memory_order_relaxed) >= CountUsableFrames()) return nullptr;
   } while (!lock.try_lock());
   std::uint32_t const index = mFramesInUse.load(std::memory_order_relaxed);
   if (index >= mFrameCount.load(std::memory_order_relaxed)) return nullptr;
@@ -342,12 +341,33 @@ void HCacheMgr::UnpinPage(int, HFrame* frame) {
   frame->Unpin();
 }
 
+// Frames that were in use before their pages got so many nodes keep their memory; the pages go, until an eighth more
+// than the size of the cache is left. Those that are changed wait for their flush.
+void HCacheMgr::DropPagesOfSmallNodes() {
+  constexpr int kMostTried = 64;
+  std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
+  std::uint32_t const inUse = mFramesInUse.load(std::memory_order_acquire);
+  for (int tried = 0; tried < kMostTried; ++tried) {
+    if (inUse <= CountUsableFrames() + frames / 8) return;
+    HFrame& frame = Frame(mSweepHand.fetch_add(1, std::memory_order_relaxed) % inUse);
+    if (frame.mPins.load(std::memory_order_relaxed) != 0 || frame.IsDirty() || !frame.TryClaim()) continue;
+    if (frame.GetPage().HasOwnSlots() && TakeOverFrame(frame)) {
+      frame.PageToChange().FormatEmpty();
+      frame.ReleaseClaim();
+      NoteSpareFrame(frame);
+    } else {
+      GiveBack(frame);
+    }
+  }
+}
+
 // --- Reusing frames ----------------------------------------------------------------------------------------
 
 // A claimed frame without a page. Sweeps over all frames and takes the first that nobody has pinned or used
 // since the last sweep; it never fails while frames can become unpinned.
 HFrame* HCacheMgr::FindFrame() {
   constexpr std::uint32_t kNearBy = 100;
+  if (HPage::GetSlotMemory() != 0) DropPagesOfSmallNodes();
   if (HFrame* const spare = TakeSpareFrame()) return spare;
   std::uint32_t tried = 0;
   for (;;) {

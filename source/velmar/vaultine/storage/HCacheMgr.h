@@ -71,7 +71,7 @@ public:
 
   // Pages that have outgrown their blocks stay in the cache until they are split: no more than it can bear.
   bool AddOutgrownPage() noexcept {
-    if (mOutgrownCount.load(std::memory_order_relaxed) >= mFrameCount.load(std::memory_order_relaxed) / 8)
+    if (mOutgrownCount.load(std::memory_order_relaxed) >= CountUsableFrames() / 8)
       return false;
     mOutgrownCount.fetch_add(1, std::memory_order_relaxed);
     return true;
@@ -97,12 +97,12 @@ public:
   // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
   // find others whose frames they can take.
   bool IsFilledBy(std::size_t changedPages) const noexcept {
-    std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
+    std::uint32_t const frames = CountUsableFrames();
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
   bool HasRoomFor(std::size_t changedPages) const noexcept {
-    return GetDirtyCount() + changedPages < mFrameCount.load(std::memory_order_relaxed) / 4 * 3;
+    return GetDirtyCount() + changedPages < CountUsableFrames() / 4 * 3;
   }
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, put aside first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
@@ -199,6 +199,13 @@ private:
   void Unhash(HFrame& frame);
 
   HFrame& Frame(std::uint32_t index) const noexcept { return *mFrames.At(index); }
+  // Pages of many small nodes take more memory than their frames have, and leave room for fewer others.
+  std::uint32_t CountUsableFrames() const noexcept {
+    std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
+    std::uint32_t const taken = static_cast<std::uint32_t>(HPage::GetSlotMemory() / HPage::kRoom);
+    return frames > taken + kFewestFrames ? frames - taken : std::min(frames, kFewestFrames);
+  }
+  void DropPagesOfSmallNodes();
   HFrame* TakeSpareFrame();
   void NoteSpareFrame(HFrame& frame);
   HFrame* FindFrame();

@@ -35,10 +35,21 @@ HPage::HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint1
 
 // The page itself, its slots, its image: a search goes through them in this order.
 HPage* HPage::PlaceIn(unsigned char* room) noexcept {
+  HPage* const page = new (room) HPage(room + kRoom - kBlockSize - kRoomToOutgrow - 64, kRoomToOutgrow, nullptr, 0);
+  page->ReleaseSlots();
+  return page;
+}
+
+std::atomic<std::size_t> HPage::sSlotMemory{0};
+
+void HPage::ReleaseSlots() noexcept {
+  if (mOwnImage) return;  // outside the cache
+  if (mOwnSlots) sSlotMemory.fetch_sub(mSlotCapacity * sizeof(HSlot), std::memory_order_relaxed);
+  mOwnSlots.reset();
   constexpr std::size_t kSlots = (sizeof(HPage) + 63) / 64 * 64;
-  constexpr std::size_t kImage = kRoom - kBlockSize - kRoomToOutgrow - 64;
-  HSlot* const slots = reinterpret_cast<HSlot*>(room + kSlots);
-  return new (room) HPage(room + kImage, kRoomToOutgrow, slots, (kImage - kSlots) / sizeof(HSlot));
+  unsigned char* const slots = reinterpret_cast<unsigned char*>(this) + kSlots;
+  mSlots = reinterpret_cast<HSlot*>(slots);
+  mSlotCapacity = static_cast<std::uint16_t>((mImage - slots) / sizeof(HSlot));
 }
 
 void HPage::FormatEmpty() noexcept {
@@ -46,6 +57,7 @@ void HPage::FormatEmpty() noexcept {
   mPrevious = mNext = 0;
   mLevel = 0;
   ClearNodes();
+  if (mOwnSlots) ReleaseSlots();
 }
 
 void HPage::ClearNodes() noexcept {
@@ -68,6 +80,7 @@ void HPage::HeaderFromDisk() noexcept {
 bool HPage::FromDiskFmt(bool repair) {
   std::int32_t const used = mNodeAreaSize - mFreeSpace;
   ClearNodes();
+  if (mOwnSlots) ReleaseSlots();
   mIsWhole = true;
   if (IsFree() || used == 0) return true;
   // A block of zeros was never written.

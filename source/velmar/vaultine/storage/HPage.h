@@ -95,6 +95,7 @@ public:
 
   HNode() noexcept = default;
   explicit HNode(unsigned char const* at) noexcept : mAt(at) {}
+  unsigned char const* Bytes() const noexcept { return mAt; }
 
   bool IsMarker() const noexcept { return mAt[0] >= 64; }
   bool IsBegin() const noexcept { return mAt[0] == kBegin; }
@@ -226,12 +227,18 @@ public:
 
   // `spare` gives room for a page that has outgrown its block and waits to be split.
   explicit HPage(std::uint32_t spare = 0);
+  ~HPage() { ReleaseSlots(); }
+  HPage(HPage const&) = delete;
+  HPage& operator=(HPage const&) = delete;
 
   // A page with all that belongs to it in one piece of memory of kRoom bytes, which the caller provides and
   // which must be aligned to 64.
   static constexpr std::uint32_t kRoom = 6144;
   static constexpr std::uint32_t kRoomToOutgrow = 512;
   static HPage* PlaceIn(unsigned char* room) noexcept;
+  // The slots of many small nodes find no room there, and take memory of their own. How much all such pages have.
+  static std::size_t GetSlotMemory() noexcept { return sSlotMemory.load(std::memory_order_relaxed); }
+  bool HasOwnSlots() const noexcept { return mOwnSlots != nullptr; }
   // Brings in what a search reads first. The page may be in use by others.
   void Prefetch() const noexcept {
     char const* const begin = reinterpret_cast<char const*>(this);
@@ -378,6 +385,12 @@ public:
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
+  // One marker of a list, for a page that is made up of what is left of others: OpenLevel puts the begin before all nodes
+  // of a level, CloseLevel the end behind them. A level without anything to stand below stays as it is. False without
+  // room.
+  bool InsertHierarchyNode(HSlotPos parent, std::uint32_t index, unsigned char marker);
+  bool OpenLevel(int level);
+  bool CloseLevel(int level);
   void RemoveNodes(int level, Range range);  // with everything below them
   void RemoveChildren(HSlotPos pos);
   // Some of a node's children, each with its leaves, in one go.
@@ -427,6 +440,7 @@ private:
                             unsigned char** marked) const noexcept;
   void ClearNodes() noexcept;
   void ReserveSlots(std::uint32_t count);
+  void ReleaseSlots() noexcept;  // of a page without nodes
   HSlot* InsertSlots(HSlotPos parent, std::uint32_t index, std::uint32_t count);
   void EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot);
   std::uint32_t TakeRoom(std::uint32_t size);
@@ -436,6 +450,8 @@ private:
   struct FreeImage {
     void operator()(unsigned char* image) const noexcept { std::free(image); }
   };
+  static std::atomic<std::size_t> sSlotMemory;
+
   unsigned char* mImage;
   HSlot* mSlots = nullptr;
   std::uint64_t mModCount = 0;

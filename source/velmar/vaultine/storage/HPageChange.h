@@ -56,6 +56,11 @@ public:
     mPage.InsertTree(parent, index, nodes);
     Mark();
   }
+  [[nodiscard]] bool InsertHierarchyNode(HSlotPos parent, std::uint32_t index, unsigned char marker) {
+    return MarkIf(mPage.InsertHierarchyNode(parent, index, marker));
+  }
+  [[nodiscard]] bool OpenLevel(int level) { return MarkIf(mPage.OpenLevel(level)); }
+  [[nodiscard]] bool CloseLevel(int level) { return MarkIf(mPage.CloseLevel(level)); }
   void ReplaceData(HSlotPos node, void const* data, std::uint32_t length) {
     mPage.ReplaceData(node, data, length);
     Mark();

@@ -10,9 +10,13 @@ namespace Velmar {
 
 void HPage::ReserveSlots(std::uint32_t count) {
   if (count <= mSlotCapacity) return;
-  std::uint32_t const capacity = (count + count / 4 + 15) / 16 * 16;
+  std::uint32_t const capacity = (count + count / 8 + 15) / 16 * 16;
   auto slots = std::make_unique_for_overwrite<HSlot[]>(capacity);
   std::copy_n(mSlots, mStart[kMostLevels + 1], slots.get());
+  if (!mOwnImage) {
+    std::size_t const before = mOwnSlots ? mSlotCapacity : 0;
+    sSlotMemory.fetch_add((capacity - before) * sizeof(HSlot), std::memory_order_relaxed);
+  }
   mOwnSlots = std::move(slots);
   mSlots = mOwnSlots.get();
   mSlotCapacity = static_cast<std::uint16_t>(capacity);
@@ -72,6 +76,38 @@ void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key,
   std::uint32_t const offset = TakeRoom(HNode::SizeFor(key.length, dataLength));
   HNode::Write(Area() + offset, key, data, dataLength);
   EnterNode(parent, index, HSlot(0, offset, key.length, key.Start()));
+}
+
+bool HPage::InsertHierarchyNode(HSlotPos parent, std::uint32_t index, unsigned char marker) {
+  if (parent.level >= kMostLevels || !HasRoom(1)) return false;
+  BeforeChange();
+  std::uint32_t const offset = TakeRoom(1);
+  Area()[offset] = marker;
+  EnterNode(parent, index, HSlot(0, offset, HNode(Area() + offset)));
+  return true;
+}
+
+bool HPage::OpenLevel(int level) {
+  HSlotPos parent{0, 0};
+  if (level > 1) {
+    parent.level = static_cast<std::uint16_t>(level - 1);
+    while (parent.index < CountOf(level - 1) && GetNode(parent).IsMarker()) ++parent.index;
+    if (parent.index == CountOf(level - 1)) return true;
+  }
+  return InsertHierarchyNode(parent, GetChildRange(parent).first, HNode::kBegin);
+}
+
+bool HPage::CloseLevel(int level) {
+  HSlotPos parent{0, 0};
+  if (level > 1) {
+    std::uint32_t count = CountOf(level - 1);
+    parent.level = static_cast<std::uint16_t>(level - 1);
+    do {
+      if (count == 0) return true;
+      parent.index = static_cast<std::uint16_t>(--count);
+    } while (GetNode(parent).IsMarker());
+  }
+  return InsertHierarchyNode(parent, GetChildRange(parent).end, HNode::kEnd);
 }
 
 void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {

@@ -14,11 +14,13 @@ HSlotPos LastLeafBefore(HPage const& page, HGap const& gap) noexcept {
 HPageSplit HPageSplit::ForValue(HPage const& page, HGap const& gap, bool ascends, bool isOneNode) noexcept {
   // Else the list goes on in the next page, and what comes behind the gap does, too.
   bool const listEnds = gap.index < gap.siblings.end;
-  if ((listEnds || (ascends && isOneNode)) && page.OnlyEndsFollow(gap.parent, gap.index)) return {kNextPage, {}};
+  if ((listEnds || (ascends && isOneNode)) && page.OnlyEndsFollow(gap.parent, gap.index))
+    return {kNextPage, {}};
   if (ascends && listEnds && gap.index > gap.siblings.first) {
     // Less than half a page would stay like that for good.
     std::int32_t const ahead = page.BytesOf(gap.parent.level + 1, {gap.siblings.first, gap.index});
-    if (ahead >= static_cast<std::int32_t>(page.GetNodeAreaSize()) / 2) return {kAtGap, LastLeafBefore(page, gap)};
+    if (ahead >= static_cast<std::int32_t>(page.GetNodeAreaSize()) / 2)
+      return {kAtGap, LastLeafBefore(page, gap)};
   }
   return {kInHalves, InHalves(page)};
 }
@@ -29,7 +31,8 @@ HPageSplit HPageSplit::ForList(HPage const& page, HGap const& gap, std::int32_t 
     return {room > static_cast<std::int32_t>(page.GetNodeAreaSize()) / 4 ? kNot : kNextPage, {}};
   }
   // At the end of its siblings, with other nodes of the file behind them: these get a page of their own once.
-  HSlotPos const next{static_cast<std::uint16_t>(gap.parent.level + 1), static_cast<std::uint16_t>(gap.index)};
+  HSlotPos const next{static_cast<std::uint16_t>(gap.parent.level + 1),
+                      static_cast<std::uint16_t>(gap.index)};
   if (gap.index > gap.siblings.first + 1 && gap.index < gap.siblings.end && page.GetNode(next).IsEnd())
     return {kAtGap, LastLeafBefore(page, gap)};
   return {};

@@ -1,0 +1,107 @@
+#include "HBSubTree.h"
+
+#include "HBFile.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPosInfo.h"
+
+namespace Velmar {
+
+// The nodes stand as in the pages of a file (HNode.cpp), each before those below it and these before its next
+// sibling, with the markers of all lists. A list with the value "hi" under 01:
+//   80  02 01 68 69  40
+
+bool HPosInfo::CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint32_t capacity,
+                           std::int16_t& depth) {
+  if (depth < 1) depth = 1;
+  bool more = EnsurePositioned();
+  // After a change the walker may stand in a gap, and what it stands before is the next node all the same.
+  if (more && mSlot.state == HBAMSlot::kAfterNode) more = StepToSibling(true);
+  mSlot.state = HBAMSlot::kOnNode;
+  while (more) {
+    HNode const node = GetNode();
+    // Lists that were deleted meanwhile end here.
+    bool const isLost = mSlot.current.level < mSlot.anchorLevel + depth;
+    std::uint32_t const size = isLost ? 1 : node.Size();
+    if (used > capacity || size > capacity - used) {
+      GetPage().GetKeyOfSlot(mSlot.current, mSlot.currentKey, mSlot.anchorLevel);
+      return false;
+    }
+    if (isLost) {
+      buffer[used++] = HNode::kEnd;
+      if (--depth == 0) return true;
+      continue;
+    }
+    std::memcpy(buffer + used, node.Bytes(), size);
+    used += size;
+    if (node.IsEnd()) {
+      if (--depth == 0) {
+        mSlot.currentKey = kEndOfList;
+        return true;
+      }
+      mSlot.current = GetPage().GetParent(mSlot.current);
+      more = StepToSibling(true);
+    } else if (HPage::Range const children = GetPage().GetChildRange(mSlot.current); !children.IsEmpty()) {
+      ++depth;
+      mSlot.current = {static_cast<std::uint16_t>(mSlot.current.level + 1),
+                       static_cast<std::uint16_t>(children.first)};
+    } else {
+      more = StepToSibling(true);
+    }
+  }
+  depth = 0;
+  return true;
+}
+
+bool SerializeSubTree(unsigned char* buffer, std::uint32_t& used, std::uint32_t capacity, std::int16_t& depth,
+                      HBPosition& position) {
+  if (!position.IsAssociated()) return false;
+  if (!position.IsValid(true)) {
+    // Without its last end the receiver knows that it is not whole.
+    depth = 0;
+    return true;
+  }
+  FileShare const share(position.GetFilePtr());
+  return HPosInfo(position.GetSlot(), HPosInfo::Access::kReadPages)
+      .CopyNodesTo(buffer, used, capacity, depth);
+}
+
+bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::uint32_t end,
+                        HBKey<255>& openList, HBPosition& position, bool& failed) {
+  failed = false;
+  if (!position.IsAssociated()) return true;
+  FileLock const lock(position.GetFilePtr());
+  auto const fail = [&] { return failed = true; };
+  int depth = openList.SubKeyCount();
+  HBKey<255> const anchor = position.GetAnchorPath();
+  int const mostDepth = HSubKeys::kMost - anchor.SubKeyCount();
+  std::uint32_t const mostKey = 255 - anchor.Length();
+  for (std::uint32_t at = begin; at < end;) {
+    HNode const node(buffer + at);
+    std::uint32_t const size = node.CheckedSize(end - at);
+    if (size == 0 || !position.IsValid(true)) return fail();
+    at += size;
+    if (node.IsBegin()) continue;
+    if (node.IsEnd()) {
+      if (--depth < 0) return true;
+      openList.TruncateLast();
+      continue;
+    }
+    std::uint32_t const length = node.KeyLength();
+    if (length == 0 || length > HSubKeys::kLongest || openList.Length() + length + 1 > mostKey ||
+        depth >= mostDepth)
+      return fail();
+    HBKey<255> key(openList);
+    key.Append(node.KeyBytes(), static_cast<int>(length));
+    if (node.HasChildren()) {
+      if (node.DataLength() != 0 || ++depth >= mostDepth) return fail();
+      position.PutNode(key);
+      openList = key;
+    } else {
+      if (node.DataLength() > HBFile::GetChunkSize()) return fail();
+      position.Put(key, node.Data(), node.DataLength());
+    }
+  }
+  return false;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,121 @@
+#include "HBSubTree.h"
+
+#include <gtest/gtest.h>
+
+#include "TreeFile.h"
+#include "TreeModel.h"
+
+namespace Velmar {
+namespace {
+
+// Reads what lies below a position in buffers of so many bytes, and calls a function between them.
+template <class Between>
+std::string Serialize(HBPosition position, std::uint32_t capacity, Between const& between) {
+  std::string bytes;
+  std::vector<unsigned char> buffer(capacity);
+  std::int16_t depth = 0;
+  for (bool done = false; !done;) {
+    std::uint32_t used = 0;
+    done = SerializeSubTree(buffer.data(), used, capacity, depth, position);
+    EXPECT_EQ(done, depth == 0);
+    EXPECT_TRUE(done || used > 0);
+    bytes.append(reinterpret_cast<char const*>(buffer.data()), used);
+    between();
+  }
+  return bytes;
+}
+
+TEST(HBSubTreeTest, TravelsInPieces) {
+  TreeFile file;
+  HBPosition from;
+  from.SetAnchorToRoot(file.Get());
+  TreeModel model(1);
+  for (int i = 0; i < 6000; ++i) {
+    HBPosition at(from);
+    model.ChangeAtRandom(at, 3000, true);
+  }
+  std::string const whole = Serialize(from, 64 << 20, [] {});
+  EXPECT_GT(whole.size(), 500000u);
+  // Pages that are changed meanwhile make the walk find its place again.
+  HBPosition other(from);
+  HBKey<2> const first(0);
+  bool const wasThere = other.NodeExists(first);
+  bool const same = Serialize(from, 1500, [&] {
+                      if (wasThere) return;
+                      other.Put(first, "x", 1);
+                      other.Delete(first);
+                    }) == whole;
+  EXPECT_TRUE(same);
+
+  HBFile second(file.GetPath("second.jkd12"));
+  ASSERT_EQ(second.CreateOpen(), 0);
+  HBPosition to;
+  to.SetAnchorToRoot(&second);
+  HBKey<255> openList(KNull);
+  std::int16_t depth = 0;
+  for (bool done = false; !done;) {
+    unsigned char buffer[5000];
+    std::uint32_t used = 0;
+    bool failed = false;
+    done = SerializeSubTree(buffer, used, sizeof buffer, depth, from);
+    EXPECT_EQ(DeserializeSubTree(buffer, 0, used, openList, to, failed), done);
+    ASSERT_FALSE(failed);
+  }
+  EXPECT_EQ(model.Compare(to), "");
+}
+
+TEST(HBSubTreeTest, WritesNodesAsPagesHoldThem) {
+  TreeFile file;
+  HBPosition at(file.Get(), HBKey<2>(1));
+  at.Put(HBKey<2>(1), "hi", 2);
+  at.PutNode(HBKey<2>(2));
+  at.GetBegin();
+  EXPECT_EQ(Serialize(at, 100, [] {}), std::string("\x80\x02\x01hi\x20\x02\x80\x40\x40", 10));
+}
+
+TEST(HBSubTreeTest, RefusesWhatIsNoTree) {
+  TreeFile file;
+  std::string const deep = [] {
+    std::string nodes;
+    for (int i = 0; i < 20; ++i) nodes += "\x80\x20\x01";
+    return nodes;
+  }();
+  std::string const longKey = std::string("\x18\xDB", 2) + std::string(219, 'k');
+  struct {
+    char const* what;
+    std::string bytes;
+    bool done;
+    bool failed;
+    char const* stored;
+  } const cases[] = {
+      {"one node and the end", std::string("\x80\x02\x01hi\x40", 6), true, false, "01=6869"},
+      {"more to come", std::string("\x80\x02\x01hi", 5), false, false, "01=6869"},
+      {"a node cut off", std::string("\x80\x02\x01h", 4), true, true, ""},
+      {"a length beyond the buffer", std::string("\x80\x07\x01\xFF\xFFhi", 7), true, true, ""},
+      {"no marker that there is", std::string("\x80\xC1\x01hi", 5), true, true, ""},
+      {"no key", std::string("\x80\x1A\x00\x01hi", 6), true, true, ""},
+      {"a list with a value", std::string("\x80\x22\x01hi", 5), true, true, ""},
+      {"lists too deep", deep, true, true, nullptr},
+      {"a key too long below another",
+       "\x80" + std::string("\x38\xDB", 2) + std::string(219, 'k') + "\x80" + longKey, true, true, nullptr},
+      {"ends alone", "\x40\x40", true, false, ""},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.what);
+    HBPosition at;
+    at.PutAnchor(file.Get(), HBKey<2>(1));
+    HBKey<255> openList(KNull);
+    bool failed = false;
+    // In memory of its own, so that the address sanitizer sees who reads on.
+    std::vector<unsigned char> const bytes(c.bytes.begin(), c.bytes.end());
+    EXPECT_EQ(
+        DeserializeSubTree(bytes.data(), 0, static_cast<std::uint32_t>(bytes.size()), openList, at, failed),
+        c.done);
+    EXPECT_EQ(failed, c.failed);
+    if (c.stored) EXPECT_EQ(Show(at), c.stored);
+  }
+  EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+}  // namespace
+}  // namespace Velmar
