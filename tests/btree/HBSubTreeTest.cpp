@@ -112,7 +112,9 @@ TEST(HBSubTreeTest, RefusesWhatIsNoTree) {
         DeserializeSubTree(bytes.data(), 0, static_cast<std::uint32_t>(bytes.size()), openList, at, failed),
         c.done);
     EXPECT_EQ(failed, c.failed);
-    if (c.stored) EXPECT_EQ(Show(at), c.stored);
+    if (c.stored) {
+      EXPECT_EQ(Show(at), c.stored);
+    }
   }
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
