@@ -149,15 +149,14 @@ public:
 
 private:
   std::int64_t CountRows(HBPosition& index, HBAbstractKey const& key) {
+    HBPosition rows;
     std::int64_t count = 0;
-    int const state =
-        index.VisitList(key, [&](HBAbstractKey const&, HBPosition::NodeState, std::string_view bits) {
-          if (bits.empty()) ++count;
-          for (char const byte : bits) count += __builtin_popcount(static_cast<unsigned char>(byte));
-        });
-    if (state >= 0) return count;
-    DBRidList rows(index, key, false);
-    return rows.GetCount();
+    if (!rows.GetAnchor(index, key)) return 0;
+    rows.VisitChildren([&](HBAbstractKey const&, HBPosition::NodeState, std::string_view bits) {
+      if (bits.empty()) ++count;
+      for (char const byte : bits) count += __builtin_popcount(static_cast<unsigned char>(byte));
+    });
+    return count;
   }
   void PutAll(DBRecordCursor& cursor, DBTransaction& transaction, int i) {
     DBData value;

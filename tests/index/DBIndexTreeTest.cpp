@@ -5,6 +5,8 @@
 #include <set>
 
 #include "../cursors/Shop.h"
+#include "DBIndexRange.h"
+#include "DBMetaTree.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexKeys.h"
 
@@ -148,9 +150,12 @@ TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
   std::mt19937 random(11);
   char16_t const* const names[] = {u"Ada", u"Łódź", u"Ada Lovelace", u"", u"東京\rAda"};
   for (int round = 0; round < 40; ++round) {
-    if (round == 10) ASSERT_EQ(Customer().BuildIndexIfMissing(DBField::kIndexed), 0);
-    if (round == 20)
+    if (round == 10) {
+      ASSERT_EQ(Customer().BuildIndexIfMissing(DBField::kIndexed), 0);
+    }
+    if (round == 20) {
       ASSERT_EQ(Customer().BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByWord)), 0);
+    }
     DBTransaction transaction;
     DBRecordCursor cursor(*file, orders);
     for (int i = 0; i < 5; ++i) {
@@ -160,9 +165,15 @@ TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
     DBRecordCursor other(*file, orders);
     while (other.GetNext()) {
       unsigned const choice = random() % 8;
-      if (choice == 0) ASSERT_EQ(other.Delete(transaction), 0);
-      if (choice == 1) ASSERT_EQ(Put(other, transaction, u"Customer", names[random() % 5]), 0);
-      if (choice == 2) ASSERT_EQ(Put(other, transaction, u"Quantity", u"7"), 0);
+      if (choice == 0) {
+        ASSERT_EQ(other.Delete(transaction), 0);
+      }
+      if (choice == 1) {
+        ASSERT_EQ(Put(other, transaction, u"Customer", names[random() % 5]), 0);
+      }
+      if (choice == 2) {
+        ASSERT_EQ(Put(other, transaction, u"Quantity", u"7"), 0);
+      }
     }
     if (random() % 4 == 0) {
       transaction.Abort();
@@ -183,6 +194,43 @@ TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
   EXPECT_FALSE(kept[0].first.empty());
   EXPECT_EQ(kept[0], kept[2]);
   EXPECT_EQ(kept[1], kept[3]);
+}
+
+TEST_F(DBIndexTreeTest, RangesTakeWhatAComparisonTakes) {
+  for (unistring const quantity : {u"5", u"", u"7", u"5", u"x", u"9"}) AddOrder(u"Ada", quantity, u"1");
+  DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Quantity");
+  ASSERT_EQ(DBField(field.GetFieldCatalog(), field.GetKey()).BuildIndexIfMissing(DBField::kIndexed), 0);
+  HBPosition list;
+  ASSERT_TRUE(DBIndexTree::GetIndexPosition(list, file->GetMainFile(), orders, HBSerialKey<5>(field.GetKey()),
+                                            DBIndexTree::kByValue));
+  auto const find = [&](DBIndexRange const& range) {
+    DBTempRidList found;
+    Task task(0, Task::kCancellable, 0, 0);
+    EXPECT_EQ(range.Find(list, found, file->GetMainFile()->GetMasterRecList(orders), task), 0);
+    Rows rows;
+    DBRidListIter iterator(found);
+    for (HBSerialKey<9> row; iterator.NextRid(row);) rows.insert(row.GetValue());
+    return rows;
+  };
+  struct {
+    DBJoinPred::Type type;
+    int value;
+    Rows rows;
+  } const cases[] = {
+      {DBJoinPred::kJoinEqual, 5, {1, 4}},          {DBJoinPred::kJoinEqual, 6, {}},
+      {DBJoinPred::kJoinNotEqual, 5, {2, 3, 5, 6}}, {DBJoinPred::kJoinNotEqual, 6, {1, 2, 3, 4, 5, 6}},
+      {DBJoinPred::kJoinLessThan, 7, {1, 2, 4}},    {DBJoinPred::kJoinLessOrEqual, 7, {1, 2, 3, 4}},
+      {DBJoinPred::kJoinGreaterThan, 5, {3, 6}},    {DBJoinPred::kJoinGreaterOrEqual, 5, {1, 3, 4, 6}},
+      {DBJoinPred::kJoinGreaterThan, 6, {3, 6}},    {DBJoinPred::kJoinCartesian, 0, {1, 2, 3, 4, 5, 6}},
+  };
+  for (auto const& [type, value, rows] : cases) {
+    DBIndexRange range;
+    range.SetRangeEnds(type);
+    range.SetBeginKey(DBFixPtKey(value, false));
+    range.SetEndKey(DBFixPtKey(value, false));
+    EXPECT_EQ(find(range), rows) << type << " " << value;
+  }
+  EXPECT_EQ(find(DBIndexRange(DBFixPtKey(9, false), DBFixPtKey(5, false))), Rows{});
 }
 
 }  // namespace
