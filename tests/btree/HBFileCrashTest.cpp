@@ -188,21 +188,51 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   }
 }
 
-// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
-// it is whole.
-TEST(HBFileCrashTest, WritesOutBeforeWhatMustStayTogether) {
-  TreeFile file;
-  HBPosition at(file.Get(), KNull);
-  for (std::uint32_t step = 1; step <= 200; ++step) TakeStep(at, step);
-  HCacheMgr const& cache = *HBEngine::sEngine->GetCacheMgr();
-  std::uint32_t const changed = cache.GetDirtyCount();
-  ASSERT_GT(changed, 5u);
-  file->MakeRoomInCache(10);
-  EXPECT_EQ(cache.GetDirtyCount(), changed);
-  file->MakeRoomInCache(1'000'000);
-  EXPECT_LT(cache.GetDirtyCount(), 5u);  // those of the engine itself
+// After a kill in the midst of a flush, with a new file under the old name.
+TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("first.jkd12");
+  UniversalPath const renamed = folder.Get("second.jkd12");
+  ASSERT_EQ(Wait(Fork([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+              if (file.Flush() != 0) return 1;
+              for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+              // Killed at the first write after the commit, which the journal tells of at its byte 11.
+              struct Watch : FileWatcher {
+                int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+                  std::ifstream stream(journal, std::ios::binary);
+                  stream.seekg(11);
+                  if (operation == kWrite && stream.get() == 2) ::_exit(0);
+                  return 0;
+                }
+                void After(Operation, int) override {}
+                std::string journal;
+              } watch;
+              watch.journal = path.StdioPath() + ".flush";
+              FileWatcher::sWatcher = &watch;
+              static_cast<void>(file.Flush());
+              return 1;
+            })),
+            0);
+  std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
+  EXPECT_EQ(Wait(Fork([&] {
+              HBFile other(path);
+              if (other.CreateOpen() != 0 || other.Close() != 0) return 1;
+              HBFile file(renamed);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 2;
+              std::string const fault = Check(file, 800);
+              std::printf("%s", fault.c_str());
+              return fault.empty() && file.Close() == 0 ? 0 : 3;
+            })),
+            0);
 }
 
+// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
+// it is whole.
 TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
   int whole = 0;

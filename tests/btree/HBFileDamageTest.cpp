@@ -134,6 +134,33 @@ TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {
   ExpectThousandAfterOpening(file, root);
 }
 
+// Also more than the cache takes: until there is room again the changes wait in memory.
+TEST(HBFileDamageTest, GoesOnWhenThereIsRoomAgain) {
+  TreeFile file;
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    root.SetAnchorToRoot(file.Get());
+    for (int i = 1; i <= 20000; ++i) root.Put(HBSerialKey<9>(i), std::string(900, 'a').data(), 900);
+    EXPECT_EQ(file->Flush(), 809);
+    EXPECT_EQ(file->Flush(), 809);
+  }
+  ASSERT_TRUE(file->IsOpen());
+  EXPECT_EQ(file->Flush(), 0);
+  EXPECT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(file->Verify(nullptr), 0);
+  root.SetAnchorToRoot(file.Get());
+  char value[1000];
+  std::uint32_t size = 0;
+  for (int i = 1; i <= 20000; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
+    ASSERT_EQ(size, 900u) << i;
+  }
+}
+
 // A limit on the size of files does what a full disk does: old pages can be written, and new ones not.
 TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   TreeFile file;

@@ -138,7 +138,7 @@ public:
     kCursorIgnoresPrivileges,
   };
   AllAccess GetAllAccess(std::uint16_t cursorFlags = 0) const;
-  virtual bool HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
+  virtual bool HasGlobalAccess() const;
   bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   bool HasNormalMenuAccess() const;
   bool HasExtendedPrivilege(unistring const& keyword) const;

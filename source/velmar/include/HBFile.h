@@ -130,10 +130,9 @@ public:
   // cache: between two operations the pages on disk can be made to fit together, in the midst of one they
   // can't.
   void MakeRoomInCache() {
-    if (mFillsCache.load(std::memory_order_relaxed)) WriteOut();
+    if (mFillsCache.load(std::memory_order_relaxed) && mWholeChanges.load(std::memory_order_relaxed) == 0)
+      WriteOut();
   }
-  // Before many operations that are to reach the disk together, and change about so many pages.
-  void MakeRoomInCache(std::size_t pages);
 
   // The clean-close mark goes before the first page is written; it comes back when all of them are.
   Error DoFirstWrite();
@@ -226,6 +225,7 @@ public:
 
 private:
   friend class FileShare;
+  friend class HBWholeChange;
   friend class HCacheMgr;
   friend class HBEngine;
   friend class HFrame;
@@ -246,6 +246,9 @@ private:
   bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();
+  void BeginWholeChange();
+  Error EndWholeChange();
+  Error WhyClosed() const noexcept;  // 0 for an open file
   Error WritePages(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
@@ -295,6 +298,7 @@ private:
   Mutex mChangedFramesMutex;
   std::vector<HFrame*> mChangedFrames;
   std::atomic<bool> mFillsCache{false};
+  std::atomic<std::uint32_t> mWholeChanges{0};  // of the thread that has the storage lock
   std::unique_ptr<HFlushJournal> const mFlushJournal;
   // One flush at a time. Taken by those who have the storage lock, and kept after its release: whoever has
   // this never waits for that.

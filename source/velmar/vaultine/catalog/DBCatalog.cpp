@@ -8,6 +8,7 @@
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -183,9 +184,7 @@ DBError DBCatalog::Store(bool onlyData) {
   if (mode == kAccessNormal || mode == kAccessTemporary) {
     HBPosition source = mLock->GetPosition();
     HBPosition target = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
-    // One piece for whoever writes the file to the disk meanwhile.
-    HBFile* const file = target.GetFilePtr();
-    if (file) file->WriterGrab();
+    HBWholeChange change(target.GetFilePtr());
     bool copied = true;
     if (!onlyData && LocksAllMembers()) {
       HBKey<255> items(mPath);
@@ -203,7 +202,7 @@ DBError DBCatalog::Store(bool onlyData) {
       }
     }
     copied = copied && CopyData(target, source, true);
-    if (file) file->WriterRelease();
+    if (DBError const closed = change.End(); closed != 0) return closed;
     if (!copied) return kErrorReadWrite;
   }
   if (mLock->GetLock()) {

@@ -9,6 +9,7 @@
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -197,9 +198,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   // first.
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
-  // One piece for whoever writes the file to the disk meanwhile.
-  DBFile* const file = mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr;
-  if (file) file->WriterGrab();
+  HBWholeChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr);
   if (error == 0) {
     HBPosition root = GetRoot();
     if (mInCatalogLock) {
@@ -226,7 +225,7 @@ DBError DBCatalogMember::Store(bool deleting) {
       root.PutNode(path);
     }
   }
-  if (file) file->WriterRelease();
+  if (DBError const closed = change.End(); error == 0) error = closed;
   if (error != 0) return error;
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);

@@ -11,6 +11,7 @@
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -147,7 +148,7 @@ private:
     DBRidList const& list = file.GetMasterRecList(mTable);
     for (bool more = cursor.GetNext(); more;) {
       list.Grab();
-      file.WriterGrab();
+      HBWholeChange change(&file);
       for (std::uint32_t i = 0; i < kRowsAtOnce && more; ++i, more = cursor.GetNext()) {
         HBKey<30> path;
         path.Concat(mTable, KItems, cursor.GetRowKey());
@@ -156,8 +157,9 @@ private:
         for (ListedField const& field : fields) ChangeValues(record, field);
         for (auto const& [number, trigger] : dependents) Calculate(cursor, record, trigger);
       }
-      file.WriterRelease();
+      DBError const closed = change.End();
       list.Release();
+      if (closed != 0) return closed;
       task.Continue(count += kRowsAtOnce);
     }
     proxy.TouchChangeCount();

@@ -19,6 +19,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -616,15 +617,13 @@ DBError DBTransaction::Store(File& file) {
   DBFile& main = *fileUser.GetMainFile();
   HBPosition const copies(fileUser.GetTempFile(), KNull);
   DBError error;
-  // A full cache in the midst of it would write the first half alone, and a kill would then leave just that.
-  main.MakeRoomInCache(2 * static_cast<std::size_t>(mRowCount));
   std::vector<DBRidList const*> lists;
   for (auto const& [key, table] : file.tables) {
     if (!IsTempTableKey(key)) lists.push_back(&main.GetMasterRecList(key));
   }
   std::sort(lists.begin(), lists.end(), std::less<>());
   for (DBRidList const* const list : lists) list->Grab();
-  main.WriterGrab();
+  HBWholeChange change(&main);
   for (auto& [key, table] : file.tables) {
     if (!table.follower) continue;
     static_cast<void>(table.ForEachChange([](DBRecordFollower& follower, DBRecordChange const& change) {
@@ -673,10 +672,10 @@ DBError DBTransaction::Store(File& file) {
     if (list) list->Flush(false);
   }
   main.TouchRecordStamp();
-  main.WriterRelease();
+  // A disk that fails in the midst of it takes the whole commit with it.
+  if (DBError const closed = change.End(); closed != 0) error = closed;
   for (DBRidList const* const list : lists) list->Release();
-  // A disk that fails closes the file, and what was written last may not be there.
-  return error == 0 && !main.IsOpen() ? DBError(kFileClosed) : error;
+  return error;
 }
 
 // Others hear of it, unless there are none.

@@ -240,6 +240,8 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   }
 }
 
+bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
+
 DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
   if (cursorFlags & DBCursor::kIgnorePrivileges) return kCursorIgnoresPrivileges;
   if (DBSessionInfo::Get().hasAccessOverride) return kAccessFormula;

@@ -10,6 +10,7 @@
 #include "support/Unicode.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -72,7 +73,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     mTables->HoldDeletedLists();
-    if (file) file->WriterGrab();
+    HBWholeChange change(file);
     for (DBCatalog* const catalog :
          {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
           static_cast<DBCatalog*>(mAliases.get())}) {
@@ -82,7 +83,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
       if (error == 0) error = catalog->Store(false);
     }
     if (error == 0) mTables->FinishDeletion(true);
-    if (file) file->WriterRelease();
+    if (DBError const closed = change.End(); error == 0) error = closed;
   }
   if (error == 0) {
     DBMesgAddr from;

@@ -221,9 +221,10 @@ Error HBFile::Cluster() { return HBTree::Get().Cluster(*mRootPosition); }
 
 void HBFile::NoteChangedFrame(HFrame* frame) {
   mDirty.store(true, std::memory_order_relaxed);
+  if (GetKind() == kKindTemporary) return;  // no flush ever asks for them
   MutexHolder lock(mChangedFramesMutex);
   mChangedFrames.push_back(frame);
-  if (GetKind() != kKindTemporary && HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size()))
+  if (HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size()))
     mFillsCache = true;
 }
 
@@ -243,8 +244,23 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
   return pages;
 }
 
-void HBFile::MakeRoomInCache(std::size_t pages) {
-  if (!HBEngine::sEngine->GetCacheMgr()->HasRoomFor(pages)) WriteOut();
+void HBFile::BeginWholeChange() {
+  MakeRoomInCache();
+  WriterGrab();
+  mWholeChanges.fetch_add(1, std::memory_order_relaxed);
+}
+
+Error HBFile::EndWholeChange() {
+  Error const error = WhyClosed();
+  mWholeChanges.fetch_sub(1, std::memory_order_relaxed);
+  WriterRelease();
+  return error;
+}
+
+Error HBFile::WhyClosed() const noexcept {
+  if (IsOpen()) return 0;
+  int const reason = mForcedBy;
+  return reason != 0 ? reason : kErrorFileNotOpen;
 }
 
 void HBFile::WriteOut() {

@@ -206,6 +206,7 @@ Error HBFile::DoFirstWrite() {
 }
 
 Error HBFile::Flush() {
+  if (!IsOpen() && mForcedBy != 0) return WhyClosed();  // what was changed last is lost
   if (mType != kCurrentFormat || IsReadOnly()) return 0;
   return HBEngine::sEngine->GetCacheMgr()->FlushFile(this, 0);
 }

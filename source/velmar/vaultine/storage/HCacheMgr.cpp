@@ -417,7 +417,8 @@ bool HCacheMgr::TakeOverFrame(HFrame& frame) {
   if (frame.IsDirty()) {
     // A page that has outgrown its block waits for its split. Those of a file that was closed by force are of
     // no more use.
-    if (file->IsOpen() && (frame.GetPage().GetFreeSpace() < 0 || !PutAside(frame, *file))) return false;
+    if (file->IsOpen() && frame.GetPage().GetFreeSpace() < 0) return false;
+    if (file->IsOpen()) PutAside(frame, *file);
     mSwapCount.fetch_add(1, std::memory_order_relaxed);
     // The mark goes last: a flush of the file that still sees it waits for this page.
     frame.ClearDirty();

@@ -101,9 +101,6 @@ public:
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
-  bool HasRoomFor(std::size_t changedPages) const noexcept {
-    return GetDirtyCount() + changedPages < CountUsableFrames() / 4 * 3;
-  }
   void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, put aside first when changed
   void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
   // Drops pages that were read tolerantly and lack nodes, before anyone else finds them. The caller has had the
@@ -223,11 +220,12 @@ private:
   static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                            std::uint32_t count);
-  static bool PutAside(HFrame& frame, HBFile& file);
+  void PutAside(HFrame& frame, HBFile& file);
+  bool Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   static std::uint64_t NeededLog(HFrame const& frame, HBFile const& file);
 
   static void GrabForFlush(HBFile& file, bool locked);
-  std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length);
+  std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length, Error& error);
   void WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages);
   Error FlushGrabbed(HBFile& file, bool locked, std::uint32_t length);
   Error FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length);

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "HBFile.h"
@@ -49,7 +50,8 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   image.HeaderFromDisk();
   if (image.GetModificationCount() == 0) image.SetModificationCount(1);
   if (image.IsFree() && !tolerant && !(mode & kPinNoFreeCheck)) return fail(824, "unexpected free page");
-  if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant)) return fail(824, "invalid slot table");
+  if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant))
+    return fail(824, "invalid slot table");
   return 0;
 }
 
@@ -81,22 +83,15 @@ std::uint64_t HCacheMgr::NeededLog(HFrame const& frame, HBFile const& file) {
 }
 
 // Brings a changed page out of the cache before the next flush. Temporary files need none.
-bool HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
+void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
   frame.GetPage().ToDiskFmt(block);
   std::uint32_t const page = frame.GetPageNumber();
   if (file.GetKind() == File::kKindTemporary) {
     static_cast<void>(WriteBlocks(file, block, page, 1));
-    return true;
+  } else {
+    file.mFlushJournal->PutAside(page, block, NeededLog(frame, file));
   }
-  std::uint64_t const log = NeededLog(frame, file);
-  if (file.mFlushJournal->PutAside(page, block, log)) return true;
-  // On a full disk the file itself still has room for the page, though it is no longer protected there. A
-  // flush under way may have an older form of it to write.
-  if (log > file.TLGetLoggedSCN() || !file.mFlushing.TryGrab()) return false;
-  static_cast<void>(WriteBlocks(file, block, page, 1));
-  file.mFlushing.Release();
-  return true;
 }
 
 // --- Flushing ----------------------------------------------------------------------------------------------
@@ -110,6 +105,7 @@ bool HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
 void HCacheMgr::GrabForFlush(HBFile& file, bool locked) {
   for (;;) {
     file.WriterGrab(locked);
+    assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     if (file.mFlushing.TryGrab()) return;
     file.WriterRelease(locked);
     MutexHolder const untilItEnds(file.mFlushing);
@@ -126,7 +122,8 @@ HFrame* PinChanged(HCacheMgr& cache, HBFile& file, HFrame* frame, std::uint32_t 
 }  // namespace
 
 // What there is to flush, marked; nothing when the transaction log has not come so far.
-std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::uint32_t length) {
+std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::uint32_t length,
+                                                             Error& error) {
   HFlushJournal& journal = *file.mFlushJournal;
   std::vector<HBFile::ChangedPage> pages = file.TakeChangedPages();
   if (file.GetTranLogEnable() && file.TLManager()) {
@@ -144,8 +141,12 @@ std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::
   }
   if (pages.empty() && !journal.HasPagesAside()) return {};
   std::uint32_t before = 0;
-  Error error = file.DoFirstWrite();
+  error = file.DoFirstWrite();
   if (error == 0) error = file.GetPagedEOF(before, HPage::kBlockSize);
+  if (error == kErrorDiskFull) {
+    for (HBFile::ChangedPage const& changed : pages) file.NoteChangedFrame(changed.frame);
+    return {};
+  }
   if (error != 0) {
     file.ForceClose(error);
     return pages;
@@ -171,15 +172,26 @@ std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::
   return pages;
 }
 
+// False on a full disk, which leaves the file open: its pages wait for better times.
+bool HCacheMgr::Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
+                       std::uint32_t count) {
+  if (!file.IsOpen()) return true;
+  Error const error = file.WritePages(blocks, firstPage, count);
+  if (error == kErrorDiskFull) {
+    file.mFlushJournal->NoteFullDisk();
+    return false;
+  }
+  if (error != 0) file.ForceClose(error);
+  return true;
+}
+
 // Pages that take the place of others go to the journal. New ones can stand behind the end of the file at
 // once: no page of it leads to them yet.
 void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                               std::uint32_t count) {
   HFlushJournal& journal = *file.mFlushJournal;
-  if (journal.Takes(firstPage, count)) {
+  if (journal.Takes(firstPage, count) || !Append(file, blocks, firstPage, count)) {
     journal.Add(firstPage, blocks, count);
-  } else if (file.IsOpen()) {
-    static_cast<void>(WriteBlocks(file, blocks, firstPage, count));
   }
   mFlushCount.fetch_add(count, std::memory_order_relaxed);
   file.mPagesToFlush.fetch_sub(count, std::memory_order_release);
@@ -237,7 +249,10 @@ Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pag
   WriteMarkedPages(file, pages);
   std::uint32_t const before = journal.GetLengthBefore();
   std::uint32_t const grown = pages.empty() ? before : std::max(before, pages.back().page + 1);
-  if (file.IsOpen()) journal.Commit(length ? length : grown, length != 0);
+  if (file.IsOpen() && !journal.Commit(length ? length : grown, length != 0)) {
+    journal.PutBack();
+    return kErrorDiskFull;
+  }
   Error error;
   if (file.IsOpen()) {
     error = journal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
@@ -247,16 +262,16 @@ Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pag
   if (error == 0 && length) error = file.SetPagedEOF(length, HPage::kBlockSize);
   // What is half written belongs to the next opening.
   if (error != 0) file.ForceClose(error);
-  if (!file.IsOpen()) error = file.mForcedBy != 0 ? file.mForcedBy.load() : kErrorFileNotOpen;
+  if (!file.IsOpen()) error = file.WhyClosed();
   if (error == 0) journal.End();
   return error;
 }
 
 Error HCacheMgr::FlushGrabbed(HBFile& file, bool locked, std::uint32_t length) {
-  std::vector<HBFile::ChangedPage> pages = MarkChangedPages(file, length);
+  Error error;
+  std::vector<HBFile::ChangedPage> pages = MarkChangedPages(file, length, error);
   file.WriterRelease(locked);
-  Error const error =
-      pages.empty() && !file.mFlushJournal->HasFlush() ? Error(0) : FlushMarked(file, pages, length);
+  if (!pages.empty() || file.mFlushJournal->HasFlush()) error = FlushMarked(file, pages, length);
   file.mFlushing.Release();
   return error;
 }

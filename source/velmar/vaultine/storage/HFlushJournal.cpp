@@ -7,13 +7,15 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
-// "Sales.jkd12.flush" beside "Sales.jkd12", whatever links lead there. It has blocks of 4096 bytes, and
-// numbers are big-endian. The first block:
+// "Sales.jkd12.flush" beside "Sales.jkd12", whatever links lead there; when that was renamed after a kill, it
+// is found by what it says of its database. It has blocks of 4096 bytes, and numbers are big-endian. The
+// first block:
 //
 //      0  "HBAMFLSH"
 //      8  state: 0 nothing to do, 1 begun, 2 committed
@@ -23,6 +25,7 @@ namespace Velmar {
 //     24  the database's last change
 //     32  check sum of the table
 //     40  the newest change that the database held before the flush
+//     48  the system's number for the database, which stays when it is renamed
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
@@ -32,7 +35,8 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
-constexpr std::uint32_t kStateSize = 48;
+constexpr std::uint32_t kStateSize = 56;
+constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
@@ -41,6 +45,55 @@ UniversalPath JournalPath(HBFile const& file) {
   UniversalPath path = file.GetResolvedPath();
   path.SetName(path.GetName() + u".flush");
   return path;
+}
+
+std::uint64_t GetOwner(File const& journal) {
+  unsigned char state[kStateSize];
+  std::uint32_t count = 0;
+  bool const isPending = journal.Read(state, kStateSize, 0, count) == 0 && count == kStateSize &&
+                         std::equal(state, state + 8, "HBAMFLSH") && GetBig32(state + 8) != kIdle;
+  return isPending ? GetBig64(state + 48) : 0;
+}
+
+// The journal of a database whose name is used by another one now goes on under its number.
+void MakeWay(UniversalPath const& path, std::uint64_t user) {
+  File journal(path);
+  if (!journal.Exists()) return;
+  std::uint64_t owner = 0;
+  if (journal.Open(File::kPermissionRead) == 0) {
+    owner = GetOwner(journal);
+    static_cast<void>(journal.Close());
+  }
+  if (owner == 0 || owner == user) {
+    static_cast<void>(path.Delete());
+  } else {
+    UniversalPath aside = path;
+    aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
+    static_cast<void>(journal.Rename(aside));
+  }
+}
+
+// Where the journal of a database lies that was not closed cleanly; the usual place when there is none.
+UniversalPath FindJournal(HBFile const& file) {
+  UniversalPath const usual = JournalPath(file);
+  std::uint64_t const identifier = file.GetFileIdentifier();
+  auto const belongs = [&](UniversalPath const& path) {
+    File journal(path);
+    if (journal.Open(File::kPermissionRead) != 0) return false;
+    std::uint64_t const owner = GetOwner(journal);
+    static_cast<void>(journal.Close());
+    return owner == identifier;
+  };
+  if (usual.Exists() && belongs(usual)) return usual;
+  UniversalPath found = usual;
+  static_cast<void>(Directory(usual).ProcessFiles(
+      [&](UniversalPath const& path) {
+        if (!path.GetExtension().CaseInsensitiveEqual(u"flush") || !belongs(path)) return Error();
+        found = path;
+        return Error(kErrorCancelled);  // that is enough
+      },
+      1));
+  return found;
 }
 
 std::uint64_t Check(std::uint64_t sum, void const* data, std::size_t size) noexcept {
@@ -87,8 +140,11 @@ std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uin
 bool HFlushJournal::IsReady() {
   if (mFile) return true;
   auto file = std::make_unique<File>(JournalPath(mDatabase));
-  static_cast<void>(file->GetPath().Delete());
-  if (file->Create() != 0 || file->Open(File::kPermissionReadWrite) != 0) return false;
+  MakeWay(file->GetPath(), mDatabase.GetFileIdentifier());
+  Error error = file->Create();
+  if (error == 0) error = file->Open(File::kPermissionReadWrite);
+  mIsDiskFull = error == kErrorDiskFull;
+  if (error != 0) return false;
   mFile = std::move(file);
   return true;
 }
@@ -116,8 +172,9 @@ void HFlushJournal::CountPages() noexcept {
 
 bool HFlushJournal::WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block) {
   std::uint32_t written = 0;
-  return mFile->Write(data, count * kBlock, std::int64_t{kBlock} * block, written) == 0 &&
-         written == count * kBlock;
+  Error const error = mFile->Write(data, count * kBlock, std::int64_t{kBlock} * block, written);
+  if (error == kErrorDiskFull) mIsDiskFull = true;
+  return error == 0 && written == count * kBlock;
 }
 
 bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const {
@@ -128,28 +185,31 @@ bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::u
 
 // --- Pages between two flushes -----------------------------------------------------------------------------
 
-bool HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged) {
+void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged) {
   std::uint32_t at = 0;
+  bool isReady = false;
   {
     std::lock_guard lock(mMutex);
-    if (!IsReady()) return false;
+    isReady = IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
-    at = known != mAside.end() ? known->second.block : TakeBlocks(1);
+    bool const hasBlock = known != mAside.end() && !known->second.memory;
+    if (isReady) at = hasBlock ? known->second.block : TakeBlocks(1);
     ++mUnderWay;
   }
-  bool const written = WriteBlocks(block, 1, at);
+  Image image{at, 0, nullptr};
+  if (isReady && WriteBlocks(block, 1, at)) {
+    image.check = Check(0, block, kBlock);
+  } else {
+    image.memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+    std::copy_n(block, kBlock, image.memory.get());
+  }
   std::lock_guard lock(mMutex);
   --mUnderWay;
-  if (written) {
-    mAside[page] = {at, Check(0, block, kBlock)};
-    mLogged = std::max(mLogged, logged);
-  } else {
-    mAside.erase(page);
-    mFreeBlocks.push_back(at);
-  }
+  if (image.memory && isReady) mFreeBlocks.push_back(at);
+  mAside[page] = std::move(image);
+  mLogged = std::max(mLogged, logged);
   CountPages();
-  return written;
 }
 
 bool HFlushJournal::Read(std::uint32_t page, unsigned char* block, Error& error) const {
@@ -199,8 +259,11 @@ void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t length, std::u
   PutBig64(bytes + 24, mSCN);
   PutBig64(bytes + 32, check);
   PutBig64(bytes + 40, mNewest);
+  PutBig64(bytes + 48, mDatabase.GetFileIdentifier());
   std::uint32_t written = 0;
-  if (mFile->Write(bytes, kStateSize, 0, written) != 0 || written != kStateSize) mWorks = false;
+  Error const error = mFile->Write(bytes, kStateSize, 0, written);
+  if (error == kErrorDiskFull) mIsDiskFull = true;
+  if (error != 0 || written != kStateSize) mWorks = false;
   mIdle = state == kIdle;
 }
 
@@ -209,6 +272,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single) 
   mFlushing = true;
   mLengthBefore = length;
   mSCN = scn;
+  mIsDiskFull = false;
   mWorks = !single && IsReady();
   if (mWorks) WriteState(kBegun, length, 0, 0, 0);
 }
@@ -225,7 +289,7 @@ void HFlushJournal::TakePagesAside() {
 }
 
 bool HFlushJournal::Takes(std::uint32_t firstPage, std::uint32_t count) const {
-  if (firstPage < mLengthBefore) return true;
+  if (firstPage < mLengthBefore || mIsDiskFull) return true;
   if (mCount.load(std::memory_order_relaxed) == 0) return false;
   std::shared_lock lock(mMutex);
   for (std::uint32_t page = firstPage; page < firstPage + count; ++page) {
@@ -261,7 +325,7 @@ void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, st
   CountPages();
 }
 
-void HFlushJournal::Commit(std::uint32_t length, bool exact) {
+bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;
   std::uint32_t count = 0;
@@ -273,7 +337,9 @@ void HFlushJournal::Commit(std::uint32_t length, bool exact) {
       for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
     }
     count = static_cast<std::uint32_t>(mTaken.size());
-    if (!mWorks || count == 0) return;
+    // Where no journal can be made at all, such as in a folder that only its owner may change, the flush goes
+    // on without.
+    if (!mWorks || count == 0) return !mIsDiskFull;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
     table.resize(std::size_t{blocks} * kBlock);
     unsigned char* entry = table.data();
@@ -288,9 +354,25 @@ void HFlushJournal::Commit(std::uint32_t length, bool exact) {
   }
   if (!WriteBlocks(table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
     mWorks = false;
-    return;
+    return !mIsDiskFull;
   }
   WriteState(kCommitted, length, at, count, Check(0, table.data(), table.size()));
+  return mWorks || !mIsDiskFull;
+}
+
+void HFlushJournal::PutBack() {
+  std::lock_guard lock(mMutex);
+  mFlushing = false;
+  for (auto& [page, image] : mTaken) {
+    if (mAside.contains(page)) {
+      GiveBack(image);
+    } else {
+      mAside.emplace(page, std::move(image));
+    }
+  }
+  mTaken.clear();
+  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
+  CountPages();
 }
 
 Error HFlushJournal::WriteAll(Write const& write) {
@@ -334,6 +416,8 @@ void HFlushJournal::End() {
   CountPages();
   if (mAside.empty() && mUnderWay == 0) {
     mFreeBlocks.clear();
+    // What a large flush has taken is worth giving back to the disk.
+    if (mFile && mEnd > kMostKept) static_cast<void>(mFile->SetEOF(kBlock));
     mEnd = 1;
   }
 }
@@ -343,7 +427,7 @@ void HFlushJournal::Close() {
   mFlushing = false;
   if (!mFile) return;
   static_cast<void>(mFile->Close());
-  if (mIdle || !mWorks) static_cast<void>(mFile->GetPath().Delete());
+  if (mIdle) static_cast<void>(mFile->GetPath().Delete());
   mFile.reset();
   mIdle = true;
   mNewest = 0;
@@ -351,7 +435,7 @@ void HFlushJournal::Close() {
 
 // --- After a kill ------------------------------------------------------------------------------------------
 
-void HFlushJournal::Delete(HBFile const& file) { static_cast<void>(JournalPath(file).Delete()); }
+void HFlushJournal::Delete(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
 
 namespace {
 
@@ -438,20 +522,22 @@ Error EndFlush(HBFile& file, File const& journal, Broken const& broken) {
 }  // namespace
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes) {
-  File journal(JournalPath(file));
-  if (!journal.Exists()) return 0;
-  // What lies beside a cleanly closed file belongs to another one that had its name.
-  if (!closedCleanly) {
-    if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
-    Broken const broken = ReadState(journal);
-    if (broken.state != kIdle && !writes) return 20402;
-    Error error;
-    if (broken.state == kBegun) error = CutToLastPage(file);
-    if (broken.state == kCommitted) error = EndFlush(file, journal, broken);
-    if (error == 0 && writes) error = file.File::Flush(false);
-    if (error != 0) return error;  // the journal stays for another attempt
-    static_cast<void>(journal.Close());
+  if (closedCleanly) {
+    // What lies beside it belongs to another one that had its name.
+    if (writes) Delete(file);
+    return 0;
   }
+  File journal(FindJournal(file));
+  if (!journal.Exists()) return 0;
+  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  Broken const broken = ReadState(journal);
+  if (broken.state != kIdle && !writes) return 20402;
+  Error error;
+  if (broken.state == kBegun) error = CutToLastPage(file);
+  if (broken.state == kCommitted) error = EndFlush(file, journal, broken);
+  if (error == 0 && writes) error = file.File::Flush(false);
+  if (error != 0) return error;  // the journal stays for another attempt
+  static_cast<void>(journal.Close());
   if (writes) static_cast<void>(journal.GetPath().Delete());
   return 0;
 }

@@ -27,9 +27,9 @@ public:
   explicit HFlushJournal(HBFile const& file) noexcept : mDatabase(file) {}
   ~HFlushJournal() { Close(); }
 
-  // False when they can't be written, mostly for a full disk. `logged` is the change up to which the
-  // transaction log must have come before a flush may take the page along.
-  bool PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged);
+  // On a full disk they stay in memory. `logged` is the change up to which the transaction log must have come
+  // before a flush may take the page along.
+  void PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged);
   // False for a page whose last form is in the database, or for an error.
   bool Read(std::uint32_t page, unsigned char* block, Error& error) const;
   void Forget(std::uint32_t page);  // no flush under way may need it
@@ -40,16 +40,19 @@ public:
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it writes new pages behind the end of the file, adds those that
   // take the place of others, commits with the length that the file will have, writes what is here to its
-  // place, and ends. A single page needs no journal, and on a full disk there is none: then they wait in
-  // memory.
+  // place, and ends. A single page needs no journal. On a full disk there is none, and nothing may take the
+  // place of another page: the flush puts all of them back, to try again later.
   void Begin(std::uint32_t length, std::uint64_t scn, bool single);
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   // Whether pages are to be added here: others are new, and no older form of them was put aside.
   bool Takes(std::uint32_t firstPage, std::uint32_t count) const;
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
-  // The file gets just this length, or one that has room for all pages.
-  void Commit(std::uint32_t length, bool exact);
+  // The file gets just this length, or one that has room for all pages. False when the pages must be put
+  // back.
+  bool Commit(std::uint32_t length, bool exact);
+  void PutBack();
+  void NoteFullDisk() noexcept { mIsDiskFull = true; }
   bool HasFlush() const noexcept { return mFlushing; }
   using Write =
       std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
@@ -102,6 +105,8 @@ private:
   std::uint64_t mSCN = 0;
   std::uint64_t mNewest = 0;  // change that the flushes before have put into the database
   std::atomic<bool> mWorks{false};
+  std::atomic<bool> mIsDiskFull{false};
+
   std::atomic<bool> mFlushing{false};
   bool mIdle = true;
 };

@@ -1,0 +1,50 @@
+#include "../support/FileFaults.h"
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+class DBTransactionFaultsTest : public Shop {};
+
+// A disk that fails at any one write of a commit and its flush, once for good and once for want of room. What
+// answered success is there afterwards, and what did not is there whole or not at all.
+TEST_F(DBTransactionFaultsTest, EachWriteOfACommitMayFail) {
+  AddOrder(u"Ada", u"1", u"1");
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  int stored = 1;
+  for (int const failure : {EIO, ENOSPC}) {
+    bool failed = true;
+    for (int n = 1; failed && n < 200; ++n) {
+      SCOPED_TRACE(testing::Message() << failure << " at write " << n);
+      std::string const mark = std::to_string(stored + 1);
+      DBError committed;
+      DBError flushed;
+      {
+        FileFaults faults;
+        faults.Fail(FileFaults::kWrite, n, failure, failure == ENOSPC);
+        DBTransaction transaction;
+        DBRecordCursor cursor(*file, orders);
+        for (bool more = cursor.GetNext(); more && committed == 0; more = cursor.GetNext())
+          committed = Put(cursor, transaction, u"Customer", unistring::FromASCII(mark));
+        if (committed == 0) committed = transaction.Commit();
+        flushed = file->GetMainFile()->Flush();
+        failed = faults.GetCount(FileFaults::kWrite) >= n;
+        static_cast<void>(session.CloseFileUser(file));
+      }
+      ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+      std::set<std::string> found;
+      DBRecordCursor cursor(*file, orders);
+      while (cursor.GetNext()) found.insert(Get(cursor, u"Customer"));
+      ASSERT_EQ(found.size(), 1u);
+      if (committed == 0 && flushed == 0) {
+        EXPECT_EQ(*found.begin(), mark);
+      }
+      if (*found.begin() == mark) ++stored;
+      if (n % 8 == 0) AddOrder(unistring::FromUTF8(*found.begin()), u"1", u"1");
+    }
+    EXPECT_FALSE(failed);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
