@@ -219,6 +219,30 @@ TEST_F(DBRecordValuesTest, WalksGoOnWhileRowsComeAndGo) {
   EXPECT_EQ(Get(cursor, u"Customer"), "Dan");
 }
 
+// A set can work on a list of somebody else's, and all sets lose rows that are deleted together.
+TEST_F(DBRecordValuesTest, SetsLoseWhatIsDeleted) {
+  for (int i = 0; i < 4; ++i) AddOrder(u"Cleo", u"1", u"1");
+  DBRidList rows(file->GetTempFile(), HBKey<2>(0x77));
+  rows.AddRange(HBSerialKey<9>(2), 4);
+  std::shared_ptr<DBResultSet> const mine = DBResultSet::Create(*file, orders, rows);
+  std::shared_ptr<DBResultSet> const all = DBResultSet::Create(*file, orders);
+  EXPECT_TRUE(mine->IsPrivateRowSet());
+  EXPECT_FALSE(all->IsPrivateRowSet());
+  EXPECT_EQ(mine->GetRowCount(), 4);
+  EXPECT_TRUE(mine->HasAnyRowData());
+  DBTransaction transaction;
+  DBRecordCursor cursor(all, HBSerialKey<9>(3));
+  ASSERT_EQ(cursor.Delete(transaction, 2), 0);
+  EXPECT_EQ(mine->GetRowCount(), 2);
+  EXPECT_EQ(all->GetRowCount(), 4);
+  EXPECT_TRUE(rows.IsSet(HBSerialKey<9>(5)));
+  transaction.Abort();
+  EXPECT_EQ(all->GetRowCount(), 6);
+  EXPECT_TRUE(mine->GetDefaultRowKey() == KUnknown);
+  mine->SetDefaultRowKey(HBSerialKey<9>(5));
+  EXPECT_EQ(mine->GetDefaultRowKey().GetValue(), 5u);
+}
+
 // Quantity and total of one record come from the same commit, however busy the one who changes them.
 class DBRecordValuesThreadsTest : public Shop {};
 

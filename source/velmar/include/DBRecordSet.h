@@ -17,6 +17,8 @@ public:
   std::unique_ptr<DBCursor> MakeCursor() override;
   void IncludeRow(HBSerialKey<9> const& row) override;
   void PruneRow(HBSerialKey<9> const& row) override;
+  void IncludeRows(DBAbstractRidList& rows) override;
+  void PruneRows(DBAbstractRidList& rows) override;
 
 protected:
   DBRecordSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
@@ -32,12 +34,16 @@ public:
   static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                              HBSerialKey<5> const& name = KNull, bool hasAll = true,
                                              DBError* error = nullptr);
+  // Over a list that stays its maker's, and must outlive the set.
+  static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                             DBRidList& rows, DBError* error = nullptr);
   ~DBResultSet() override;
 
   HBSerialKey<5> GetSetKey() const;
   void SetPersistence(bool persists) noexcept { mPersists = persists; }
   bool IsMasterSet() const override { return mHasAll; }
   DBAbstractRidList& GetRowIdList() const override;
+  bool IsPrivateRowSet() const override { return !mOwnRows; }
 
   // Rows from the cursor's on, in its order.
   void Include(DBRecordCursor const& cursor, std::int64_t count);
@@ -58,11 +64,12 @@ public:
 
 private:
   DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
-              HBAbstractKey const& key, RowSetKeyType type);
+              HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows = nullptr);
   void UseOwnList(bool withAllRows);
   bool IsCurrent() const;
 
-  std::unique_ptr<DBRidList> mRows;
+  std::unique_ptr<DBRidList> mOwnRows;
+  DBRidList* mRows;
   bool mHasAll = false;
   bool mPersists = false;
 };

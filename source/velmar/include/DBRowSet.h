@@ -46,6 +46,11 @@ public:
   virtual bool HasRow(HBSerialKey<9> const& row) const { return GetRowIdList().IsSet(row); }
   virtual std::int64_t GetRowCount() const { return GetRowIdList().GetCount(); }
   bool IsEmpty() const { return GetRowIdList().IsClear(); }
+  virtual bool IsPrivateRowSet() const { return false; }  // its list is that of whoever made it
+  bool HasAnyRowData();                                   // whether any of its rows has a value
+  // The row on which a user is to stand when he comes back to the set; KUnknown when nobody has said so.
+  HBSerialKey<9> GetDefaultRowKey() const;
+  void SetDefaultRowKey(HBSerialKey<9> const& row);
   virtual std::unique_ptr<DBCursor> MakeCursor() = 0;
 
   virtual void AddRow(DBRow const& row);
@@ -58,6 +63,8 @@ public:
   // The table tells its sets of what happens to its rows.
   virtual void IncludeRow(HBSerialKey<9> const& /*row*/) {}
   virtual void PruneRow(HBSerialKey<9> const& /*row*/) {}  // KAll: every row
+  virtual void IncludeRows(DBAbstractRidList& /*rows*/) {}
+  virtual void PruneRows(DBAbstractRidList& /*rows*/) {}
   virtual void FilterRows();
   virtual void FlushSummary(HBSerialKey<9> const* /*row*/, HBSerialKey<5> const* /*field*/) {}
 

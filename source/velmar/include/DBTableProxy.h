@@ -71,6 +71,8 @@ public:
   void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
+  void ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except = nullptr);
+  void PruneRecordSets(DBAbstractRidList& rows);
   DBRowLocks& GetRowLocks() { return mRowLocks ? *mRowLocks : *(mRowLocks = &FindRowLocks()); }
   // Those that transactions hold: what they have made or deleted is seen by this file user alone.
   void AddHeldRows(DBHeldRows& rows);
@@ -96,6 +98,7 @@ private:
   DBFieldCatalog& MakeFieldCatalog();
   DBRidList& GetOwnList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
+  void NoteRows(DBAbstractRidList& rows, bool exist);
   void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);
   std::mutex mRowsMutex;
   std::unique_ptr<DBRidList>

@@ -50,6 +50,18 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   return made;
 }
 
+bool DBDependencyList::IsLookupTrigger(DBField const& field) {
+  DBFieldCatalog& fields = field.GetFieldCatalog();
+  HBPosition position;
+  HBKey<255> key;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = fields.GetDependencyListPos(position, field.GetKey());
+       more && trigger.ReadNext(position, key);) {
+    if (DBField(fields, trigger.field).HasOptions(DBField::kLookup)) return true;
+  }
+  return false;
+}
+
 void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
                               std::int16_t repetition) {
   List& list = LoadList(field);

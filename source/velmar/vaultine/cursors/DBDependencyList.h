@@ -14,6 +14,7 @@ public:
   enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
 
   explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
+  static bool IsLookupTrigger(DBField const& field);  // whether a change of it looks data up
 
   // After a field was written: what is only calculated waits.
   void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list,

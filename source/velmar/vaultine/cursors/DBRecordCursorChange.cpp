@@ -70,6 +70,11 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
   DBError error = transaction.LockTable(*mProxy);
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
+  if (HasAccessFlag(kNoLocking)) {
+    if (mProxy->FindWorkingValues(mRow.GetKey()))
+      return kRecordInUse;  // by another transaction of the session
+    return !RowExists() ? kNoRecord : IsWriteable() ? DBError() : DBError(kNoAccess);
+  }
   std::uint64_t const row = mRow.GetKey().GetValue();
   DBRowLocks& locks = mProxy->GetRowLocks();
   DBLockUser const user(*mFileUser, transaction.GetId());
@@ -236,15 +241,22 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     }
     return error;
   }
+  DBTempRidList gone(*mFileUser);
   for (std::uint64_t const number : rows) {
-    row.Set(HBSerialKey<9>(number));
+    HBSerialKey<9> const key(number);
+    row.Set(key);
     if (transaction.IsNew(row)) {
       static_cast<void>(transaction.RemoveRow(row));
+      continue;
+    }
+    transaction.AddRow(row, DBTransaction::kDeleted);
+    if (rows.size() == 1) {
+      mProxy->PruneRecordSets(key);
     } else {
-      transaction.AddRow(row, DBTransaction::kDeleted);
-      mProxy->PruneRecordSets(row.GetRowKey());
+      gone.Add(key);
     }
   }
+  if (rows.size() != 1) mProxy->PruneRecordSets(gone);
   return 0;
 }
 

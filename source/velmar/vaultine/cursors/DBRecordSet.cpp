@@ -60,12 +60,32 @@ void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
   ResetCursorOffsets();
 }
 
+void DBRecordSet::IncludeRows(DBAbstractRidList& /*rows*/) {
+  if (IsMasterSet()) ResetCursorOffsets();
+}
+
+void DBRecordSet::PruneRows(DBAbstractRidList& rows) {
+  if (!IsMasterSet()) GetRowIdList().PruneRids(rows);
+  ResetCursorOffsets();
+}
+
 // --- Found sets --------------------------------------------------------------------------------------------
 
 DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
-                         HBAbstractKey const& key, RowSetKeyType type)
+                         HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows)
     : DBRecordSet(fileUser, table, proxy, key, type),
-      mRows(std::make_unique<DBRidList>(GetPosition(), KItems)) {}
+      mOwnRows(rows ? nullptr : std::make_unique<DBRidList>(GetPosition(), KItems)),
+      mRows(rows ? rows : mOwnRows.get()) {}
+
+std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                 DBRidList& rows, DBError* error) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  if (error) *error = proxy.GetStatus();
+  std::shared_ptr<DBResultSet> set(
+      new DBResultSet(fileUser, table, proxy, SetKey(proxy, KNull), kUniqueKey, &rows));
+  proxy.AddRowSet(set);
+  return set;
+}
 
 std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                  HBSerialKey<5> const& name, bool hasAll, DBError* error) {
@@ -89,7 +109,7 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
 DBResultSet::~DBResultSet() {
   if (GetStatus() != 0) return;
   if (mPersists) FlushToDisk();
-  mRows.reset();
+  mOwnRows.reset();
   if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }
 

@@ -10,10 +10,12 @@
 namespace Velmar {
 
 // The node of a set, in the temporary file or wherever it was saved:
+//   03  the row on which its user stands, as a key
 //   05  its rows     02  their order, 1 byte     0A  by what they are sorted     FF  nothing: it has all rows
 
 namespace {
 
+constexpr HBKey<2> kDefaultRow(0x03);
 std::atomic<std::uint32_t> sLastUnique{0};
 std::mutex sNextKeyMutex;
 
@@ -64,6 +66,22 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& /*place*/) {
   AddRow(row);
   ResetCursorOffsets();
 }
+
+bool DBRowSet::HasAnyRowData() {
+  std::unique_ptr<DBCursor> const cursor = MakeCursor();
+  while (cursor->GetNext()) {
+    if (!cursor->IsEmpty()) return true;
+  }
+  return false;
+}
+
+HBSerialKey<9> DBRowSet::GetDefaultRowKey() const {
+  HBSerialKey<9> row;
+  HBPosition position(mPosition);
+  return position.Get(kDefaultRow, row, 10) == HBPosition::kNoNode ? HBSerialKey<9>(KUnknown) : row;
+}
+
+void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { mPosition.Put(kDefaultRow, row); }
 
 bool DBRowSet::RemoveRow(DBRow const& row) {
   bool const was = GetRowIdList().Remove(row.GetKey());

@@ -121,6 +121,16 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
   }
 }
 
+void DBTableProxy::NoteRows(DBAbstractRidList& rows, bool exist) {
+  std::lock_guard const lock(mRowsMutex);
+  if (!IsTempTableKey(mTable) && !mOwnListIsCurrent) return;
+  if (exist) {
+    GetOwnList().OrRids(rows);
+  } else {
+    GetOwnList().PruneRids(rows);
+  }
+}
+
 DBRowLocks& DBTableProxy::FindRowLocks() { return mFileUser.GetMainFile()->GetRowLocks(mTable); }
 
 void DBTableProxy::AddHeldRows(DBHeldRows& rows) {
@@ -222,6 +232,22 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
   for (auto const& set : sets) set->PruneRow(row);
+}
+
+void DBTableProxy::ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except) {
+  NoteRows(rows, true);
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) {
+    if (set.get() != except) set->IncludeRows(rows);
+  }
+}
+
+void DBTableProxy::PruneRecordSets(DBAbstractRidList& rows) {
+  NoteRows(rows, false);
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) set->PruneRows(rows);
 }
 
 // --- Changes of others -------------------------------------------------------------------------------------
