@@ -108,6 +108,31 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// Who changes records without locking them must reckon with others, but what they delete stays deleted.
+TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction mine, their;
+  DBRecordCursor unlocked(*file, orders);
+  unlocked.SetAccessFlags(DBCursor::kNoLocking);
+  ASSERT_TRUE(unlocked.GetNext());
+  ASSERT_EQ(Put(unlocked, mine, u"Quantity", u"4"), 0);
+  HBSerialKey<9> const deleted = unlocked.GetRowKey();
+  DBRecordCursor same(*theirs, orders, deleted);
+  ASSERT_EQ(same.Delete(their), 0);
+  ASSERT_EQ(their.Commit(), 0);
+  ASSERT_TRUE(unlocked.GetNext());
+  ASSERT_EQ(Put(unlocked, mine, u"Quantity", u"5"), 0);
+  EXPECT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(GetOrders(*theirs).size(), before.size() - 1);
+  EXPECT_EQ(Get(unlocked, u"Quantity"), "5");
+  HBKey<30> path;
+  path.Concat(orders, KItems, deleted);
+  EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(path));
+}
+
 TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;

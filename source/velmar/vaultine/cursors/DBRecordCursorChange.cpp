@@ -60,7 +60,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
       return error;
     }
   }
-  transaction.AddRow(*this, DBTransaction::kModified);
+  transaction.AddRow(*this, DBTransaction::kModified).isUnlocked = HasAccessFlag(kNoLocking);
   return 0;
 }
 
@@ -71,8 +71,8 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   if (HasAccessFlag(kNoLocking)) {
-    if (mProxy->FindWorkingValues(mRow.GetKey()))
-      return kRecordInUse;  // by another transaction of the session
+    // Another transaction of the session would have the same values.
+    if (mProxy->FindWorkingValues(mRow.GetKey())) return kRecordInUse;
     return !RowExists() ? kNoRecord : IsWriteable() ? DBError() : DBError(kNoAccess);
   }
   std::uint64_t const row = mRow.GetKey().GetValue();

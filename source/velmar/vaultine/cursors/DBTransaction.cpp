@@ -653,6 +653,7 @@ DBError DBTransaction::Store(File& file) {
         continue;
       }
       if (held.state == kModified && held.IsEmpty()) continue;
+      if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
       if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
       held.GiveMemoryBack();
       held.isStored = true;

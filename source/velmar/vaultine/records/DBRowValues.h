@@ -152,6 +152,7 @@ struct DBHeldRow : DBRowValues {
   std::uint8_t state = 0;
   bool isFinished : 1 = false;  // it has what is entered at the commit
   bool isStored : 1 = false;    // its values have gone into the file
+  bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
   std::uint64_t const row;
 };
 
