@@ -105,6 +105,21 @@ TEST_F(DBRecordValuesTest, ReadersOfTheFileMayWriteToo) {
   EXPECT_EQ(Get(cursor, u"Total"), "35");
 }
 
+// Number fields give back what was typed into them, with usual digits.
+TEST_F(DBRecordValuesTest, TypedNumbersKeepTheirText) {
+  std::pair<char16_t const*, char const*> const cases[] = {
+      {u"007", "007"}, {u" about １２ ", " about 12 "}, {u"1.50", "1.50"}, {u"−5", "−5"}};
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  for (auto const& [typed, stored] : cases) {
+    DBTransaction transaction;
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", typed), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(cursor, u"Quantity"), stored);
+  }
+  EXPECT_EQ(Get(cursor, u"Total"), "-35");
+}
+
 // Values of all kinds and sizes, in one record and in its copy, before the commit and after it.
 TEST_F(DBRecordValuesTest, KeepWhatWasEntered) {
   AddFields({{u"Notes", kDataText, 0, 0, nullptr, 400}});

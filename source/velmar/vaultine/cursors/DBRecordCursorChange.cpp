@@ -29,6 +29,17 @@ enum : int {
 };
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
+// Numbers may be typed with full-width digits. All else of their text stays as it was entered.
+void CleanDigits(DBData& value) {
+  if (value.IsTyped(kDataNumber)) return;
+  for (std::uint32_t i = 0; i < value.GetAsText().GetLength(); ++i) {
+    char16_t const digit = value.GetAsText().View()[i];
+    if (digit < 0xFF10 || digit > 0xFF19) continue;
+    char16_t const plain = static_cast<char16_t>(digit - 0xFF10 + u'0');
+    value->Replace(i, 1, std::u16string_view(&plain, 1));
+  }
+}
+
 }  // namespace
 
 DBDependencyList& DBRecordCursor::GetDependencies() const {
@@ -316,6 +327,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     FieldPlan& plan = GetPlan(field);
     if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
     if (plan.isPlain && (plan.type != kDataDate || value.IsTyped(plan.type))) {
+      if (plan.type == kDataNumber) CleanDigits(value);
       if (DBError const error = StoreValue(*mWorking, value, spec, plan.type); error != 0) return error;
       if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
       return 0;
@@ -348,6 +360,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
     return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
+  if (type == kDataNumber) CleanDigits(value);
   if (!isGlobal) {
     if (DBError const error = StoreValue(*mWorking, value, spec, type); error != 0) return error;
   } else {
