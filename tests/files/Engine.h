@@ -12,6 +12,7 @@
 #include "DBSession.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBFormulas.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
@@ -26,6 +27,7 @@ public:
     Thread::InitializeSupport();
     HBEngine::Startup(true, 16384, nullptr, false, false);
     if (!DBResource::OpenResource()) std::abort();
+    InstallCalcFunctions();
     DBCalcScan::Setup();
     InstallFormulas();
     InstallFiles();

@@ -36,7 +36,7 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions over several records, JSON, ciphers, styles and containers.
+// NOT BUILT YET: functions over several records, JSON, styles and containers.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 constexpr DBFunctionInfo kNotBuilt[] = {
     {108, "GetAsSVG", kOneArg, NotBuilt},
@@ -81,35 +81,20 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
     {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
     {2302, "ExecuteSQL", kVarArgs, NotBuilt, {3, 1000}},
-    {2303, "Base64Decode", kVarArgs, NotBuilt, {1, 2}},
     {2304, "Furigana", kVarArgs, NotBuilt, {1, 2}},
     {2307, "JsonSetElement", kVarArgs, NotBuilt, {2, 0}},
-    {2308, "HexDecode", kVarArgs, NotBuilt, {1, 2}},
     {2309, "GetSensor", kVarArgs, NotBuilt, {1, 3}},
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
     {3206, "VerifyContainer", kOneArg, NotBuilt},
-    {3207, "Base64Encode", kOneArg, NotBuilt},
     {3208, "GetAVPlayerAttribute", kOneArg, NotBuilt},
     {3209, "JsonFormatElements", kOneArg, NotBuilt},
-    {3210, "HexEncode", kOneArg, NotBuilt},
     {3500, "GetContainerAttribute", kTwoArgs, NotBuilt},
     {3501, "JsonGetElement", kTwoArgs, NotBuilt},
     {3502, "JsonDeleteElement", kTwoArgs, NotBuilt},
     {3503, "JsonListKeys", kTwoArgs, NotBuilt},
     {3504, "JsonListValues", kTwoArgs, NotBuilt},
-    {3505, "CryptDigest", kTwoArgs, NotBuilt},
-    {3506, "Base64EncodeRFC", kTwoArgs, NotBuilt},
-    {3507, "TextDecode", kTwoArgs, NotBuilt},
-    {3508, "CryptEncrypt", kTwoArgs, NotBuilt},
-    {3509, "CryptDecrypt", kTwoArgs, NotBuilt},
-    {3510, "CryptEncryptBase64", kTwoArgs, NotBuilt},
-    {3511, "CryptDecryptBase64", kTwoArgs, NotBuilt},
     {3800, "GetThumbnail", kThreeArgs, NotBuilt},
-    {3801, "CryptAuthCode", kThreeArgs, NotBuilt},
-    {3802, "TextEncode", kThreeArgs, NotBuilt},
-    {4100, "CryptGenerateSignature", kFourArgs, NotBuilt},
-    {4101, "CryptVerifySignature", kFourArgs, NotBuilt},
     {4102, "ConvertFromQNPath", kTwoArgs, NotBuilt},
     {4103, "ConvertToQNPath", kTwoArgs, NotBuilt},
 };
@@ -345,13 +330,23 @@ constexpr struct {
 
 }  // namespace
 
+namespace {
+std::vector<std::span<DBFunctionInfo const>>& GetAdded() {
+  static std::vector<std::span<DBFunctionInfo const>> added;
+  return added;
+}
+}  // namespace
+
+void DBOpcodes::Add(std::span<DBFunctionInfo const> functions) { GetAdded().push_back(functions); }
+
 std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
   static std::vector<DBFunctionInfo> const functions = [] {
     std::vector<DBFunctionInfo> all;
-    for (std::span<DBFunctionInfo const> const group :
-         {std::span<DBFunctionInfo const>(kForms), std::span<DBFunctionInfo const>(kNotBuilt), gOperators,
-          gMathFunctions, gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions})
-      all.insert(all.end(), group.begin(), group.end());
+    std::vector<std::span<DBFunctionInfo const>> groups = {
+        kForms,         kNotBuilt,      gOperators,           gMathFunctions,
+        gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions};
+    groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
+    for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;
   }();
   return functions;

@@ -13,6 +13,8 @@ struct DBOpcodes {
   static constexpr bool IsAggregate(std::uint16_t opcode) noexcept {
     return (opcode >= 127 && opcode <= 133) || opcode == 135 || opcode == 160 || opcode == 161;
   }
+  // Those of a folder above this one, once, before anybody asks for a function.
+  static void Add(std::span<DBFunctionInfo const> functions);
   static std::vector<DBFunctionInfo> const& GetAll();                        // operators too
   static DBFunctionInfo const* Find(std::uint16_t opcode) noexcept;          // null: it is none of them
   static DBFunctionInfo const* FindFunction(std::uint16_t opcode) noexcept;  // null for signs, too

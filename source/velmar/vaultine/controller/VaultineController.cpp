@@ -12,6 +12,7 @@
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/cursors/DBCursors.h"
@@ -77,6 +78,7 @@ bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSize
 bool VaultineController::StartServices() {
   // Without its texts the engine is silent, but it serves its files.
   if (!DBResource::OpenResource()) DebugPrint(2) << "VaultineController::Start found no texts.";
+  InstallCalcFunctions();
   DBCalcScan::Setup();
   InstallFormulas();
   InstallFiles();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "support/Path.h"
 #include "vaultine/records/DBValueContext.h"
 
 namespace Velmar {
@@ -116,14 +117,14 @@ std::uint32_t DBBinaryData::GetMasterSize() { return GetSize(GetIndex(GetMasterT
 
 bool DBBinaryData::IsExportable() { return !(GetMasterType() == QuadChar()); }
 
-// The name of its file, which the stream of names holds behind four bytes for its kind.
+// The name of its file, which stands in a list of paths.
 unistring DBBinaryData::ConvertToText() {
   ByteBuffer* name = nullptr;
   if (GetData(QuadChar::kType_FNAM, name) != 0)
     return GetIndex(QuadChar::kType_snd) >= 0 ? unistring(u"?") : unistring();
-  std::string bytes(name->GetSize(), '\0');
-  if (name->Get(0, bytes.size(), bytes.data()) != 0) return {};
-  return unistring::FromUTF8(bytes);
+  std::vector<UniversalPath> paths;
+  return ByteBufferToUniversalPathList(*name, paths) && !paths.empty() ? paths.front().GetName()
+                                                                       : unistring();
 }
 
 CRC const& DBBinaryData::GetCRC() {

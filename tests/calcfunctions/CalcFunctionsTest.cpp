@@ -1,0 +1,112 @@
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
+
+#include "../calc/Formula.h"
+#include "../records/Cases.h"
+#include "OpenSSL.h"
+
+namespace Velmar {
+namespace {
+
+class FunctionTables : public ::testing::TestWithParam<char const*> {
+protected:
+  static void SetUpTestSuite() { InstallCalcFunctions(); }
+};
+
+TEST_P(FunctionTables, GiveTheirValues) {
+  for (auto const& row : ReadCases(GetParam(), 3)) {
+    SCOPED_TRACE(row[0].ToUTF8());
+    Formula const formula(row[0]);
+    EXPECT_EQ(formula.error.GetCode(), 0) << "at " << formula.begin;
+    if (!formula.tree) continue;
+    DBError error;
+    std::string shown = formula.Show(error);
+    std::erase(shown, '\n');  // of pairs that end lines
+    EXPECT_EQ(shown, row[1].ToUTF8());
+    EXPECT_EQ(error == 0 ? "" : std::to_string(error.GetCode()), row[2].ToUTF8());
+  }
+}
+INSTANTIATE_TEST_SUITE_P(, FunctionTables, ::testing::Values("functions_bytes.txt"), [](auto const& info) {
+  return std::string(info.param + 10, std::string_view(info.param).size() - 14);
+});
+
+// Everything that leaves the engine can be read by others, and theirs by it.
+class CryptFunctions : public ::testing::Test {
+protected:
+  static void SetUpTestSuite() { InstallCalcFunctions(); }
+  // The value of a formula in which {name} stands for the content of a file.
+  std::string Solve(std::string formula) {
+    for (std::size_t at; (at = formula.find('{')) != std::string::npos;) {
+      std::size_t const end = formula.find('}', at);
+      std::string text = openssl.Read(formula.substr(at + 1, end - at - 1));
+      for (std::size_t line; (line = text.find('\n')) != std::string::npos;) text.replace(line, 1, "¶");
+      formula.replace(at, end - at + 1, '"' + text + '"');
+    }
+    std::string const shown = Formula(formula).Show();
+    return shown.size() > 1 && shown[0] == '"' ? shown.substr(1, shown.size() - 2) : shown;
+  }
+  OpenSSL openssl;
+};
+
+TEST_F(CryptFunctions, SignAsOpenSSLDoes) {
+  openssl.Run("genrsa -out key.pem 2048");
+  openssl.Run("rsa -in key.pem -pubout -out public.pem");
+  openssl.Run("rsa -in key.pem -RSAPublicKey_out -out older.pem");
+  openssl.Run("pkcs8 -topk8 -in key.pem -passout pass:secret -out locked.pem");
+  openssl.Write("data", "abc");
+  for (std::string const digest : {"MD5", "SHA1", "SHA224", "SHA256", "SHA384", "SHA512"}) {
+    SCOPED_TRACE(digest);
+    std::string const named = "\"abc\"; \"" + digest + "\"; ";
+    openssl.Write("ours", Bytes(Solve("HexEncode(CryptGenerateSignature(" + named + "{key.pem}; \"\"))")));
+    openssl.Run("dgst -" + digest + " -verify public.pem -signature ours data");
+    openssl.Run("dgst -" + digest + " -sign key.pem -out theirs data");
+    std::string const theirs = "; HexDecode(\"" + Digits(openssl.Read("theirs")) + "\"; \"a\"))";
+    for (char const* key : {"{public.pem}", "{older.pem}"})
+      EXPECT_EQ(Solve("CryptVerifySignature(" + named + key + theirs), "1");
+    EXPECT_EQ(Solve("CryptVerifySignature(\"abd\"; \"" + digest + "\"; {public.pem}" + theirs), "0");
+  }
+  std::string const locked = "CryptGenerateSignature(\"a\"; \"MDC2\"; {locked.pem}; \"";
+  EXPECT_EQ(Solve("CryptVerifySignature(\"a\"; \"MDC2\"; {public.pem}; " + locked + "secret\"))"), "1");
+  EXPECT_EQ(Solve("HexEncode(" + locked + "wrong\"))"), Solve("HexEncode(\"?\")"));
+}
+
+// GCM without its tag is a counter that begins at 2.
+TEST_F(CryptFunctions, EncryptInTheFormOfFiles) {
+  std::string const sealed = Bytes(Solve("HexEncode(CryptEncrypt(\"abc\"; \"key\"))"));
+  std::string const derived = openssl.Run(
+      "kdf -keylen 64 -kdfopt digest:SHA1 -kdfopt pass:key -kdfopt hexsalt:" + Digits(sealed.substr(0, 4)) +
+      " -kdfopt iter:15 -kdfopt pkcs5:1 PBKDF2");
+  std::string digits;
+  std::copy_if(derived.begin(), derived.end(), std::back_inserter(digits), ::isxdigit);
+  ASSERT_EQ(digits.size(), 128u) << derived;
+  openssl.Write("sealed", sealed.substr(4));
+  openssl.Run("enc -d -aes-128-ctr -in sealed -out open -K " + digits.substr(0, 32) + " -iv " +
+              digits.substr(96, 24) + "00000002");
+  std::string const open = openssl.Read("open");
+  ASSERT_GE(open.size(), 68u);
+  EXPECT_EQ(open.size(), 68u + (open[16] & 15));
+  EXPECT_EQ(open.substr(17, 18), std::string("\1\0\0JD12\0\0\0\0\0\0\0\3abc", 18));
+  EXPECT_EQ(open[35], 32);
+}
+
+// Large values go through in pieces, and damaged ones are refused wherever the damage is.
+TEST_F(CryptFunctions, RefuseDamagedData) {
+  std::string const large =
+      "Let(text = Substitute(\"0000000000\"; \"0\"; Substitute(\"0000000000\"; \"0\"; "
+      "Substitute(\"0000000000\"; \"0\"; \"" +
+      std::string(300, 'a') + "\"))); ";
+  EXPECT_EQ(Solve(large + "Exact(CryptDecryptBase64(CryptEncryptBase64(text; 1); 1); text))"), "true");
+  EXPECT_EQ(Solve(large + "Exact(Base64Decode(Base64Encode(text)); text))"), "true");
+  std::string const sealed = Bytes(Solve("HexEncode(CryptEncrypt(\"abc\"; \"key\"))"));
+  for (std::size_t at = 0; at < 72; ++at) {
+    std::string damaged = sealed;
+    damaged[at] = static_cast<char>(damaged[at] ^ 0x80);
+    for (std::string const& bytes : {damaged, sealed.substr(0, at)}) {
+      if (!bytes.empty()) {
+        EXPECT_EQ(Solve("CryptDecrypt(HexDecode(\"" + Digits(bytes) + "\"; \"a\"); \"key\")"), "?") << at;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
