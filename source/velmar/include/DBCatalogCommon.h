@@ -83,6 +83,19 @@ public:
 
   HBSerialKey<9> GetModCount() const;  // grows with every commit
 
+  // For all who read more than one value of an object, or one that is long: `read` is called again when
+  // somebody stored a change meanwhile. It may find what does not fit together until then, and leaves nothing
+  // of an earlier call behind.
+  template <class Read>
+  void ReadInOnePiece(Read&& read) const {
+    for (std::uint32_t version = GetSettledVersion();;) {
+      read();
+      std::uint32_t const after = GetSettledVersion();
+      if (after == version) return;
+      version = after;
+    }
+  }
+
 protected:
   explicit DBCatalogCommon(HBAbstractKey const& key);
   virtual void GetDataPosKey(HBAbstractKey& key) const {
@@ -92,6 +105,7 @@ protected:
   HBPosition GetRoot() const;
   static HBPosition GetMainRoot(DBFileUser const& fileUser);
   static HBPosition GetTempRoot(DBFileUser const& fileUser);
+  std::uint32_t GetSettledVersion() const;  // of what it reads: its own copy stays the same
   bool BeginWrite(HBPosition& position);
   void IncrementModCount();
 

@@ -95,6 +95,7 @@ private:
   void GetPath(HBAbstractKey& path, HBAbstractKey const& list) const;
   DBError DoOpen();
   DBError Store(bool deleting);
+  void WriteNode(HBAbstractKey const& copy, HBAbstractKey const& stored, bool deleting);
   void Close() noexcept;
 
   DBCatalog* mCatalog;

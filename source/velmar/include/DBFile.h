@@ -10,6 +10,7 @@
 #include "support/Locale.h"
 #include "support/Locks.h"
 #include "support/Unistring.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -57,8 +58,43 @@ public:
   bool IsAboutToClose() const noexcept { return GetFlags() & kAboutToClose; }
   std::uint32_t InternalCreation() const noexcept { return mInternalCreation; }
   void SetInternalCreation(std::uint32_t seconds) noexcept { mInternalCreation = seconds; }
-  std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_relaxed); }
-  void IncrementSchemaVersion() noexcept { mSchemaVersion.fetch_add(1, std::memory_order_relaxed); }
+
+  // One number for everything that catalogs keep in the file, shared by all who use it: it grows with every
+  // change. Whoever takes a lock compares it; see DBFileUser::FollowSchema.
+  std::uint32_t GetSchemaVersion() const noexcept { return mSchemaVersion.load(std::memory_order_acquire); }
+  // The number when nobody is in the midst of a change: what is read between two equal ones is of one piece.
+  std::uint32_t GetSettledSchemaVersion() const {
+    std::uint32_t version = GetSchemaVersion();
+    if (version % 2 == 0) return version;
+    WriterGrab();
+    version = GetSchemaVersion();  // odd for the one who changes it and reads meanwhile
+    WriterRelease();
+    return version;
+  }
+  // While catalogs change in the file, which its owner has alone until the end of its block. The number is
+  // odd meanwhile.
+  class SchemaChange {
+  public:
+    // Null: nothing that others read. A key that is given out leaves the number as it is.
+    explicit SchemaChange(DBFile* file, bool isCounted = true)
+        : mChange(file), mFile(isCounted ? file : nullptr) {
+      if (mFile && mFile->mSchemaChanges++ == 0) mFile->mSchemaVersion.fetch_add(1);
+    }
+    ~SchemaChange() { static_cast<void>(End()); }
+    // Answers why the file was closed in the midst of it; nothing of the change will be on the disk then.
+    Error End() {
+      DBFile* const file = std::exchange(mFile, nullptr);
+      if (file && --file->mSchemaChanges == 0) file->mSchemaVersion.fetch_add(1);
+      return mChange.End();
+    }
+    SchemaChange(SchemaChange const&) = delete;
+    SchemaChange& operator=(SchemaChange const&) = delete;
+
+  private:
+    HBWholeChange mChange;
+    DBFile* mFile;
+  };
+
   // Of the session that opened it; it may be gone.
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
@@ -78,7 +114,8 @@ private:
   Locale mLocale;
   std::atomic<std::uint32_t> mFlags{0};
   std::uint32_t mInternalCreation = 0;
-  std::atomic<std::uint32_t> mSchemaVersion{1};
+  std::atomic<std::uint32_t> mSchemaVersion{2};
+  std::uint32_t mSchemaChanges = 0;  // one within the other, under the storage lock
   std::atomic<std::uint32_t> mRecordStamp{0};
   std::uint64_t mIncarnationId = 0;
   std::uint64_t mIdentifier = 0;

@@ -106,6 +106,10 @@ public:
   virtual void RemoveCatalog(DBCatalog& catalog);
   // After a change at the path or below; the empty path stands for everything.
   virtual bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile);
+  // What is remembered of tables, fields and functions goes when somebody has changed them since. Whoever
+  // gets a lock on a record, a field or a catalog asks for it, so that nothing is stored by what was;
+  // messages tell of changes later. True when there was one.
+  virtual bool FollowSchema();
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
   // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told.
@@ -206,6 +210,7 @@ public:
 private:
   friend class DBSession;
   void Destroy();
+  void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   unistring GetExtendedPrivSetString(HBAbstractKey const& privilegeSet) const;
   unistring GetDocumentsListing(DBCursor const* cursor, std::int16_t repetition);
 
@@ -233,6 +238,7 @@ private:
   mutable std::unique_ptr<unistringSecure> mUpdatedPassword;
   std::unique_ptr<DBLock> mNotifyLock;
   std::atomic<std::uint32_t> mLocalSchemaVersion{0};
+  std::atomic<std::uint32_t> mSeenSchemaVersion{0};  // the file's, when it last forgot everything
   mutable DocumentPrefs mPreferences;
   mutable DBVarMap mGlobalVars;
   mutable DBVarMap mScopedVars;

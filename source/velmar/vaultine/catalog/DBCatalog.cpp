@@ -103,6 +103,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     }
     if (error != 0) return error;
     mLock = std::move(lock);
+    mFileUser.FollowSchema();
   }
   if (mIsNew || mode == kAccessDirect || mode == kAccessPrivate) return 0;
   HBPosition source = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
@@ -184,7 +185,7 @@ DBError DBCatalog::Store(bool onlyData) {
   if (mode == kAccessNormal || mode == kAccessTemporary) {
     HBPosition source = mLock->GetPosition();
     HBPosition target = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
-    HBWholeChange change(target.GetFilePtr());
+    DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr, !onlyData);
     bool copied = true;
     if (!onlyData && LocksAllMembers()) {
       HBKey<255> items(mPath);

@@ -40,6 +40,11 @@ HBPosition DBCatalogCommon::GetRoot() const {
   return inFile ? GetMainRoot(fileUser) : GetTempRoot(fileUser);
 }
 
+std::uint32_t DBCatalogCommon::GetSettledVersion() const {
+  DBFile const* const file = GetFileUser().GetMainFile();
+  return !file || IsOpen() ? 0 : file->GetSettledSchemaVersion();
+}
+
 bool DBCatalogCommon::GetDataPos(HBPosition& position) const { return GetDataPos(position, KNull, false); }
 
 bool DBCatalogCommon::GetDataPos(HBPosition& position, HBAbstractKey const& key, bool create) const {

@@ -133,6 +133,7 @@ DBError DBCatalogMember::DoOpen() {
       Thread::Sleep(5);
     }
     if (error != 0) return error;
+    fileUser.FollowSchema();
   }
   HBPosition const source = GetRoot();
   mLock = std::move(lock);
@@ -182,6 +183,20 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
   return 0;
 }
 
+void DBCatalogMember::WriteNode(HBAbstractKey const& copy, HBAbstractKey const& stored, bool deleting) {
+  AccessMode const mode = GetAccessMode();
+  HBPosition const source = GetRoot();
+  bool const isInPlace = !mInCatalogLock && (mode == kAccessDirect || mode == kAccessPrivate);
+  HBPosition target = mInCatalogLock || isInPlace ? source
+                      : mode == kAccessNormal     ? GetMainRoot(GetFileUser())
+                                                  : GetTempRoot(GetFileUser());
+  if (deleting) {
+    target.Delete(stored);
+  } else if (!isInPlace) {
+    target.CopyFrom(source, copy, stored, 0, nullptr);
+  }
+}
+
 // Puts the member's copy in its place, or takes the member out of it, together with what the catalog keeps of
 // it.
 DBError DBCatalogMember::Store(bool deleting) {
@@ -198,29 +213,15 @@ DBError DBCatalogMember::Store(bool deleting) {
   // first.
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
-  HBWholeChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr);
   if (error == 0) {
-    HBPosition root = GetRoot();
-    if (mInCatalogLock) {
-      if (deleting) {
-        root.Delete(stored);
-      } else {
-        root.CopyFrom(root, path, stored, 0, nullptr);
-      }
-    } else if (mode == kAccessNormal || mode == kAccessTemporary) {
-      HBPosition target = mode == kAccessNormal ? GetMainRoot(GetFileUser()) : GetTempRoot(GetFileUser());
-      if (deleting) {
-        target.Delete(stored);
-      } else {
-        target.CopyFrom(root, path, stored, 0, nullptr);
-      }
-    } else if (deleting) {
-      root.Delete(stored);
-    }
+    DBFile::SchemaChange const change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
+                                                                               : nullptr);
+    WriteNode(path, stored, deleting);
     error = mCatalog->EndUpdate(*this, deleting, wasOpen);
     if (mInCatalogLock) {
       // What the catalog has found out about the member belongs to it, too. The empty node tells that it has
       // changed.
+      HBPosition root = GetRoot();
       if (!deleting && error == 0) root.CopyFrom(root, path, stored, 0, nullptr);
       root.PutNode(path);
     }

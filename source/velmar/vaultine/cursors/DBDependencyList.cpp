@@ -41,10 +41,7 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
-    bool const isStored =
-        !(trigger.flags & DBDepend::DBTriggerRec::kUnstored) && trigger.GetFieldType() != DBField::kSummary;
-    if (trigger.type >= kDependRelational || !isStored) continue;
-    made.dependents.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+    if (!AddDependent(made.dependents, trigger)) continue;
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
   }
   return made;
@@ -60,6 +57,24 @@ bool DBDependencyList::IsLookupTrigger(DBField const& field) {
     if (DBField(fields, trigger.field).HasOptions(DBField::kLookup)) return true;
   }
   return false;
+}
+
+// False for what has no value in the record.
+bool DBDependencyList::AddDependent(std::vector<Dependent>& dependents,
+                                    DBDepend::DBTriggerRec const& trigger) const {
+  if (trigger.type >= kDependRelational || trigger.flags & DBDepend::DBTriggerRec::kUnstored ||
+      trigger.GetFieldType() == DBField::kSummary)
+    return false;
+  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  dependents.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+  return true;
+}
+
+DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed)
+    : DBDependencyList(cursor) {
+  std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+  DBDepend::ExpandDependencyList(cursor.GetTableProxy().GetFieldCatalog(), changed, false, triggers);
+  for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
 }
 
 void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
@@ -115,14 +130,18 @@ void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
 
 DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                                std::int16_t repetition) {
-  std::vector<Dependent>& dependents = Load(list);
+  return Eval(transaction, Load(list), flags, repetition);
+}
+
+DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
+                               unsigned flags, std::int16_t repetition) {
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
   mFlags = flags;
   std::uint16_t const former = mCursor.mFlags;
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
   DBError result;
-  for (Dependent& dependent : dependents) {
+  for (Dependent const& dependent : dependents) {
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
     if (dependent.trigger.type == kDependSameRep && !(flags & kAllRepetitions)) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
@@ -140,7 +159,7 @@ DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& 
   return result;
 }
 
-DBError DBDependencyList::EvalAllReps(Dependent& dependent) {
+DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
   std::int16_t const last = static_cast<std::int16_t>(dependent.field->GetMaxRepetitions());
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
@@ -150,7 +169,7 @@ DBError DBDependencyList::EvalAllReps(Dependent& dependent) {
   }
 }
 
-DBError DBDependencyList::EvalOneRep(Dependent& dependent) {
+DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   if (field.GetFieldType() != DBField::kCalculation) return Enter(field);
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);

@@ -28,14 +28,19 @@ public:
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
 
-private:
+protected:
   struct Dependent {
     DBDepend::DBTriggerRec trigger;
     std::unique_ptr<DBField> field;
   };
+  bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
+  DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,
+               std::int16_t repetition);
+
+private:
   std::vector<Dependent>& Load(HBAbstractKey const& list);
-  DBError EvalAllReps(Dependent& dependent);
-  DBError EvalOneRep(Dependent& dependent);
+  DBError EvalAllReps(Dependent const& dependent);
+  DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
   DBError EnterSerial(DBField const& field, bool& entered);
   DBError EnterVariable(DBField const& field, bool& entered);
@@ -60,6 +65,20 @@ private:
   std::vector<std::unique_ptr<DBField>> mCalculations;
   std::uint32_t mCalculationsVersion = 0;
   std::vector<std::unique_ptr<List>> mLists;
+};
+
+// What follows from several fields together: those whose definitions have changed.
+class DBTempDependencyList : private DBDependencyList {
+public:
+  DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed);
+  bool HasDependencies() const noexcept { return !mDependents.empty(); }
+  // Only what is calculated or looked up: the moment of a record's creation stays.
+  DBError Eval(DBTransaction& transaction) {
+    return DBDependencyList::Eval(transaction, mDependents, kAllRepetitions, 1);
+  }
+
+private:
+  std::vector<Dependent> mDependents;
 };
 
 }  // namespace Velmar

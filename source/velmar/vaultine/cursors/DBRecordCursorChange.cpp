@@ -71,13 +71,19 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
       return error;
     }
   }
-  transaction.AddRow(*this, DBTransaction::kModified).isUnlocked = HasAccessFlag(kNoLocking);
+  DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
+  held.isUnlocked = HasAccessFlag(kNoLocking);
+  if (held.isUnlocked) held.isFinished = true;  // no person has changed it
   return 0;
 }
 
 DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kNoAccess);
+  if (HasAccessFlag(kNoLocking)) {
+    DBError const error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
+    return error == 0 && !RowExists() ? DBError(kNoRecord) : error;
+  }
   DBError error = transaction.LockTable(*mProxy);
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
@@ -143,6 +149,8 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
     if (DBError const error = record->GetReadAccess(); error != 0) return error;
   }
   if (DBError const error = GetCreateAccess(); error != 0) return error;
+  // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   // A transaction that makes many records takes their ids in blocks.
   constexpr std::uint32_t kMostAtOnce = 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
@@ -159,6 +167,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   if (IsTempTableKey(mProxy->GetTableKey())) return kCannotReserve;
   DBError error = GetCreateAccess();
+  if (error == 0) error = transaction.LockTable(*mProxy);
   if (error == 0) error = ReserveRows(transaction, first, count);
   if (error == 0) transaction.FindUse(*mProxy).hasKeys = true;
   return error;

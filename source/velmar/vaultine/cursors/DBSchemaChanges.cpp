@@ -9,6 +9,7 @@
 #include "vaultine/cursors/DBAccessFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBRowValues.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -94,7 +95,7 @@ public:
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, 0xFFFFFFFF);
       if (error == 0) {
         type = kDBLockXR;
-        error = ChangeRecords(ReadList(list), dependents);
+        error = ChangeRecords(ReadList(list), changed);
       }
     }
     if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
@@ -134,83 +135,62 @@ private:
     }
   }
 
-  // The table is locked as a whole: its records are changed where they are, a few hundred as one change of
-  // the file.
-  DBError ChangeRecords(std::vector<ListedField> const& fields,
-                        std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
+  // Its user has the table alone. Some hundred records at a time become one change of the file.
+  DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
     Task task(143, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
     task.Begin();
-    DBFile& file = *mFileUser.GetMainFile();
     DBRecordCursor cursor(mFileUser, mTable);
-    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
+    DBTempDependencyList dependents(cursor, changed);
+    DBTransaction transaction;
+    struct : InteractiveErrorHandler {
+      void Process(Error& error) override { error = 0; }
+    } overrideAllErrors;
     std::int64_t count = 0;
-    DBRidList const& list = file.GetMasterRecList(mTable);
-    for (bool more = cursor.GetNext(); more;) {
-      list.Grab();
-      HBWholeChange change(&file);
-      for (std::uint32_t i = 0; i < kRowsAtOnce && more; ++i, more = cursor.GetNext()) {
-        HBKey<30> path;
-        path.Concat(mTable, KItems, cursor.GetRowKey());
-        HBPosition record;
-        if (!record.GetAnchor(&file, path)) continue;
-        for (ListedField const& field : fields) ChangeValues(record, field);
-        for (auto const& [number, trigger] : dependents) Calculate(cursor, record, trigger);
+    DBError error;
+    for (bool more = cursor.GetNext(); more && error == 0;) {
+      for (std::uint32_t i = 0; i < kRowsAtOnce && more && error == 0; ++i, more = cursor.GetNext()) {
+        error = cursor.OpenRow(transaction);
+        if (error != 0) break;
+        for (ListedField const& field : fields) ChangeValues(cursor, field);
+        if (dependents.HasDependencies()) static_cast<void>(dependents.Eval(transaction));
       }
-      DBError const closed = change.End();
-      list.Release();
-      if (closed != 0) return closed;
+      if (error == 0) error = transaction.Commit(&overrideAllErrors);
       task.Continue(count += kRowsAtOnce);
     }
-    proxy.TouchChangeCount();
-    proxy.TouchDirtyCount();
-    return 0;
+    return error;
   }
 
-  void ChangeValues(HBPosition& record, ListedField const& field) {
+  void ChangeValues(DBRecordCursor const& cursor, ListedField const& field) {
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
+    constexpr std::uint32_t kConvert = DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
+    if (!(field.operations & (kDelete | kConvert))) return;
+    DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
+    HBKey<30> path;
+    path.Concat(mTable, KItems, cursor.GetRowKey());
+    HBPosition record;
+    if (!record.GetAnchor(mFileUser.GetMainFile(), path)) return;
     if (field.operations & kDelete) {
       bool const onlyLast = field.operations & DBFieldCatalog::kDeleteRepetitions;
       std::int16_t const first =
           onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
                    : std::int16_t{1};
-      for (HBKey<10> const& value : FindValues(record, field.key, first)) record.Delete(value);
+      for (HBKey<10> const& value : FindValues(record, field.key, first))
+        values.Set(value, DBRowValues::kDeleted);
     }
-    if (field.operations & (DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp)) {
+    if (field.operations & kConvert) {
       DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
+        std::string bytes;
         if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
         std::size_t const length = value->GetAsText().GetLength();
         static_cast<void>(value->Validate(type, false, true));
-        if (value->GetAsText().GetLength() != length)
-          static_cast<void>(value->Save(mFileUser, record, key, type, mTable, nullptr));
+        if (value->GetAsText().GetLength() != length && value->SaveBytes(mFileUser, type, bytes))
+          values.Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
       }
-    }
-  }
-
-  // Calculations that follow from a changed field; what was entered once stays.
-  void Calculate(DBRecordCursor const& cursor, HBPosition& record, DBDepend::DBTriggerRec const& trigger) {
-    DBField const field(mFields, trigger.field);
-    if (trigger.type >= kDependRelational || field.GetFieldType() != DBField::kCalculation ||
-        field.HasOptions(DBField::kUnstored))
-      return;
-    DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
-    if (!formula) return;
-    formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
-    std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
-    for (std::int16_t repetition = 1; repetition <= last; ++repetition) {
-      DBTempDataPtr value;
-      DBFieldSpec const spec(mTable, trigger.field, repetition);
-      formula->SetRepNumber(repetition);
-      formula->SetHasMoreReps(repetition < last);
-      static_cast<void>(formula->Solve(*value, cursor, spec, field));
-      value->ConvertData(field.GetDataType());
-      HBKey<10> key;
-      spec.GetFieldRepetitionKey(key);
-      static_cast<void>(value->Save(mFileUser, record, key, field.GetDataType(), mTable, &cursor));
-      if (!formula->GetHasMoreReps()) break;
     }
   }
 

@@ -296,12 +296,23 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
+  if (IsTempTableKey(proxy.GetTableKey())) return 0;
   TableUse& use = FindUse(proxy);
-  if (use.isLocked || IsTempTableKey(proxy.GetTableKey())) return 0;
-  DBLockUser const user(proxy.GetFileUser(), mId);
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (use.isLocked) {
+    fileUser.FollowSchema();
+    return 0;
+  }
+  DBLockUser const user(fileUser, mId);
   DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), kNoTimeout, nullptr);
-  if (error == kErrorLockConflict) error = kTableInUse;
-  if (error != 0) return error;
+  if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, kTableInUse) : error;
+  // Now that nobody can change the table: it may be another one than before, or gone.
+  fileUser.FollowSchema();
+  error = proxy.GetStatus();
+  if (error != 0) {
+    static_cast<void>(DBLockMgr::Get().Unlock(user, RecordsPath(proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+    return error;
+  }
   use.isLocked = true;
   proxy.GetRowLocks().Begin(user);
   return 0;

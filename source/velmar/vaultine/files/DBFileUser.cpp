@@ -182,7 +182,8 @@ void DBFileUser::RemoveCatalog(DBCatalog& catalog) {
 }
 
 // Catalogs may go while others are told, so each is asked for anew. Nothing that they forget takes long.
-bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
+void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
+  if (path.IsEmpty() && mFile) mSeenSchemaVersion = mFile->GetSchemaVersion();
   {
     LockMutex const lock(mCatalogsMutex);
     for (DBCatalog* const catalog : mCatalogs) {
@@ -206,6 +207,16 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   }
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.IsEmpty()) mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+}
+
+bool DBFileUser::FollowSchema() {
+  if (!mFile || mFile->GetSchemaVersion() == mSeenSchemaVersion) return false;
+  ForgetCatalogs(KNull);
+  return true;
+}
+
+bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
+  ForgetCatalogs(path);
   if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);
   OnCatalogChange(path, KNull);
   return true;

@@ -113,7 +113,9 @@ DBField::~DBField() = default;
 
 void DBField::ClearCachedData() {
   mIsLoaded = false;
-  for (Formula& formula : mFormulas) formula = Formula();
+  // They stay until others are read: somebody may be evaluating one, and fields that they hold can't go while
+  // their catalog has all of them forget.
+  for (Formula& formula : mFormulas) formula.isLoaded = false;
   DBSchemaMember::ClearCachedData();
 }
 
@@ -492,9 +494,12 @@ DBCalcFormula* DBField::GetCalculationCode(CalculationSelector selector) const {
   Formula& cached = mFormulas[selector == kValidationFormula ? 1 : selector == kStoragePathFormula ? 2 : 0];
   if (!cached.isLoaded) {
     cached.isLoaded = true;
-    HBPosition position;
-    if (GetDataPos(position))
-      cached.code = DBFormulaContext::Get().Load(GetFileUser(), position, GetCalculationKey(selector));
+    ReadInOnePiece([&] {
+      HBPosition position;
+      cached.code = GetDataPos(position)
+                        ? DBFormulaContext::Get().Load(GetFileUser(), position, GetCalculationKey(selector))
+                        : nullptr;
+    });
   }
   return cached.code.get();
 }

@@ -34,6 +34,7 @@ DBError DBSchema::Open() {
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
   if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0) return error == 8003 ? DBError(303) : error;
   mLock = std::move(lock);
+  mFileUser.FollowSchema();
   return 0;
 }
 
@@ -73,7 +74,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     mTables->HoldDeletedLists();
-    HBWholeChange change(file);
+    DBFile::SchemaChange change(file);
     for (DBCatalog* const catalog :
          {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
           static_cast<DBCatalog*>(mAliases.get())}) {

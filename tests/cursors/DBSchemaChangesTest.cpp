@@ -1,0 +1,113 @@
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+// What changed definitions do to the records that a table has, and to those who work in it.
+class DBSchemaChangesTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    for (char16_t const* const quantity : {u"1", u"2", u"3"}) AddOrder(u"Ann", quantity, u"10");
+  }
+  template <class Action>
+  void Change(DBFileUser& fileUser, char16_t const* name, Action&& action) {
+    DBSchema schema(fileUser);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField field(catalog, catalog.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    action(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  void SetFormula(DBFileUser& fileUser, char16_t const* name, char16_t const* formula) {
+    Change(fileUser, name, [&](DBField& field) {
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    });
+  }
+  std::string GetAll(DBFileUser& fileUser, std::initializer_list<char16_t const*> names) const {
+    std::string text;
+    DBRecordCursor cursor(fileUser, orders);
+    while (cursor.GetNext()) {
+      for (char16_t const* const name : names) text += Get(cursor, name) + " ";
+      text += "| ";
+    }
+    return text;
+  }
+};
+
+TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
+  AddFields(
+      {{u"Double", kDataNumber, 0, 0, u"Quantity * 2"},
+       {u"More", kDataNumber, 0, 0, u"Double + 1"},
+       {u"Sum", kDataNumber, 0, 0, u"Double + More"},
+       {u"Entered", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Sum * 10"},
+       {u"Kept", kDataNumber, DBField::kEnterCalculation, 0, u"Sum"}});
+  auto const fields = {u"Double", u"More", u"Sum", u"Entered", u"Kept"};
+  EXPECT_EQ(GetAll(*file, fields), "2 3 5 50 5 | 4 5 9 90 9 | 6 7 13 130 13 | ");
+  SetFormula(*file, u"Double", u"Quantity * 100");
+  EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
+  Reopen();
+  EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
+}
+
+TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
+  AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3},
+             {u"Count", kDataNumber, 0, 0, u"Length(Notes[3]) + Quantity"}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  for (std::int16_t i = 1; i <= 3; ++i) ASSERT_EQ(Put(cursor, transaction, u"Notes", u"abc", i), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Count"), "4");
+  Change(*file, u"Notes", [](DBField& field) { field.SetMaxRepetitions(2); });
+  Change(*file, u"Notes", [](DBField& field) { field.SetMaxRepetitions(3); });
+  EXPECT_EQ(Get(cursor, u"Notes", 2), "abc");
+  EXPECT_EQ(Get(cursor, u"Notes", 3), "");
+  EXPECT_EQ(Get(cursor, u"Count"), "1");
+}
+
+// Another session is at work and has not been told yet.
+TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  auto place = std::make_unique<DBRecordCursor>(*theirs, orders);
+  DBRecordCursor& clerk = *place;
+  ASSERT_TRUE(clerk.GetNext());
+  EXPECT_EQ(Get(clerk, u"Total"), "10");
+
+  SetFormula(*file, u"Total", u"Quantity * Price + 5");
+  AddFields({{u"Tax", kDataNumber, 0, 0, u"Total * 2"}});
+  EXPECT_EQ(Get(clerk, u"Total"), "15");
+  DBTransaction transaction;
+  ASSERT_EQ(Put(clerk, transaction, u"Quantity", u"4"), 0);
+  ASSERT_EQ(clerk.Create(transaction), 0);
+  ASSERT_EQ(Put(clerk, transaction, u"Price", u"1"), 0);
+  ASSERT_EQ(Put(clerk, transaction, u"Quantity", u"6"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetAll(*file, {u"Total", u"Tax"}), "45 90 | 25 50 | 35 70 | 11 22 | ");
+
+  // Who edits a field changes it as it is now.
+  Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kMustBeNumber); });
+  Change(*theirs, u"Customer", [](DBField& field) { EXPECT_EQ(field.SetName(u"Buyer"), 0); });
+  EXPECT_EQ(FieldOf(clerk, u"Buyer").GetValidationOptions(), DBField::kMustBeNumber);
+
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(clerk.Create(transaction), 106);
+  HBSerialKey<9> row;
+  EXPECT_EQ(clerk.CreateKeys(transaction, row, 5), 106);
+  place.reset();
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(orders));
+}
+
+}  // namespace
+}  // namespace Velmar
