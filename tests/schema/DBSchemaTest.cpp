@@ -268,6 +268,53 @@ TEST_F(DBSchemaTest, KnowsWhichFieldsDecideWhatIsRelated) {
   EXPECT_FALSE(decides(orders, price));
 }
 
+// Both looked for their names while neither had one yet.
+TEST_F(DBSchemaTest, CommitsOnlyFieldsWithNamesOfTheirOwn) {
+  DBSchema schema(*user);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField first(fields, KUnknown);
+  DBField second(fields, KUnknown);
+  for (DBField* const field : {&first, &second}) {
+    ASSERT_EQ(field->Create(), 0);
+    field->SetFieldType(DBField::kDataField);
+    field->SetDataType(kDataText);
+    EXPECT_EQ(field->SetName(u"Same"), 0);
+  }
+  EXPECT_EQ(first.Commit(), 0);
+  EXPECT_EQ(second.Commit(false), 12);
+  EXPECT_EQ(second.SetName(u"Place"), 0);
+  EXPECT_EQ(second.Commit(), 0);
+
+  DBField nameless(fields, KUnknown);
+  ASSERT_EQ(nameless.Create(), 0);
+  nameless.SetFieldType(DBField::kDataField);
+  nameless.SetDataType(kDataText);
+  EXPECT_EQ(nameless.Commit(false), 11);
+  // What was created and not committed would be lost.
+  EXPECT_EQ(schema.Commit(), 13);
+  nameless.Abort();
+  EXPECT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Names(user->GetTableProxy(orders).GetFieldCatalog(), DBCatalog::kByName),
+            "CustomerId, CustomerName, Place, Price, Quantity, Same, Total");
+}
+
+TEST_F(DBSchemaTest, DeletesAFieldThatIsOpenTwice) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const place = AddField(schema, orders, u"Place", {});
+  ASSERT_EQ(schema.Commit(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField field(fields, place);
+  ASSERT_EQ(field.Open(), 0);
+  ASSERT_EQ(field.Open(), 0);
+  ASSERT_EQ(field.Delete(), 0);
+  EXPECT_FALSE(fields.MemberExists(place));
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_FALSE(user->GetTableProxy(orders).GetFieldCatalog().MemberExists(place));
+  EXPECT_EQ(Describe(*user), kShop);
+}
+
 TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {
   HBPosition root(user->GetMainFile(), KNull);
   DBTableProxy& proxy = user->GetTableProxy(orders);

@@ -12,6 +12,7 @@
 
 namespace Velmar {
 
+class DBCatalogList;
 class DBMemberOrdering;
 
 // All members of one kind in one file, as one file user sees them. Opened, it keeps all others from changing
@@ -68,6 +69,11 @@ public:
   virtual bool HasAccessToMember(HBAbstractKey const&) const { return true; }
   virtual std::uint64_t GetFolderState(HBAbstractKey const& key);
   unistring GetMemberName(HBAbstractKey const& key) const;
+  // The members that an open catalog has changed, or has deleted.
+  std::vector<HBSerialKey<7>> GetChangedMembers(bool deleted) const;
+  bool HasNewOpenMembers();  // which a commit would lose
+  // A list in its data, also below another one.
+  DBCatalogList GetList(HBAbstractKey const& path) const;
 
   bool IsCheckedOut() const;
   DBError CheckOut();
@@ -86,9 +92,12 @@ protected:
   virtual void DoAbortProcessing() {}
   // What Validate asks of the whole catalog, for a member that changes by itself.
   virtual DBError ValidateChange(DBCatalogMember const& /*member*/, bool /*deleting*/) { return 0; }
-  // A list in its data that is large and follows from the rest: an edit begins without it and stores the
-  // entries that it made, or deletes those that it left empty.
+  // A list in its data that is large and follows from the rest: an edit begins without it and stores what it
+  // made of it.
   virtual HBKey<2> GetDerivedListKey() const { return KNull; }
+  virtual bool StoreDerivedList(HBPosition const& /*target*/, HBPosition const& /*edited*/) const {
+    return true;
+  }
   // After a member was put in place or taken out; true when the catalog's other data changed with it.
   virtual bool UpdateCatalog(DBCatalogMember& /*member*/, bool /*deleting*/) { return false; }
 
@@ -99,7 +108,14 @@ private:
 
   DBError DoOpen(HBAbstractKey const& key);
   DBError Store(bool onlyData);
-  bool CopyData(HBPosition& target, HBPosition const& source, bool stores) const;
+  DBCatalogList GetNode(HBAbstractKey const& path) const;
+  void BeginData(HBPosition const& stored);
+  bool StoreData(HBPosition const& target) const;
+  bool StoreMembers(HBPosition const& target) const;
+  // While it is open it keeps what it changes apart from what is stored.
+  bool KeepsChangesApart() const noexcept;
+  HBPosition GetStoredRoot() const;
+  HBPosition GetMemberRoot(HBAbstractKey const& key) const;  // where a member lies that is not open
   void Close();
   // Around a member's commit or deletion. The first opens the data of a catalog that is not open.
   DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);

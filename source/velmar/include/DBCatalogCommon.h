@@ -102,7 +102,7 @@ protected:
     key = KNull;
   }  // the node of the data, below its path
   // The tree where it lies now.
-  HBPosition GetRoot() const;
+  virtual HBPosition GetRoot() const;
   static HBPosition GetMainRoot(DBFileUser const& fileUser);
   static HBPosition GetTempRoot(DBFileUser const& fileUser);
   std::uint32_t GetSettledVersion() const;  // of what it reads: its own copy stays the same

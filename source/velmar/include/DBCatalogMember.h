@@ -84,6 +84,7 @@ public:
 protected:
   DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key);
   DBError CreateCopy(DBCatalogMember const& source, HBAbstractKey const* key = nullptr);
+  HBPosition GetRoot() const override;
 
   // Called with the member open; an error ends the commit or the deletion.
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
@@ -93,9 +94,11 @@ protected:
 private:
   friend class DBCatalog;
   void GetPath(HBAbstractKey& path, HBAbstractKey const& list) const;
+  HBKey<30> GetStoredPath() const;
   DBError DoOpen();
   DBError Store(bool deleting);
-  void WriteNode(HBAbstractKey const& copy, HBAbstractKey const& stored, bool deleting);
+  void PutInPlace(bool deleting);
+  void DropCopies();
   void Close() noexcept;
 
   DBCatalog* mCatalog;

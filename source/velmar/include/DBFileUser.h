@@ -110,6 +110,9 @@ public:
   // gets a lock on a record, a field or a catalog asks for it, so that nothing is stored by what was;
   // messages tell of changes later. True when there was one.
   virtual bool FollowSchema();
+  // After an edit of its own, whose commit found the schema at this version: only what it remembers of these
+  // places has to go.
+  virtual void FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places);
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
   // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told.

@@ -18,8 +18,8 @@ public:
 
 protected:
   explicit DBMemberOrdering(DBCatalog& catalog);
-  bool GetOrderedListPos(HBPosition& position) const;
-  bool FindOrderedKey(HBPosition& list, HBAbstractKey const& member, HBAbstractKey& ordered) const;
+  DBCatalogList GetOrderedList() const;
+  bool FindOrderedKey(DBCatalogList& list, HBAbstractKey const& member, HBAbstractKey& ordered) const;
   // Puts a member under its key in the order, and takes it away from where it was.
   bool MoveTo(DBCatalogMember& member, bool deleting, HBAbstractKey const& ordered);
 

@@ -31,7 +31,8 @@ public:
   bool IsOpen() const noexcept { return mLock != nullptr; }
   bool IsDirty() const;
   DBError Validate(InteractiveErrorHandler* handler = nullptr);
-  DBError Commit(InteractiveErrorHandler* handler = nullptr);  // after an error the edit stays open
+  // After an error the edit stays open. 13: a table or a field that was created is not committed yet.
+  DBError Commit(InteractiveErrorHandler* handler = nullptr);
   void Abort();
 
   DBTableCatalog& GetTableCatalog() noexcept { return *mTables; }
@@ -46,6 +47,7 @@ private:
   static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
   void ReleaseTableLocks();
+  bool HasNewOpenMembers();
 
   DBFileUser& mFileUser;
   std::shared_ptr<DBFileUser> const mOwner;  // an edit keeps the file open
@@ -91,6 +93,8 @@ protected:
   DBSchemaMember(DBSchemaCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
   // What all kinds ask of a name; formulas ask for more.
   DBError CheckName(unistring const& name, M_DBNameList const& names) const;
+  // When it commits: another member may have taken the name since, and a new one may have none.
+  DBError CheckNameAgain(M_DBNameList const& names) const;
 };
 
 }  // namespace Velmar

@@ -53,8 +53,6 @@ protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
 
 private:
-  std::vector<HBSerialKey<7>> GetDeletedTables();
-
   bool mHoldsDeletedLists = false;
   std::vector<std::pair<HBSerialKey<7>, std::unique_ptr<DBLock>>> mDeleted;  // nobody works in them any more
 };

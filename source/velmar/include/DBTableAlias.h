@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -9,6 +10,7 @@
 
 namespace Velmar {
 
+class DBCatalogList;
 class DBTable;
 class DBTableAliasCatalog;
 class DBTableProxy;
@@ -62,7 +64,7 @@ public:
   bool HasCascade() const;  // deleting here deletes related records
 
 protected:
-  DBError DoCommitProcessing(InteractiveErrorHandler*) override { return 0; }
+  DBError DoCommitProcessing(InteractiveErrorHandler*) override;
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
 
 private:
@@ -110,10 +112,12 @@ public:
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   HBKey<2> GetDerivedListKey() const override { return KDependencies; }
+  bool StoreDerivedList(HBPosition const& target, HBPosition const& edited) const override;
 
 private:
+  friend class DBDepend;
   friend class DBTableAlias;
-  bool GetMapPos(HBPosition& position) const;
+  DBCatalogList GetWays(HBAbstractKey const& from) const;  // to the others, each with its first step
 
   // The occurrences of each table, by their keys.
   struct Place {
@@ -125,7 +129,8 @@ private:
   std::mutex mDefinitionsMutex;
   std::map<HBSerialKey<7>, DBTableAlias::Definition> mDefinitions;  // while the catalog is not open
   std::optional<std::map<HBSerialKey<5>, std::vector<Place>>> mPlaces;
-  std::uint32_t mChanges = 0;  // places that were read before the last one are not kept
+  std::atomic<bool> mHasCurrentLists{false};  // of triggers: none in the file comes from an older version
+  std::uint32_t mChanges = 0;                 // places that were read before the last one are not kept
 };
 
 }  // namespace Velmar

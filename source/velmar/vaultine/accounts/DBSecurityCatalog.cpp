@@ -2,6 +2,7 @@
 
 #include "DBFileUser.h"
 #include "support/Digest.h"
+#include "vaultine/catalog/DBCatalogList.h"
 
 namespace Velmar {
 
@@ -46,9 +47,9 @@ DBError DBSecurityCatalog::MayStore(DBCatalogMember const*, bool) {
 }
 
 bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
-  HBPosition members;
   std::vector<HBKey<255>> keys;
-  if (GetDataPos(members, KList, false)) keys = GetChildren(members);
+  DBCatalogList members = GetList(KList);
+  for (HBKey<255> key; members.GetNext(key);) keys.push_back(key);
   SetMemberData(KMembersDigest, ComputeDigest(*this, keys).GetBytes(), CRC::kSize);
   return true;
 }

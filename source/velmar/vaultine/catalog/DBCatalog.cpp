@@ -7,6 +7,7 @@
 #include "DBResource.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -22,8 +23,10 @@ namespace Velmar {
 //   P / 01 / 20              the usual order: its number, 0x80 for descending
 //   P / 01 / 07 / K          one node for each member, when members can be opened by themselves
 //   P / 01 / 01, 03, 06, 08  the orders; see DBMemberOrdering.cpp
-// While it is open there is also P / FE / K for each member that has changed. The first table is 80 01, so
-// that its name lies under 03 10 05 80 01 10.
+// The first table is 80 01, so that its name lies under 03 10 05 80 01 10.
+//
+// An open catalog has the same nodes once more in the temporary file, but there are only those that the edit
+// has changed or deleted, and P / FE / K for each member that is open.
 
 namespace {
 
@@ -105,16 +108,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     mLock = std::move(lock);
     mFileUser.FollowSchema();
   }
-  if (mIsNew || mode == kAccessDirect || mode == kAccessPrivate) return 0;
-  HBPosition source = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
-  HBKey<255> items(mPath);
-  items.Append(KItems);
-  if (key.IsEmpty() && source.NodeExists(items)) mLock->GetPosition().CopyFrom(source, items, 0, nullptr);
-  static_cast<void>(CopyData(mLock->GetPosition(), source, false));
-  HBPosition root = GetRoot();
-  HBKey<255> data(mPath);
-  data.Append(KIndex);
-  root.PutNodeIfMissing(data);
+  if (!mIsNew && KeepsChangesApart()) BeginData(GetStoredRoot());
   return 0;
 }
 
@@ -131,45 +125,128 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   return 0;
 }
 
-bool DBCatalog::CopyData(HBPosition& target, HBPosition const& source, bool stores) const {
+// --- What an edit changes ----------------------------------------------------------------------------------
+
+bool DBCatalog::KeepsChangesApart() const noexcept {
+  AccessMode const mode = GetAccessMode();
+  return mLock && (mode == kAccessNormal || mode == kAccessTemporary);
+}
+
+HBPosition DBCatalog::GetStoredRoot() const {
+  AccessMode const mode = GetAccessMode();
+  bool const inFile = mode == kAccessDirect || (mode == kAccessNormal && mFileUser.IsLocal());
+  return inFile ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
+}
+
+HBPosition DBCatalog::GetMemberRoot(HBAbstractKey const& key) const {
+  HBPosition root = GetRoot();
+  HBKey<255> path(mPath);
+  path.Append(KItems, key);
+  return KeepsChangesApart() && !root.NodeExists(path) ? GetStoredRoot() : root;
+}
+
+DBCatalogList DBCatalog::GetList(HBAbstractKey const& path) const {
+  HBKey<30> whole(KIndex);
+  whole.Append(path);
+  return GetNode(whole);
+}
+
+DBCatalogList DBCatalog::GetNode(HBAbstractKey const& path) const {
+  HBPosition stored;
+  HBPosition edited;
+  if (!mLock || KeepsChangesApart()) stored.GetAnchor(GetStoredRoot(), mPath);
+  if (mLock) edited.SetAnchor(GetRoot(), mPath);
+  return DBCatalogList(stored, edited, path);
+}
+
+std::vector<HBSerialKey<7>> DBCatalog::GetChangedMembers(bool deleted) const {
+  std::vector<HBSerialKey<7>> keys;
+  HBKey<255> path(mPath);
+  path.Append(KItems);
+  HBPosition members;
+  HBKey<255> key;
+  if (!KeepsChangesApart() || !members.GetAnchor(GetRoot(), path)) return keys;
+  while (members.GetNext(key) != HBPosition::kNoNode) {
+    if (DBCatalogList::IsMark(members, key) == deleted) keys.emplace_back(key);
+  }
+  return keys;
+}
+
+namespace {
+
+// Lists that may be long are read where they lie; see DBCatalogList.h.
+bool IsReadInPlace(HBAbstractKey const& list) {
+  return list == KNameList || list == KCustomList || list == KTypeList || list == KList || list == KGlobal;
+}
+
+}  // namespace
+
+// An edit begins with the small values of the catalog's data.
+void DBCatalog::BeginData(HBPosition const& stored) {
+  HBPosition root = GetRoot();
   HBKey<255> data(mPath);
   data.Append(KIndex);
-  HBKey<2> const derived = GetDerivedListKey();
-  if (derived.IsEmpty()) return target.CopyFrom(source, data, 0, nullptr);
-  std::set<HBKey<255>> lists;
-  HBPosition node;
+  root.PutNodeIfMissing(data);
+  HBPosition lists;
   HBKey<255> list;
-  for (HBPosition const* const side : {&source, static_cast<HBPosition const*>(&target)}) {
-    for (bool more = node.GetAnchor(*side, data); more && node.GetNext(list) != HBPosition::kNoNode;)
-      lists.insert(list);
-  }
-  bool copied = true;
-  auto const copy = [&](HBAbstractKey const& key) {
+  for (bool more = lists.GetAnchor(stored, data); more && lists.GetNext(list) != HBPosition::kNoNode;) {
+    if (IsReadInPlace(list) || list == GetDerivedListKey()) continue;
     HBKey<255> path(data);
-    path.Append(key);
-    copied = copied && target.CopyFrom(source, path, 0, nullptr);
-  };
-  lists.erase(HBKey<255>(derived));
-  for (HBKey<255> const& key : lists) copy(key);
-  HBKey<255> path(data);
-  path.Append(derived);
-  HBKey<255> entry;
-  for (bool more = stores && node.GetAnchor(source, path);
-       more && node.GetNext(entry) != HBPosition::kNoNode;) {
-    HBPosition below;
-    HBKey<255> first;
-    bool const isEmpty = !below.GetAnchor(node, entry) || below.GetNext(first) == HBPosition::kNoNode;
-    HBKey<255> place(derived);
-    place.Append(entry);
-    if (!isEmpty) {
-      copy(place);
+    path.Append(list);
+    root.CopyFrom(stored, path, 0, nullptr);
+  }
+}
+
+bool DBCatalog::StoreMembers(HBPosition const& target) const {
+  HBKey<255> path(mPath);
+  path.Append(KItems);
+  HBPosition changed;
+  HBPosition members;
+  HBKey<255> key;
+  if (!changed.GetAnchor(GetRoot(), path)) return true;
+  members.SetAnchor(target, path);
+  bool stored = true;
+  while (stored && changed.GetNext(key) != HBPosition::kNoNode) {
+    if (DBCatalogList::IsMark(changed, key)) {
+      members.Delete(key);
     } else {
-      HBKey<255> gone(data);
-      gone.Append(place);
-      target.Delete(gone);
+      stored = members.CopyFrom(changed, key, 0, nullptr);
+    }
+  }
+  return stored;
+}
+
+bool DBCatalog::StoreData(HBPosition const& target) const {
+  HBKey<255> path(mPath);
+  path.Append(KIndex);
+  HBPosition edited;
+  HBPosition stored;
+  if (!edited.GetAnchor(GetRoot(), path)) return true;
+  stored.SetAnchor(target, path);
+  auto const isWhole = [&](HBAbstractKey const& list) {
+    return !IsReadInPlace(list) && !(list == GetDerivedListKey());
+  };
+  std::vector<HBKey<255>> gone;
+  HBKey<255> list;
+  while (stored.GetNext(list) != HBPosition::kNoNode) {
+    if (isWhole(list) && !edited.NodeExists(list)) gone.push_back(list);
+  }
+  for (HBKey<255> const& key : gone) stored.Delete(key);
+  bool copied = true;
+  for (edited.GetBegin(); copied && edited.GetNext(list) != HBPosition::kNoNode;) {
+    if (IsReadInPlace(list)) {
+      DBCatalogList::Store(stored, edited, list);
+    } else {
+      copied = isWhole(list) ? stored.CopyFrom(edited, list, 0, nullptr) : StoreDerivedList(stored, edited);
     }
   }
   return copied;
+}
+
+bool DBCatalog::HasNewOpenMembers() {
+  std::lock_guard const lock(mMembersMutex);
+  return std::any_of(mMembers.begin(), mMembers.end(),
+                     [](DBCatalogMember const* member) { return member->IsNew() && member->IsOpen(); });
 }
 
 // Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data
@@ -180,31 +257,12 @@ DBError DBCatalog::Store(bool onlyData) {
   if (mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(); error != 0) return error;
   }
-  HBKey<255> modified(mPath);
-  modified.Append(KModified);
-  if (mode == kAccessNormal || mode == kAccessTemporary) {
-    HBPosition source = mLock->GetPosition();
-    HBPosition target = mode == kAccessNormal ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
+  if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr, !onlyData);
-    bool copied = true;
-    if (!onlyData && LocksAllMembers()) {
-      HBKey<255> items(mPath);
-      items.Append(KItems);
-      copied = target.CopyFrom(source, items, 0, nullptr);
-    } else {
-      HBPosition changed;
-      if (!onlyData && changed.GetAnchor(source, modified)) {
-        HBKey<255> member;
-        while (copied && changed.GetNext(member) != HBPosition::kNoNode) {
-          HBKey<255> path(mPath);
-          path.Append(KItems, member);
-          copied = target.CopyFrom(source, path, path, 0, nullptr);
-        }
-      }
-    }
-    copied = copied && CopyData(target, source, true);
+    HBPosition const target = GetStoredRoot();
+    bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
     if (DBError const closed = change.End(); closed != 0) return closed;
-    if (!copied) return kErrorReadWrite;
+    if (!stored) return kErrorReadWrite;
   }
   if (mLock->GetLock()) {
     DBLockUser const user(mFileUser, 0);
@@ -251,14 +309,11 @@ DBError DBCatalog::Create() {
 
 bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
   if (key.IsEmpty()) return false;
-  HBPosition root = GetRoot();
+  if (!LocksAllMembers()) return GetList(KList).Exists(key);
   HBKey<255> path(mPath);
-  if (LocksAllMembers()) {
-    path.Append(KItems, key);
-  } else {
-    path.Concat(mPath, KIndex, KList, key);
-  }
-  return root.NodeExists(path);
+  path.Append(KItems, key);
+  HBPosition member;
+  return member.GetAnchor(GetMemberRoot(key), path);
 }
 
 DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
@@ -315,7 +370,7 @@ std::uint64_t DBCatalog::GetFolderState(HBAbstractKey const& key) {
 
 unistring DBCatalog::GetMemberName(HBAbstractKey const& key) const {
   unistring name;
-  HBPosition root = GetRoot();
+  HBPosition root = GetMemberRoot(key);
   HBKey<255> path(mPath);
   path.Append(KItems, key);
   path.Append(KName);
@@ -349,15 +404,11 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
   }
   if (deleting || member.IsNew()) AdjustMemberCount(deleting ? -1 : 1);
   if (!LocksAllMembers()) {
-    HBPosition data;
-    HBKey<15> entry;
-    entry.Concat(KList, member.GetKey());
-    if (GetDataPos(data)) {
-      if (deleting) {
-        data.Delete(entry);
-      } else if (!data.NodeExists(entry)) {
-        data.Put(entry, nullptr, 0);
-      }
+    DBCatalogList list = GetList(KList);
+    if (deleting) {
+      list.Delete(member.GetKey());
+    } else if (!list.Exists(member.GetKey())) {
+      list.Put(member.GetKey(), KNull);
     }
   }
   for (DBMemberOrdering* const ordering : mOrderings) ordering->Update(member, deleting);

@@ -8,6 +8,7 @@
 #include "support/DBObjectTags.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -66,6 +67,18 @@ void DBCatalogMember::GetKeyPath(HBAbstractKey& path) const {
   GetPath(path, mInCatalogLock ? KModified : KItems);
 }
 
+HBKey<30> DBCatalogMember::GetStoredPath() const {
+  HBKey<30> path;
+  path.Concat(mCatalog->GetCatalogKeyPath(), KItems, GetKey());
+  return path;
+}
+
+HBPosition DBCatalogMember::GetRoot() const {
+  bool const isInCatalog =
+      !mLock && !mInCatalogLock && mCatalog->IsOpen() && DBCatalogCommon::GetAccessMode() == kAccessNormal;
+  return isInCatalog ? mCatalog->GetMemberRoot(GetKey()) : DBCatalogCommon::GetRoot();
+}
+
 bool DBCatalogMember::Exists() const {
   HBPosition position;
   return !(GetKey() == KUnknown) && GetDataPos(position);
@@ -96,24 +109,20 @@ DBError DBCatalogMember::Open(bool ignoreCheckOut) {
 }
 
 DBError DBCatalogMember::DoOpen() {
-  HBKey<255> stored;
-  GetPath(stored, KItems);
+  HBKey<30> const stored = GetStoredPath();
   DBFileUser& fileUser = GetFileUser();
   AccessMode const mode = GetAccessMode();
   // There every value is in the file as soon as it is set, and no commit asks for rights.
   if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kInsufficientAccess;
   if (mCatalog->IsOpen()) {
+    HBPosition const source = GetRoot();
+    HBPosition probe;
+    if (!mIsNew && !probe.GetAnchor(source, stored)) return kMissing;
     mInCatalogLock = true;
-    HBPosition root = GetRoot();
-    if (!mIsNew) {
-      HBKey<255> pending;
-      GetKeyPath(pending);
-      if (!root.NodeExists(stored)) {
-        mInCatalogLock = false;
-        return kMissing;
-      }
-      root.CopyFrom(root, stored, pending, 0, nullptr);
-    }
+    if (mIsNew) return 0;
+    HBKey<255> pending;
+    GetKeyPath(pending);
+    GetRoot().CopyFrom(source, stored, pending, 0, nullptr);
     return 0;
   }
   std::unique_ptr<DBBundleLock> lock;
@@ -183,17 +192,28 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
   return 0;
 }
 
-void DBCatalogMember::WriteNode(HBAbstractKey const& copy, HBAbstractKey const& stored, bool deleting) {
+void DBCatalogMember::PutInPlace(bool deleting) {
   AccessMode const mode = GetAccessMode();
+  HBKey<30> const stored = GetStoredPath();
   HBPosition const source = GetRoot();
-  bool const isInPlace = !mInCatalogLock && (mode == kAccessDirect || mode == kAccessPrivate);
-  HBPosition target = mInCatalogLock || isInPlace ? source
-                      : mode == kAccessNormal     ? GetMainRoot(GetFileUser())
-                                                  : GetTempRoot(GetFileUser());
+  HBPosition target(source);
+  if (mInCatalogLock) {
+    HBPosition committed = mCatalog->KeepsChangesApart() ? mCatalog->GetStoredRoot() : HBPosition();
+    if (deleting && committed.IsAssociated() && committed.NodeExists(stored)) {
+      DBCatalogList::PutMark(target, stored);
+      return;
+    }
+  } else if (mode == kAccessNormal || mode == kAccessTemporary) {
+    target = mode == kAccessNormal ? GetMainRoot(GetFileUser()) : GetTempRoot(GetFileUser());
+  } else if (!deleting) {
+    return;  // it is there already
+  }
   if (deleting) {
     target.Delete(stored);
-  } else if (!isInPlace) {
-    target.CopyFrom(source, copy, stored, 0, nullptr);
+  } else {
+    HBKey<255> path;
+    GetKeyPath(path);
+    target.CopyFrom(source, path, stored, 0, nullptr);
   }
 }
 
@@ -202,10 +222,6 @@ void DBCatalogMember::WriteNode(HBAbstractKey const& copy, HBAbstractKey const& 
 DBError DBCatalogMember::Store(bool deleting) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
-  HBKey<255> path;
-  GetKeyPath(path);
-  HBKey<255> stored;
-  GetPath(stored, KItems);
   if (mLock && mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(); error != 0) return error;
   }
@@ -214,26 +230,33 @@ DBError DBCatalogMember::Store(bool deleting) {
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error == 0) {
-    DBFile::SchemaChange const change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
-                                                                               : nullptr);
-    WriteNode(path, stored, deleting);
+    DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr);
+    PutInPlace(deleting);
     error = mCatalog->EndUpdate(*this, deleting, wasOpen);
-    if (mInCatalogLock) {
-      // What the catalog has found out about the member belongs to it, too. The empty node tells that it has
-      // changed.
-      HBPosition root = GetRoot();
-      if (!deleting && error == 0) root.CopyFrom(root, path, stored, 0, nullptr);
-      root.PutNode(path);
-    }
+    // What the catalog has found out about the member belongs to it, too.
+    if (mInCatalogLock && error == 0) PutInPlace(deleting);
+    if (DBError const closed = change.End(); error == 0) error = closed;
   }
-  if (DBError const closed = change.End(); error == 0) error = closed;
   if (error != 0) return error;
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
     static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock
   }
+  DropCopies();
   Close();
   return 0;
+}
+
+// Those of its nested openings, too.
+void DBCatalogMember::DropCopies() {
+  if (!mInCatalogLock) return;
+  HBPosition root = GetRoot();
+  HBKey<255> path;
+  for (;; --mLevel) {
+    GetKeyPath(path);
+    root.Delete(path);
+    if (mLevel == 0) return;
+  }
 }
 
 void DBCatalogMember::Abort() {

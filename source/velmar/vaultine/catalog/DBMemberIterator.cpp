@@ -2,6 +2,7 @@
 
 #include "DBCatalog.h"
 #include "DBMemberOrdering.h"
+#include "vaultine/catalog/DBCatalogList.h"
 
 namespace Velmar {
 
@@ -17,17 +18,9 @@ std::vector<HBSerialKey<7>> DBCatalog::DBMemberIterator::ReadKeys() const {
   std::vector<HBSerialKey<7>> keys;
   HBKey<2> const lists[] = {KNull, KNull, KNameList, KTypeList, KCustomList};
   if (mOrdering == kByKey) {
-    HBPosition list;
-    bool found = false;
-    if (mCatalog.LocksAllMembers()) {
-      HBKey<255> path(mCatalog.mPath);
-      path.Append(KItems);
-      found = list.GetAnchor(mCatalog.GetRoot(), path);
-    } else {
-      found = mCatalog.GetDataPos(list, KList, false);
-    }
+    DBCatalogList list = mCatalog.LocksAllMembers() ? mCatalog.GetNode(KItems) : mCatalog.GetList(KList);
     HBKey<255> key;
-    while (found && list.GetNext(key) != HBPosition::kNoNode) {
+    while (list.GetNext(key)) {
       if (key.Length() <= 7) keys.emplace_back(key);
     }
   } else if (mOrdering <= kByCustomOrder) {

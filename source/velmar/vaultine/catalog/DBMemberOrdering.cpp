@@ -8,6 +8,7 @@
 
 #include "DBResource.h"
 #include "support/Collation.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -52,26 +53,26 @@ DBMemberOrdering::DBMemberOrdering(DBCatalog& catalog) : mCatalog(catalog) {
   catalog.mOrderings.push_back(this);
 }
 
-bool DBMemberOrdering::GetOrderedListPos(HBPosition& position) const {
-  return mCatalog.GetDataPos(position, GetOrderedListKey(), true);
-}
+DBCatalogList DBMemberOrdering::GetOrderedList() const { return mCatalog.GetList(GetOrderedListKey()); }
 
 std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
   std::vector<HBSerialKey<7>> keys;
-  HBPosition list;
-  HBKey<255> entry;
-  HBSerialKey<7> member;
-  if (!GetOrderedListPos(list)) return keys;
-  while (list.GetNext(entry, member, 8) != HBPosition::kNoNode) keys.push_back(member);
+  mCatalog.ReadInOnePiece([&] {
+    DBCatalogList list = GetOrderedList();
+    HBKey<255> entry;
+    HBKey<7> member;
+    keys.clear();
+    while (list.GetNext(entry, member)) keys.emplace_back(member);
+  });
   return keys;
 }
 
-bool DBMemberOrdering::FindOrderedKey(HBPosition& list, HBAbstractKey const& member,
+bool DBMemberOrdering::FindOrderedKey(DBCatalogList& list, HBAbstractKey const& member,
                                       HBAbstractKey& ordered) const {
-  HBSerialKey<7> found;
+  HBKey<7> found;
   HBKey<255> entry;
   list.GetBegin();
-  while (list.GetNext(entry, found, 8) != HBPosition::kNoNode) {
+  while (list.GetNext(entry, found)) {
     if (!(found == member)) continue;
     ordered = entry;
     return true;
@@ -80,24 +81,21 @@ bool DBMemberOrdering::FindOrderedKey(HBPosition& list, HBAbstractKey const& mem
 }
 
 void DBMemberOrdering::Rebuild() {
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return;
-  list.DeleteBelow();
+  GetOrderedList().Clear();
   DBCatalog::DBMemberIterator iterator(mCatalog, DBCatalog::kByKey);
   iterator.SetIgnorePrivileges(true);
   while (iterator.Next()) Update(iterator.Current(), false);
 }
 
 bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstractKey const& ordered) {
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return false;
+  DBCatalogList list = GetOrderedList();
   HBKey<7> const key(member.GetKey());
   HBKey<255> const own = WithMember(HBKey<255>(ordered), key);
   HBKey<7> found;
   if (!deleting && !member.IsNew()) {
     // The usual commit changes nothing here, and most members are many.
-    if (list.Get(ordered, found, 8) != HBPosition::kNoNode && found == key) return false;
-    if (list.NodeExists(own)) return false;
+    if (list.Get(ordered, found) && found == key) return false;
+    if (list.Exists(own)) return false;
   }
   bool changed = false;
   HBKey<255> former;
@@ -106,7 +104,7 @@ bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstract
     changed = true;
   }
   if (deleting) return changed;
-  list.Put(list.NodeExists(ordered) ? own : HBKey<255>(ordered), key);
+  list.Put(list.Exists(ordered) ? own : HBKey<255>(ordered), key);
   return true;
 }
 
@@ -119,14 +117,14 @@ bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) {
 bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess,
                                 bool skipFolderHeaders) const {
   key = KUnknown;
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return false;
+  DBCatalogList list = GetOrderedList();
   HBKey<255> const nameKey = NameKey(name);
   HBKey<255> entry(nameKey);
   HBKey<7> member;
   // Members with equal names stand one after the other.
-  bool more = list.Get(nameKey, member, 8) != HBPosition::kNoNode;
-  while (more || list.GetNext(entry, member, 8) != HBPosition::kNoNode) {
+  bool more = list.Get(nameKey, member);
+  list.GoTo(nameKey);
+  while (more || list.GetNext(entry, member)) {
     if (!more && !(entry == WithMember(nameKey, member))) break;
     more = false;
     if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
@@ -145,8 +143,7 @@ bool M_DBNameList::IsNameUnique(unistring const& name, HBAbstractKey const& exce
 // --- As users arranged them --------------------------------------------------------------------------------
 
 bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return false;
+  DBCatalogList list = GetOrderedList();
   HBKey<7> const key(member.GetKey());
   HBKey<255> entry;
   if (!member.IsNew() && FindOrderedKey(list, key, entry)) {
@@ -154,17 +151,14 @@ bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
     HBInt32Key place(GetBig32(entry.GetKeyString() + 2));
     HBInt32Key next(place);
     HBKey<7> moved;
-    for (next.Increment(1); list.Get(next, moved, 8) != HBPosition::kNoNode;
-         next.Increment(1), place.Increment(1))
+    for (next.Increment(1); list.Get(next, moved); next.Increment(1), place.Increment(1))
       list.Put(place, moved);
     list.Delete(place);
     return true;
   }
   if (deleting) return false;
   HBInt32Key place(0);
-  list.GetEnd();
-  if (list.GetPrev(entry) != HBPosition::kNoNode && entry.Length() == 5)
-    place = HBInt32Key(GetBig32(entry.GetKeyString() + 2));
+  if (list.GetLast(entry) && entry.Length() == 5) place = HBInt32Key(GetBig32(entry.GetKeyString() + 2));
   place.Increment(1);
   list.Put(place, key);
   if (member.IsNew() && mNewItemShiftCount < 0) ShiftItemPosition(place.GetValue(), mNewItemShiftCount);
@@ -172,16 +166,14 @@ bool M_DBCustomList::Update(DBCatalogMember& member, bool deleting) {
 }
 
 void M_DBCustomList::ShiftItemPosition(std::uint32_t position, std::int32_t shift) {
-  HBPosition list;
+  DBCatalogList list = GetOrderedList();
   HBKey<7> moved;
-  if (shift == 0 || !GetOrderedListPos(list) ||
-      list.Get(HBInt32Key(position), moved, 8) == HBPosition::kNoNode)
-    return;
+  if (shift == 0 || !list.Get(HBInt32Key(position), moved)) return;
   int const step = shift > 0 ? 1 : -1;
   HBKey<7> passed;
   for (; shift != 0; shift -= step) {
     HBInt32Key const next(position + static_cast<std::uint32_t>(step));
-    if (list.Get(next, passed, 8) == HBPosition::kNoNode) break;
+    if (!list.Get(next, passed)) break;
     list.Put(HBInt32Key(position), passed);
     position = next.GetValue();
   }
@@ -197,15 +189,14 @@ void M_DBCustomList::ShiftItemPosition(DBCatalog::DBMemberIterator& iterator, st
 }
 
 void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool reverse) {
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return;
+  DBCatalogList list = GetOrderedList();
   iterator.RemoveFilters();
   bool const ignored = iterator.GetIgnorePrivileges();
   iterator.SetIgnorePrivileges(true);
   std::vector<HBSerialKey<7>> keys;
   while (iterator.Next()) keys.push_back(iterator.CurrentKey());
   if (reverse) std::reverse(keys.begin(), keys.end());
-  list.DeleteBelow();
+  list.Clear();
   HBInt32Key place(0);
   for (HBSerialKey<7> const& key : keys) {
     place.Increment(1);
@@ -217,38 +208,23 @@ void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool
 // --- By digest ---------------------------------------------------------------------------------------------
 
 bool M_DBCrcIndex::Update(DBCatalogMember& member, bool deleting) {
-  HBPosition list;
-  if (!GetOrderedListPos(list)) return false;
+  DBCatalogList list = GetOrderedList();
   bool changed = false;
   HBKey<255> digest;
-  list.GetBegin();
-  while (!member.IsNew() && list.GetNext(digest) != HBPosition::kNoNode) {
-    HBPosition members;
-    if (!members.GetAnchor(list, digest) || !members.Delete(member.GetKey())) continue;
-    HBKey<255> other;
-    members.GetBegin();
-    if (members.GetNext(other) == HBPosition::kNoNode) list.Delete(digest);
-    changed = true;
-    break;
+  while (!member.IsNew() && !changed && list.GetNext(digest)) {
+    changed = list.GetBelow(digest).Delete(member.GetKey());
   }
   CRC crc;
   if (deleting || member.GetCRC(crc) != 0) return changed;
-  HBKey<30> entry(crc.GetBytes(), CRC::kSize);
-  entry.Append(member.GetKey());
-  list.Put(entry, nullptr, 0);
+  list.GetBelow(HBKey<17>(crc.GetBytes(), CRC::kSize)).Put(member.GetKey(), KNull);
   return true;
 }
 
 bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
-  key = KUnknown;
-  HBPosition list;
-  HBPosition members;
   HBKey<255> member;
-  if (!GetOrderedListPos(list) || !members.GetAnchor(list, HBKey<17>(crc.GetBytes(), CRC::kSize)))
-    return false;
-  if (members.GetNext(member) != HBPosition::kLeafNode) return false;
-  key = member;
-  return true;
+  bool const found = GetOrderedList().GetBelow(HBKey<17>(crc.GetBytes(), CRC::kSize)).GetNext(member);
+  key = found ? static_cast<HBAbstractKey const&>(member) : KUnknown;
+  return found;
 }
 
 // --- Unique names ------------------------------------------------------------------------------------------

@@ -80,11 +80,8 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
 DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kNoAccess);
-  if (HasAccessFlag(kNoLocking)) {
-    DBError const error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
-    return error == 0 && !RowExists() ? DBError(kNoRecord) : error;
-  }
-  DBError error = transaction.LockTable(*mProxy);
+  // Without locks: the caller has the table.
+  DBError error = HasAccessFlag(kNoLocking) ? DBError() : transaction.LockTable(*mProxy);
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   if (HasAccessFlag(kNoLocking)) {

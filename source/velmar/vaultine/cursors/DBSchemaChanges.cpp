@@ -9,7 +9,7 @@
 #include "vaultine/cursors/DBAccessFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
-#include "vaultine/cursors/DBRowValues.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBWholeChange.h"

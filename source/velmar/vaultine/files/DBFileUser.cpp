@@ -215,6 +215,17 @@ bool DBFileUser::FollowSchema() {
   return true;
 }
 
+void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places) {
+  if (mSeenSchemaVersion == before && !places.empty() && !places.front().IsEmpty()) {
+    mSeenSchemaVersion = before + 2;
+    for (HBKey<15> const& place : places) ForgetCatalogs(place);
+    mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  } else {
+    ForgetCatalogs(KNull);
+  }
+  OnCatalogChange(KNull, KNull);
+}
+
 bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
   ForgetCatalogs(path);
   if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);

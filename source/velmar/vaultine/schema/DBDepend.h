@@ -92,7 +92,9 @@ private:
   static void DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<5> const& table);
   static void WriteRelationalDependents(DBSchema& schema, HBPosition const& tables,
                                         HBSerialKey<5> const& table,
-                                        std::vector<HBSerialKey<5>> const& occurrences);
+                                        std::vector<HBSerialKey<5>> const& occurrences, bool keepsWays);
+  static std::vector<HBSerialKey<5>> GetFieldsOfStep(DBSchema& schema, HBSerialKey<7> const& relationKey,
+                                                     HBSerialKey<5> const& from);
 
   DBFieldCatalog& mFields;
   DBTableAliasCatalog& mAliases;

@@ -1,6 +1,7 @@
 #include "DBFileUser.h"
 #include "DBRelation.h"
 #include "DBTable.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/schema/DBDepend.h"
 
 namespace Velmar {
@@ -193,6 +194,7 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
 // reaches far.
 void DBDepend::RebuildDependencies(DBSchema& schema) {
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  DBTableCatalog& tableCatalog = schema.GetTableCatalog();
   HBPosition tables;
   if (!aliases.GetDataPos(tables, KDependencies, true)) return;
   HBKey<15> path;
@@ -200,10 +202,23 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
   HBPosition stored;
   bool const wasStored = stored.GetAnchor(schema.GetFileUser().GetMainFile(), path);
   bool const hasOtherGraph = tables.NodeExists(KAll);
-  DBMemberTypedIterator<DBTable> table(schema.GetTableCatalog(), DBCatalog::kByKey);
-  table.SetIgnorePrivileges(true);
-  while (table.Next()) {
-    HBSerialKey<5> const key(table.CurrentKey());
+  std::atomic<bool>& hasCurrentLists = schema.GetFileUser().GetTableAliasCatalog().mHasCurrentLists;
+  std::vector<HBSerialKey<7>> keys = tableCatalog.GetChangedMembers(false);
+  std::set<HBSerialKey<7>> touched(keys.begin(), keys.end());
+  HBKey<255> listed;
+  for (tables.GetBegin(); tables.GetNext(listed) != HBPosition::kNoNode;) {
+    if (listed.Length() <= 7 && tableCatalog.MemberExists(listed)) touched.emplace(listed);
+  }
+  keys.assign(touched.begin(), touched.end());
+  if (hasOtherGraph || !hasCurrentLists) {
+    keys.clear();
+    DBCatalog::DBMemberIterator table(tableCatalog, DBCatalog::kByKey);
+    table.SetIgnorePrivileges(true);
+    while (table.Next()) keys.push_back(table.CurrentKey());
+  }
+  bool areCurrent = true;
+  for (HBSerialKey<7> const& tableKey : keys) {
+    HBSerialKey<5> const key(tableKey);
     HBPosition former;
     HBKey<3> version(KNull);
     bool const isStored = wasStored && former.GetAnchor(stored, key);
@@ -211,6 +226,7 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
         isStored &&
         (former.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode || version.Length() != 3 ||
          static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
+    areCurrent = areCurrent && !isOutdated && (isStored || touched.contains(tableKey));
     if (!isStored || isOutdated || tables.NodeExists(key)) {
       DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
     } else if (hasOtherGraph) {
@@ -219,8 +235,10 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     } else {
       continue;
     }
-    WriteRelationalDependents(schema, tables, key, aliases.GetAllLocalTableAliases(key));
+    WriteRelationalDependents(schema, tables, key, aliases.GetAllLocalTableAliases(key),
+                              isStored && !isOutdated && !hasOtherGraph);
   }
+  if (areCurrent) hasCurrentLists = true;
   if (!hasOtherGraph) return;
   DBMemberTypedIterator<DBTableAlias> alias(aliases, DBCatalog::kByKey);
   alias.SetIgnorePrivileges(true);
@@ -228,7 +246,7 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     HBSerialKey<5> const key(external->GetKey());
     if (!external->IsExternalTable()) continue;
     tables.PutNode(key);
-    WriteRelationalDependents(schema, tables, key, {key});
+    WriteRelationalDependents(schema, tables, key, {key}, false);
   }
 }
 
@@ -267,34 +285,56 @@ void DBDepend::DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<
   for (HBKey<30> const& path : obsolete) node.Delete(path);
 }
 
-// For the ways that begin at occurrences of the table.
+// By which records on the other side of a relationship are found and sorted.
+std::vector<HBSerialKey<5>> DBDepend::GetFieldsOfStep(DBSchema& schema, HBSerialKey<7> const& relationKey,
+                                                      HBSerialKey<5> const& from) {
+  DBRelation const relation(schema.GetRelationCatalog(), relationKey);
+  bool const isLeft = relation.GetDirection(from);
+  std::vector<HBSerialKey<5>> fields;
+  for (auto const& [place, predicate] : relation.GetJoinPredicates())
+    fields.push_back(predicate.GetRelatedField(!isLeft));
+  if (!relation.GetOption(DBRelation::kSortRelated, !isLeft)) return fields;
+  for (DBSortSpec::Entry const& entry : relation.GetSortSpec(!isLeft).GetEntries())
+    fields.push_back(entry.GetFieldSpec().GetFieldKey());
+  return fields;
+}
+
+// For the ways that begin at occurrences of the table. With `keepsWays` the file has them already.
 void DBDepend::WriteRelationalDependents(DBSchema& schema, HBPosition const& tables,
                                          HBSerialKey<5> const& table,
-                                         std::vector<HBSerialKey<5>> const& occurrences) {
-  HBPosition map;
+                                         std::vector<HBSerialKey<5>> const& occurrences, bool keepsWays) {
   HBPosition node;
-  if (!schema.GetTableAliasCatalog().GetDataPos(map, KGlobal, false)) return;
+  HBPosition lists(tables);
   std::set<HBSerialKey<7>> fields;
   for (HBSerialKey<5> const& from : occurrences) {
-    HBPosition ways;
+    // Many ways have the same first step.
+    std::map<HBSerialKey<7>, std::vector<HBSerialKey<5>>> steps;
+    auto const getFields = [&](HBSerialKey<7> const& relation) -> std::vector<HBSerialKey<5>> const& {
+      auto const [known, isNew] = steps.try_emplace(relation);
+      if (isNew) known->second = GetFieldsOfStep(schema, relation, from);
+      fields.insert(known->second.begin(), known->second.end());
+      return known->second;
+    };
+    if (keepsWays) {
+      for (auto const& [neighbour, relation] : DBTableAlias(schema.GetTableAliasCatalog(), from).GetLinks())
+        getFields(relation);
+      continue;
+    }
+    DBCatalogList ways = schema.GetTableAliasCatalog().GetWays(from);
     HBKey<255> to;
-    HBKey<7> relationKey;
-    if (!ways.GetAnchor(map, from)) continue;
-    while (ways.GetNext(to, relationKey, 8) != HBPosition::kNoNode) {
-      DBRelation const relation(schema.GetRelationCatalog(), relationKey);
-      bool const isLeft = relation.GetDirection(from);
-      auto const put = [&](HBSerialKey<5> const& field) {
+    HBKey<7> relation;
+    while (ways.GetNext(to, relation)) {
+      for (HBSerialKey<5> const& field : getFields(relation)) {
         HBKey<30> path;
         path.Concat(table, KBegin, field, from, to);
-        HBPosition(tables).PutNodeIfMissing(path);
-        fields.emplace(field);
-      };
-      for (auto const& [place, predicate] : relation.GetJoinPredicates())
-        put(predicate.GetRelatedField(!isLeft));
-      if (!relation.GetOption(DBRelation::kSortRelated, !isLeft)) continue;
-      for (DBSortSpec::Entry const& entry : relation.GetSortSpec(!isLeft).GetEntries())
-        put(entry.GetFieldSpec().GetFieldKey());
+        lists.PutNodeIfMissing(path);
+      }
     }
+  }
+  for (HBSerialKey<7> const& field : fields) {
+    HBKey<30> path;
+    path.Concat(table, KBegin, field);
+    if (keepsWays) DBCatalogList::PutKeptMark(lists, path);
   }
   if (fields.empty() || !node.GetAnchor(tables, table)) return;
 

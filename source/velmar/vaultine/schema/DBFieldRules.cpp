@@ -155,6 +155,7 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   DBFieldCatalog& catalog = GetFieldCatalog();
   if (DBError const error = catalog.UpdateDependents(*this); error != 0) return error;
   if (GetAccessMode() == kAccessPrivate) return 0;
+  if (DBError const error = CheckNameAgain(catalog); error != 0) return error;
   // Records follow the definition that the file has, however often this edit commits the field; what an
   // earlier edit could not do in them stays to be done. Dependencies follow each commit.
   using Ops = DBFieldCatalog;

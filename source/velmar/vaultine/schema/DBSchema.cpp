@@ -14,6 +14,10 @@
 
 namespace Velmar {
 
+namespace {
+constexpr int kInUse = 13;
+}
+
 DBSchema::DBSchema(DBFileUser& fileUser)
     : mFileUser(fileUser),
       mOwner(fileUser.weak_from_this().lock()),
@@ -60,6 +64,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
+  if (mLock && HasNewOpenMembers()) return kInUse;
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
   error = Prepare(*mTables, handler);
@@ -71,10 +76,15 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     error = Prepare(*mFieldCatalogs[i], handler);
     changed.push_back(mFieldCatalogs[i].get());
   }
+  bool const hasOnlyFields = !mTables->IsOpen() && !mRelations->IsOpen() &&
+                             mAliases->GetChangedMembers(false).empty() &&
+                             mAliases->GetChangedMembers(true).empty();
+  std::uint32_t before = 0;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     mTables->HoldDeletedLists();
     DBFile::SchemaChange change(file);
+    if (file) before = file->GetSchemaVersion() - 1;
     for (DBCatalog* const catalog :
          {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
           static_cast<DBCatalog*>(mAliases.get())}) {
@@ -89,7 +99,10 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   if (error == 0) {
     DBMesgAddr from;
     mLock->GetUser().GetAddress(from);
-    mFileUser.NotifyCatalogChange(KNull, false);
+    std::vector<HBKey<15>> places;
+    for (DBFieldCatalog* const catalog : changed) places.push_back(catalog->GetCatalogKeyPath());
+    if (!hasOnlyFields) places.assign(1, KNull);
+    mFileUser.FollowOwnEdit(before, places);
     for (DBFieldCatalog* const catalog : changed) catalog->ApplyDeferred();
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
@@ -97,6 +110,12 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
   return error;
+}
+
+bool DBSchema::HasNewOpenMembers() {
+  return mTables->HasNewOpenMembers() || mAliases->HasNewOpenMembers() || mRelations->HasNewOpenMembers() ||
+         std::any_of(mFieldCatalogs.begin(), mFieldCatalogs.end(),
+                     [](auto& catalog) { return catalog->HasNewOpenMembers(); });
 }
 
 DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) {
@@ -197,6 +216,14 @@ DBError DBSchemaMember::CheckName(unistring const& name, M_DBNameList const& nam
   constexpr int kNameInUse = 12;
   if (DBError const error = BasicValidateName(name); error != 0) return error;
   return names.IsNameUnique(name, GetKey()) ? NameHasLeadingTrailingSpaces(name) : DBError(kNameInUse);
+}
+
+DBError DBSchemaMember::CheckNameAgain(M_DBNameList const& names) const {
+  constexpr int kSpacesAround = 8200;
+  unistring const name = GetName();
+  if (!IsNew() && name == GetParentCatalog().GetMemberName(GetKey())) return 0;
+  DBError const error = CheckName(name, names);
+  return error == kSpacesAround ? DBError() : error;
 }
 
 }  // namespace Velmar

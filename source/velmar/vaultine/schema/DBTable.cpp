@@ -54,6 +54,7 @@ DBError DBTable::ValidateName(unistring const& name) const {
 // A new table comes with its first occurrence, which has the table's name, or one like it.
 DBError DBTable::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (IsTempTableKey(GetKey())) return kTemporaryTable;
+  if (DBError const error = CheckNameAgain(GetTableCatalog()); error != 0) return error;
   if (!IsNew() || IsShadowTable()) return 0;
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   if (DBError const error = aliases.Open(); error != 0) return error;
@@ -110,20 +111,9 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   return error;
 }
 
-// The tables of the file that this edit has no more.
-std::vector<HBSerialKey<7>> DBTableCatalog::GetDeletedTables() {
-  std::vector<HBSerialKey<7>> deleted;
-  DBMemberIterator tables(GetFileUser().GetTableCatalog(), kByKey);
-  tables.SetIgnorePrivileges(true);
-  while (tables.Next()) {
-    if (!MemberExists(tables.CurrentKey())) deleted.push_back(tables.CurrentKey());
-  }
-  return deleted;
-}
-
 DBError DBTableCatalog::Validate(InteractiveErrorHandler* handler) {
   if (!GetSchemaPtr() || !IsOpen()) return 0;
-  for (HBSerialKey<7> const& key : GetDeletedTables()) {
+  for (HBSerialKey<7> const& key : GetChangedMembers(true)) {
     DBFieldCatalog& fields = GetSchemaPtr()->GetFieldCatalog(key);
     if (fields.IsOpen()) fields.Abort();
     if (DBError const error = fields.GrabTableLock(handler); error != 0) return error;
@@ -135,18 +125,14 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (!GetSchemaPtr()) return kNoSchema;
   if (DBError const error = Validate(handler); error != 0) return error;
   DBFileUser& fileUser = GetFileUser();
-  DBTableCatalog& committed = fileUser.GetTableCatalog();
-  DBMemberIterator tables(*this, kByKey);
-  tables.SetIgnorePrivileges(true);
-  while (tables.Next()) {
-    if (committed.MemberExists(tables.CurrentKey())) continue;
-    DBFieldCatalog& fields = GetSchemaPtr()->GetFieldCatalog(tables.CurrentKey());
+  for (HBSerialKey<7> const& key : GetChangedMembers(false)) {
+    DBFieldCatalog& fields = GetSchemaPtr()->GetFieldCatalog(key);
     if (fields.IsOpen() || fields.Exists()) continue;
     if (DBError const error = fields.Create(); error != 0) return error;
   }
 
   // All locks before the first record goes, so that nothing is lost when somebody works in one of the tables.
-  for (HBSerialKey<7> const& key : GetDeletedTables()) {
+  for (HBSerialKey<7> const& key : GetChangedMembers(true)) {
     GetSchemaPtr()->GetFieldCatalog(key).ReleaseTableLock();
     auto lock = std::make_unique<DBLock>(DBLockUser(fileUser, DBLockMgr::NextTransactionId()),
                                          DBLock::MakePath(fileUser, key), kDBLockXR);

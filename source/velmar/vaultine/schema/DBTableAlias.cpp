@@ -6,6 +6,7 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "support/Unicode.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
@@ -129,6 +130,10 @@ DBError DBTableAlias::ValidateName(unistring const& name) const {
   return error != 0 || DBFormulaContext::Get().IsTableName(catalog, name) ? error : DBError(kNotFormulaName);
 }
 
+DBError DBTableAlias::DoCommitProcessing(InteractiveErrorHandler*) {
+  return CheckNameAgain(GetTableAliasCatalog());
+}
+
 DBError DBTableAlias::Validate(InteractiveErrorHandler*) {
   return IsTempTableKey(GetKey()) || IsTempTableKey(GetBaseTableKey()) ? kTemporaryTable : 0;
 }
@@ -237,7 +242,31 @@ HBSerialKey<5> DBTableAliasCatalog::GetBaseTableKey(HBAbstractKey const& key) {
   return IsAliasTableKey(key) ? DBTableAlias(*this, key).GetBaseTableKey() : HBSerialKey<5>(key);
 }
 
+// The triggers that the edit made are whole, but for what it kept; those that it left empty go.
+bool DBTableAliasCatalog::StoreDerivedList(HBPosition const& target, HBPosition const& edited) const {
+  HBPosition list;
+  HBPosition stored;
+  HBKey<255> table;
+  if (!list.GetAnchor(edited, KDependencies)) return true;
+  stored.SetAnchor(target, KDependencies);
+  bool copied = true;
+  while (copied && list.GetNext(table) != HBPosition::kNoNode) {
+    HBPosition below;
+    HBKey<255> first;
+    if (!below.GetAnchor(list, table) || below.GetNext(first) == HBPosition::kNoNode) {
+      stored.Delete(table);
+    } else {
+      copied = DBCatalogList::Replace(stored, list, table);
+    }
+  }
+  return copied;
+}
+
 std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstractKey const& baseTable) {
+  // An edit that leaves the occurrences alone need not look at all of them.
+  if (GetSchemaPtr() && GetSchemaPtr()->IsOpen() && GetChangedMembers(false).empty() &&
+      GetChangedMembers(true).empty())
+    return GetFileUser().GetTableAliasCatalog().GetPlaces(baseTable);
   std::uint32_t asked;
   {
     std::lock_guard const lock(mDefinitionsMutex);
@@ -305,38 +334,29 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
 
 // Between two occurrences there is one way at most. The map knows the first step of every way, so that no
 // search is needed.
-bool DBTableAliasCatalog::GetMapPos(HBPosition& position) const {
-  return GetDataPos(position, KGlobal, true);
-}
-
 bool DBTableAliasCatalog::GetNextRelation(HBAbstractKey const& from, HBAbstractKey const& to,
                                           HBAbstractKey& relation) const {
-  HBPosition map;
-  HBKey<15> way;
-  way.Concat(from, to);
-  return GetMapPos(map) && map.Get(way, relation, 8) != HBPosition::kNoNode;
+  return GetWays(from).Get(to, relation);
+}
+
+DBCatalogList DBTableAliasCatalog::GetWays(HBAbstractKey const& from) const {
+  HBKey<10> path(KGlobal);
+  path.Append(from);
+  return GetList(path);
 }
 
 namespace {
 
 using Ways = std::vector<std::pair<HBKey<5>, HBKey<7>>>;
 
-Ways ReadWays(HBPosition const& map, HBAbstractKey const& from) {
+Ways ReadWays(DBCatalogList list) {
   Ways ways;
-  HBPosition list;
   HBKey<255> to;
   HBKey<7> relation;
-  for (bool more = list.GetAnchor(map, from); more && list.GetNext(to, relation, 8) != HBPosition::kNoNode;) {
+  while (list.GetNext(to, relation)) {
     if (to.Length() <= 5) ways.emplace_back(to, relation);
   }
   return ways;
-}
-
-void PutWay(HBPosition& map, HBAbstractKey const& from, HBAbstractKey const& to,
-            HBAbstractKey const& relation) {
-  HBKey<15> way;
-  way.Concat(from, to);
-  map.Put(way, relation);
 }
 
 }  // namespace
@@ -351,22 +371,21 @@ DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey
     alias.AddLink(*to, relation);
     if (DBError const error = alias.Commit(); error != 0) return error;
   }
-  HBPosition map;
-  if (!GetMapPos(map)) return -1;
-  Ways const fromA = ReadWays(map, a);
-  Ways const fromB = ReadWays(map, b);
+  Ways const fromA = ReadWays(GetWays(a));
+  Ways const fromB = ReadWays(GetWays(b));
   for (auto const& [near, far, nearWays, farWays] :
        {std::tuple(&a, &b, &fromA, &fromB), std::tuple(&b, &a, &fromB, &fromA)}) {
-    PutWay(map, *near, *far, relation);
-    for (auto const& [beyond, first] : *farWays) PutWay(map, *near, beyond, relation);
+    auto const connect = [&far = *far, &farWays = *farWays](DBCatalogList ways, HBAbstractKey const& step) {
+      ways.Put(far, step);
+      for (auto const& [beyond, first] : farWays) ways.Put(beyond, step);
+    };
+    connect(GetWays(*near), relation);
     // Who reached the near end goes on to the far one with the same first step.
     for (auto const& [other, first] : *nearWays) {
-      HBKey<15> way;
-      way.Concat(other, *near);
+      DBCatalogList ways = GetWays(other);
       HBKey<7> step;
-      if (map.Get(way, step, 8) == HBPosition::kNoNode || !step.IsValidSerialKey()) return -1;
-      PutWay(map, other, *far, step);
-      for (auto const& [beyond, rest] : *farWays) PutWay(map, other, beyond, step);
+      if (!ways.Get(*near, step) || !step.IsValidSerialKey()) return -1;
+      connect(ways, step);
     }
   }
   SetDirty(true);
@@ -381,24 +400,16 @@ void DBTableAliasCatalog::DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey
     alias.DeleteLink(*to);
     static_cast<void>(alias.Commit());
   }
-  HBPosition map;
   HBKey<7> removed;
-  HBKey<15> way;
-  way.Concat(a, b);
-  if (!GetMapPos(map) || map.Get(way, removed, 8) == HBPosition::kNoNode) return;
+  if (!GetNextRelation(a, b, removed)) return;
   // Each side: its end, and those that reach the other end through it.
   std::vector<HBKey<5>> sides[2] = {{HBKey<5>(a)}, {}};
-  for (auto const& [to, first] : ReadWays(map, a)) (first == removed ? sides[1] : sides[0]).push_back(to);
-  for (HBKey<5> const& left : sides[0]) {
-    for (HBKey<5> const& right : sides[1]) {
-      way.Concat(left, right);
-      map.Delete(way);
-      way.Concat(right, left);
-      map.Delete(way);
+  for (auto const& [to, first] : ReadWays(GetWays(a))) (first == removed ? sides[1] : sides[0]).push_back(to);
+  for (int const from : {0, 1}) {
+    for (HBKey<5> const& left : sides[from]) {
+      DBCatalogList ways = GetWays(left);
+      for (HBKey<5> const& right : sides[1 - from]) ways.Delete(right);
     }
-  }
-  for (HBSerialKey<5> const* const end : {&a, &b}) {
-    if (ReadWays(map, *end).empty()) map.Delete(*end);
   }
   SetDirty(true);
 }
