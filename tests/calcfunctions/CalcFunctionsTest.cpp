@@ -3,6 +3,7 @@
 #include "../calc/Formula.h"
 #include "../records/Cases.h"
 #include "OpenSSL.h"
+#include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
 namespace {
@@ -25,9 +26,10 @@ TEST_P(FunctionTables, GiveTheirValues) {
     EXPECT_EQ(error == 0 ? "" : std::to_string(error.GetCode()), row[2].ToUTF8());
   }
 }
-INSTANTIATE_TEST_SUITE_P(, FunctionTables, ::testing::Values("functions_bytes.txt"), [](auto const& info) {
-  return std::string(info.param + 10, std::string_view(info.param).size() - 14);
-});
+INSTANTIATE_TEST_SUITE_P(, FunctionTables, ::testing::Values("functions_bytes.txt", "functions_json.txt"),
+                         [](auto const& info) {
+                           return std::string(info.param + 10, std::string_view(info.param).size() - 14);
+                         });
 
 // Everything that leaves the engine can be read by others, and theirs by it.
 class CryptFunctions : public ::testing::Test {
@@ -106,6 +108,28 @@ TEST_F(CryptFunctions, RefuseDamagedData) {
       }
     }
   }
+}
+
+// Neither depth nor size takes the process with it.
+TEST(JsonFunctions, TakeLargeTexts) {
+  InstallCalcFunctions();
+  auto const get = [](std::string const& json, char const* key) {
+    DBDataArg values[] = {DBDataArg(), DBDataArg()};
+    values[0].SetText(unistring::FromUTF8(json), nullptr);
+    values[1].SetText(unistring::FromASCII(key), nullptr);
+    DBExpressionEnv const env;
+    EXPECT_EQ(DBOpcodes::Find(3501)->function({values, 2, env, FixPt::kDefaultPrecision}), 0);
+    return values[0].GetText(nullptr).AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(get(std::string(100'000, '[') + std::string(100'000, ']'), "0").substr(0, 2), "? ");
+  EXPECT_EQ(get(std::string(900, '[') + "5" + std::string(900, ']'), "[0][0]").size(), 2 * 898 + 1u);
+  std::string large = "[";
+  while (large.size() < 50'000'000) large += "\"" + std::string(9990, 'x') + "\",";
+  EXPECT_EQ(get(large + "7]", "5004"), "7");
+
+  std::string const set = "JsonSetElement(\"{}\"; Substitute(Substitute(\"0000000000\"; \"0\"; \"" +
+                          std::string(100, '1') + "\"); \"1\"; \"a.\"); 1; JSONNumber)";
+  EXPECT_EQ(Formula("Left(" + set + "; 2)").Show(), "\"? \"");
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions over several records, JSON, styles and containers.
+// NOT BUILT YET: functions over several records, styles and containers.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 constexpr DBFunctionInfo kNotBuilt[] = {
     {108, "GetAsSVG", kOneArg, NotBuilt},
@@ -82,18 +82,12 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
     {2302, "ExecuteSQL", kVarArgs, NotBuilt, {3, 1000}},
     {2304, "Furigana", kVarArgs, NotBuilt, {1, 2}},
-    {2307, "JsonSetElement", kVarArgs, NotBuilt, {2, 0}},
     {2309, "GetSensor", kVarArgs, NotBuilt, {1, 3}},
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
     {3206, "VerifyContainer", kOneArg, NotBuilt},
     {3208, "GetAVPlayerAttribute", kOneArg, NotBuilt},
-    {3209, "JsonFormatElements", kOneArg, NotBuilt},
     {3500, "GetContainerAttribute", kTwoArgs, NotBuilt},
-    {3501, "JsonGetElement", kTwoArgs, NotBuilt},
-    {3502, "JsonDeleteElement", kTwoArgs, NotBuilt},
-    {3503, "JsonListKeys", kTwoArgs, NotBuilt},
-    {3504, "JsonListValues", kTwoArgs, NotBuilt},
     {3800, "GetThumbnail", kThreeArgs, NotBuilt},
     {4102, "ConvertFromQNPath", kTwoArgs, NotBuilt},
     {4103, "ConvertToQNPath", kTwoArgs, NotBuilt},

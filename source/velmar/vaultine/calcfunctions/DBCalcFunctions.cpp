@@ -7,7 +7,7 @@ namespace Velmar {
 
 void InstallCalcFunctions() {
   static bool const isDone = [] {
-    for (auto const& functions : {gEncodingFunctions, gDigestFunctions, gCipherFunctions})
+    for (auto const& functions : {gEncodingFunctions, gDigestFunctions, gCipherFunctions, gJsonFunctions})
       DBOpcodes::Add(functions);
     return true;
   }();

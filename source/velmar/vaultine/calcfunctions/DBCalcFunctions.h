@@ -13,6 +13,7 @@ void InstallCalcFunctions();
 extern std::span<DBFunctionInfo const> const gEncodingFunctions;
 extern std::span<DBFunctionInfo const> const gDigestFunctions;
 extern std::span<DBFunctionInfo const> const gCipherFunctions;
+extern std::span<DBFunctionInfo const> const gJsonFunctions;
 
 // Some functions are refused in one kind of application.
 bool IsRefusedHere() noexcept;

@@ -1,0 +1,158 @@
+#include "vaultine/calcfunctions/JsonDocument.h"
+
+#include <json/reader.h>
+#include <json/writer.h>
+
+#include <cstring>
+#include <memory>
+
+#include "support/Encodings.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr auto kSpelling = Json::commentAfterOnSameLine;
+constexpr unsigned kPrecision = 15;
+
+// A double keeps any 15 digits. Zeros at both ends don't count.
+bool NeedsSpelling(std::string_view number) {
+  unsigned digits = 0;
+  unsigned zeros = 0;
+  for (char const c : number) {
+    if (c == 'e' || c == 'E') break;
+    if (c == '0') {
+      zeros += digits > 0;
+    } else if (c > '0' && c <= '9') {
+      digits += 1 + std::exchange(zeros, 0);
+    }
+  }
+  return digits > kPrecision;
+}
+
+// The remark of a value is the place that the library leaves for it. It must begin with "/".
+void SetSpelling(Json::Value& number, std::string_view spelling) {
+  if (NeedsSpelling(spelling)) number.setComment("/" + std::string(spelling), kSpelling);
+}
+
+void KeepSpellings(Json::Value& value, std::string_view text) {
+  if (value.type() == Json::realValue) {
+    auto const begin = static_cast<std::size_t>(value.getOffsetStart());
+    SetSpelling(value, text.substr(begin, static_cast<std::size_t>(value.getOffsetLimit()) - begin));
+  } else if (value.isObject() || value.isArray()) {
+    for (Json::Value& item : value) KeepSpellings(item, text);
+  }
+}
+
+// Numbers with their spellings, and the places of these among all numbers, in the order in which they are
+// written.
+struct Spellings {
+  void Add(Json::Value const& value) {
+    if (value.isObject() || value.isArray()) {
+      for (Json::Value const& item : value) Add(item);
+    } else if (value.isNumeric()) {
+      if (value.hasComment(kSpelling)) found.emplace_back(count, value.getComment(kSpelling).substr(1));
+      ++count;
+    }
+  }
+  std::size_t count = 0;
+  std::vector<std::pair<std::size_t, std::string>> found;
+};
+
+std::string PutSpellings(std::string const& text, Spellings const& spellings) {
+  constexpr std::string_view kNumberLetters = "+-.0123456789eE";
+  std::string result;
+  result.reserve(text.size() + 16 * spellings.found.size());
+  auto next = spellings.found.begin();
+  std::size_t count = 0;
+  std::size_t done = 0;
+  for (std::size_t at = 0; at < text.size() && next != spellings.found.end(); ++at) {
+    if (text[at] == '"') {
+      while (text[++at] != '"') at += text[at] == '\\';
+    } else if (text[at] == '-' || (text[at] >= '0' && text[at] <= '9')) {
+      std::size_t const end = std::min(text.find_first_not_of(kNumberLetters, at), text.size());
+      if (count++ == next->first) {
+        result.append(text, done, at - done).append(next++->second);
+        done = end;
+      }
+      at = end - 1;
+    }
+  }
+  return result.append(text, done);
+}
+
+}  // namespace
+
+bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::string& message) {
+  Json::CharReaderBuilder builder;
+  if (isStrict) Json::CharReaderBuilder::strictMode(&builder.settings_);
+  builder["collectComments"] = false;
+  builder["stackLimit"] = kMostJsonLevels;
+  std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
+  if (!reader->parse(text.data(), text.data() + text.size(), &value, &message)) return false;
+  KeepSpellings(value, text);
+  return true;
+}
+
+Json::Value MakeJsonNumber(double value, std::string const& spelling) {
+  Json::Value number(value);
+  SetSpelling(number, spelling);
+  return number;
+}
+
+std::string WriteJsonNumber(Json::Value const& value) {
+  if (value.hasComment(kSpelling)) return value.getComment(kSpelling).substr(1);
+  if (value.type() == Json::realValue) return Json::valueToString(value.asDouble(), kPrecision);
+  return value.type() == Json::uintValue ? Json::valueToString(value.asLargestUInt())
+                                         : Json::valueToString(value.asLargestInt());
+}
+
+std::string WriteJson(Json::Value const& value, bool isIndented) {
+  Json::StreamWriterBuilder builder;
+  builder["commentStyle"] = "None";
+  builder["precision"] = kPrecision;
+  if (!isIndented) builder["indentation"] = "";
+  std::string text = Json::writeString(builder, value);
+  Spellings spellings;
+  spellings.Add(value);
+  return spellings.found.empty() ? text : PutSpellings(text, spellings);
+}
+
+// --- The thread's document ---------------------------------------------------------------------------------
+
+void JsonDocument::Clear() {
+  mLength = 0;
+  mRoot = Json::Value();
+}
+
+void JsonDocument::KeepAs(std::u16string_view text) {
+  CRCContext digest;
+  digest.Update(text);
+  mDigest = digest.Get();
+  mLength = text.size();
+}
+
+bool JsonDocument::Load(std::u16string_view text, std::string& message) {
+  if (mLength != 0 && mLength == text.size()) {
+    CRCContext digest;
+    digest.Update(text);
+    if (digest.Get() == mDigest) return true;
+  }
+  Clear();
+  std::string bytes;
+  EncodeUTF8(text, bytes, true);
+  if (!ReadJson(bytes, true, mRoot, message)) return false;
+  KeepAs(text);
+  return true;
+}
+
+// Only objects and arrays are read again as what they were: a text is written without its quotes.
+void JsonDocument::EndChange(std::u16string_view text) {
+  if (mRoot.isObject() || mRoot.isArray()) {
+    KeepAs(text);
+  } else {
+    Clear();
+  }
+}
+
+}  // namespace Velmar
