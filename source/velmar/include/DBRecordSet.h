@@ -1,10 +1,15 @@
 #pragma once
 
+#include <atomic>
+
 #include "DBRowSet.h"
 
 namespace Velmar {
 
+class DBFind;
+class DBQuickFind;
 class DBRecordCursor;
+class DBRequestSet;
 
 // All records of a table, as a file user sees them: those that its own transactions have made are there
 // already.
@@ -57,6 +62,16 @@ public:
   void Intersection(DBRecordSet& other);
   void Inverse();
   void Copy(DBRecordSet& other);
+  // What is looked for takes the place of the set, narrows it or is added to it. 1: cancelled; 400: there is no
+  // request; 401: no record was found, or is left.
+  DBError Find(DBFind& find);
+  DBError Find(DBQuickFind const& find);
+  DBError Find(std::shared_ptr<DBRequestSet> const& requests);
+  DBError Constrain(DBFind& find);
+  DBError Constrain(std::shared_ptr<DBRequestSet> const& requests);
+  DBError Extend(DBFind& find);
+  DBError Extend(std::shared_ptr<DBRequestSet> const& requests);
+  bool IsPartialResult() const noexcept { return mIsPartial; }  // a find is filling it
 
   void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
   void FlushToDisk() override;
@@ -72,6 +87,7 @@ private:
   DBRidList* mRows;
   bool mHasAll = false;
   bool mPersists = false;
+  std::atomic<bool> mIsPartial{false};
 };
 
 }  // namespace Velmar

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -40,6 +41,8 @@ public:
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
+  // What else is to be taken back when it is given up: the last first.
+  void AddUndo(std::function<void()> undo) { mUndo.push_back(std::move(undo)); }
   std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
   // Checks one of its records as a commit does.
   DBError Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler = nullptr);
@@ -113,6 +116,7 @@ private:
   mutable DBTableProxy const* mLastProxy = nullptr;
   mutable std::uint64_t mLastRow = 0;
   mutable DBHeldRow* mLastHeld = nullptr;
+  std::vector<std::function<void()>> mUndo;
   std::int64_t mRowCount = 0;
   std::int64_t mAbortedRows = 0;
   std::uint64_t mFreeSpace = 0;

@@ -17,6 +17,7 @@
 #include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/files/DBFiles.h"
+#include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
@@ -84,6 +85,7 @@ bool VaultineController::StartServices() {
   InstallFiles();
   InstallIndexes();
   InstallCursors();
+  InstallFinds();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();
   mLockMgr = std::make_unique<DBLockMgr>();

@@ -254,6 +254,11 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
 }
 
 void DBTransaction::Abort() {
+  while (!mUndo.empty()) {
+    std::function<void()> const undo = std::move(mUndo.back());
+    mUndo.pop_back();
+    undo();
+  }
   if (mRowCount != 0) mAbortedRows = mRowCount;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
@@ -369,6 +374,7 @@ DBError DBTransaction::CheckFreeSpace(DBFile& file) {
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
   mAbortedRows = 0;
   if (mRowCount == 0) {
+    mUndo.clear();
     Reset();
     return 0;
   }
@@ -399,6 +405,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) UnlockIndexes(*file);
     for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
+      mUndo.clear();
       Reset();
       return error;
     }

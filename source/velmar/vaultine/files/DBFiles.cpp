@@ -53,8 +53,13 @@ public:
   }
 };
 
+RequestTranslator sTranslator = nullptr;
+
 class ValueContext : public DBValueContext {
 public:
+  void TranslateRequest(DBData& criteria, DBDataType type, Locale const& to) override {
+    if (sTranslator) sTranslator(criteria, type, to);
+  }
   Locale GetLocale(DBFileUser const& fileUser) override { return fileUser.GetLocale(); }
   std::uint32_t GetOpening(DBFileUser const& fileUser) override { return fileUser.GetCreateStamp(); }
   HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
@@ -68,6 +73,8 @@ public:
 };
 
 }  // namespace
+
+void InstallRequestTranslator(RequestTranslator translator) noexcept { sTranslator = translator; }
 
 void InstallFiles() {
   static LockSessions sessions;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -59,6 +60,12 @@ public:
   }
   void Add(DBData const& value);
   void Finish();  // brings them into order, each once; a record without any value has a key for that
+
+  // Whether some key passes a test, which gets its bytes.
+  template <class Test>
+  bool Any(Test&& test) const {
+    return std::any_of(mKeys.begin(), mKeys.end(), [&](Key const& key) { return test(GetBytes(key)); });
+  }
 
   // Files all of them, or withdraws them.
   void AddTo(DBIndexChanges& changes, std::uint64_t row, bool adds) const;

@@ -1,53 +1,11 @@
 #include "DBIndexRange.h"
 
-#include <vector>
-
-#include "DBBitmap.h"
 #include "DBMetaTree.h"
 #include "DBRidList.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexRows.h"
 
 namespace Velmar {
-
-namespace {
-
-// Gathers the rows of many entries: most of them have a few, which are added one by one.
-class RowGatherer {
-public:
-  RowGatherer(HBPosition& index, DBAbstractRidList& result) : mIndex(index), mResult(result) {}
-
-  void Add(HBAbstractKey const& key) {
-    mRows.clear();
-    if (!mEntry.GetAnchor(mIndex, key)) return;
-    mEntry.VisitChildren([this](HBAbstractKey const& row, HBPosition::NodeState, std::string_view bits) {
-      if (!DBBitmap::IsRowKey(row) || mRows.size() > kMostAtOnce) return;
-      std::uint64_t const first = row.GetSerialKeyValue();
-      if (bits.empty()) mRows.push_back(first);
-      for (std::size_t at = 0; at < bits.size(); ++at) {
-        // Words are big-endian, with the lowest row in their last bit.
-        for (auto byte = static_cast<unsigned char>(bits[at]); byte != 0;
-             byte &= static_cast<unsigned char>(byte - 1))
-          mRows.push_back(first + at / 4 * 32 + (3 - at % 4) * 8 +
-                          static_cast<unsigned>(__builtin_ctz(byte)));
-      }
-    });
-    if (mRows.size() <= kMostAtOnce) {
-      for (std::uint64_t const row : mRows) mResult.Add(HBSerialKey<9>(row));
-      return;
-    }
-    DBRidList rows(false);
-    if (rows.Initialize(mIndex, key, false)) mResult.OrRids(rows);
-  }
-
-private:
-  static constexpr std::size_t kMostAtOnce = 256;
-  HBPosition& mIndex;
-  HBPosition mEntry;
-  DBAbstractRidList& mResult;
-  std::vector<std::uint64_t> mRows;
-};
-
-}  // namespace
 
 DBIndexRange::DBIndexRange() : mBegin(DBMetaTree::KNullEntry), mEnd(DBMetaTree::KInvalidEntry) {}
 
@@ -87,7 +45,7 @@ void DBIndexRange::SetRangeEnds(DBJoinPred const& predicate) {
 DBError DBIndexRange::Find(HBPosition& index, DBAbstractRidList& result, DBAbstractRidList& candidates,
                            Task& task) const {
   result.Clear();
-  RowGatherer rows(index, result);
+  DBIndexRows rows(index, result);
   int const order = mBegin.Compare(mEnd);
   if (order == 0) {
     if (mHasBegin && mHasEnd) rows.Add(mBegin);

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "DBCursor.h"
+#include "DBRowSet.h"
+
+namespace Velmar {
+
+// The requests of a find, as people fill them in: each is a row whose fields hold what they look for. Like
+// found sets it lies in the temporary file of its user.
+class VELMAR_EXPORT DBRequestSet : public DBRowSet {
+public:
+  // With a key, the set that has it, if there is one.
+  static std::shared_ptr<DBRequestSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                              HBSerialKey<5> const& key = KNull, DBError* status = nullptr);
+  ~DBRequestSet() override;
+  HBSerialKey<5> GetSetKey() const;
+  void SetPersistence(bool persists) noexcept { mPersists = persists; }
+  std::shared_ptr<DBRequestSet> GetRequestSetPtr() {
+    return std::static_pointer_cast<DBRequestSet>(shared_from_this());
+  }
+  DBAbstractRidList& GetRowIdList() const override { return *mRequests; }
+  std::unique_ptr<DBCursor> MakeCursor() override;
+  void ClearSet();
+  void Copy(DBRequestSet& source);
+  void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
+  void SaveSet(HBPosition& position, HBAbstractKey const& key) override;
+
+private:
+  friend class DBRequestCursor;
+  DBRequestSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+               HBAbstractKey const& key, RowSetKeyType type);
+  std::unique_ptr<DBRidList> mRequests;
+  bool mPersists = false;
+};
+
+// A place on one request. Its changes are there at once, and go back when their transaction is given up.
+//
+// Errors: 101 no such request, 201 and 202 no access, 500 to 508 a wrong criterion.
+class VELMAR_EXPORT DBRequestCursor : public DBCursor {
+public:
+  explicit DBRequestCursor(std::shared_ptr<DBRequestSet> const& set, HBSerialKey<9> const& request = KBegin);
+  DBRequestCursor(DBRequestCursor const& other);
+  std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRequestCursor>(*this); }
+  DBRequestSet& GetRequestSet() const noexcept { return static_cast<DBRequestSet&>(*GetRowSet()); }
+  bool IsFindRequest() const override { return true; }
+  bool IsEmpty() const override;
+  DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const override;
+  DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
+                  unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const override;
+  // A criterion is checked, and completed where that is possible.
+  DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
+                  InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
+  DBError ValidateData(DBData& value, DBField const& field, DBFieldSpec const& spec,
+                       InteractiveErrorHandler* handler, bool validate) const;
+  DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
+  DBError Delete(DBTransaction& transaction, std::int64_t count = 1,
+                 InteractiveErrorHandler* handler = nullptr) override;
+  DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) override;
+  DBError OpenRow(DBTransaction& transaction) override;
+  // Whether the records that match are left out.
+  bool GetOmitState() const;
+  DBError SetOmitState(DBTransaction& transaction, bool omits);
+
+private:
+  DBError SetupRowPos(HBPosition& request) const;
+  void KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key) const;
+};
+
+}  // namespace Velmar

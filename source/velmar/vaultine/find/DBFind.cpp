@@ -1,0 +1,264 @@
+#include "DBFind.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRidList.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "vaultine/find/DBJoin.h"
+#include "vaultine/find/DBPredicateBuilder.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int { kNoRelationship = 103, kNoRequest = 400, kNothingFound = 401, kCannotHaveIndex = 2055 };
+constexpr int kFindTask = 137;
+
+bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  DBTableProxy const& proxy = fileUser.GetTableProxy(table);
+  return proxy.GetFileUser().HasGlobalAccess() ||
+         DBAccess(proxy.GetFileUser(), proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) !=
+             DBAccess::kNoRows;
+}
+
+}  // namespace
+
+// --- Criteria of one table ---------------------------------------------------------------------------------
+
+void DBFindSubRow::Optimize(DBFileUser const& fileUser) {
+  if (mFinders.size() < 2 || mFinders[0]->HasOptions(DBFinder::kUnstored)) return;
+  auto const group = [&](DBFinder const* finder) {
+    constexpr int kCanBeBuilt = 107;
+    DBFinder::FindKind const kind = finder->GetKind();
+    if (kind == DBFinder::kMatch) return 2;
+    if (kind == DBFinder::kIndexScan || kind == DBFinder::kFindDuplicates ||
+        kind == DBFinder::kFindDupsMinusFirst)
+      return 1;
+    DBFieldSpec const& spec = finder->GetFieldSpec();
+    DBField const field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+    DBError const error = field.CanBuildIndexIfMissing(finder->IndexTypeNeeded());
+    return error == 0 || error == kCanBeBuilt ? 0 : 1;
+  };
+  std::vector<std::pair<int, DBFinder*>> groups;
+  for (DBFinder* const finder : mFinders) groups.emplace_back(group(finder), finder);
+  std::stable_sort(groups.begin(), groups.end(),
+                   [](auto const& a, auto const& b) { return a.first < b.first; });
+  std::transform(groups.begin(), groups.end(), mFinders.begin(),
+                 [](auto const& each) { return each.second; });
+}
+
+DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task,
+                           bool filterByAccess) const {
+  DBFileUser& fileUser = mFind->GetFileUser();
+  if (!MayView(fileUser, mTable)) {
+    result.Clear();
+    return 0;
+  }
+  DBTempRidList found(fileUser);
+  DBError error;
+  if (mFinders.empty()) {
+    found.Copy(base);
+  } else {
+    error = mFinders[0]->Find(fileUser, found, base, task);
+  }
+  for (std::size_t i = 1; i < mFinders.size() && error == 0 && !found.IsClear(); ++i) {
+    DBTempRidList fewer(fileUser);
+    error = mFinders[i]->Find(fileUser, fewer, found, task);
+    found.Copy(fewer);
+    if (error == 0 && !task.Continue()) error = task.GetError();
+  }
+  if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
+  result.Copy(found);
+  return error;
+}
+
+// --- A request ---------------------------------------------------------------------------------------------
+
+DBFindRow::DBFindRow(DBFind& find, bool omits)
+    : mFind(find),
+      mOmits(omits),
+      mMain(find, find.GetFindTableKey()),
+      mMainClientOnly(find, find.GetFindTableKey()) {}
+
+void DBFindRow::OnlyAdd(std::unique_ptr<DBFinder> finder) {
+  if (finder->HasOptions(DBFinder::kIsOptional | DBFinder::kUnstored)) return;
+  HBSerialKey<5> const table = finder->GetFieldSpec().GetTableKey();
+  DBFinder* const added = mLast = mFind.Save(std::move(finder));
+  if (table == mFind.GetFindTableKey()) {
+    DBField const field(mFind.GetFileUser().GetTableProxy(table).GetFieldCatalog(),
+                        added->GetFieldSpec().GetFieldKey());
+    if (field.HasOptions(DBField::kForeignData) &&
+        field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored))
+      added->AddOptions(DBFinder::kClientOnly);
+    (added->HasOptions(DBFinder::kClientOnly) ? mMainClientOnly : mMain).Add(added);
+    return;
+  }
+  auto subRow = std::find_if(mRelated.begin(), mRelated.end(), [&](DBFindSubRow const& known) {
+    return known.GetFindTableKey() == table &&
+           known.IsClientOnly() == added->HasOptions(DBFinder::kClientOnly);
+  });
+  if (subRow == mRelated.end()) subRow = mRelated.emplace(mRelated.end(), mFind, table);
+  subRow->Add(added);
+}
+
+void DBFindRow::Clear() noexcept {
+  mMain.Clear();
+  mMainClientOnly.Clear();
+  mRelated.clear();
+  mLast = nullptr;
+}
+
+void DBFindRow::Optimize() {
+  mMain.Optimize(mFind.GetFileUser());
+  mMainClientOnly.Optimize(mFind.GetFileUser());
+  for (DBFindSubRow& related : mRelated) related.Optimize(mFind.GetFileUser());
+}
+
+namespace {
+
+// What was found in a related table, on its way back to the table of the find.
+struct FoundPath {
+  explicit FoundPath(DBFileUser const& fileUser) : rows(std::make_unique<DBTempRidList>(fileUser)) {}
+  std::vector<HBSerialKey<5>> tables;  // from the find's to the one that has the rows
+  std::unique_ptr<DBTempRidList> rows;
+};
+
+// The longest way goes first, so that all that is asked of one table has met there before it is left: the
+// same related record must satisfy all of it.
+DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, Task& task) {
+  for (;;) {
+    std::sort(paths.begin(), paths.end(),
+              [](FoundPath const& a, FoundPath const& b) { return a.tables.size() > b.tables.size(); });
+    FoundPath& longest = paths[0];
+    for (std::size_t i = paths.size(); --i > 0;) {
+      if (paths[i].tables != longest.tables) continue;
+      longest.rows->AndRids(*paths[i].rows);
+      paths.erase(paths.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+    if (longest.tables.size() < 2) return 0;
+    HBSerialKey<5> const from = longest.tables.back();
+    longest.tables.pop_back();
+    auto related = std::make_unique<DBTempRidList>(fileUser);
+    DBError const error = DBJoin(fileUser, from, longest.tables.back()).Find(*related, *longest.rows, task);
+    if (error != 0) return error;
+    longest.rows = std::move(related);
+  }
+}
+
+}  // namespace
+
+DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
+  DBFileUser& fileUser = mFind.GetFileUser();
+  HBSerialKey<5> const& table = mFind.GetFindTableKey();
+  if (!MayView(fileUser, table)) {
+    result.Clear();
+    return 0;
+  }
+  DBTempRidList found(fileUser);
+  DBError error = mMain.Find(found, base, task, false);
+  if (error == 0 && !mMainClientOnly.IsEmpty()) error = mMainClientOnly.Find(found, found, task, false);
+  if (error == 0 && !mRelated.empty() && !mFind.GetIsLocalFind() && !found.IsClear()) {
+    std::vector<FoundPath> paths;
+    for (DBFindSubRow const& related : mRelated) {
+      HBSerialKey<5> const& key = related.GetFindTableKey();
+      FoundPath& path = paths.emplace_back(fileUser);
+      if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(table, key, path.tables))
+        error = kNoRelationship;
+      if (error == 0)
+        error = related.Find(*path.rows, fileUser.GetTableProxy(key).GetMasterRecList(), task, true);
+      if (error != 0) break;
+    }
+    if (error == 0) error = FollowBack(fileUser, paths, task);
+    if (error == 0) found.AndRids(*paths[0].rows);
+  }
+  if (error == kCannotHaveIndex && mFind.GetIgnoreNonIndexable()) error = 0;
+  if (error == 0 && !task.Continue()) error = task.GetError();
+  if (error == 0 && mOmits) {
+    result.DiffRids(base, found);
+  } else {
+    result.Copy(found);
+  }
+  if (error == 0) result.FilterByAccess(fileUser, table);
+  return error;
+}
+
+// --- All requests ------------------------------------------------------------------------------------------
+
+DBFind::DBFind(DBFileUser& fileUser, HBSerialKey<5> const& table) : mFileUser(fileUser), mTable(table) {}
+DBFind::~DBFind() = default;
+
+DBFinder* DBFind::Save(std::unique_ptr<DBFinder> finder) {
+  return mFinders.emplace_back(std::move(finder)).get();
+}
+
+void DBFind::Clear() noexcept {
+  mRequests.clear();
+  mFinders.clear();
+}
+
+void DBFind::Optimize() {
+  for (auto const& request : mRequests) request->Optimize();
+}
+
+DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
+  Clear();
+  DBError const error = DBPredicateBuilder::ParseRequestSet(*this, requests);
+  if (error == 0) Optimize();
+  return error;
+}
+
+DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
+  if (mRequests.empty()) return kNoRequest;
+  task.Begin();
+  DBTempRidList found(mFileUser);
+  DBError error;
+  for (std::size_t i = 0; i < mRequests.size() && error == 0; ++i) {
+    DBFindRow const& request = *mRequests[i];
+    DBTempRidList more(mFileUser);
+    error =
+        request.Find(more, i > 0 && request.IsOmit() ? static_cast<DBAbstractRidList&>(found) : base, task);
+    if (request.IsOmit()) {
+      found.Copy(more);
+    } else {
+      found.OrRids(more);
+    }
+  }
+  task.End();
+  result.Copy(found);
+  return error == 0 && !mIsLocal && result.IsClear() ? DBError(kNothingFound) : error;
+}
+
+DBError DBFind::Find(DBAbstractRidList& result) {
+  Task task(kFindTask, Task::kCancellable, 0, 0);
+  return Find(result, task);
+}
+
+DBError DBFind::Find(DBAbstractRidList& result, Task& task) {
+  return Find(result, mFileUser.GetTableProxy(mTable).GetMasterRecList(), task);
+}
+
+DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
+  if (mRequests.empty()) return kNoRequest;
+  Task task(kFindTask, Task::kCancellable, 0, 0);
+  DBTempRidList found(mFileUser);
+  DBError const error = Find(found, foundSet, task);
+  if (error == 0 || error == kNothingFound) result.Copy(found);
+  return error;
+}
+
+DBError DBFind::Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
+  if (mRequests.empty()) return kNoRequest;
+  DBTempRidList found(mFileUser);
+  DBError const error = Find(found);
+  if (error != 0 && error != kNothingFound) return error;
+  found.OrRids(foundSet);
+  result.Copy(found);
+  return error == 0 && result.IsClear() ? DBError(kNothingFound) : error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,140 @@
+#include "vaultine/find/DBFindPattern.h"
+
+#include <algorithm>
+
+namespace Velmar {
+
+namespace {
+
+// What stands between words. A letter and a sign may have the same weight, as "tm" and "™" do, but an index
+// of words tells them apart, and it helps to find what a pattern matches.
+std::size_t CountSigns(std::u16string_view text) noexcept {
+  return static_cast<std::size_t>(std::count_if(text.begin(), text.end(), [](char16_t c) {
+    int const kind = Unicode::GetWordBreakClass(c);
+    return (kind < Unicode::kWordLetter || kind == Unicode::kWordJoiner) && !Unicode::IsMark(c);
+  }));
+}
+
+bool BeginsCharacter(std::u16string_view text, std::size_t at) noexcept {
+  return at == 0 || at >= text.size() || Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);
+}
+
+}  // namespace
+
+// --- Literals ----------------------------------------------------------------------------------------------
+
+DBFindPattern::Literal::Literal(DBFindOperand const& operand, Locale const& locale)
+    : text(operand.GetText().View()),
+      isQuoted(operand.IsQuoted()),
+      hasWeight(CollationPattern(locale.GetType(), text).Match(text, 0) != 0),
+      signs(CountSigns(text)),
+      pattern(locale.GetType(), text) {}
+
+std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint32_t at) const {
+  std::u16string_view const whole = tested.View();
+  if (at >= whole.size() || !BeginsCharacter(whole, at)) return kNone;
+  if (!hasWeight) {
+    std::uint32_t const size = tested.IsMatchFoldingAll(text, at);
+    return size != 0 ? size : kNone;
+  }
+  std::size_t const size = pattern.Match(whole, at);
+  if (size == 0 || CountSigns(whole.substr(at, size)) != signs) return kNone;
+  if (isQuoted && tested.IsMatchFoldingAll(text, at) == 0) return kNone;
+  return static_cast<std::uint32_t>(size);
+}
+
+// --- Matching ----------------------------------------------------------------------------------------------
+
+DBFindPattern::DBFindPattern(DBFinder const& finder, Locale const& locale) : mLocale(locale) {
+  for (DBFindOperand const& literal : finder.GetRegexLiterals()) mLiterals.emplace_back(literal, locale);
+  std::uint32_t literal = 0;
+  for (DBRegexType const type : finder.GetRegexTypes()) {
+    mElements.push_back({type, literal});
+    if (type == kRegexLiteral) ++literal;
+  }
+  mIsComplete = !mElements.empty() && literal <= mLiterals.size();
+}
+
+bool DBFindPattern::Matches(TextBuffer const& text) {
+  if (!mIsComplete) return false;
+  auto const count = static_cast<std::uint32_t>(mElements.size());
+  mChoices.clear();
+  mTries = 0;
+  std::uint32_t element = 0;
+  std::uint32_t at = 0;
+  for (;;) {
+    if (element == count && at == text.GetLength()) return true;
+    if (element < count && mElements[element].type == kRegexAnyChars && element + 1 == count) return true;
+    if (element < count && Step(text, element, at)) continue;
+    if (mChoices.empty()) return false;
+    element = mChoices.back().element;
+    at = mChoices.back().at;
+    mChoices.pop_back();
+  }
+}
+
+bool DBFindPattern::TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept {
+  if (at >= text.GetLength()) return false;
+  at = text.NextGrapheme(at);
+  return true;
+}
+
+// Most texts are decided before it pays to write down what was tried.
+bool DBFindPattern::WasTried(TextBuffer const& text, std::uint32_t element, std::uint32_t at) {
+  constexpr std::uint32_t kFew = 32;
+  if (++mTries <= kFew) return false;
+  std::size_t const width = std::size_t{text.GetLength()} + 1;
+  if (mTries == kFew + 1) mTried.assign(width * mElements.size(), false);
+  auto tried = mTried[element * width + at];
+  bool const was = tried;
+  tried = true;
+  return was;
+}
+
+bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at) {
+  std::uint32_t const length = text.GetLength();
+  Element const& wanted = mElements[element];
+  switch (wanted.type) {
+    case kRegexLiteral: {
+      std::uint32_t const size = mLiterals[wanted.literal].Match(text, at);
+      if (size == kNone) return false;
+      at += size;
+      break;
+    }
+    case kRegexOneChar:
+      if (!TakeCharacter(text, at)) return false;
+      break;
+    case kRegexOneDigit:
+      if (at >= length || !Unicode::IsNumber(text[at])) return false;
+      TakeCharacter(text, at);
+      break;
+    case kRegexWordChar:
+      if (at >= length || text.IsWordBreak(at, mLocale) ||
+          (at > 0 && text.IsWordBegin(at, mLocale) && !text.IsWordBreak(at - 1, mLocale)))
+        return false;
+      TakeCharacter(text, at);
+      break;
+    case kRegexWordBoundary:
+      if (at < length && !text.IsWordBreak(at, mLocale) && !text.IsWordBegin(at, mLocale)) return false;
+      break;
+    case kRegexOptionalChar:
+    case kRegexAnyChars: {
+      if (WasTried(text, element, at)) return false;
+      std::uint32_t next = at;
+      bool const isAny = wanted.type == kRegexAnyChars;
+      // A run before a literal goes on to where that stands.
+      if (isAny && mElements[element + 1].type == kRegexLiteral) {
+        Literal const& literal = mLiterals[mElements[element + 1].literal];
+        while (next < length && literal.Match(text, next) == kNone) next = text.NextGrapheme(next);
+        if (next >= length) return false;
+        at = next;
+      }
+      if (TakeCharacter(text, next)) mChoices.push_back({isAny ? element : element + 1, next});
+      break;
+    }
+  }
+  ++element;
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <vector>
+
+#include "DBFinder.h"
+#include "support/Collation.h"
+
+namespace Velmar {
+
+// The pattern of a finder, made ready to be matched with many texts.
+class DBFindPattern {
+public:
+  DBFindPattern(DBFinder const& finder, Locale const& locale);
+  // The whole text must match. The time is bounded by the lengths of both: what has failed once at a place is
+  // not tried there again.
+  bool Matches(TextBuffer const& text);
+
+private:
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  struct Element {
+    DBRegexType type;
+    std::uint32_t literal = 0;
+  };
+  struct Literal {
+    Literal(DBFindOperand const& operand, Locale const& locale);
+    std::uint32_t Match(TextBuffer const& text, std::uint32_t at) const;  // units, kNone: not here
+    unistring text;
+    bool isQuoted;
+    bool hasWeight;  // others are compared by their characters alone
+    std::size_t signs;
+    CollationPattern pattern;
+  };
+  struct Choice {
+    std::uint32_t element;
+    std::uint32_t at;
+  };
+  bool Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at);
+  bool TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept;
+  bool WasTried(TextBuffer const& text, std::uint32_t element, std::uint32_t at);
+
+  Locale const mLocale;
+  std::vector<Element> mElements;
+  std::vector<Literal> mLiterals;
+  bool mIsComplete = true;
+  std::vector<Choice> mChoices;
+  std::vector<bool> mTried;
+  std::uint32_t mTries = 0;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,160 @@
+#include "DBFinder.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFile.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "support/Streams.h"
+#include "vaultine/find/DBFinderByIndex.h"
+#include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/DBTimeRegex.h"
+
+namespace Velmar {
+
+DBFinder::DBFinder(DBFieldSpec const& field, FindKind kind) : mKind(kind), mField(field) {}
+DBFinder::DBFinder(DBFieldSpec const& field, HBAbstractKey const& begin, HBAbstractKey const& end)
+    : mKind(kIndexRange), mField(field), mBegin(begin), mEnd(end) {}
+DBFinder::~DBFinder() = default;
+
+void DBFinder::SetTimeRegex(std::unique_ptr<DBTimeRegex> pattern) { mTimeRegex = std::move(pattern); }
+void DBFinder::SetBeginText(std::u16string_view text) { mBeginText = std::make_unique<unistring>(text); }
+void DBFinder::SetEndText(std::u16string_view text, bool isPrefix) {
+  mEndText = std::make_unique<unistring>(text);
+  mEndIsPrefix = isPrefix;
+}
+
+// --- Patterns ----------------------------------------------------------------------------------------------
+
+void DBFinder::AddStarToEnd() {
+  if (mTypes.empty() || mTypes.back() != kRegexAnyChars) mTypes.push_back(kRegexAnyChars);
+}
+
+// Behind single characters, so that a run always stands last among them.
+void DBFinder::AddStarToFront() {
+  auto const place = std::find_if(mTypes.begin(), mTypes.end(), [](DBRegexType type) {
+    return type != kRegexOneChar && type != kRegexOptionalChar;
+  });
+  if (place == mTypes.end() || *place != kRegexAnyChars) mTypes.insert(place, kRegexAnyChars);
+}
+
+void DBFinder::UpgradeFromWordScope() {
+  if (mTypes.empty() || mTypes.back() != kRegexAnyChars) {
+    mTypes.push_back(kRegexWordBoundary);
+    mTypes.push_back(kRegexAnyChars);
+  }
+  if (mTypes[0] != kRegexAnyChars) {
+    AddToFront(kRegexWordBoundary);
+    AddToFront(kRegexAnyChars);
+  }
+  for (std::size_t i = 1; i < mTypes.size(); ++i) {
+    if (mTypes[i] == kRegexOneChar && mTypes[i - 1] != kRegexAnyChars && mTypes[i - 1] != kRegexWordBoundary)
+      mTypes[i] = kRegexWordChar;
+  }
+}
+
+// --- Finding -----------------------------------------------------------------------------------------------
+
+DBIndexTree::IndexKind DBFinder::IndexKindNeeded() const noexcept {
+  bool const isRelaxed = HasOptions(kRelaxedMatch);
+  if (mScope == kFindWord) return isRelaxed ? DBIndexTree::kByRelaxedWord : DBIndexTree::kByWord;
+  return isRelaxed ? DBIndexTree::kByRelaxedValue : DBIndexTree::kByValue;
+}
+
+DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstractRidList& base,
+                       Task& task) const {
+  DBTableProxy& table = fileUser.GetTableProxy(mField.GetTableKey());
+  DBFileUser& owner = table.GetFileUser();
+  if (!owner.IsOpen()) return DBFileError(100, owner.GetUniversalPath(), unistring());
+  DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
+  bool const readsRows =
+      mKind == kMatch || mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
+  HBPosition index;
+  if (!readsRows && DBFinderByIndex::Open(index, field, IndexKindNeeded()))
+    return DBFinderByIndex(*this, fileUser, field, index).Find(result, base, task);
+  if (HasOptions(kIsOptional)) {
+    result.Copy(base);
+    return 0;
+  }
+  return DBFinderByRows(*this, fileUser, field).Find(result, base, task);
+}
+
+// --- Stored form -------------------------------------------------------------------------------------------
+
+// A byte each for kind, scope and options, the keys of table and field, each behind its length, and 16 bits
+// for the repetition; then, by the kind,
+//     a pattern    16 bits for the count of its elements, a byte for each, then its literals
+//     a time       see DBTimeRegex::Write
+//     others       both keys, each behind its length
+// A literal is a byte, 1 when it is quoted, and its text.
+
+namespace {
+
+template <int N>
+void ReadKey(SwapIStream& stream, HBKey<N>& key) {
+  unsigned char bytes[N + 1] = {};
+  if (!stream.GetKey(bytes, sizeof bytes)) stream.SetFailed();
+  key = bytes;
+}
+
+}  // namespace
+
+void DBFindOperand::Write(SwapOStream& stream) const {
+  stream.Put(static_cast<std::uint8_t>(mIsQuoted));
+  stream.Put(mText);
+}
+
+bool DBFindOperand::Read(SwapIStream& stream) {
+  mIsQuoted = stream.Get<std::uint8_t>() != 0;
+  stream.Get(mText);
+  return !stream.HasFailed();
+}
+
+void DBFinder::Write(SwapOStream& stream, HBSerialKey<5> const& table) const {
+  stream.Put(static_cast<std::uint8_t>(mKind)).Put(static_cast<std::uint8_t>(mScope)).Put(mOptions);
+  stream.PutKey((table == KUnknown ? mField.GetTableKey() : table).GetKeyString());
+  stream.PutKey(mField.GetFieldKey().GetKeyString()).Put(mField.GetRepetition());
+  if (mKind == kMatch) {
+    stream.Put(static_cast<std::uint16_t>(mTypes.size()));
+    for (DBRegexType const type : mTypes) stream.Put(static_cast<std::uint8_t>(type));
+    for (DBFindOperand const& literal : mLiterals) literal.Write(stream);
+  } else if (mKind == kDateTimeMatch) {
+    mTimeRegex->Write(stream);
+  } else {
+    stream.PutKey(mBegin.GetKeyString()).PutKey(mEnd.GetKeyString());
+  }
+}
+
+bool DBFinder::Read(SwapIStream& stream) {
+  auto const kind = stream.Get<std::uint8_t>();
+  auto const scope = stream.Get<std::uint8_t>();
+  auto const options = stream.Get<std::uint8_t>();
+  HBKey<5> table = KUnknown;
+  HBKey<5> field = KUnknown;
+  ReadKey(stream, table);
+  ReadKey(stream, field);
+  auto const repetition = stream.Get<std::int16_t>();
+  if (stream.HasFailed()) return false;
+  mKind = static_cast<FindKind>(kind);
+  mScope = static_cast<DBFindScope>(scope);
+  mOptions = options;
+  mField = DBFieldSpec(table, field, repetition);
+  if (mKind == kMatch) {
+    auto const count = stream.Get<std::uint16_t>();
+    for (std::uint16_t i = 0; i < count && !stream.HasFailed(); ++i)
+      mTypes.push_back(static_cast<DBRegexType>(stream.Get<std::uint8_t>()));
+    auto const literals = std::count(mTypes.begin(), mTypes.end(), kRegexLiteral);
+    for (std::ptrdiff_t i = 0; i < literals && !stream.HasFailed(); ++i)
+      mLiterals.emplace_back().Read(stream);
+  } else if (mKind == kDateTimeMatch) {
+    mTimeRegex = std::make_unique<DBTimeRegex>();
+    mTimeRegex->Read(stream);
+  } else {
+    ReadKey(stream, mBegin);
+    ReadKey(stream, mEnd);
+  }
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "DBFinder.h"
+
+namespace Velmar {
+
+// Finds rows by an index of their field.
+class DBFinderByIndex {
+public:
+  DBFinderByIndex(DBFinder const& finder, DBFileUser& fileUser, DBField const& field,
+                  HBPosition& index) noexcept
+      : mFinder(finder), mFileUser(fileUser), mField(field), mIndex(index) {}
+  DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
+
+  // On the list of a kind, which is built when it may be. False: there is none, and rows must be read.
+  static bool Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind);
+
+private:
+  DBError FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
+  DBError FindRange(DBAbstractRidList& result, Task& task);
+  DBError AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task);
+  DBError FindFragment(DBAbstractRidList& result, Task& task);
+  DBError FindDuplicates(DBAbstractRidList& result, Task& task);
+  DBError FindTimes(DBAbstractRidList& result, Task& task);
+  DBError FindShared(DBAbstractRidList& result, Task& task);
+
+  DBFinder const& mFinder;
+  DBFileUser& mFileUser;
+  DBField const& mField;
+  HBPosition& mIndex;
+};
+
+}  // namespace Velmar

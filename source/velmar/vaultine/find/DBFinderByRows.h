@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "DBFinder.h"
+#include "vaultine/find/DBFieldValues.h"
+#include "vaultine/index/DBIndexKeys.h"
+
+namespace Velmar {
+
+// Finds rows by reading them. The keys of their values are made as an index makes them, so that both find the
+// same.
+class DBFinderByRows {
+public:
+  DBFinderByRows(DBFinder const& finder, DBFileUser& fileUser, DBField const& field);
+  DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
+
+  // Those rows of a list whose value in an index was cut: it is compared itself.
+  DBError FindByTexts(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  // Of rows with one key those that share a value, too.
+  DBError FindEqualTexts(DBAbstractRidList& result, DBAbstractRidList& rows, std::string_view key,
+                         Task& task);
+  // Rows with a key that passes a test.
+  DBError FindByKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
+                     std::function<bool(std::string_view)> const& test) {
+    return Scan(result, rows, task, [&] { return AnyKey(test); });
+  }
+  // Rows that have nothing at all in the field, not even a line without characters.
+  DBError FindNothing(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+
+  // A key this long may have been cut.
+  static bool MayBeCut(std::string_view key) noexcept { return key.size() > 210; }
+  static bool MayBeCut(HBAbstractKey const& key) noexcept { return key.Length() > 211; }
+  static std::string_view GetBytes(HBAbstractKey const& key) noexcept {
+    return {reinterpret_cast<char const*>(key.GetKeyString()) + 2, key.Length() == 0 ? 0u : key[1]};
+  }
+
+private:
+  // Calls a test with each row of the list, and keeps those for which it is true. Rows that can't be read are
+  // left out.
+  DBError Scan(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
+               std::function<bool()> const& test);
+  // Whether a word, a line or the whole text does, by the scope.
+  bool AnyUnit(std::function<bool(TextBuffer const&)> const& test);
+  bool AnyKey(std::function<bool(std::string_view)> const& test);
+  bool IsInRange(std::u16string_view text) const;
+  DBError FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+
+  DBFinder const& mFinder;
+  DBFileUser& mFileUser;
+  DBField const& mField;
+  Locale const mLocale;
+  DBRecordCursor mCursor;
+  DBFieldValues mValues;
+  DBIndexKeys mKeys;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace Velmar {
+
+// Lets values translate what is looked for. The engine's controller does this when it starts.
+void InstallFinds();
+
+}  // namespace Velmar

@@ -1,0 +1,281 @@
+#include "vaultine/find/DBJoin.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBMetaTree.h"
+#include "DBRidList.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "support/TextIterator.h"
+#include "vaultine/find/DBFinderByIndex.h"
+#include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/index/DBIndexRows.h"
+
+namespace Velmar {
+
+// The values of the given rows become keys as the index of the other side makes them, and are looked up
+// there. With one field that must be equal, which is nearly always, that is done for all rows at once.
+
+namespace {
+
+constexpr int kNoRelationship = 103;
+
+HBKey<220> MakeKey(std::string_view bytes) noexcept {
+  HBKey<220> key(KNull);
+  key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
+  return key;
+}
+
+}  // namespace
+
+// Reads one match field of the given rows.
+class DBJoin::Projection {
+public:
+  Projection(DBJoin const& join, Predicate const& predicate)
+      : mWanted(join.mFileUser.GetTableProxy(join.mTo).GetFieldCatalog(), predicate.wanted),
+        mGiven(join.mFileUser.GetTableProxy(join.mFrom).GetFieldCatalog(), predicate.given),
+        mSpec(join.mFrom, predicate.given, join.mRepetition),
+        mIsOne(join.mRepetition != 0 && join.mRepetition <= mGiven.GetMaxRepetitions()),
+        mValues(mSpec, mGiven),
+        mKeys(mWanted, 1 << DBIndexTree::kByValue, mWanted.GetFileUser().GetLocale()) {}
+
+  // Adds the keys of a row, and those values whose keys were cut.
+  DBError Read(DBRecordCursor const& row, Keys& keys, std::vector<unistring>* longValues) {
+    mKeys.Clear();
+    bool hasLong = false;
+    auto const add = [&](DBData const& value) {
+      mKeys.Add(value);
+      if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
+      return false;
+    };
+    DBError error;
+    if (mIsOne) {
+      error = row.GetData(*mValue, mSpec, mGiven, 0);
+      if (error == 0) add(*mValue);
+    } else {
+      mValues.Any(row, add);
+      error = mValues.GetError();
+    }
+    mKeys.Any([&](std::string_view key) {
+      bool const isValue = !key.empty() && key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) &&
+                           static_cast<unsigned char>(key[0]) < 0xFE;
+      hasLong = DBFinderByRows::MayBeCut(key);
+      if (isValue && !(hasLong && longValues)) keys.emplace_back(key);
+      return false;
+    });
+    return error;
+  }
+
+private:
+  void AddLongValues(DBData const& value, std::vector<unistring>& longValues) {
+    constexpr std::size_t kSurelyWhole = 20;
+    std::u16string_view const text = value.GetAsText().View();
+    if (text.size() <= kSurelyWhole) return;
+    HBKey<220> key;
+    for (TextIterator values(text, value.GetLocale()); values.GetNextValue();) {
+      DBMetaTree::MakeIndexKey(key, TextBuffer(values.GetValueView()), mWanted);
+      if (DBFinderByRows::MayBeCut(key)) longValues.push_back(values.GetValue());
+    }
+  }
+
+  DBField const mWanted;
+  DBField const mGiven;
+  DBFieldSpec const mSpec;
+  bool const mIsOne;
+  DBFieldValues mValues;
+  DBTempDataPtr mValue;
+  DBIndexKeys mKeys;
+};
+
+DBJoin::DBJoin(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to)
+    : mFileUser(fileUser), mFrom(from), mTo(to) {}
+
+DBError DBJoin::Setup() {
+  HBSerialKey<7> key;
+  if (!mFileUser.GetTableAliasCatalog().GetNextRelation(mFrom, mTo, key)) return kNoRelationship;
+  DBRelation const relation(mFileUser.GetRelationCatalog(), key);
+  bool const fromLeft = relation.GetDirection(mFrom);
+  mPredicates.clear();
+  mTakesAll = relation.IsCartesianProduct(fromLeft);
+  auto const predicates = relation.GetJoinPredicates();
+  if (predicates.empty()) return kNoRelationship;
+  if (mTakesAll) return 0;
+  for (auto const& [number, predicate] : predicates) {
+    Predicate const one{fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType(),
+                        predicate.GetRelatedField(fromLeft), predicate.GetRelatedField(!fromLeft)};
+    DBField const wanted(mFileUser.GetTableProxy(mTo).GetFieldCatalog(), one.wanted);
+    DBField const given(mFileUser.GetTableProxy(mFrom).GetFieldCatalog(), one.given);
+    mIsHidden = mIsHidden || wanted.GetAccessLevel() == DBField::kNoAccess ||
+                given.GetAccessLevel() == DBField::kNoAccess;
+    // One value for the whole table tells no rows apart.
+    if (one.type < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
+      mPredicates.push_back(one);
+  }
+  return 0;
+}
+
+DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
+  result.Clear();
+  DBError error = Setup();
+  if (error != 0 || mIsHidden || rows.IsClear()) return error;
+  if (mTakesAll || mPredicates.empty()) {
+    result.Copy(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+  } else {
+    bool const isEqual = mPredicates.size() == 1 && mPredicates[0].type == DBJoinPred::kJoinEqual;
+    error = isEqual ? FindEqual(result, rows, task) : FindRowByRow(result, rows, task);
+    result.AndRids(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+  }
+  if (error == 0) result.FilterByAccess(mFileUser, mTo);
+  return error;
+}
+
+DBError DBJoin::FindRelated(DBAbstractRidList& result, HBSerialKey<9> const& row, std::int16_t repetition,
+                            Task& task) {
+  mRepetition = repetition;
+  DBTempRidList one(mFileUser);
+  one.Add(row);
+  return Find(result, one, task);
+}
+
+// --- One field that must be equal --------------------------------------------------------------------------
+
+DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
+  constexpr std::size_t kMostKeys = 1 << 21;  // in memory at once
+  Projection projection(*this, mPredicates[0]);
+  DBRecordCursor cursor(mFileUser, mFrom);
+  Keys keys;
+  std::vector<unistring> longValues;
+  DBRidListIter iterator(rows);
+  HBSerialKey<9> row;
+  DBError error;
+  while (error == 0 && iterator.NextRid(row)) {
+    cursor.Set(row);
+    constexpr int kFileClosed = 100;
+    if (projection.Read(cursor, keys, &longValues) == kFileClosed) return kFileClosed;
+    if (keys.size() >= kMostKeys) error = FindKeys(result, keys, task);
+    if (!task.Continue()) error = task.GetError();
+  }
+  if (error == 0) error = FindKeys(result, keys, task);
+  for (unistring const& value : longValues) {
+    if (error == 0) error = FindLongValue(result, value, task);
+  }
+  return error;
+}
+
+DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
+  std::sort(keys.begin(), keys.end());
+  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+  DBFieldSpec const spec(mTo, mPredicates[0].wanted);
+  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
+  DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
+  HBPosition index;
+  DBError error;
+  if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
+    DBIndexRows found(index, result);
+    for (std::string const& key : keys) {
+      found.Add(MakeKey(key));
+      if (!task.Continue()) return task.GetError();
+    }
+  } else {
+    DBTempRidList found(mFileUser);
+    DBFinder const finder(spec, DBFinder::kIndexMatch);
+    error = DBFinderByRows(finder, mFileUser, field)
+                .FindByKeys(found, table.GetMasterRecList(), task, [&](std::string_view key) {
+                  return std::binary_search(keys.begin(), keys.end(), key);
+                });
+    result.OrRids(found);
+  }
+  keys.clear();
+  return error;
+}
+
+DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task) {
+  DBFieldSpec const spec(mTo, mPredicates[0].wanted);
+  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
+  HBKey<220> key;
+  DBMetaTree::MakeIndexKey(key, TextBuffer(text), DBField(table.GetFieldCatalog(), spec.GetFieldKey()));
+  DBFinder finder(spec, key, key);
+  finder.SetOptions(DBFinder::kIncludeBegin | DBFinder::kIncludeEnd);
+  finder.SetBeginText(text);
+  finder.SetEndText(text, false);
+  DBTempRidList found(mFileUser);
+  DBError const error = finder.Find(mFileUser, found, table.GetMasterRecList(), task);
+  result.OrRids(found);
+  return error;
+}
+
+// --- Everything else ---------------------------------------------------------------------------------------
+
+// Rows with the same values are related to the same ones, which are looked for once.
+DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
+  std::vector<std::unique_ptr<Projection>> projections;
+  for (Predicate const& predicate : mPredicates)
+    projections.push_back(std::make_unique<Projection>(*this, predicate));
+  DBAbstractRidList& all = mFileUser.GetTableProxy(mTo).GetMasterRecList();
+  DBRecordCursor cursor(mFileUser, mFrom);
+  std::unordered_set<std::string> known;
+  std::vector<Keys> keys(mPredicates.size());
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    if (!task.Continue()) return task.GetError();
+    cursor.Set(row);
+    std::string values;
+    bool isComplete = true;
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+      keys[i].clear();
+      DBError const error = projections[i]->Read(cursor, keys[i], nullptr);
+      isComplete = isComplete && error == 0 && !keys[i].empty();
+      for (std::string const& key : keys[i]) values.append(1, static_cast<char>(key.size())).append(key);
+      values.append(1, '\0');
+    }
+    if (!isComplete || !known.insert(values).second) continue;
+    DBTempRidList related(mFileUser);
+    related.Copy(all);
+    for (std::size_t i = 0; i < keys.size() && !related.IsClear(); ++i) {
+      DBTempRidList fewer(mFileUser);
+      if (DBError const error = FindPredicate(fewer, related, mPredicates[i], keys[i], task); error != 0)
+        return error;
+      related.Copy(fewer);
+    }
+    result.OrRids(related);
+  }
+  return 0;
+}
+
+// Any value of the row will do, but a row that shall differ must differ from all of them.
+DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                              Keys const& keys, Task& task) {
+  DBFieldSpec const spec(mTo, predicate.wanted);
+  if (predicate.type == DBJoinPred::kJoinEqual || predicate.type == DBJoinPred::kJoinNotEqual) {
+    DBTempRidList equal(mFileUser);
+    for (std::string const& key : keys) {
+      DBFinder finder(spec, DBFinder::kIndexMatch);
+      finder.SetBeginKey(MakeKey(key));
+      DBTempRidList found(mFileUser);
+      if (DBError const error = finder.Find(mFileUser, found, base, task); error != 0) return error;
+      equal.OrRids(found);
+    }
+    if (predicate.type == DBJoinPred::kJoinEqual) {
+      result.Copy(equal);
+    } else {
+      result.DiffRids(base, equal);
+    }
+    return 0;
+  }
+  bool const isBelow =
+      predicate.type == DBJoinPred::kJoinLessThan || predicate.type == DBJoinPred::kJoinLessOrEqual;
+  bool const isIncluded =
+      predicate.type == DBJoinPred::kJoinLessOrEqual || predicate.type == DBJoinPred::kJoinGreaterOrEqual;
+  HBKey<220> const end = MakeKey(isBelow ? *std::max_element(keys.begin(), keys.end())
+                                         : *std::min_element(keys.begin(), keys.end()));
+  DBFinder finder(spec, isBelow ? HBKey<220>(DBMetaTree::KNullEntry) : end,
+                  isBelow ? end : HBKey<220>(DBMetaTree::KInvalidEntry));
+  if (isIncluded) finder.SetOptions(isBelow ? DBFinder::kIncludeEnd : DBFinder::kIncludeBegin);
+  return finder.Find(mFileUser, result, base, task);
+}
+
+}  // namespace Velmar

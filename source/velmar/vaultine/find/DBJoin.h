@@ -1,0 +1,49 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "DBFinder.h"
+#include "DBRelation.h"
+
+namespace Velmar {
+
+// The way over one relationship: from rows of one occurrence to all rows of its neighbour that are related to
+// any of them, which the user may see.
+class DBJoin {
+public:
+  DBJoin(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
+  // 103: there is no such relationship, or it compares nothing. 1: cancelled.
+  DBError Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  // Of one row, with one repetition of its match fields, or with all (0).
+  DBError FindRelated(DBAbstractRidList& result, HBSerialKey<9> const& row, std::int16_t repetition,
+                      Task& task);
+
+private:
+  // How a field of the rows that are looked for compares with one of those that are given.
+  struct Predicate {
+    DBJoinPred::Type type;
+    HBSerialKey<5> wanted;
+    HBSerialKey<5> given;
+  };
+  using Keys = std::vector<std::string>;  // of one field of one row, in their order
+
+  class Projection;
+  DBError Setup();
+  DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  DBError FindKeys(DBAbstractRidList& result, Keys& keys, Task& task);
+  DBError FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task);
+  DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  DBError FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                        Keys const& keys, Task& task);
+
+  DBFileUser& mFileUser;
+  HBSerialKey<5> const mFrom;
+  HBSerialKey<5> const mTo;
+  bool mTakesAll = false;  // whatever a row holds, everything is related to it
+  bool mIsHidden = false;  // a field that the user may not read decides
+  std::int16_t mRepetition = 0;
+  std::vector<Predicate> mPredicates;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,259 @@
+#include "DBRequestSet.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRecordCursor.h"
+#include "DBRowData.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/cursors/DBCursorValues.h"
+#include "vaultine/find/DBRequestValidator.h"
+
+namespace Velmar {
+
+// Below the node of a set:
+//     05        its requests, a list of rows
+//     06        00  the last number that a request got
+//               and under each number a request: 00, empty, when it omits; and under the keys of table, field
+//               and repetition what is looked for, stored like a value
+
+namespace {
+
+enum : int { kNoRecord = 101, kNotReadable = 200, kNotWriteable = 201, kHidden = 202 };
+
+}  // namespace
+
+// --- Sets --------------------------------------------------------------------------------------------------
+
+DBRequestSet::DBRequestSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+                           HBAbstractKey const& key, RowSetKeyType type)
+    : DBRowSet(fileUser, table, proxy, key, type),
+      mRequests(std::make_unique<DBRidList>(GetPosition(), KItems)) {}
+
+std::shared_ptr<DBRequestSet> DBRequestSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                   HBSerialKey<5> const& key, DBError* status) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  HBKey<30> path;
+  path.Concat(table, KList, key);
+  std::shared_ptr<DBRequestSet> set;
+  if (!key.IsEmpty()) {
+    std::vector<std::shared_ptr<DBRowSet>> sets;
+    proxy.GetRowSetPtrList(sets);
+    for (auto const& known : sets) {
+      if (known->GetKeyPath() == path) set = std::dynamic_pointer_cast<DBRequestSet>(known);
+    }
+  }
+  if (!set) {
+    set.reset(new DBRequestSet(fileUser, table, proxy, path, key.IsEmpty() ? kNextKey : kGivenKey));
+    proxy.AddRowSet(set);
+  }
+  if (status) *status = set->GetStatus();
+  return set;
+}
+
+DBRequestSet::~DBRequestSet() {
+  mRequests.reset();
+  if (GetStatus() == 0 && !mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
+}
+
+HBSerialKey<5> DBRequestSet::GetSetKey() const {
+  HBKey<30> key;
+  GetKeyPath().ExtractLast(key);
+  return HBSerialKey<5>(key);
+}
+
+std::unique_ptr<DBCursor> DBRequestSet::MakeCursor() {
+  return std::make_unique<DBRequestCursor>(GetRequestSetPtr());
+}
+
+void DBRequestSet::ClearSet() {
+  mRequests->Clear();
+  GetPosition().Delete(KRequests);
+  ResetCursorOffsets();
+}
+
+void DBRequestSet::Copy(DBRequestSet& source) {
+  if (&source == this) return;
+  source.FlushToDisk();
+  LoadSet(HBPosition(source.GetFileUser().GetTempFile(), KNull), source.GetKeyPath(),
+          &source.GetFileUser() != &GetFileUser());
+}
+
+void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
+  if (GetStatus() != 0) return;
+  mRequests->Disassociate();
+  DBRowSet::LoadSet(position, key, resetOrder);
+  mRequests->Initialize(GetPosition(), KItems, true);
+}
+
+void DBRequestSet::SaveSet(HBPosition& position, HBAbstractKey const& key) {
+  position.Delete(key);
+  if (GetStatus() != 0) return;
+  FlushToDisk();
+  HBPosition saved(position, key);
+  saved.CopyFrom(GetPosition(), KItems, 0, nullptr);
+  saved.CopyFrom(GetPosition(), KRequests, 0, nullptr);
+}
+
+// --- Requests ----------------------------------------------------------------------------------------------
+
+DBRequestCursor::DBRequestCursor(std::shared_ptr<DBRequestSet> const& set, HBSerialKey<9> const& request) {
+  SetRowSet(set);
+  Set(request);
+}
+
+DBRequestCursor::DBRequestCursor(DBRequestCursor const& other) : DBCursor() {
+  SetRowSet(other.mRowSet);
+  mRow = other.mRow;
+  mFlags = other.mFlags;
+}
+
+DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
+  HBKey<255> path(GetRequestSet().GetKeyPath());
+  path.Append(KRequests, GetRowKey());
+  return IsValidRowKey() && request.GetAnchor(GetFileUser().GetTempFile(), path) ? 0 : kNoRecord;
+}
+
+bool DBRequestCursor::IsEmpty() const {
+  DBRowDataIterator criteria;
+  DBFieldSpec field;
+  return criteria.Reset(*this, false) != 0 || !criteria.GetNext(field);
+}
+
+DBError DBRequestCursor::GetValues(std::shared_ptr<DBRecordValues const>& values) const {
+  HBPosition request;
+  DBError const error = SetupRowPos(request);
+  if (error == 0) values = std::make_shared<DBNodeValues>(GetFileUser(), request, GetTableAliasKey());
+  return error;
+}
+
+DBError DBRequestCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
+                                 std::uint16_t options) const {
+  value.Clear(field.GetDataType());
+  if (field.HasOptions(DBField::kGlobal))
+    return DBRecordCursor(GetFileUser(), spec.GetTableKey()).GetData(value, spec, field, parts, options);
+  if (field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors)) return kHidden;
+  HBPosition request;
+  DBError error = SetupRowPos(request);
+  if (error != 0) return error;
+  HBKey<15> key;
+  spec.GetFieldSpecKey(key);
+  error = value.Load(GetFileUser(), request, key, field.GetDataType(), parts, spec.GetTableKey());
+  value.SetIsFindRequest(true);
+  return error;
+}
+
+DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFieldSpec const& spec,
+                                      InteractiveErrorHandler* handler, bool validate) const {
+  if (value.IsEmpty()) return 0;
+  constexpr std::uint32_t kStrict = DBField::kMustBeNumber | DBField::kMustBeDate | DBField::kMustBeTime;
+  bool const isStrict = validate && field.HasAnyOfValidationOptions(kStrict);
+  value.SetIsFindRequest(true);
+  DBError error = DBRequestValidator(value, field.GetDataType(), isStrict, !validate).Validate();
+  ProcessFieldError(GetFileUser(), spec, handler, error);
+  return error;
+}
+
+// What lay under a key comes back when the transaction is given up.
+void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key) const {
+  HBPosition request;
+  if (SetupRowPos(request) != 0) return;
+  auto const before = std::make_shared<HBTempPosition>(GetFileUser().GetTempFile());
+  HBKey<15> const kept(key);
+  before->CopyFrom(request, kept, 0, nullptr);
+  transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this)] {
+    HBPosition changed;
+    if (cursor->SetupRowPos(changed) == 0) changed.CopyFrom(*before, kept, 0, nullptr);
+  });
+}
+
+DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
+  if (field.HasOptions(DBField::kGlobal))
+    return DBRecordCursor(GetFileUser(), spec.GetTableKey())
+        .PutData(transaction, value, spec, field, handler, false);
+  bool const isHidden = field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors);
+  if (isHidden || field.GetFieldType() == DBField::kSummary || field.GetDataType() == kDataContainer)
+    return kNotWriteable;
+  DBError error = OpenRow(transaction);
+  if (error == 0) error = ValidateData(value, field, spec, handler, validate);
+  if (error != 0) return error;
+  HBKey<15> key;
+  spec.GetFieldSpecKey(key);
+  KeepForUndo(transaction, key);
+  HBPosition request;
+  error = SetupRowPos(request);
+  return error != 0 ? error
+                    : value.Save(GetFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
+}
+
+DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* source, bool /*atEnd*/) {
+  DBRequestSet& set = GetRequestSet();
+  if (set.GetStatus() != 0) return set.GetStatus();
+  if (source && !source->IsReadable()) return kNotReadable;
+  if (source && !source->RowExists()) return kNoRecord;
+  HBPosition requests;
+  requests.SetAnchor(set.GetPosition(), KRequests);
+  HBSerialKey<9> number;
+  number.GenerateSerialKey(requests);
+  if (source) {
+    HBKey<255> copied(source->GetRowSet()->GetKeyPath());
+    copied.Append(KRequests, source->GetRowKey());
+    requests.PutNode(number);
+    if (source->IsFindRequest())
+      requests.CopyFrom(HBPosition(source->GetFileUser().GetTempFile(), KNull), copied, number, 0, nullptr);
+  } else {
+    requests.PutNode(number);
+  }
+  set.AddRow(DBRow(number));
+  Set(number);
+  transaction.AddUndo([kept = set.GetRequestSetPtr(), number] { kept->RemoveRow(DBRow(number)); });
+  return 0;
+}
+
+// The request itself stays at its node, where an undo finds it, until the set is cleared or goes.
+DBError DBRequestCursor::Delete(DBTransaction& transaction, std::int64_t count, InteractiveErrorHandler*) {
+  DBRequestSet& set = GetRequestSet();
+  DBRequestCursor next(*this);
+  while (count-- > 0) {
+    HBSerialKey<9> const number(next.GetRowKey());
+    bool const more = count > 0 && next.GetNext();
+    if (set.RemoveRow(DBRow(number)))
+      transaction.AddUndo([kept = set.GetRequestSetPtr(), number] { kept->AddRow(DBRow(number)); });
+    next.ResetOffset(0);
+    if (!more) break;
+  }
+  return 0;
+}
+
+DBError DBRequestCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler) {
+  DBRequestCursor first(*this);
+  first.GetBegin();
+  return first.GetNext() ? first.Delete(transaction, INT64_MAX, handler) : DBError();
+}
+
+DBError DBRequestCursor::OpenRow(DBTransaction& /*transaction*/) {
+  HBPosition request;
+  return SetupRowPos(request);
+}
+
+bool DBRequestCursor::GetOmitState() const {
+  HBPosition request;
+  return SetupRowPos(request) == 0 && request.NodeExists(KBegin);
+}
+
+DBError DBRequestCursor::SetOmitState(DBTransaction& transaction, bool omits) {
+  HBPosition request;
+  DBError const error = SetupRowPos(request);
+  if (error != 0) return error;
+  KeepForUndo(transaction, KBegin);
+  if (omits) {
+    request.Put(KBegin, nullptr, 0);
+  } else {
+    request.Delete(KBegin);
+  }
+  return 0;
+}
+
+}  // namespace Velmar

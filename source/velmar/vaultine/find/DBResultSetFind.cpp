@@ -1,0 +1,98 @@
+#include "DBFileUser.h"
+#include "DBFind.h"
+#include "DBQuickFind.h"
+#include "DBRecordSet.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+// Finds in found sets. The set has its old records until the new ones are known.
+
+namespace {
+
+constexpr int kNothingFound = 401;
+constexpr int kFindTask = 137;
+
+class Filling {
+public:
+  explicit Filling(std::atomic<bool>& flag) noexcept : mFlag(flag) { mFlag = true; }
+  ~Filling() { mFlag = false; }
+
+private:
+  std::atomic<bool>& mFlag;
+};
+
+template <class Action>
+DBError WithFind(DBFileUser& fileUser, std::shared_ptr<DBRequestSet> const& requests,
+                 HBSerialKey<5> const& table, Action&& action) {
+  DBFind find(fileUser, table);
+  DBError const error = find.Parse(requests);
+  return error != 0 ? error : action(find);
+}
+
+}  // namespace
+
+DBError DBResultSet::Find(DBFind& find) {
+  if (GetStatus() != 0) return GetStatus();
+  Filling const filling(mIsPartial);
+  UseOwnList(false);
+  DBError const error = find.Find(*mRows);
+  ResetCursorOffsets();
+  return error;
+}
+
+DBError DBResultSet::Constrain(DBFind& find) {
+  if (GetStatus() != 0) return GetStatus();
+  Filling const filling(mIsPartial);
+  if (mHasAll) UseOwnList(true);
+  DBError const error = find.Constrain(*mRows, *mRows);
+  ResetCursorOffsets();
+  return error;
+}
+
+DBError DBResultSet::Extend(DBFind& find) {
+  if (GetStatus() != 0) return GetStatus();
+  Filling const filling(mIsPartial);
+  DBError error;
+  if (mHasAll) {
+    UseOwnList(true);
+  } else {
+    error = find.Extend(*mRows, *mRows);
+  }
+  ResetCursorOffsets();
+  return error;
+}
+
+// Each word narrows down what those before it have found.
+DBError DBResultSet::Find(DBQuickFind const& find) {
+  if (GetStatus() != 0) return GetStatus();
+  Filling const filling(mIsPartial);
+  UseOwnList(false);
+  std::vector<DBQuickFind::Entry> const& words = find.GetFindList();
+  Task task(kFindTask, Task::kCancellable, 0, static_cast<std::int64_t>(words.size()));
+  task.Begin();
+  DBError error;
+  for (std::size_t i = 0; i < words.size() && error == 0; ++i) {
+    task.Reset(0, static_cast<std::int64_t>(words.size()), static_cast<std::int64_t>(i), words[i].searchTerm);
+    DBTempRidList found(GetFileUser());
+    Task wordTask(kFindTask, Task::kCancellable, 0, 0);
+    error = words[i].find->Find(found, i == 0 ? DBRecordSet::GetRowIdList() : *mRows, wordTask);
+    mRows->Copy(found);
+    if (error == 0 && !task.Continue()) error = task.GetError();
+  }
+  ResetCursorOffsets();
+  return error == 0 && mRows->IsClear() ? DBError(kNothingFound) : error;
+}
+
+DBError DBResultSet::Find(std::shared_ptr<DBRequestSet> const& requests) {
+  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Find(find); });
+}
+DBError DBResultSet::Constrain(std::shared_ptr<DBRequestSet> const& requests) {
+  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Constrain(find); });
+}
+DBError DBResultSet::Extend(std::shared_ptr<DBRequestSet> const& requests) {
+  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Extend(find); });
+}
+
+}  // namespace Velmar

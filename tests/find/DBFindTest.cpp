@@ -1,0 +1,176 @@
+#include "DBFind.h"
+
+#include <fstream>
+#include <sstream>
+
+#include "../cursors/Shop.h"
+#include "DBRequestSet.h"
+#include "support/Task.h"
+#include "vaultine/find/DBFinds.h"
+
+namespace Velmar {
+namespace {
+
+using Rows = std::vector<std::uint64_t>;
+
+class DBFindTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    InstallFinds();
+  }
+
+  // A field that may have indexes, and one with the same values whose rows must be read.
+  struct Pair {
+    HBSerialKey<5> indexed;
+    HBSerialKey<5> unindexed;
+  };
+
+  Pair AddPair(DBDataType type, Locale::Type language) {
+    Pair pair;
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    EXPECT_EQ(catalog.Open(), 0);
+    for (HBSerialKey<5>* const key : {&pair.indexed, &pair.unindexed}) {
+      DBField field(catalog, KUnknown);
+      EXPECT_EQ(field.Create(), 0);
+      EXPECT_EQ(field.SetName(u"Field " + FixPt(++count).AsUnistring(Locale(Locale::kExact))), 0);
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(type);
+      field.SetMaxRepetitions(3);
+      if (type == kDataText) field.SetIndexLanguage(language);
+      if (key == &pair.unindexed) field.SetOptions(DBField::kNotIndexable);
+      EXPECT_EQ(field.Commit(), 0);
+      *key = HBSerialKey<5>(field.GetKey());
+    }
+    EXPECT_EQ(schema.Commit(), 0);
+    return pair;
+  }
+
+  // Each value is a record of its own; "~" stands between repetitions.
+  void AddRecords(Pair const& pair, std::vector<unistring> const& values, Locale const& locale) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (unistring const& value : values) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      std::int16_t repetition = 1;
+      for (std::size_t from = 0; from <= value.size(); ++repetition) {
+        std::size_t const end = std::min(value.find(u'~', from), value.size());
+        for (HBSerialKey<5> const& key : {pair.indexed, pair.unindexed}) {
+          DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
+          DBData data;
+          static_cast<void>(
+              data.SetAsText(unistring(value.substr(from, end - from)), locale, field.GetDataType()));
+          ASSERT_EQ(cursor.PutData(transaction, data, DBFieldSpec(orders, key, repetition), field), 0);
+        }
+        from = end + 1;
+      }
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+
+  std::shared_ptr<DBRequestSet> MakeRequest(HBSerialKey<5> const& key, unistring const& criterion,
+                                            Locale const& locale, DBError& error) {
+    auto const requests = DBRequestSet::Create(*file, orders);
+    DBTransaction transaction;
+    DBRequestCursor request(requests);
+    error = request.Create(transaction);
+    DBField const field(file->GetTableProxy(orders).GetFieldCatalog(), key);
+    DBData value;
+    static_cast<void>(value.SetAsText(criterion, locale, field.GetDataType()));
+    if (error == 0) error = request.PutData(transaction, value, DBFieldSpec(orders, key), field);
+    if (error == 0) error = transaction.Commit();
+    return requests;
+  }
+
+  static std::string ToText(DBAbstractRidList& rows, std::uint64_t before) {
+    std::ostringstream text;
+    DBRidListIter iterator(rows);
+    for (HBSerialKey<9> row; iterator.NextRid(row);)
+      text << (text.tellp() == 0 ? "" : " ") << row.GetValue() - before;
+    return text.str().empty() ? "0" : text.str();
+  }
+
+  // What a criterion finds, or its error.
+  std::string Find(HBSerialKey<5> const& key, unistring const& criterion, Locale const& locale,
+                   DBAbstractRidList& among, std::uint64_t before) {
+    DBError error;
+    auto const requests = MakeRequest(key, criterion, locale, error);
+    DBFind find(*file, orders);
+    if (error == 0) error = find.Parse(requests);
+    if (error != 0) return std::to_string(error.GetCode());
+    Task task(137, Task::kCancellable, 0, 0);
+    DBTempRidList found(*file);
+    error = find.Find(found, among, task);
+    if (error != 0 && error != 401) return "error " + std::to_string(error.GetCode());
+    return ToText(found, before);
+  }
+
+  int count = 0;
+};
+
+std::vector<std::string> Split(std::string const& line) {
+  std::vector<std::string> parts(1);
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    if (line[i] == '|') {
+      parts.emplace_back();
+    } else if (line[i] == '\\' && i + 1 < line.size() && line[i + 1] == 'n') {
+      parts.back() += '\r';
+      ++i;
+    } else {
+      parts.back() += line[i];
+    }
+  }
+  for (std::string& part : parts) {
+    part.erase(0, std::min(part.find_first_not_of(' '), part.size()));
+    part.erase(part.find_last_not_of(' ') + 1);
+  }
+  return parts;
+}
+
+// An index and the rows themselves give the same records, and they are the right ones.
+TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
+  std::ifstream lines(TEST_DATA "/find_criteria.txt");
+  ASSERT_TRUE(lines);
+  std::map<std::string, DBDataType> const types = {{"text", kDataText},
+                                                   {"number", kDataNumber},
+                                                   {"date", kDataDate},
+                                                   {"time", kDataTime},
+                                                   {"timestamp", kDataTimeStamp}};
+  Pair pair;
+  Locale locale;
+  std::unique_ptr<DBTempRidList> records;
+  std::uint64_t before = 0;
+  std::uint64_t last = 0;
+  int tested = 0;
+  for (std::string line; std::getline(lines, line);) {
+    if (line.empty() || line.starts_with("# ")) continue;
+    std::vector<std::string> parts = Split(line);
+    if (line.starts_with("values ")) {
+      std::istringstream head(parts[0]);
+      std::string word, type;
+      int language = 0;
+      head >> word >> type >> language;
+      locale = Locale(static_cast<Locale::Type>(language));
+      pair = AddPair(types.at(type), static_cast<Locale::Type>(language));
+      std::vector<unistring> values;
+      for (std::size_t i = 1; i < parts.size(); ++i) values.push_back(unistring::FromUTF8(parts[i]));
+      AddRecords(pair, values, locale);
+      records = std::make_unique<DBTempRidList>(*file);
+      before = last;
+      last += values.size();
+      for (std::uint64_t row = before + 1; row <= last; ++row) records->Add(HBSerialKey<9>(row));
+      continue;
+    }
+    ASSERT_EQ(parts.size(), 2u) << line;
+    unistring const criterion = unistring::FromUTF8(parts[0]);
+    EXPECT_EQ(Find(pair.indexed, criterion, locale, *records, before), parts[1]) << line << " (by index)";
+    EXPECT_EQ(Find(pair.unindexed, criterion, locale, *records, before), parts[1]) << line << " (by rows)";
+    ++tested;
+  }
+  EXPECT_GT(tested, 100);
+}
+
+}  // namespace
+}  // namespace Velmar
