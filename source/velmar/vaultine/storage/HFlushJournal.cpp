@@ -47,6 +47,12 @@ UniversalPath JournalPath(HBFile const& file) {
   return path;
 }
 
+// Where a flush finds room for its journal when the disk of the database is full.
+UniversalPath SparePath(HBFile const& file) {
+  return Directory::GetTemporaryDirectory().MakeUniversalPath(
+      unistring::FromASCII(std::to_string(file.GetFileIdentifier())) + u".flushing");
+}
+
 std::uint64_t GetOwner(File const& journal) {
   unsigned char state[kStateSize];
   std::uint32_t count = 0;
@@ -172,13 +178,15 @@ void HFlushJournal::CountPages() noexcept {
 
 bool HFlushJournal::WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block) {
   std::uint32_t written = 0;
-  Error const error = mFile->Write(data, count * kBlock, std::int64_t{kBlock} * block, written);
+  Error const error =
+      (mSpare ? mSpare : mFile)->Write(data, count * kBlock, std::int64_t{kBlock} * block, written);
   if (error == kErrorDiskFull) mIsDiskFull = true;
   return error == 0 && written == count * kBlock;
 }
 
 bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const {
-  if (!image.memory) return ReadWhole(*mFile, blocks, count * kBlock, std::int64_t{kBlock} * image.block);
+  File const& file = image.isSpare ? *mSpare : *mFile;
+  if (!image.memory) return ReadWhole(file, blocks, count * kBlock, std::int64_t{kBlock} * image.block);
   std::copy_n(image.memory.get(), kBlock, blocks);
   return true;
 }
@@ -261,7 +269,7 @@ void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t length, std::u
   PutBig64(bytes + 40, mNewest);
   PutBig64(bytes + 48, mDatabase.GetFileIdentifier());
   std::uint32_t written = 0;
-  Error const error = mFile->Write(bytes, kStateSize, 0, written);
+  Error const error = (mSpare ? mSpare : mFile)->Write(bytes, kStateSize, 0, written);
   if (error == kErrorDiskFull) mIsDiskFull = true;
   if (error != 0 || written != kStateSize) mWorks = false;
   mIdle = state == kIdle;
@@ -325,6 +333,42 @@ void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, st
   CountPages();
 }
 
+// The pages of the flush go to another disk, if there is room for them. What was put aside since stays where
+// it is.
+bool HFlushJournal::MoveToSpare() {
+  auto spare = std::make_unique<File>(SparePath(mDatabase));
+  static_cast<void>(spare->GetPath().Delete());
+  if (spare->Create() != 0 || spare->Open(File::kPermissionReadWrite) != 0) return false;
+  auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+  std::vector<std::pair<std::uint32_t, Image>> moved;
+  for (auto const& [page, image] : mTaken) {
+    std::uint32_t const at = static_cast<std::uint32_t>(moved.size()) + 1;
+    std::uint32_t written = 0;
+    if (!ReadBlocks(image, block.get(), 1) ||
+        spare->Write(block.get(), kBlock, std::int64_t{kBlock} * at, written) != 0 || written != kBlock) {
+      static_cast<void>(spare->Close());
+      static_cast<void>(spare->GetPath().Delete());
+      return false;
+    }
+    moved.emplace_back(page, Image{at, Check(0, block.get(), kBlock), nullptr, true});
+  }
+  for (auto& [page, image] : moved) {
+    Image& old = mTaken[page];
+    GiveBack(old);
+    old = std::move(image);
+  }
+  mSpare = std::move(spare);
+  mWorks = true;
+  return true;
+}
+
+void HFlushJournal::DropSpare() {
+  if (!mSpare) return;
+  static_cast<void>(mSpare->Close());
+  static_cast<void>(mSpare->GetPath().Delete());
+  mSpare.reset();
+}
+
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;
@@ -339,7 +383,8 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     count = static_cast<std::uint32_t>(mTaken.size());
     // Where no journal can be made at all, such as in a folder that only its owner may change, the flush goes
     // on without.
-    if (!mWorks || count == 0) return !mIsDiskFull;
+    if (count == 0 || (!mWorks && !mIsDiskFull)) return true;
+    if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
     table.resize(std::size_t{blocks} * kBlock);
     unsigned char* entry = table.data();
@@ -349,8 +394,11 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       PutBig64(entry + 8, image.check);
       entry += 16;
     }
-    at = mTable = std::exchange(mEnd, mEnd + blocks);
-    mTableBlocks = blocks;
+    at = mSpare ? count + 1 : std::exchange(mEnd, mEnd + blocks);
+    if (!mSpare) {
+      mTable = at;
+      mTableBlocks = blocks;
+    }
   }
   if (!WriteBlocks(table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
     mWorks = false;
@@ -363,6 +411,13 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
+  for (auto& [page, image] : mTaken) {
+    if (!image.isSpare) continue;
+    auto memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+    static_cast<void>(ReadBlocks(image, memory.get(), 1));  // it was written a moment ago
+    image = {0, 0, std::move(memory)};
+  }
+  DropSpare();
   for (auto& [page, image] : mTaken) {
     if (mAside.contains(page)) {
       GiveBack(image);
@@ -409,7 +464,8 @@ Error HFlushJournal::WriteAll(Write const& write) {
 void HFlushJournal::End() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
-  if (!mIdle) WriteState(kIdle, 0, 0, 0, 0);
+  DropSpare();
+  if (!mIdle && mFile) WriteState(kIdle, 0, 0, 0, 0);
   for (auto const& [page, image] : mTaken) GiveBack(image);
   for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
   mTaken.clear();
@@ -425,6 +481,8 @@ void HFlushJournal::End() {
 void HFlushJournal::Close() {
   ForgetAll();
   mFlushing = false;
+  if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
+  mSpare.reset();
   if (!mFile) return;
   static_cast<void>(mFile->Close());
   if (mIdle) static_cast<void>(mFile->GetPath().Delete());
@@ -527,7 +585,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes) {
     if (writes) Delete(file);
     return 0;
   }
-  File journal(FindJournal(file));
+  UniversalPath const spare = SparePath(file);
+  UniversalPath const usual = FindJournal(file);
+  File journal(spare.Exists() ? spare : usual);
   if (!journal.Exists()) return 0;
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken const broken = ReadState(journal);
@@ -538,7 +598,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes) {
   if (error == 0 && writes) error = file.File::Flush(false);
   if (error != 0) return error;  // the journal stays for another attempt
   static_cast<void>(journal.Close());
-  if (writes) static_cast<void>(journal.GetPath().Delete());
+  if (!writes) return 0;
+  static_cast<void>(spare.Delete());
+  static_cast<void>(usual.Delete());
   return 0;
 }
 

@@ -72,16 +72,19 @@ private:
     std::uint32_t block = 0;  // in the journal
     std::uint64_t check = 0;
     std::shared_ptr<unsigned char[]> memory = nullptr;  // instead
+    bool isSpare = false;
   };
   using Images = std::unordered_map<std::uint32_t, Image>;  // by page
 
   bool IsReady();
   std::uint32_t TakeBlocks(std::uint32_t count);
   void GiveBack(Image const& image) {
-    if (!image.memory) mFreeBlocks.push_back(image.block);
+    if (!image.memory && !image.isSpare) mFreeBlocks.push_back(image.block);
   }
   void Erase(Images& images, std::uint32_t page);
   void CountPages() noexcept;
+  bool MoveToSpare();
+  void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
   bool WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block);
   void WriteState(std::uint32_t state, std::uint32_t length, std::uint32_t table, std::uint32_t count,
@@ -89,6 +92,7 @@ private:
 
   HBFile const& mDatabase;
   std::unique_ptr<File> mFile;
+  std::unique_ptr<File> mSpare;      // on another disk, for a flush that finds its own full
   mutable std::shared_mutex mMutex;  // all below; held shared while a block is read, so that it stays
   Images mAside;                     // since the last flush
   Images mTaken;                     // of the flush under way
