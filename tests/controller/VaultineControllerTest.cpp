@@ -4,7 +4,12 @@
 #include <sys/resource.h>
 
 #include "../support/TestFolder.h"
+#include "DBFile.h"
+#include "DBRecordCursor.h"
+#include "DBSchema.h"
 #include "DBSession.h"
+#include "DBTable.h"
+#include "DBTransaction.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -36,6 +41,45 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
     EXPECT_TRUE(controller.IsQuitting());
     EXPECT_EQ(controller.GetLockMgr(), nullptr);
   }
+}
+
+// As when the controller was declared last, or a file stands in a static variable.
+TEST(VaultineController, WhatOutlivesItIsHarmless) {
+  TestFolder const folder;
+  UniversalPath const path(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"));
+  {
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    std::optional<DBSchema> schema;
+    DBTransaction transaction;
+    std::optional<DBRecordCursor> cursor;
+    VaultineController controller;
+    ASSERT_TRUE(Start(controller));
+    ASSERT_EQ(session.CreateFileUser(file, path), 0);
+    schema.emplace(*file);
+    ASSERT_EQ(schema->Open(), 0);
+    ASSERT_EQ(schema->GetTableCatalog().Open(), 0);
+    DBTable table(schema->GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(), 0);
+    ASSERT_EQ(table.SetName(u"Orders"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    ASSERT_EQ(schema->Commit(), 0);
+    cursor.emplace(*file, HBSerialKey<5>(table.GetKey()));
+    ASSERT_EQ(cursor->Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(cursor->OpenRow(transaction), 0);
+    ASSERT_EQ(schema->Open(), 0);  // an edit that nobody ends
+    controller.Shutdown();
+    EXPECT_FALSE(file->IsOpen());
+    EXPECT_EQ(transaction.Commit(), 100);
+  }
+  VaultineController controller;
+  ASSERT_TRUE(Start(controller));
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  ASSERT_EQ(session.OpenFileUser(file, path), 0);
+  EXPECT_TRUE(file->GetMainFile()->OpenedClean());
+  EXPECT_EQ(session.CloseFileUser(file), 0);
 }
 
 // The sanitizers need memory of their own. Clang and GCC tell of them in different ways.

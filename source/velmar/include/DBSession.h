@@ -102,6 +102,7 @@ public:
   DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it
   virtual DBError CloseAllFileUsers();
+  static void CloseFiles();  // of all sessions, whoever still uses them: the engine stops
   virtual void DisconnectAllFileUsers(bool includeLocal);
 
   bool HasFileUsers() const { return !mFileUsers.GetCopy().empty(); }

@@ -100,6 +100,18 @@ void VaultineController::SetQuitting() noexcept {
   if (mLockMgr) mLockMgr->SetQuitting();
 }
 
+namespace {
+
+// Objects that outlive the engine, such as file users in static variables, give back their locks when they
+// go.
+void KeepForLatecomers(std::unique_ptr<DBLockMgr> stopped) {
+  static auto* const last = new std::unique_ptr<DBLockMgr>;
+  stopped->Shutdown();
+  *last = std::move(stopped);
+}
+
+}  // namespace
+
 // Undoes a start, however far it came.
 void VaultineController::StopServices() {
   if (mLockMgr) mLockMgr->SetQuitting();
@@ -107,7 +119,7 @@ void VaultineController::StopServices() {
   DBNotifications::SetForwarder(nullptr);
   mNotifyThread->Stop();
   mBackgroundThread->Stop();
-  mLockMgr.reset();
+  if (mLockMgr) KeepForLatecomers(std::move(mLockMgr));
   DBCalcScan::UnSetup();
   DBResource::CloseResource();
   DBData::ClearCachedTempBuffers();
@@ -115,6 +127,8 @@ void VaultineController::StopServices() {
 }
 
 void VaultineController::Shutdown() {
+  // What an application still has open loses nothing, and is closed from then on.
+  if (mStarted) DBSession::CloseFiles();
   SetQuitting();
   if (!mStarted) return;
   StopServices();

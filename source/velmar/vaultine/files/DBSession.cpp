@@ -215,6 +215,14 @@ DBError DBSession::CloseAllFileUsers() {
   return HasFileUsers() ? DBError(kOutstandingReferences) : lost;
 }
 
+void DBSession::CloseFiles() {
+  LockMutex const list(sDBFileListChangeMutex);
+  sDBFileList.ForEach([](DBFile* file) {
+    static_cast<void>(file->Close());  // nobody waits for an answer
+    return true;
+  });
+}
+
 void DBSession::DisconnectAllFileUsers(bool includeLocal) {
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     if (includeLocal || fileUser->IsRemote()) fileUser->Disconnect({}, false);

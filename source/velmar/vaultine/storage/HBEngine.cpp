@@ -56,6 +56,11 @@ HBEngine::~HBEngine() {
   mCache->FlushPages(0, true);
   HBTree::Get().DeletePosition(mUnusedPosition);
   mTempFile.reset();
+  // Temporary files of those who have not let go of them yet.
+  mFiles.ForEach([](HBFile* file) {
+    static_cast<void>(file->Close());
+    return true;
+  });
   mCache.reset();
   EngineEventSender::Accept(false);
   sEngine = nullptr;
