@@ -23,6 +23,13 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
   UniversalPath const path(unistring::FromUTF8(folder.GetPath() + "/Shop.jkd12"));
   VaultineController controller;
   controller.Shutdown();
+  {
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    DBError const error = session.CreateFileUser(file, path);
+    EXPECT_EQ(error, 3);
+    EXPECT_EQ(error.GetErrorString().ToUTF8(), "The engine has not started.");
+  }
   for (int run = 0; run < 3; ++run) {
     SCOPED_TRACE(run);
     ASSERT_TRUE(Start(controller));

@@ -361,7 +361,13 @@ TEST_F(AccessTest, NewFilesOutliveTheirProcess) {
   std::shared_ptr<DBFileUser> left;
   EXPECT_EQ(other.OpenFileUser(left, engine.GetPath("Left.jkd12")), 0);
   EXPECT_FALSE(left->GetTempFile()->Exists());
-  EXPECT_EQ(other.CreateFileUser(made, UniversalPath(u"Nowhere.jkd12")), 800);  // where nobody would find it
+  // A relative path counts from the working folder, for those who create and those who open.
+  std::filesystem::path const former = std::filesystem::current_path();
+  std::filesystem::current_path(std::filesystem::path(engine.GetPath().StdioPath()).parent_path());
+  EXPECT_EQ(other.CreateFileUser(made, UniversalPath(u"Here.jkd12")), 0);
+  EXPECT_EQ(other.CloseFileUser(made), 0);
+  EXPECT_EQ(other.OpenFileUser(made, UniversalPath(u"Here.jkd12")), 0);
+  std::filesystem::current_path(former);
 }
 
 // An application that answers from its settings gets an end, too.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
@@ -82,6 +83,12 @@ void WriteLocale(HBFile& file, Locale const& locale) {
   locale.Write(stream);
 }
 
+// From where relative paths count when no file asks for another one.
+UniversalPath InWorkingFolder() {
+  std::error_code error;
+  return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/file"));
+}
+
 }  // namespace
 
 // An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go
@@ -103,7 +110,7 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
     if (!path.IsAbsolute() && !path.IsHosted() &&
-        (!parent || !path.SetAbsoluteFrom(parent->GetUniversalPath())))
+        !path.SetAbsoluteFrom(parent ? parent->GetUniversalPath() : InWorkingFolder()))
       continue;
     if (path.GetExtension().empty()) {
       candidates.push_back(path);
@@ -291,15 +298,16 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
 
 // --- Creating ----------------------------------------------------------------------------------------------
 
-DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
+DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& givenPath,
                                   Locale::Type localeType) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
   if (!HBEngine::sEngine) return kNotAvailable;
   Opening opening(*this);
+  UniversalPath path = givenPath;
+  if (!path.IsAbsolute() && !path.SetAbsoluteFrom(InWorkingFolder()))
+    return FileError(kCannotCreate, kNoPath, path);
   std::vector<UniversalPath> candidates{path};
-  // Without a parent's folder no opening would find it again.
-  if (!path.IsAbsolute()) return FileError(kCannotCreate, kNoPath, path);
   if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);

@@ -8,6 +8,7 @@
 #include "DBResource.h"
 #include "support/Unicode.h"
 #include "vaultine/frame/ResourceKeys.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
@@ -63,6 +64,11 @@ unistring DBError::GetErrorString(bool* found) const {
     case 8309:
     case 8310:
       text = ErrorString(*this).GetText();
+      break;
+    case 3:
+      // The texts come with the engine.
+      text = HBEngine::sEngine ? MessageFor(FindId(kErrorTexts, code, 0))
+                               : unistring(u"The engine has not started.");
       break;
     case 8311:
       text = u"The cursor is already open.";
