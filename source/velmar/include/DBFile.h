@@ -19,6 +19,7 @@ class DBRidList;
 class DBSession;
 class DBRowLocks;
 class DBTableChanges;
+class DBValueListCache;
 class RCConnection;
 
 // One open database file of the process, shared by all sessions that use it. Sessions make and close it.
@@ -45,6 +46,7 @@ public:
 
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
+  virtual DBValueListCache& GetValueListCache() noexcept { return *mValueLists; }
   void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
   // Grows with every commit of records: what was read before may have changed.
@@ -124,6 +126,7 @@ private:
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;
+  std::unique_ptr<DBValueListCache> const mValueLists;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -38,6 +38,7 @@ class DBTableAliasCatalog;
 class DBTableCatalog;
 class DBTableProxy;
 class DBUserAccountCatalog;
+class DBValueListCatalog;
 
 // One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees
 // them. Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody
@@ -95,6 +96,11 @@ public:
     return *mPrivilegeExtensionsCatalog;
   }
   DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
+  DBValueListCatalog& GetValueListCatalog() const noexcept { return *mValueListCatalog; }
+
+  // The file that a reference leads to, as the session has it. 100: it can't be reached.
+  virtual DBError GetReferencedFileUser(HBSerialKey<7> const& reference,
+                                        std::shared_ptr<DBFileUser>& fileUser) const;
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
@@ -255,6 +261,7 @@ private:
   std::unique_ptr<DBPrivilegesCatalog> mPrivilegesCatalog;
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
   std::unique_ptr<DBAuthFileCatalog> mAuthFileCatalog;
+  std::unique_ptr<DBValueListCatalog> mValueListCatalog;
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
   mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes

@@ -93,6 +93,7 @@ private:
                        DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
   DBError ValidateFieldOptions(DBData const& value, DBField const& field, DBFieldSpec const& spec,
                                InteractiveErrorHandler* handler, bool validate);
+  DBError ValidateByValueList(DBData const& value, DBField const& field);
   DBError ValidateByCalc(DBField const& field, DBFieldSpec const& spec);
   // Stops at the first error, unless all are to be found.
   DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,

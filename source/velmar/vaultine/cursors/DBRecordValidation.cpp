@@ -6,6 +6,7 @@
 #include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "DBValueListIter.h"
 #include "support/TextIterator.h"
 
 namespace Velmar {
@@ -14,6 +15,7 @@ namespace {
 
 enum : int {
   kOutOfRange = 503,
+  kNotInValueList = 506,
   kCalculationFailed = 507,
   kMustNotBeEmpty = 509,
   kTooLong = 511,
@@ -77,7 +79,10 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
     if (DBData::Compare(value, *limit, type) > 0) error = kOutOfRange;
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
-  // NOT BUILT YET: value lists
+  if (error == 0 && (definition.validation & DBField::kMemberOfValueList)) {
+    error = ValidateByValueList(value, field);
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
   if (error == 0 && (definition.validation & DBField::kMaxLength)) {
     bool const isTooLong =
         type != kDataContainer
@@ -87,6 +92,19 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
   return error;
+}
+
+// Every line of it. A field whose list is not chosen yet takes all values.
+DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& field) {
+  HBSerialKey<5> key;
+  if (!field.GetValidValueListKey(key)) return 0;
+  Locale const& locale = value.GetLocale();
+  DBValueListIterPtr const list(DBValueList(field.GetFileUser(), key), *this, field.GetDataType(), locale,
+                                true);
+  for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
+    if (!list->IsValuePresent(Text(line.GetValue()))) return kNotInValueList;
+  }
+  return 0;
 }
 
 DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& spec) {

@@ -110,9 +110,10 @@ private:
   // Of fields whose values or definitions are others now.
   DBError ChangeIndexes(std::vector<ListedField> const& fields,
                         std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
-    constexpr std::uint32_t kChangesIndex = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex |
-                                            DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
-                                            DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
+    constexpr std::uint32_t kChangesIndex =
+        DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kDeleteValues |
+        DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kConvertToDate |
+        DBFieldCatalog::kConvertToTimeStamp;
     std::set<HBSerialKey<5>> changed;
     for (ListedField const& field : fields) {
       if (field.operations & kChangesIndex) changed.insert(field.key);
@@ -120,7 +121,8 @@ private:
     for (auto const& [number, trigger] : dependents) changed.insert(trigger.field);
     DBError error;
     for (HBSerialKey<5> const& key : changed) {
-      if (DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key)); error == 0) error = failure;
+      if (DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key)); error == 0)
+        error = failure;
     }
     return error;
   }
@@ -199,6 +201,22 @@ private:
   DBFieldCatalog& mFields;
 };
 
+class RecordReader : public DBRecordReader {
+public:
+  RecordReader(DBFileUser& fileUser, HBSerialKey<5> const& table) : mCursor(fileUser, table) {
+    mCursor.SetAccessFlags(DBCursor::kInFile);
+  }
+  DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
+              DBData& value) override {
+    mCursor.Set(row);
+    return mCursor.IsReadable() ? mCursor.GetData(value, spec, field, 0) : DBError(kNoAccess);
+  }
+
+private:
+  static constexpr int kNoAccess = 200;
+  DBRecordCursor mCursor;
+};
+
 class RecordContext : public DBRecordContext {
 public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
@@ -206,6 +224,9 @@ public:
   }
   std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
     return DBAccessFilter::Make(fileUser, table);
+  }
+  std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
+    return std::make_unique<RecordReader>(fileUser, table);
   }
 };
 

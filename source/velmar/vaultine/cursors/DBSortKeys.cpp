@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "DBValueListIter.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
 #include "vaultine/records/DBRowValues.h"
@@ -31,14 +32,17 @@ DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
                 std::make_shared<DBField>(fields, field.GetFieldKey()),
                 kDataNone,
                 entry.GetLocaleOverride(),
-                entry.GetSortOrder() == DBSortSpec::Entry::kDescending};
+                entry.GetSortOrder() == DBSortSpec::Entry::kDescending,
+                nullptr};
     field.GetFieldRepetitionKey(level.value);
     level.type = level.field->GetDataType();
     if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
+    HBSerialKey<5> const& list = entry.GetValueListKey();
+    if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level);
     mLevels.push_back(std::move(level));
   }
   mHasChanges = fileUser.GetSession().GetTransactionList().GetCount() > 0;
-  mReadsFile = MayReadFile(spec);
+  mReadsFile = MayReadFile();
 }
 
 DBSortKeys::DBSortKeys(DBSortKeys const& other)
@@ -47,17 +51,15 @@ DBSortKeys::DBSortKeys(DBSortKeys const& other)
       mReadsFile(other.mReadsFile),
       mHasChanges(other.mHasChanges) {}
 
-bool DBSortKeys::MayReadFile(DBSortSpec const& spec) const {
+bool DBSortKeys::MayReadFile() const {
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
-  for (std::size_t i = 0; i < mLevels.size(); ++i) {
-    Level const& level = mLevels[i];
+  for (Level const& level : mLevels) {
     bool const isStored = level.field->GetFieldType() != DBField::kUntyped &&
                           level.field->GetFieldType() != DBField::kSummary && level.type != kDataContainer &&
                           !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
     if (!isStored || &fileUser.GetTableProxy(level.spec.GetTableKey()) != &proxy ||
-        level.field->GetAccessLevel() < DBField::kReadOnly ||
-        !spec.GetEntries()[i].GetValueListKey().IsEmpty()) {
+        level.field->GetAccessLevel() < DBField::kReadOnly) {
       return false;
     }
   }
@@ -95,6 +97,55 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
   return value.Load(fileUser, mRecords, path, level.type, 0, proxy.GetTableKey());
 }
 
+// --- By value lists ----------------------------------------------------------------------------------------
+
+// Values that the list has come first, as they stand in it: their keys are 1, 2, 3 and so on. FD and their
+// own key make the others follow.
+std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& list,
+                                                                   Level const& level) const {
+  auto places = std::make_shared<ListPlaces>();
+  Locale const locale(Locale::FixedInternationals(level.language));
+  DBValueListIterPtr const values(DBValueList(mRows.GetFileUser(), list), *mRows.MakeCursor(), level.type,
+                                  locale);
+  DBTempDataPtr value;
+  HBKey<255> key;
+  for (std::uint32_t place = 1; values->GetNextPrimary(*value); ++place) {
+    TextIterator text(value->GetAsText().View(), locale);
+    if (!text.GetNextValue()) continue;
+    DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(), DBMetaTree::kIndexValue,
+                                 false, 0);
+    places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
+                        place);
+  }
+  return places;
+}
+
+HBAbstractKey const& DBSortKeys::GetEmptyKey(Level const& level) noexcept {
+  static constexpr HBKey<3> KNotInList{3, 2, 0xFD, 0x01};
+  if (level.places) return KNotInList;
+  return DBMetaTree::KNullEntry;
+}
+
+bool DBSortKeys::PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value) {
+  constexpr unsigned char kNotInList = 0xFD;
+  constexpr int kMostBytes = 200;
+  DBMetaTree::MakeSortIndexKey(key, value, level.type, &value.GetLocale().international(),
+                               DBMetaTree::kIndexValue, false, 0);
+  auto const found =
+      level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
+  if (found != level.places->end()) {
+    key = HBSerialKey<9>(found->second);
+    return true;
+  }
+  bool const isWhole = DBMetaTree::MakeSortIndexKey(
+      key, value, level.type, &value.GetLocale().international(), DBMetaTree::kSortText, false, 0);
+  unsigned char bytes[kMostBytes + 1] = {kNotInList};
+  int const length = std::min<int>(key[1], kMostBytes);
+  std::copy_n(key.GetKeyString() + 2, length, bytes + 1);
+  key.Set(bytes, length + 1);
+  return isWhole;
+}
+
 // A text is sorted from its first word on.
 bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
   DBError const error = Read(level, row, *mValue);
@@ -102,19 +153,23 @@ bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> 
   if (error != 0 && error != kMissing) {
     key = DBMetaTree::KInvalidEntry;
   } else if (error == kMissing || mValue->IsEmpty()) {
-    key = DBMetaTree::KNullEntry;
-  } else if (level.type == kDataNumber && mValue->IsTyped(level.type)) {
+    key = GetEmptyKey(level);
+  } else if (level.type == kDataNumber && mValue->IsTyped(level.type) && !level.places) {
     static_cast<HBAbstractKey&>(key) = DBFixPtKey(mValue->GetAsNumber(), level.isDescending);
     return true;
   } else {
     Locale const locale =
         level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : mValue->GetLocale();
     TextIterator text(mValue->GetAsText().View(), locale);
-    if (text.GetNextValue() && text.GetNextWord()) {
+    bool const hasWord = text.GetNextValue() && text.GetNextWord();
+    if (hasWord && level.places) {
+      isWhole = PutPlace(key, level, text);
+    } else if (hasWord) {
       return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(),
                                           DBMetaTree::kSortText, level.isDescending, 0);
+    } else {
+      key = GetEmptyKey(level);
     }
-    key = DBMetaTree::KNullEntry;
   }
   if (level.isDescending) key.Invert();
   return isWhole;

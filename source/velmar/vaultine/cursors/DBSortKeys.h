@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "DBField.h"
@@ -32,6 +33,7 @@ public:
   }
 
 private:
+  using ListPlaces = std::unordered_map<std::string, std::uint32_t>;  // of values by the bytes of their keys
   struct Level {
     DBFieldSpec spec;
     HBKey<10> value;  // its key in a record
@@ -39,8 +41,12 @@ private:
     DBDataType type;
     Locale::Type language;
     bool isDescending;
+    std::shared_ptr<ListPlaces const> places;  // in the order of a value list; null: in their own
   };
-  bool MayReadFile(DBSortSpec const& spec) const;
+  std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level) const;
+  static HBAbstractKey const& GetEmptyKey(Level const& level) noexcept;
+  static bool PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value);
+  bool MayReadFile() const;
   DBError Read(Level const& level, HBSerialKey<9> const& row, DBData& value);
   bool MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row);  // false when it was cut
   int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);

@@ -711,6 +711,7 @@ void DBTransaction::Release(File& file) {
         changes.Add(held.row, held.row, kWritten[held.state]);
     }
     if (!changes.IsEmpty()) others->Add(fileUser.GetSessionID(), changes);
+    if (others) others->CountCommit();
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();
   }

@@ -6,14 +6,17 @@
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "vaultine/files/DBRowLocks.h"
-#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBRecordLockCount.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
 
 DBFile::DBFile(UniversalPath const& path, DBSession* session)
-    : HBFile(path), mSessionId(session ? session->GetSessionID() : 0) {}
+    : HBFile(path),
+      mSessionId(session ? session->GetSessionID() : 0),
+      mValueLists(std::make_unique<DBValueListCache>()) {}
 DBFile::~DBFile() { mMasterLists.clear(); }
 
 Error DBFile::Open(Permission permission) {

@@ -16,6 +16,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "DBValueList.h"
 #include "support/Digest.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
@@ -43,7 +44,8 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mUserAccountCatalog(std::make_unique<DBUserAccountCatalog>(*this)),
       mPrivilegesCatalog(std::make_unique<DBPrivilegesCatalog>(*this)),
       mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)),
-      mAuthFileCatalog(std::make_unique<DBAuthFileCatalog>(*this)) {}
+      mAuthFileCatalog(std::make_unique<DBAuthFileCatalog>(*this)),
+      mValueListCatalog(std::make_unique<DBValueListCatalog>(*this)) {}
 
 std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
   std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
@@ -80,6 +82,7 @@ DBFileUser::~DBFileUser() {
   // Proxies and catalogs read the files, and give back what they have locked.
   mPrivileges.reset();
   mTableProxies.clear();
+  mValueListCatalog.reset();
   mAuthFileCatalog.reset();
   mPrivilegeExtensionsCatalog.reset();
   mPrivilegesCatalog.reset();
@@ -169,6 +172,12 @@ std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
   for (auto const& [key, proxy] : mTableProxies) list.push_back(proxy.get());
   return list;
+}
+
+DBError DBFileUser::GetReferencedFileUser(HBSerialKey<7> const& /*reference*/,
+                                          std::shared_ptr<DBFileUser>& fileUser) const {
+  fileUser.reset();
+  return 100;  // NOT BUILT YET: references to other files
 }
 
 void DBFileUser::AddCatalog(DBCatalog& catalog) {

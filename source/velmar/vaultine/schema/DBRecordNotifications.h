@@ -88,6 +88,10 @@ public:
   bool HasOthers() const noexcept { return mReaders.load(std::memory_order_acquire) > 1; }
   void Add(std::uint32_t sessionId, DBNotifyLists const& changes);
 
+  // Grows with every commit that changes records of the table: what was made of them before is outdated.
+  std::uint64_t GetCommitCount() const noexcept { return mCommits.load(std::memory_order_acquire); }
+  void CountCommit() noexcept { mCommits.fetch_add(1, std::memory_order_release); }
+
 private:
   struct Part {
     DBNotifyLists& Of(std::uint32_t sessionId);
@@ -101,6 +105,7 @@ private:
   std::list<Part> mParts;  // the last one gets what comes
   std::atomic<std::uint64_t> mCount{0};
   std::atomic<std::uint32_t> mReaders{0};
+  std::atomic<std::uint64_t> mCommits{0};
 };
 
 // What one file user is to learn about the records of a table: what others have committed in the file, and

@@ -47,6 +47,15 @@ private:
   static inline DBFormulaContext* sInstance = &sNone;
 };
 
+// Reads fields of records one after the other, whatever kind of fields they are: what was committed, as one
+// user may see it.
+class DBRecordReader {
+public:
+  virtual ~DBRecordReader() = default;
+  virtual DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
+                      DBData& value) = 0;
+};
+
 // And of records.
 class DBRecordContext {
 public:
@@ -63,6 +72,17 @@ public:
                                                         HBSerialKey<5> const& /*table*/) {
     return nullptr;
   }
+  virtual std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& /*fileUser*/,
+                                                     HBSerialKey<5> const& /*table*/) {
+    return nullptr;
+  }
+  // The records of an occurrence that are related to that of a cursor, by way of another occurrence unless
+  // that is KUnknown. Both are those of the file user. 103: nothing relates them.
+  virtual DBError GetRelatedRows(DBCursor const& /*from*/, DBFileUser& /*fileUser*/,
+                                 HBSerialKey<5> const& /*start*/, HBSerialKey<5> const& /*table*/,
+                                 std::vector<HBSerialKey<9>>& /*rows*/) {
+    return kErrorNotPossible;  // NOT BUILT YET: related records
+  }
 
 private:
   static DBRecordContext sNone;
@@ -75,9 +95,11 @@ public:
   static DBIndexContext& Get() noexcept { return *sInstance; }
   static void Install(DBIndexContext* context) noexcept { sInstance = context ? context : &sNone; }
   virtual ~DBIndexContext() = default;
-  // Builds kinds of a field's index that are missing, and notes them in its definition. 303: somebody changes the field.
+  // Builds kinds of a field's index that are missing, and notes them in its definition. 303: somebody changes
+  // the field.
   virtual DBError Build(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
-  // Makes the index what the field's definition asks for, of all its records or none. The caller has locked the table.
+  // Makes the index what the field's definition asks for, of all its records or none. The caller has locked
+  // the table.
   virtual DBError Rebuild(DBField const& /*field*/) { return 0; }
 
 private:

@@ -335,6 +335,7 @@ void DBTableProxy::DeleteAllRows() {
   table.Delete(KItems);
   table.Delete(KLibrary);
   FlushSummaries(nullptr, nullptr);
+  if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) changes->CountCommit();
   TouchChangeCount();
 }
 

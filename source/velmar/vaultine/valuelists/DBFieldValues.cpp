@@ -1,0 +1,290 @@
+#include "vaultine/valuelists/DBFieldValues.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRidList.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int {
+  kFieldMissing = 102,
+  kNotRelated = 103,
+  kFieldHidden = 202,
+  kNoListOfContainers = 413,
+};
+// A key of this many bytes may have lost the end of its text.
+constexpr unsigned char kLongKey = 218;
+
+std::unique_ptr<DBField> FindField(DBFileUser& fileUser, DBFieldSpec const& spec) {
+  return std::make_unique<DBField>(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
+                                   spec.GetFieldKey());
+}
+
+DBValueOrder OrderOf(DBField const& field, Locale::Type language) {
+  return {field.GetDataType(), language != Locale::kNone ? language : field.GetIndexLanguage(),
+          field.GetFileUser().GetLocale()};
+}
+
+}  // namespace
+
+DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec)
+    : mFileUser(fileUser),
+      mSpec(spec),
+      mProxy(&fileUser.GetTableProxy(spec.primary.GetTableKey())),
+      mPrimary(FindField(fileUser, spec.primary)),
+      mPrimaryOrder(OrderOf(*mPrimary, Locale::kNone)),
+      mShownOrder(OrderOf(*mPrimary, spec.language)),
+      mSecondaryOrder(mShownOrder),
+      mReader(DBRecordContext::Get().MakeReader(mProxy->GetFileUser(), mProxy->GetTableKey())) {
+  mIsResorted =
+      mPrimaryOrder->GetType() == kDataText && mShownOrder->GetLanguage() != mPrimaryOrder->GetLanguage();
+  mStatus = mProxy->GetStatus();
+  if (mStatus == 0) mStatus = CheckField(*mPrimary);
+  if (!spec.secondary.HasSpec()) return;
+  mSecondary = FindField(fileUser, spec.secondary);
+  mSecondaryOrder = OrderOf(*mSecondary, spec.language);
+  if (mStatus == 0) mStatus = CheckField(*mSecondary);
+}
+
+DBError DBFieldValues::CheckField(DBField const& field) const {
+  if (!field.Exists()) return kFieldMissing;
+  if (field.GetDataType() < kDataText || field.GetDataType() > kDataTimeStamp) return kNoListOfContainers;
+  return field.GetAccessLevel() < DBField::kReadOnly ? DBError(kFieldHidden) : DBError();
+}
+
+// A table without records has no index either.
+DBError DBFieldValues::OpenIndex() {
+  if (mHasIndex) return 0;
+  DBIndexTree::IndexKind const kind = mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue;
+  if (DBError const error = mPrimary->BuildIndexIfMissing(DBIndexTree::GetOption(kind)); error != 0)
+    return error;
+  HBSerialKey<5> const& table = mProxy->GetTableKey();
+  mHasIndex = DBIndexTree::GetIndexPosition(mIndex, mProxy->GetFileUser().GetMainFile(), table,
+                                            HBSerialKey<5>(mPrimary->GetKey()), kind);
+  return 0;
+}
+
+// --- Values of one record ----------------------------------------------------------------------------------
+
+// The value, or word, that the index has under a key.
+bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text) {
+  std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
+  HBKey<255> found;
+  for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
+    DBFieldSpec const field(mProxy->GetTableKey(), mPrimary->GetKey(), repetition);
+    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return false;
+    std::u16string_view const all = mData->GetAsText().View();
+    Locale const locale = mPrimaryOrder->GetType() == kDataText
+                              ? Locale(Locale::FixedInternationals(mPrimaryOrder->GetLanguage()))
+                              : mData->GetLocale();
+    for (TextIterator value(all, locale); value.GetNextValue();) {
+      bool const isOnly = !mSpec.byWord && repetitions == 1 && value.GetValueView().size() == all.size();
+      if (!mSpec.byWord) {
+        if (!isOnly) DBMetaTree::MakeIndexKey(found, value, *mPrimary, true);
+        if (!isOnly && !(found == key)) continue;
+        text = value.GetValueView();
+        return !text.empty();
+      }
+      while (value.GetNextWord()) {
+        DBMetaTree::MakeIndexKey(found, value, *mPrimary, false);
+        if (!(found == key)) continue;
+        text = value.GetWordView();
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+DBError DBFieldValues::ReadSecondary(HBSerialKey<9> const& row, unistring& text) {
+  text.clear();
+  if (!mSecondary) return 0;
+  DBError const error = mReader->Get(row, mSpec.secondary, *mSecondary, *mData);
+  if (error == 0) text = mData->GetAsText().View();
+  return error;
+}
+
+// Each value of each repetition, with the second field beside it.
+void DBFieldValues::ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values) {
+  Value value;
+  DBError const error = ReadSecondary(row, value.secondary);
+  if (mSpec.sortsBySecondary && (error != 0 || value.secondary.empty())) return;
+  std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
+  for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
+    DBFieldSpec const field(mProxy->GetTableKey(), mPrimary->GetKey(), repetition);
+    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
+    for (TextIterator line(mData->GetAsText().View(), mData->GetLocale()); line.GetNextValue();) {
+      value.primary = line.GetValueView();
+      if (!value.primary.empty()) values.push_back(value);
+    }
+  }
+}
+
+// --- By the index ------------------------------------------------------------------------------------------
+
+// Most entries stand for one value, which the first record that may be seen tells. Where keys end, several
+// long texts share one.
+void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn) {
+  if (key == DBMetaTree::KNullEntry || key == DBMetaTree::KTooLongEntry) return;
+  bool const isShared = mPrimaryOrder->GetType() == kDataText && key[1] > kLongKey;
+  std::vector<Value> shared;
+  DBRidList rows(false);
+  if (!rows.Initialize(mIndex, key, false)) return;
+  DBRidListIter iterator(rows);
+  Value value;
+  for (HBSerialKey<9> row; goesOn && iterator.NextRid(row);) {
+    if (!ReadValue(row, key, value.primary)) continue;
+    if (key == DBMetaTree::KInvalidEntry) value.primary = u"?";
+    static_cast<void>(ReadSecondary(row, value.secondary));
+    if (!isShared) {
+      goesOn = visit(value);
+      return;
+    }
+    shared.push_back(value);
+  }
+  auto const compare = [this](Value const& a, Value const& b) {
+    return mPrimaryOrder->Compare(a.primary, b.primary);
+  };
+  std::stable_sort(shared.begin(), shared.end(), [&](auto& a, auto& b) { return compare(a, b) < 0; });
+  shared.erase(
+      std::unique(shared.begin(), shared.end(), [&](auto& a, auto& b) { return compare(a, b) == 0; }),
+      shared.end());
+  for (std::size_t i = 0; goesOn && i < shared.size(); ++i) goesOn = visit(shared[i]);
+}
+
+DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task,
+                                    std::u16string_view typed, std::uint32_t most, bool& more) {
+  more = false;
+  data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
+  DBError error = mStatus;
+  if (error == 0) error = OpenIndex();
+  if (error != 0 || !mHasIndex) {
+    data->Finish();
+    return error;
+  }
+  DBTypedBeginning const beginning(*mPrimaryOrder, typed);
+  bool goesOn = true;
+  auto const visit = [&](Value& value) {
+    int const order = beginning.Compare(value.primary);
+    if (order == 0) {
+      more = most != 0 && data->GetCount() == most;
+      if (!more) data->Append(value);
+    }
+    return order <= 0 && !more;
+  };
+  HBKey<255> key(KBegin);
+  if (!typed.empty()) {
+    TextIterator value(typed, mPrimaryOrder->GetLocale());
+    if (value.GetNextValue()) DBMetaTree::MakeLevelOneIndexKey(key, value, *mPrimary, true);
+    if (mIndex.Get(key) != HBPosition::kNoNode) {
+      VisitEntry(key, visit, goesOn);
+      mIndex.Get(key);
+    }
+  } else {
+    mIndex.GetBegin();
+  }
+  while (goesOn && mIndex.GetNext(key) != HBPosition::kNoNode) {
+    VisitEntry(key, visit, goesOn);
+    if (!task.Continue()) break;
+  }
+  data->Finish();
+  return task.GetError();
+}
+
+DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
+  found = false;
+  DBError error = mStatus;
+  if (error == 0) error = OpenIndex();
+  if (error != 0 || !mHasIndex) return error;
+  TextIterator value(text, mPrimaryOrder->GetLocale());
+  if (!value.GetNextValue()) return 0;
+  HBKey<255> key;
+  DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
+  bool goesOn = true;
+  if (key == DBMetaTree::KInvalidEntry || mIndex.Get(key) == HBPosition::kNoNode) return 0;
+  VisitEntry(
+      key,
+      [&](Value& known) {
+        found = mPrimaryOrder->Compare(known.primary, value.GetValueView()) == 0;
+        return !found;
+      },
+      goesOn);
+  return 0;
+}
+
+// --- All of them -------------------------------------------------------------------------------------------
+
+namespace {
+
+// Bytes that are the same for values which count as one.
+void AddIdentity(std::string& bytes, DBValueOrder const& order, std::u16string_view text) {
+  HBKey<255> const key = order.MakeKey(text);
+  bytes.append(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
+  if (key[1] > kLongKey)
+    bytes.append(reinterpret_cast<char const*>(text.data()), text.size() * sizeof(char16_t));
+}
+
+}  // namespace
+
+// What an index does not tell: which values stand together in records, and which records are related.
+DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, DBCursor const* record) {
+  std::unordered_set<std::string> seen;
+  std::vector<Value> read;
+  auto const add = [&](HBSerialKey<9> const& row) {
+    read.clear();
+    ReadAll(row, read);
+    for (Value& value : read) {
+      std::string identity;
+      AddIdentity(identity, *mShownOrder, value.primary);
+      if (mSpec.sortsBySecondary) AddIdentity(identity, *mSecondaryOrder, value.secondary);
+      if (seen.insert(std::move(identity)).second) values.push_back(std::move(value));
+    }
+    return task.Continue();
+  };
+  if (mSpec.onlyRelated) {
+    std::vector<HBSerialKey<9>> rows;
+    if (!record) return kNotRelated;
+    DBError const error = DBRecordContext::Get().GetRelatedRows(*record, mFileUser, mSpec.startTable,
+                                                                mSpec.primary.GetTableKey(), rows);
+    if (error != 0) return error;
+    for (std::size_t i = 0; i < rows.size() && add(rows[i]); ++i) continue;
+  } else {
+    DBRidListIter iterator(mProxy->GetFileUser().GetMainFile()->GetMasterRecList(mProxy->GetTableKey()));
+    for (HBSerialKey<9> row; iterator.NextRid(row) && add(row);) continue;
+  }
+  return task.GetError();
+}
+
+DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& task, DBCursor const* record) {
+  bool more = false;
+  if (mStatus != 0 || IsInIndexOrder()) return GenerateSome(data, task, {}, 0, more);
+  std::vector<Value> values;
+  DBError error;
+  if (mIsResorted && !mSpec.sortsBySecondary && !mSpec.onlyRelated) {
+    RefCountedObjPtr<DBValueListData> indexed;
+    error = GenerateSome(indexed, task, {}, 0, more);
+    DBValueListData::Reader reader(indexed);
+    Value value;
+    for (std::uint32_t place = 0; reader.Get(place, value); ++place) values.push_back(value);
+  } else {
+    error = GenerateFromRows(values, task, record);
+  }
+  std::stable_sort(values.begin(), values.end(), [this](Value const& a, Value const& b) {
+    return mSpec.sortsBySecondary ? mSecondaryOrder->Compare(a.secondary, b.secondary) < 0
+                                  : mShownOrder->Compare(a.primary, b.primary) < 0;
+  });
+  data = new DBValueListData(
+      *mShownOrder, *mSecondaryOrder,
+      mSpec.sortsBySecondary ? DBValueListData::kBySecondary : DBValueListData::kByPrimary);
+  for (Value const& value : values) data->Append(value);
+  data->Finish();
+  return error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "DBCursor.h"
+#include "DBField.h"
+#include "DBIndexTree.h"
+#include "DBValueList.h"
+#include "support/Task.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/valuelists/DBValueListData.h"
+
+namespace Velmar {
+
+// What a list of a field's values is made of.
+struct DBFieldValuesSpec {
+  DBFieldSpec primary;
+  DBFieldSpec secondary;  // without a table there is none
+  bool byWord = false;
+  bool sortsBySecondary = false;
+  Locale::Type language = Locale::kNone;  // in which they are sorted, when that is not the field's own
+  bool onlyRelated = false;
+  HBSerialKey<5> startTable = KUnknown;
+};
+
+// Gathers the values of a field, each once, as one file user may see them. It walks the field's index, which
+// is built when it is missing: so many records with few values cost no more than the values. For one thread.
+class DBFieldValues {
+public:
+  DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
+
+  // 102: no such field; 202: hidden from the user; 413: its values can't stand in a list.
+  DBError const& GetStatus() const noexcept { return mStatus; }
+  DBValueOrder const& GetPrimaryOrder() const noexcept { return *mPrimaryOrder; }
+  DBFileUser& GetUser() const noexcept { return mFileUser; }
+  DBFieldValuesSpec const& GetSpec() const noexcept { return mSpec; }
+
+  // All of them. The record is the one for which related values are asked.
+  DBError Generate(RefCountedObjPtr<DBValueListData>& data, Task& task, DBCursor const* record);
+  // Those that begin with a text, and no more than that; 0: all.
+  DBError GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task, std::u16string_view typed,
+                       std::uint32_t most, bool& more);
+  // Whether a record has the value, by a look at the index.
+  DBError Has(std::u16string_view text, bool& found);
+  // Whether values can be asked for one by one: an index has them in the order in which they are shown.
+  bool IsInIndexOrder() const noexcept {
+    return !mSpec.sortsBySecondary && !mSpec.onlyRelated && !mIsResorted;
+  }
+
+private:
+  using Value = DBValueListData::Value;
+  using Visitor = std::function<bool(Value&)>;  // false: enough
+
+  DBError CheckField(DBField const& field) const;
+  DBError OpenIndex();
+  void VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn);
+  bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
+  void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
+  DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
+  DBError GenerateFromRows(std::vector<Value>& values, Task& task, DBCursor const* record);
+
+  DBFileUser& mFileUser;
+  DBFieldValuesSpec const mSpec;
+  DBError mStatus;
+  DBTableProxy* mProxy = nullptr;
+  std::unique_ptr<DBField> mPrimary;
+  std::unique_ptr<DBField> mSecondary;
+  std::optional<DBValueOrder> mPrimaryOrder;  // of the index
+  std::optional<DBValueOrder> mShownOrder;
+  std::optional<DBValueOrder> mSecondaryOrder;
+  bool mIsResorted = false;
+  HBPosition mIndex;
+  bool mHasIndex = false;
+  std::unique_ptr<DBRecordReader> mReader;
+  DBTempDataPtr mData;
+};
+
+}  // namespace Velmar

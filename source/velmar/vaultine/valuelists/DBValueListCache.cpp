@@ -1,0 +1,95 @@
+#include "vaultine/valuelists/DBValueListCache.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRelation.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "support/Clock.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kShortWhile = 2000;  // milliseconds
+
+void Append(std::string& name, HBAbstractKey const& key) {
+  name.append(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
+}
+
+// Whoever has the same privilege set sees the same records, unless a formula decides: that may ask who it is,
+// what time it is and anything else, so its result is kept for a short while, and for one user.
+void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> const& table) {
+  DBTableProxy& proxy = user.GetTableProxy(table);
+  DBFileUser& fileUser = proxy.GetFileUser();
+  DBFile* const file = fileUser.GetMainFile();
+  place.stamp.push_back(file ? file->GetTableChanges(proxy.GetTableKey()).GetCommitCount() : 0);
+  place.name += std::to_string(fileUser.GetSerialNumber()) + (fileUser.HasGlobalAccess() ? '*' : '/');
+  if (fileUser.HasGlobalAccess()) return;
+  if (DBPrivileges const* const privileges = fileUser.GetPrivileges()) {
+    Append(place.name, privileges->GetKey());
+    place.stamp.push_back(privileges->GetModCount().GetValue());
+  }
+  if (DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows)
+    return;
+  place.name += "of " + std::to_string(fileUser.GetCreateStamp());
+  place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+}
+
+void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec const& spec) {
+  Append(place.name, spec.GetTableKey());
+  Append(place.name, spec.GetFieldKey());
+  DBField const field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+  place.stamp.push_back(field.GetModCount().GetValue());
+  // What is calculated anew each time depends on more than records.
+  if (field.HasOptions(DBField::kUnstored))
+    place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+}
+
+}  // namespace
+
+DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
+  Place place;
+  AddField(place, fileUser, spec.primary);
+  place.name += static_cast<char>(spec.byWord);
+  place.name += static_cast<char>(spec.language);
+  HBSerialKey<5> const& from = spec.primary.GetTableKey();
+  AddTable(place, fileUser, from);
+  if (!spec.secondary.HasSpec()) return place;
+
+  AddField(place, fileUser, spec.secondary);
+  place.name += static_cast<char>(spec.sortsBySecondary);
+  HBSerialKey<5> const& to = spec.secondary.GetTableKey();
+  place.stamp.push_back(fileUser.GetRelationCatalog().GetModCount().GetValue());
+  std::vector<HBSerialKey<5>> way;
+  if (!(from == to)) fileUser.GetTableAliasCatalog().GetRelatedTableList(from, to, way);
+  for (std::size_t i = 1; i < way.size(); ++i) AddTable(place, fileUser, way[i]);
+  return place;
+}
+
+DBValueListCache::Place DBValueListCache::MakePlace(DBValueList const& typedValues, DBDataType type) {
+  Place place{"typed", {typedValues.GetModCount().GetValue()}};
+  place.name += static_cast<char>(type);
+  Append(place.name, typedValues.GetKey());
+  return place;
+}
+
+RefCountedObjPtr<DBValueListData> DBValueListCache::Find(Place const& place) {
+  RefCountedObjPtr<DBValueListData> outdated;  // goes after the mutex
+  std::lock_guard const lock(mMutex);
+  auto const found = mEntries.find(place.name);
+  if (found == mEntries.end()) return nullptr;
+  if (found->second.stamp == place.stamp) return found->second.data;
+  outdated = std::move(found->second.data);
+  mEntries.erase(found);
+  return nullptr;
+}
+
+void DBValueListCache::Store(Place const& place, RefCountedObjPtr<DBValueListData> const& data) {
+  Entry entry{place.stamp, data};
+  std::lock_guard const lock(mMutex);
+  std::swap(mEntries[place.name], entry);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,349 @@
+#include "DBValueListIter.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "support/Collation.h"
+#include "vaultine/valuelists/DBValueListCache.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int { kHidden = 9, kListMissing = 108 };
+constexpr int kGeneratingTask = 132;
+constexpr std::uint32_t kNowhere = ~0u;
+
+}  // namespace
+
+struct DBValueListIter::Found {
+  explicit Found(RefCountedObjPtr<DBValueListData> const& data) : reader(data) {}
+  DBValueListData const& GetData() const noexcept { return reader.GetData(); }
+  DBValueListData::Reader reader;
+  DBValueListData::Value value;
+};
+
+DBValueListIter::DBValueListIter(DBDataType type, Locale const& locale)
+    : mType(type == kDataNone ? kDataText : type),
+      mLocale(locale),
+      mTask(kGeneratingTask, Task::kCancellable, 0, 0) {}
+DBValueListIter::~DBValueListIter() = default;
+
+// --- Making ------------------------------------------------------------------------------------------------
+
+void DBValueListIterPtr::Setup(DBValueList const& list, DBCursor const& record, DBDataType type,
+                               Locale const& locale, bool defer) {
+  RefCountedObjPtr<DBValueListIter> const made(new DBValueListIter(type, locale));
+  static_cast<RefCountedObjPtr<DBValueListIter>&>(*this) = made;
+  made->mFileUser = list.GetFileUser().weak_from_this().lock();
+  if (!list.Exists()) {
+    made->mStatus = kListMissing;
+  } else if (static_cast<DBValueListCatalog&>(list.GetParentCatalog()).IsValueListHidden(list.GetKey())) {
+    made->mStatus = kHidden;
+  } else if (list.GetType() == DBValueList::kExternalList) {
+    std::shared_ptr<DBFileUser> fileUser;
+    HBSerialKey<7> key;
+    made->mStatus = DBValueList::ResolveExternalValueList(list, fileUser, key);
+    if (made->mStatus == 0) Setup(DBValueList(*fileUser, key), record, type, locale, defer);
+  } else {
+    made->SetupList(list, record, defer);
+  }
+}
+
+void DBValueListIterPtr::Setup(DBFileUser& fileUser, DBFieldSpec const& field, Locale const& locale,
+                               bool byValue, bool defer) {
+  RefCountedObjPtr<DBValueListIter> const made(new DBValueListIter(kDataText, locale));
+  static_cast<RefCountedObjPtr<DBValueListIter>&>(*this) = made;
+  made->mFileUser = fileUser.weak_from_this().lock();
+  DBFieldValuesSpec spec;
+  spec.primary = field;
+  spec.byWord = !byValue;
+  made->mSource = std::make_unique<DBFieldValues>(fileUser, spec);
+  made->mStatus = made->mSource->GetStatus();
+  made->mType = made->mSource->GetPrimaryOrder().GetType();
+  if (made->mStatus == 0 && !defer) made->Generate();
+}
+
+void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record, bool defer) {
+  mSeparator = list.GetSeparator();
+  if (list.GetType() == DBValueList::kCustomValues) return SetupCustomList(list);
+  if (list.GetType() != DBValueList::kFieldValues) {
+    mStatus = kListMissing;
+    return;
+  }
+  DBFieldValuesSpec spec;
+  spec.primary = list.GetPrimaryFieldSpec();
+  spec.secondary = list.GetSecondaryFieldSpec();
+  mHasSecondary = spec.secondary.HasSpec();
+  mShowsOnlySecondary = mHasSecondary && list.HasOptions(DBValueList::kShowOnlySecondary);
+  spec.sortsBySecondary = mHasSecondary && list.HasOptions(DBValueList::kSortBySecondary);
+  spec.onlyRelated = mIsRelated = list.HasOptions(DBValueList::kOnlyRelated);
+  spec.startTable = list.GetStartTable();
+  if (!list.GetSortSpec().IsEmpty())
+    spec.language = list.GetSortSpec().GetEntries().front().GetLocaleOverride();
+  mSource = std::make_unique<DBFieldValues>(list.GetFileUser(), spec);
+  mStatus = mSource->GetStatus();
+  mType = mSource->GetPrimaryOrder().GetType();
+  if (mHasSecondary) {
+    DBField const field(list.GetFileUser().GetTableProxy(spec.secondary.GetTableKey()).GetFieldCatalog(),
+                        spec.secondary.GetFieldKey());
+    mSecondaryType = field.GetDataType();
+  }
+  if (mStatus != 0) return;
+  if (!mIsRelated) {
+    if (!defer || !mSource->IsInIndexOrder()) Generate();
+    return;
+  }
+  // These belong to one record, and nobody else asks for them.
+  RefCountedObjPtr<DBValueListData> data;
+  mStatus = mSource->Generate(data, mTask, &record);
+  if (mStatus == 0) mAll = std::make_unique<Found>(data);
+}
+
+void DBValueListIter::SetupCustomList(DBValueList const& list) {
+  mIsCustom = true;
+  Locale const locale = list.GetFileUser().GetLocale();
+  DBFile* const file = list.GetFileUser().GetMainFile();
+  if (!file) return;
+  DBValueListCache::Place const place = DBValueListCache::MakePlace(list, mType);
+  if (RefCountedObjPtr<DBValueListData> const known = file->GetValueListCache().Find(place)) {
+    mAll = std::make_unique<Found>(known);
+    return;
+  }
+  DBValueOrder const order(mType, locale.GetType(), locale);
+  RefCountedObjPtr<DBValueListData> const data(new DBValueListData(order, order, DBValueListData::kAsTyped));
+  Text text;
+  static_cast<void>(list.GetCustomListData(text));
+  DBValueListData::Value value;
+  for (TextIterator line(text.View(), locale); line.GetNextValue();) {
+    value.primary = line.GetValueView();
+    data->Append(value);
+  }
+  data->Finish();
+  file->GetValueListCache().Store(place, data);
+  mAll = std::make_unique<Found>(data);
+}
+
+bool DBValueListIter::Generate() {
+  if (mAll || mStatus != 0 || !mSource) return mAll != nullptr;
+  DBFileUser& fileUser = mSource->GetUser();
+  DBFile* const file = fileUser.GetMainFile();
+  if (!file) return false;
+  DBValueListCache& cache = file->GetValueListCache();
+  DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
+  RefCountedObjPtr<DBValueListData> data = cache.Find(place);
+  if (!data) {
+    mTask.Begin();
+    mStatus = mSource->Generate(data, mTask, nullptr);
+    mTask.End();
+    if (mStatus != 0) return false;
+    cache.Store(place, data);
+  }
+  mAll = std::make_unique<Found>(data);
+  return true;
+}
+
+// --- Reading -----------------------------------------------------------------------------------------------
+
+namespace {
+
+void SetValue(DBData& data, unistring const& value, DBDataType type, Locale const& from, Locale const& to) {
+  if (type == kDataText || from.Equivalent(to)) {
+    static_cast<void>(data.SetAsText(value, to, type));
+    return;
+  }
+  Text text(value);
+  DBData::TranslateToLocale(text, from, to, type);
+  static_cast<void>(data.SetAsText(text, to, type));
+}
+
+}  // namespace
+
+bool DBValueListIter::Read(std::unique_ptr<Found> const& from, std::uint32_t place, DBData* primary,
+                           DBData* secondary, DBData* display) {
+  if (!from || !from->reader.Get(place, from->value)) return false;
+  DBValueListData::Value const& value = from->value;
+  Locale const& stored = from->GetData().GetPrimaryOrder().GetLocale();
+  Locale const& storedSecond = from->GetData().GetSecondaryOrder().GetLocale();
+  if (primary) SetValue(*primary, value.primary, mType, stored, mLocale);
+  if (secondary) SetValue(*secondary, value.secondary, mSecondaryType, storedSecond, mLocale);
+  if (!display) return true;
+  bool const showsSecond = mHasSecondary && !value.secondary.empty();
+  if (!showsSecond && !mShowsOnlySecondary) {
+    SetValue(*display, value.primary, mType, stored, mLocale);
+    return true;
+  }
+  unistring shown;
+  DBTempDataPtr part;
+  if (!mShowsOnlySecondary) {
+    SetValue(*part, value.primary, mType, stored, mLocale);
+    shown = part->GetAsText().AsUnistring() + mSeparator;
+  }
+  SetValue(*part, value.secondary, mSecondaryType, storedSecond, mLocale);
+  shown += part->GetAsText().View();
+  static_cast<void>(display->SetAsText(shown, mLocale));
+  return true;
+}
+
+bool DBValueListIter::GetNext(DBData& display, DBData& primary) {
+  return Generate() && Read(mAll, mNext, &primary, nullptr, &display) && ++mNext;
+}
+bool DBValueListIter::GetNextBoth(DBData& primary, DBData& secondary) {
+  return Generate() && Read(mAll, mNext, &primary, &secondary, nullptr) && ++mNext;
+}
+bool DBValueListIter::GetNextPrimary(DBData& primary) {
+  return Generate() && Read(mAll, mNext, &primary, nullptr, nullptr) && ++mNext;
+}
+bool DBValueListIter::GetNextFull(DBData& display) {
+  return Generate() && Read(mAll, mNext, nullptr, nullptr, &display) && ++mNext;
+}
+
+std::uint32_t DBValueListIter::GetSavedCount() { return Generate() ? mAll->GetData().GetCount() : 0; }
+std::uint64_t DBValueListIter::GetDataSerialNumber() {
+  return Generate() ? mAll->GetData().GetSerialNumber() : 0;
+}
+bool DBValueListIter::GetPrimaryValue(std::uint32_t place, DBData& primary) {
+  return Generate() && Read(mAll, place, &primary, nullptr, nullptr);
+}
+bool DBValueListIter::GetValue(std::uint32_t place, DBData& display) {
+  return Generate() && Read(mAll, place, nullptr, nullptr, &display);
+}
+bool DBValueListIter::GetFullValue(Text const& primary, DBData& display) {
+  std::int64_t const place = FindValue(primary);
+  return place >= 0 && GetValue(static_cast<std::uint32_t>(place), display);
+}
+
+// --- Finding -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// The first value of a text, as the file writes it.
+unistring GetFirstValue(Text const& text, DBDataType type, Locale const& from, Locale const& to) {
+  TextIterator value(text.View(), from);
+  if (!value.GetNextValue()) return {};
+  if (type == kDataText || from.Equivalent(to)) return value.GetValue();
+  Text translated(value.GetValue());
+  DBData::TranslateToLocale(translated, from, to, type);
+  return translated.AsUnistring();
+}
+
+}  // namespace
+
+std::int64_t DBValueListIter::FindValue(Text const& text) {
+  if (!Generate()) return -1;
+  unistring const value = GetFirstValue(text, mType, mLocale, mAll->GetData().GetPrimaryOrder().GetLocale());
+  return DBValueListData::Find(mAll->reader, value);
+}
+
+bool DBValueListIter::IsValuePresent(Text const& text) {
+  if (mAll || mStatus != 0 || !mSource) return FindValue(text) >= 0;
+  bool found = false;
+  mStatus = mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
+  return mStatus == 0 && found;
+}
+
+std::uint32_t DBValueListIter::FindPrefix(Text const& text) {
+  std::uint32_t const count = GetSavedCount();
+  if (count == 0) return kNowhere;
+  DBValueListData const& data = mAll->GetData();
+  unistring const typed =
+      GetFirstValue(text, data.GetOrder().GetType(), mLocale, data.GetOrder().GetLocale());
+  DBTypedBeginning const beginning(data.GetOrder(), typed);
+  if (!data.IsShownAsTyped())
+    return std::min(DBValueListData::FindBeginning(mAll->reader, beginning), count - 1);
+  for (std::uint32_t place = 0; mAll->reader.Get(place, mAll->value); ++place) {
+    if (beginning.Compare(mAll->value.primary) == 0) return place;
+  }
+  return count - 1;
+}
+
+std::uint32_t DBValueListIter::GetPrefixMatchLength(Text const& typed, Text const& value) const {
+  if (mIsCustom) return std::min(typed.GetLength(), value.GetLength());
+  Locale::Type const language = mSource ? mSource->GetPrimaryOrder().GetLanguage() : mLocale.GetType();
+  return static_cast<std::uint32_t>(CollationPattern(language, typed.View()).Match(value.View(), 0));
+}
+
+bool DBValueListIter::FindSubset(Text const& text, std::uint32_t most, bool* more) {
+  mIsSubset = false;
+  mSome.reset();
+  mPlaces.clear();
+  mFirstInSubset = mSubsetSize = mNextInSubset = 0;
+  bool hasMore = false;
+  if (more) *more = false;
+  if (mStatus != 0 || (text.IsEmpty() && most == 0)) return false;
+  if (!mAll && mSource && mSource->IsInIndexOrder()) {
+    unistring const typed = GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale());
+    RefCountedObjPtr<DBValueListData> data;
+    mTask.Begin();
+    mStatus = mSource->GenerateSome(data, mTask, typed, most, hasMore);
+    mTask.End();
+    if (mStatus != 0) return false;
+    mSome = std::make_unique<Found>(data);
+    mSubsetSize = data->GetCount();
+  } else if (Generate()) {
+    DBValueListData const& data = mAll->GetData();
+    DBValueOrder const& order = data.GetOrder();
+    DBTypedBeginning const beginning(order, GetFirstValue(text, order.GetType(), mLocale, order.GetLocale()));
+    if (data.IsShownAsTyped()) {
+      for (std::uint32_t place = 0; !hasMore && mAll->reader.Get(place, mAll->value); ++place) {
+        if (beginning.Compare(mAll->value.primary) != 0) continue;
+        hasMore = most != 0 && mPlaces.size() == most;
+        if (!hasMore) mPlaces.push_back(place);
+      }
+      mSubsetSize = static_cast<std::uint32_t>(mPlaces.size());
+    } else {
+      mFirstInSubset = DBValueListData::FindBeginning(mAll->reader, beginning);
+      mSubsetSize = DBValueListData::FindEnd(mAll->reader, beginning) - mFirstInSubset;
+      hasMore = most != 0 && mSubsetSize > most;
+      if (hasMore) mSubsetSize = most;
+    }
+  }
+  mIsSubset = true;
+  if (more) *more = hasMore;
+  return mSubsetSize > 0;
+}
+
+std::uint32_t DBValueListIter::GetSubsetSize() { return mIsSubset ? mSubsetSize : GetSavedCount(); }
+
+bool DBValueListIter::ReadInSubset(std::uint32_t place, DBData* primary, DBData* display) {
+  if (!mIsSubset) return Generate() && Read(mAll, place, primary, nullptr, display);
+  if (place >= mSubsetSize) return false;
+  if (mSome) return Read(mSome, place, primary, nullptr, display);
+  return Read(mAll, mPlaces.empty() ? mFirstInSubset + place : mPlaces[place], primary, nullptr, display);
+}
+
+bool DBValueListIter::GetNextFromSubset(DBData& display, DBData& primary) {
+  return ReadInSubset(mNextInSubset, &primary, &display) && ++mNextInSubset;
+}
+bool DBValueListIter::GetNextPrimaryFromSubset(DBData& primary) {
+  return ReadInSubset(mNextInSubset, &primary, nullptr) && ++mNextInSubset;
+}
+bool DBValueListIter::GetNextFullFromSubset(DBData& display) {
+  return ReadInSubset(mNextInSubset, nullptr, &display) && ++mNextInSubset;
+}
+bool DBValueListIter::GetPrimaryValueFromSubset(std::uint32_t place, DBData& primary) {
+  return ReadInSubset(place, &primary, nullptr);
+}
+bool DBValueListIter::GetValueFromSubset(std::uint32_t place, DBData& display) {
+  return ReadInSubset(place, nullptr, &display);
+}
+
+std::int64_t DBValueListIter::FindValueInSubset(Text const& text) {
+  if (!mIsSubset) return FindValue(text);
+  if (mSome)
+    return DBValueListData::Find(
+        mSome->reader, GetFirstValue(text, mType, mLocale, mSome->GetData().GetPrimaryOrder().GetLocale()));
+  std::int64_t const place = FindValue(text);
+  if (place < 0) return -1;
+  if (!mPlaces.empty()) {
+    auto const found = std::find(mPlaces.begin(), mPlaces.end(), static_cast<std::uint32_t>(place));
+    return found != mPlaces.end() ? found - mPlaces.begin() : std::int64_t{-1};
+  }
+  std::int64_t const inSubset = place - mFirstInSubset;
+  return inSubset >= 0 && inSubset < mSubsetSize ? inSubset : std::int64_t{-1};
+}
+
+}  // namespace Velmar

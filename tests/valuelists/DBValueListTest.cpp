@@ -1,0 +1,251 @@
+#include "DBValueListIter.h"
+
+#include "../cursors/Shop.h"
+#include "DBSortTree.h"
+#include "DBUserAccount.h"
+
+namespace Velmar {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class DBValueListTest : public Shop {
+protected:
+  DBFieldSpec SpecOf(char16_t const* name) {
+    return DBFieldSpec(orders, FieldOf(DBRecordCursor(*file, orders), name).GetKey());
+  }
+  void Order(std::vector<std::pair<unistring, unistring>> const& customersAndQuantities) {
+    for (auto const& [customer, quantity] : customersAndQuantities) AddOrder(customer, quantity, u"1");
+  }
+  HBSerialKey<5> Make(char16_t const* name, std::function<void(DBValueList&)> const& define) {
+    DBValueList list(*file, KUnknown);
+    EXPECT_EQ(list.Create(), 0);
+    EXPECT_EQ(list.SetName(name), 0);
+    define(list);
+    EXPECT_EQ(list.Commit(), 0);
+    return HBSerialKey<5>(list.GetKey());
+  }
+  HBSerialKey<5> MakeTyped(char16_t const* name, unistring const& values) {
+    return Make(name, [&](DBValueList& list) { list.SetCustomListData(Text(values)); });
+  }
+  HBSerialKey<5> MakeOfField(char16_t const* name, char16_t const* field, char16_t const* second = nullptr,
+                             std::uint16_t options = 0) {
+    return Make(name, [&](DBValueList& list) {
+      list.SetType(DBValueList::kFieldValues);
+      list.SetPrimaryFieldSpec(SpecOf(field));
+      if (second) list.SetSecondaryFieldSpec(SpecOf(second));
+      list.SetOptions(options);
+      list.SetSeparator(u": ");
+    });
+  }
+  DBValueListIterPtr Open(HBSerialKey<5> const& list, bool defer = false, DBFileUser* fileUser = nullptr) {
+    DBFileUser& user = fileUser ? *fileUser : *file;
+    return {DBValueList(user, list), DBRecordCursor(user, orders), kDataText, user.GetLocale(), defer};
+  }
+  static Texts Read(DBValueListIterPtr const& values) {
+    Texts texts;
+    DBData display;
+    while (values->GetNextFull(display)) texts.push_back(display.GetAsText().AsUnistring().ToUTF8());
+    return texts;
+  }
+  static Texts Complete(DBValueListIterPtr const& values, char16_t const* typed, std::uint32_t most = 0) {
+    bool more = false;
+    Texts texts;
+    DBData display;
+    DBData primary;
+    bool const found = values->FindSubset(Text(unistring(typed)), most, &more);
+    while (values->GetNextFromSubset(display, primary))
+      texts.push_back(display.GetAsText().AsUnistring().ToUTF8());
+    EXPECT_EQ(found, !texts.empty());
+    if (more) texts.emplace_back("...");
+    return texts;
+  }
+};
+
+TEST_F(DBValueListTest, KeepsItsDefinition) {
+  HBSerialKey<5> const key =
+      MakeOfField(u"Customers", u"Customer", u"Quantity", DBValueList::kSortBySecondary);
+  HBSerialKey<5> const typed = MakeTyped(u"Colours", u"red\rgreen\r\rblue");
+  Reopen();
+  DBValueList list(*file, key);
+  EXPECT_EQ(list.GetName(), u"Customers");
+  EXPECT_EQ(list.GetType(), DBValueList::kFieldValues);
+  EXPECT_EQ(list.GetPrimaryFieldSpec(), SpecOf(u"Customer"));
+  EXPECT_EQ(list.GetSecondaryFieldSpec(), SpecOf(u"Quantity"));
+  EXPECT_TRUE(list.HasOptions(DBValueList::kSortBySecondary));
+  EXPECT_EQ(list.GetSeparator(), u": ");
+  EXPECT_EQ(Read(Open(typed)), (Texts{"red", "green", "", "blue"}));
+
+  DBValueList second(*file, KUnknown);
+  ASSERT_EQ(second.Create(), 0);
+  EXPECT_EQ(second.SetName(u"customers"), 12);
+  second.Abort();
+  list.SetSeparator(u"-");  // not open
+  EXPECT_EQ(DBValueList(*file, key).GetSeparator(), u": ");
+  EXPECT_EQ(Open(HBSerialKey<5>(77))->GetStatus(), 108);
+}
+
+TEST_F(DBValueListTest, FollowsTheRecords) {
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  HBSerialKey<5> const quantities = MakeOfField(u"Quantities", u"Quantity");
+  EXPECT_EQ(Read(Open(customers)), Texts());
+  Order({{u"Zoe", u"9"}, {u"ann", u"10"}, {u"", u""}, {u"Ann", u"9"}, {u"Bob\rCleo", u"-1"}});
+  EXPECT_EQ(Read(Open(customers)), (Texts{"ann", "Bob", "Cleo", "Zoe"}));
+  EXPECT_EQ(Read(Open(quantities)), (Texts{"-1", "9", "10"}));
+  std::uint64_t const before = Open(customers)->GetDataSerialNumber();
+  EXPECT_EQ(Open(customers)->GetDataSerialNumber(), before);
+
+  // Another session sees the same values, and its changes reach this one at once.
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  EXPECT_EQ(Open(customers, false, theirs.get())->GetDataSerialNumber(), before);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*theirs, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Dora"), 0);
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"ann", "Bob", "Cleo", "Zoe"}));
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Read(Open(customers)), (Texts{"ann", "Bob", "Cleo", "Dora", "Zoe"}));
+}
+
+TEST_F(DBValueListTest, ShowsASecondField) {
+  Order({{u"Ann", u"3"}, {u"Bob", u"1"}, {u"Cleo", u""}, {u"Ann", u"2"}, {u"Ann", u"3"}});
+  EXPECT_EQ(Read(Open(MakeOfField(u"Both", u"Customer", u"Quantity"))), (Texts{"Ann: 3", "Bob: 1", "Cleo"}));
+  EXPECT_EQ(Read(Open(MakeOfField(u"Sorted", u"Customer", u"Quantity", DBValueList::kSortBySecondary))),
+            (Texts{"Bob: 1", "Ann: 2", "Ann: 3"}));
+  DBValueListIterPtr const values = Open(MakeOfField(
+      u"Second", u"Customer", u"Quantity", DBValueList::kSortBySecondary | DBValueList::kShowOnlySecondary));
+  EXPECT_EQ(Read(values), (Texts{"1", "2", "3"}));
+  DBData primary;
+  EXPECT_TRUE(values->GetPrimaryValue(0, primary));
+  EXPECT_EQ(primary.GetAsText().AsUnistring(), u"Bob");
+  EXPECT_EQ(values->FindValue(Text(unistring(u"ann"))), 1);
+  EXPECT_EQ(values->FindValue(Text(unistring(u"Cleo"))), -1);
+}
+
+TEST_F(DBValueListTest, CompletesWhatSomebodyTypes) {
+  Order({{u"Jørgensen", u"1"},
+         {u"Jonas", u"1"},
+         {u"jörg", u"1"},
+         {u"Job", u"1"},
+         {u"J", u"1"},
+         {u"Kim", u"1"}});
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  HBSerialKey<5> const typed = MakeTyped(u"Typed", u"Kim\rJonas\rjörg\rAnn\rJob");
+  for (bool const defer : {false, true}) {
+    DBValueListIterPtr const values = Open(customers, defer);
+    EXPECT_EQ(Complete(values, u"Kim"), Texts{"Kim"});
+    EXPECT_EQ(Complete(values, u"jo"), (Texts{"Job", "Jonas", "jörg", "Jørgensen"}));
+    EXPECT_EQ(Complete(values, u"Jör"), (Texts{"jörg", "Jørgensen"}));
+    EXPECT_EQ(Complete(values, u"jo", 2), (Texts{"Job", "Jonas", "..."}));
+    EXPECT_EQ(Complete(values, u"Jx"), Texts());
+    EXPECT_EQ(Complete(values, u"", 2), (Texts{"J", "Job", "..."}));
+    EXPECT_FALSE(values->FindSubset(Text(), 0));
+    EXPECT_EQ(values->GetSubsetSize(), 6u);
+    EXPECT_TRUE(values->IsValuePresent(Text(unistring(u"JONAS"))));
+    EXPECT_FALSE(values->IsValuePresent(Text(unistring(u"Jon"))));
+    EXPECT_EQ(values->FindPrefix(Text(unistring(u"k"))), 5u);
+    EXPECT_EQ(values->FindPrefix(Text(unistring(u"z"))), 5u);
+  }
+  DBValueListIterPtr const values = Open(typed);
+  EXPECT_EQ(Complete(values, u"jo"), (Texts{"Jonas", "jörg", "Job"}));
+  EXPECT_EQ(Complete(values, u"jo", 1), (Texts{"Jonas", "..."}));
+  EXPECT_EQ(values->FindValueInSubset(Text(unistring(u"Jonas"))), 0);
+  EXPECT_EQ(values->FindValueInSubset(Text(unistring(u"Kim"))), -1);
+}
+
+// Texts whose keys end before they do are values of their own.
+TEST_F(DBValueListTest, TellsLongTextsApart) {
+  unistring const beginning(300, u'x');
+  Order({{beginning + u"b", u"1"}, {beginning + u"a", u"1"}, {beginning + u"b", u"1"}});
+  DBValueListIterPtr const values = Open(MakeOfField(u"Customers", u"Customer"));
+  EXPECT_EQ(Read(values), (Texts{std::string(300, 'x') + "a", std::string(300, 'x') + "b"}));
+  DBValueListIterPtr const deferred = Open(MakeOfField(u"Again", u"Customer"), true);
+  EXPECT_TRUE(deferred->IsValuePresent(Text(unistring(beginning + u"a"))));
+  EXPECT_FALSE(deferred->IsValuePresent(Text(unistring(beginning + u"c"))));
+}
+
+TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
+  HBSerialKey<5> const colours = MakeTyped(u"Colours", u"red\rgreen");
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  AddFields({{u"Colour", kDataText, 0, DBField::kMemberOfValueList},
+             {u"Friend", kDataText, 0, DBField::kMemberOfValueList}});
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    for (auto const& [name, list] : {std::pair(u"Colour", colours), std::pair(u"Friend", customers)}) {
+      DBField field(fields, fields.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetValidValueListKey(list);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddOrder(u"Ann", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Colour", u"Green\rred"), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Colour", u"red\rblue"), 506);
+  EXPECT_EQ(Put(cursor, transaction, u"Friend", u"Ann"), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Friend", u"Bob"), 506);
+}
+
+TEST_F(DBValueListTest, SortsRecords) {
+  Order({{u"red", u"1"}, {u"", u"2"}, {u"Green", u"3"}, {u"blue", u"4"}, {u"green", u"5"}, {u"amber", u"6"}});
+  HBSerialKey<5> const colours = MakeTyped(u"Colours", u"green\rblue\rred");
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  for (auto const order : {DBSortSpec::Entry::kAscending, DBSortSpec::Entry::kDescending}) {
+    DBSortSpec spec;
+    spec.Add({order, SpecOf(u"Customer"), colours});
+    DBSortTree tree(*all, spec);
+    Task task(130, Task::kCancellable, 0, 0);
+    ASSERT_EQ(tree.Build(all->GetRowIdList(), task), 0);
+    std::vector<std::uint64_t> rows;
+    HBSerialKey<9> row;
+    for (std::int64_t place = 1; tree.GetRow(place, row); ++place) rows.push_back(row.GetValue());
+    using Rows = std::vector<std::uint64_t>;
+    EXPECT_EQ(rows,
+              order == DBSortSpec::Entry::kAscending ? (Rows{3, 5, 4, 1, 2, 6}) : (Rows{6, 2, 1, 4, 3, 5}));
+  }
+}
+
+TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
+  HBSerialKey<5> const seen = MakeTyped(u"Seen", u"1");
+  HBSerialKey<5> const hidden = MakeTyped(u"Hidden", u"1");
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  EXPECT_TRUE(DBValueListCatalog::AllPrivilegesDefaulted(set));
+  DBValueListCatalog::SetPrivileges(set, seen, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  ASSERT_EQ(account.SetName(u"Clerk"), 0);
+  ASSERT_EQ(account.SetPassword(u"pen", false), 0);
+  account.SetPrivilegesKey(set.GetKey());
+  account.SetEnabled(true);
+  ASSERT_EQ(account.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
+
+  EXPECT_EQ(Open(hidden)->GetStatus(), 9);
+  EXPECT_EQ(Read(Open(seen)), Texts{"1"});
+  DBValueList list(*file, seen);
+  EXPECT_EQ(list.Open(), 9);
+  EXPECT_EQ(list.Delete(), 9);
+  ASSERT_EQ(list.OpenCustomListEdit(), 0);
+  EXPECT_EQ(list.SetName(u"Other"), 9);
+  list.SetCustomListData(Text(unistring(u"2")));
+  EXPECT_EQ(list.Commit(), 0);
+  EXPECT_EQ(Read(Open(seen)), Texts{"2"});
+  EXPECT_EQ(DBValueList(*file, hidden).OpenCustomListEdit(), 9);
+  EXPECT_EQ(DBValueList(*file, KUnknown).Create(), 9);
+}
+
+}  // namespace
+}  // namespace Velmar
