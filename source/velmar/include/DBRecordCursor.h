@@ -100,7 +100,9 @@ private:
                       std::vector<HBSerialKey<5>> const& fields,
                       std::vector<std::pair<DBFieldSpec, DBError>>* found);
 
-  mutable HBSerialKey<5> mOwnAlias = KUnknown;  // an occurrence that proved to be of its table
+  mutable HBSerialKey<5> mOwnAlias = KUnknown;     // an occurrence that proved to be of its table
+  mutable HBSerialKey<5> mFormerAlias = KUnknown;  // another one, in which it stood before
+  mutable std::uint32_t mAliasVersion = 0;
 
   // The record as it was when it was last looked at: what lies in the file, and what a transaction gives it.
   struct StoredRow;

@@ -53,14 +53,23 @@ DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
 
 void DBRecordCursor::ResetState() const noexcept {
   // What follows is calculated while all is at hand.
-  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->hasStale) Calculate();
+  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->HasStale()) Calculate();
   DBCursor::ResetState();
   mHeldBy = 0;
   mIsSetUp = false;
 }
 
 bool DBRecordCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
-  if (!DBCursor::SetTableAlias(fileUser, table)) return false;
+  // Formulas go to their own occurrence and back, for each record.
+  std::uint32_t const version = fileUser.GetLocalSchemaVersion();
+  if (&fileUser == mFileUser && table == mFormerAlias && version == mAliasVersion) {
+    std::swap(mTable, mFormerAlias);
+  } else {
+    HBSerialKey<5> const former = mTable;
+    if (!DBCursor::SetTableAlias(fileUser, table)) return false;
+    mFormerAlias = former;
+    mAliasVersion = version;
+  }
   mOwnAlias = KUnknown;
   return true;
 }
@@ -129,7 +138,7 @@ bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
-  if (mWorking && mWorking->hasStale) {
+  if (mWorking && mWorking->HasStale()) {
     if (DBRowValues::Value const stale = mWorking->FindStale(key)) {
       std::uint16_t const former = mFlags;
       mFlags |= kHideAccessErrors | kEvaluatingDependents;
@@ -218,7 +227,7 @@ bool DBRecordCursor::IsReadable() const { return MayDoAll() || HasAccess(false);
 
 bool DBRecordCursor::IsWriteable() const {
   if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
-  return MayDoAll() || (IsReadable() && HasAccess(true));
+  return MayDoAll() || (HasAccess(false) && HasAccess(true));
 }
 
 bool DBRecordCursor::IsDeleteable() const { return MayDoAll() || MayDo(*this, DBAccess::kDelete); }
@@ -260,15 +269,18 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   // Most readings are of a stored value in a record that is at hand.
   if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
       spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
-      mTableStamp == mProxy->GetDirtyCount() && !(mWorking && mWorking->hasStale) && mFileUser->IsOpen() &&
-      !mFileUser->IsAboutToClose()) {
-    if (FieldPlan const& plan = GetPlan(field); plan.isReadable) {
+      mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose()) {
+    if (FieldPlan const& plan = GetPlan(field);
+        plan.isReadable && !(mWorking && mWorking->FindStale(plan.key))) {
       if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing)
         return error;
       DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
       if (!found && !(mWorking && mWorking->isWhole)) found = mStored->values.Find(plan.key);
-      if (found && found.GetKind() == DBRowValues::kBytes) {
-        DBError const error = value.LoadBytes(*mFileUser, found.GetBytes(), plan.type);
+      DBRowValues::Kind const kind = found ? found.GetKind() : DBRowValues::kDeleted;
+      if (kind == DBRowValues::kBytes || kind == DBRowValues::kBranch) {
+        DBError const error = kind == DBRowValues::kBytes
+                                  ? value.LoadBytes(*mFileUser, found.GetBytes(), plan.type)
+                                  : value.LoadTree(*mFileUser, found.GetTree(), plan.type, parts);
         return error == kMissing ? DBError() : error;
       }
     }

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
@@ -258,7 +260,9 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     }
     return error;
   }
-  DBTempRidList gone(*mFileUser);
+  // One row needs no list.
+  std::optional<DBTempRidList> gone;
+  if (rows.size() > 1) gone.emplace(*mFileUser);
   for (std::uint64_t const number : rows) {
     HBSerialKey<9> const key(number);
     row.Set(key);
@@ -267,13 +271,13 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
       continue;
     }
     transaction.AddRow(row, DBTransaction::kDeleted);
-    if (rows.size() == 1) {
-      mProxy->PruneRecordSets(key);
+    if (gone) {
+      gone->Add(key);
     } else {
-      gone.Add(key);
+      mProxy->PruneRecordSets(key);
     }
   }
-  if (rows.size() != 1) mProxy->PruneRecordSets(gone);
+  if (gone) mProxy->PruneRecordSets(*gone);
   return 0;
 }
 
@@ -327,12 +331,15 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
 
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
-  if (mHeldBy == transaction.GetId() && mIsSetUp && mWorking && spec.GetRepetition() == 1 &&
-      spec.GetTableKey() == mTable && mTableStamp == mProxy->GetDirtyCount() &&
-      !HasAccessFlag(kEvaluatingDependents)) {
+  if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable &&
+      !(mFlags & (kEvaluatingDependents | kInFile)) && GetPlan(field).isPlain) {
+    bool const isHeld =
+        mHeldBy == transaction.GetId() && mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount();
+    if (DBError const error = isHeld ? DBError() : mRowSet->GetStatus(); error != 0) return error;
+    if (DBError const error = isHeld ? DBError() : OpenRow(transaction); error != 0) return error;
     FieldPlan& plan = GetPlan(field);
     if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
-    if (plan.isPlain && (plan.type != kDataDate || value.IsTyped(plan.type))) {
+    if (plan.type != kDataDate || value.IsTyped(plan.type)) {
       if (plan.type == kDataNumber) CleanDigits(value);
       if (DBError const error = StoreValue(*mWorking, value, spec, plan.type); error != 0) return error;
       if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
@@ -429,16 +436,14 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSp
 }
 
 void DBRecordCursor::Calculate() const {
-  if (SetupRow() != 0 || !mWorking || !mWorking->hasStale) return;
+  if (SetupRow() != 0 || !mWorking || !mWorking->HasStale()) return;
   std::uint16_t const former = mFlags;
   mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  for (DBHeldRow& held = *mWorking;;) {
+  for (DBHeldRow& held = *mWorking; held.HasStale();) {
     auto value = held.begin();
-    while (value != held.end() && (*value).GetKind() != DBRowValues::kStale) ++value;
-    if (value == held.end()) break;
+    while ((*value).GetKind() != DBRowValues::kStale) ++value;
     GetDependencies().Calculate(held, (*value).GetKey());
   }
-  mWorking->hasStale = false;
   mFlags = former;
 }
 

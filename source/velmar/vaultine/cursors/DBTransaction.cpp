@@ -420,7 +420,7 @@ void DBTransaction::Calculate() {
     for (auto& [key, table] : file->tables) {
       std::optional<DBRecordCursor> cursor;
       for (DBHeldRow& held : table) {
-        if (!held.hasStale) continue;
+        if (!held.HasStale()) continue;
         if (!cursor) cursor.emplace(*file->fileUser, key);
         cursor->SetAccessFlags(kAsEngine);
         cursor->Set(HBSerialKey<9>(held.row));

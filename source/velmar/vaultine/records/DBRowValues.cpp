@@ -104,6 +104,7 @@ std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noe
   auto const compare = [&](std::uint32_t at) {
     HNode const node(reinterpret_cast<unsigned char const*>(mBytes) + at);
     std::uint32_t const other = node.KeyLength();
+    if (other != 0 && length != 0 && *node.KeyBytes() != *bytes) return *node.KeyBytes() - *bytes;
     int const order = std::memcmp(node.KeyBytes(), bytes, std::min(other, length));
     return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
   };
@@ -122,11 +123,12 @@ std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noe
 }
 
 DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexcept {
-  if (!hasStale) return {};
+  if (!HasStale()) return {};
   if (Value const own = Find(key); own && own.GetKind() == kStale) return own;
   // All repetitions are noted with the first.
   HBKey<10> field;
   HBAbstractKey::TruncateSerialKey(key, field);
+  if (field == key) return {};
   Value const first = Find(field);
   return first && first.GetKind() == kStale && first.GetBytes()[0] != 0 ? first : Value();
 }
@@ -135,7 +137,12 @@ DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexce
 char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
   bool found = false;
   std::uint32_t const at = Seek(key, found);
-  std::uint32_t const former = found ? static_cast<std::uint32_t>(ValueAt(at).GetTree().size()) : 0;
+  std::uint32_t former = 0;
+  if (found) {
+    Value const value = ValueAt(at);
+    former = static_cast<std::uint32_t>(value.GetTree().size());
+    if (HasStale() && value.GetKind() == kStale) --mStaleCount;
+  }
   std::uint32_t const length = mLength - former + size;
   if (length > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, length);
   char* const place = mBytes + at;
@@ -157,7 +164,7 @@ void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view byte
   if (kind == kBytes) return;
   *place |= HNode::kChildren;
   hasFiles = hasFiles || kind == kInFile;
-  hasStale = hasStale || kind == kStale;
+  mStaleCount = static_cast<std::uint16_t>(mStaleCount + (kind == kStale));
 }
 
 void DBRowValues::SetTree(HBAbstractKey const& key, std::string_view tree) {

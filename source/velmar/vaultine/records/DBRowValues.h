@@ -107,12 +107,14 @@ public:
     std::uint32_t const at = Seek(key, found);
     return found ? ValueAt(at) : Value();
   }
+  bool HasStale() const noexcept { return mStaleCount != 0; }
   // The calculation to which a value belongs, while it is still to be made.
   Value FindStale(HBAbstractKey const& key) const noexcept;
 
   void Clear() noexcept {
     mLength = mLast = 0;
-    hasFiles = hasStale = false;
+    mStaleCount = 0;
+    hasFiles = false;
   }
   void LookAt(std::string_view nodes) noexcept {
     mBytes = const_cast<char*>(nodes.data());  // which only those with memory change
@@ -140,10 +142,11 @@ private:
   std::uint32_t mCapacity = 0;
   mutable std::uint32_t mLast = 0;  // the node that was asked for last: mostly the next one follows it
 
+  std::uint16_t mStaleCount = 0;
+
 public:
   bool isWhole : 1 = false;   // there is no record yet that has others
   bool hasFiles : 1 = false;  // of its notes
-  bool hasStale : 1 = false;
 };
 
 // A record that a transaction holds.
