@@ -125,7 +125,7 @@ private:
   };
   FieldPlan& GetPlan(DBField const& field) const;
   mutable std::vector<FieldPlan> mPlans;
-  mutable std::size_t mNextPlan = 0;
+  mutable std::size_t mLastPlan = 0;
   mutable std::uint32_t mPlansVersion = 0;
   mutable std::uint32_t mHeldBy = 0;  // the transaction that holds its record
   mutable std::unique_ptr<DBDependencyList> mDependencies;

@@ -315,19 +315,20 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
   if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return false;
 
   struct Place {
-    HNode node;
+    unsigned char const* bytes;
     std::uint32_t size;  // with what lies below it; 0: it goes
     std::uint32_t index;
     bool exists;
   };
-  Place places[kMostValues + 1] = {};
+  Place places[kMostValues + 1];
   std::size_t count = 0;
   std::int32_t room = 0;
   auto const add = [&](unsigned char const* bytes, std::uint32_t size) {
     Place& place = places[count++];
-    place.node = HNode(bytes);
+    place.bytes = bytes;
+    HNode const node(bytes);
     place.size = HNode::IsNote(bytes, size) ? 0 : size;
-    place.exists = page.SearchLevel(HSubKey(place.node.KeyBytes(), place.node.KeyLength()), level, children, place.index);
+    place.exists = page.SearchLevel(HSubKey(node.KeyBytes(), node.KeyLength()), level, children, place.index);
     room += static_cast<std::int32_t>(place.size);
     if (place.exists)
       room -= static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(place.index)}).Size());
@@ -358,14 +359,15 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
   if (!page.HasRoom(room)) return false;
   while (count > 0) {
     Place const& place = places[--count];
+    HNode const value(place.bytes);
     HSlotPos const at{level, static_cast<std::uint16_t>(place.index)};
-    bool const isLeaf = !place.node.HasChildren() && (!place.exists || page.GetChildRange(at).IsEmpty());
+    bool const isLeaf = !value.HasChildren() && (!place.exists || page.GetChildRange(at).IsEmpty());
     if (place.exists && isLeaf && place.size != 0) {
-      Change().ReplaceData(at, place.node.Data(), place.node.DataLength());
+      Change().ReplaceData(at, value.Data(), value.DataLength());
       continue;
     }
     if (place.exists) Change().RemoveNodes(level, {place.index, place.index + 1});
-    if (place.size != 0) Change().InsertTree(node, place.index, place.node.GetBytes(place.size));
+    if (place.size != 0) Change().InsertTree(node, place.index, value.GetBytes(place.size));
   }
   mSlot.current = {};
   mSlot.currentKey = key;

@@ -307,10 +307,10 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
   if (version != mPlansVersion) mPlans.clear();
   mPlansVersion = version;
-  // Mostly the same fields are written in the same order.
-  for (std::size_t i = 0; i < mPlans.size(); ++i) {
-    if (mNextPlan >= mPlans.size()) mNextPlan = 0;
-    FieldPlan& plan = mPlans[mNextPlan++];
+  // Mostly it is the same field again, or the one that came after it before.
+  for (std::size_t i = 0; i < mPlans.size(); ++i, ++mLastPlan) {
+    if (mLastPlan >= mPlans.size()) mLastPlan = 0;
+    FieldPlan& plan = mPlans[mLastPlan];
     if (plan.field == &field && plan.key == field.GetKey()) return plan;
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
@@ -325,7 +325,7 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
       !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer &&
       mFileUser->HasGlobalAccess();
   mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
-  mNextPlan = mPlans.size();
+  mLastPlan = mPlans.size() - 1;
   return mPlans.back();
 }
 

@@ -101,23 +101,33 @@ void DBRowMemory::Release(std::size_t kept) noexcept {
 std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noexcept {
   unsigned char const* const bytes = key.GetKeyString() + 2;
   std::uint32_t const length = key[1];
+  auto const nodeAt = [&](std::uint32_t at) {
+    return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
+  };
   auto const compare = [&](std::uint32_t at) {
-    HNode const node(reinterpret_cast<unsigned char const*>(mBytes) + at);
+    HNode const node = nodeAt(at);
     std::uint32_t const other = node.KeyLength();
     if (other != 0 && length != 0 && *node.KeyBytes() != *bytes) return *node.KeyBytes() - *bytes;
     int const order = std::memcmp(node.KeyBytes(), bytes, std::min(other, length));
     return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
   };
-  std::uint32_t at = mLast < mLength && compare(mLast) <= 0 ? mLast : 0;
+  if (mLast >= mLength) mLast = 0;
+  std::uint32_t at = mLast;
   while (at < mLength) {
     int const order = compare(at);
-    if (order > 0) return at;
-    mLast = at;
     if (order == 0) {
       found = true;
+      mLast = at;
       return at;
     }
-    at += static_cast<std::uint32_t>(ValueAt(at).GetTree().size());
+    if (order > 0) {
+      if (at != mLast || at == 0) return at;
+      at = mLast = 0;  // it lies before the one that was asked for last
+      continue;
+    }
+    mLast = at;
+    HNode const node = nodeAt(at);
+    at += node.HasChildren() ? static_cast<std::uint32_t>(ValueAt(at).GetTree().size()) : node.Size();
   }
   return at;
 }
