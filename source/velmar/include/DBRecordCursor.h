@@ -74,6 +74,7 @@ private:
 
   DBError SetupRow() const;
   bool ReadStored() const;
+  bool ReadLocked();
   bool BeginsAnew(DBFieldSpec const& field) const;
   HBKey<30> GetKeyPath() const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
@@ -81,8 +82,8 @@ private:
 
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
-  DBError HoldRow(DBTransaction& transaction);
-  DBError LockRow(DBTransaction& transaction);
+  DBError HoldRow(DBTransaction& transaction, bool toRead);
+  DBError LockRow(DBTransaction& transaction, bool toRead);
   void DeleteHeldRow(DBTransaction& transaction);
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows);
   DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;

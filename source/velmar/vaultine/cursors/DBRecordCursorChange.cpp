@@ -52,14 +52,14 @@ DBDependencyList& DBRecordCursor::GetDependencies() const {
 // --- Records for change ------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
-  if (DBError const error = HoldRow(transaction); error != 0) return error;
+  if (DBError const error = HoldRow(transaction, true); error != 0) return error;
   DBError const error = SetupRow();
   if (error == 0) mHeldBy = transaction.GetId();
   return error;
 }
 
 // From here on nobody else changes the record. Its new values stay with the transaction.
-DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
+DBError DBRecordCursor::HoldRow(DBTransaction& transaction, bool toRead) {
   DBTransaction::RowState const state = transaction.GetRowState(*this);
   if (!mFileUser->IsOpen()) return kFileClosed;
   if (state == DBTransaction::kDeleted) return kNoRecord;
@@ -67,19 +67,35 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction) {
   if (mFileUser->IsAboutToClose()) return kFileClosed;
   if (!mRow.IsKnownKey()) return kNoRecord;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
-    DBError const error = LockRow(transaction);
+    DBError const error = LockRow(transaction, toRead);
     if (error != 0) {
       transaction.ReleaseIfIdle();
       return error;
     }
   }
+  bool const isAtHand =
+      mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
   held.isUnlocked = HasAccessFlag(kNoLocking);
   if (held.isUnlocked) held.isFinished = true;  // no person has changed it
+  if (isAtHand) {
+    mWorking = &held;
+    mTableStamp = mProxy->GetDirtyCount();
+  }
   return 0;
 }
 
-DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
+// Under its lock no transaction has other values for it.
+bool DBRecordCursor::ReadLocked() {
+  mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
+  if (!ReadStored()) return false;
+  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mWorking = nullptr;
+  mTableStamp = mProxy->GetDirtyCount();
+  return mIsSetUp = true;
+}
+
+DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kNoAccess);
   // Without locks: the caller has the table.
@@ -103,7 +119,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction) {
     locks.NoteMoved(row, transaction.GetId());
   }
   ResetState();  // it may have changed since it was read
-  if (!RowExists()) {
+  if (!(toRead ? ReadLocked() : RowExists())) {
     error = kNoRecord;
   } else if (!IsWriteable()) {
     error = kNoAccess;
@@ -249,7 +265,7 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
   for (std::uint64_t const number : rows) {
     row.Set(HBSerialKey<9>(number));
     bool const wasHeld = transaction.IsHeld(row);
-    error = row.IsDeleteable() ? row.HoldRow(transaction) : DBError(kNoAccess);
+    error = row.IsDeleteable() ? row.HoldRow(transaction, false) : DBError(kNoAccess);
     if (error != 0) break;
     if (!wasHeld) held.push_back(number);
   }

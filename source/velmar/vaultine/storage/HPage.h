@@ -25,17 +25,11 @@ struct HSubKey {
         rank(length           ? 1
              : raw[1] == 0xFF ? 2
                               : 0) {
-    unsigned char first[8] = {};
-    std::memcpy(first, bytes, length < 8 ? length : 8);
-    prefix = GetBig64(first);
+    prefix = FirstBytes(bytes, length);
   }
 
   HSubKey(unsigned char const* key, std::uint32_t count) noexcept
-      : bytes(key), length(static_cast<std::uint8_t>(count)), rank(1) {
-    unsigned char first[8] = {};
-    std::memcpy(first, bytes, count < 8 ? count : 8);
-    prefix = GetBig64(first);
-  }
+      : bytes(key), prefix(FirstBytes(key, count)), length(static_cast<std::uint8_t>(count)), rank(1) {}
 
   // The first bytes alone, as slots keep them.
   std::uint32_t Start() const noexcept {
@@ -46,6 +40,15 @@ struct HSubKey {
   std::uint64_t prefix;
   std::uint8_t length;
   std::uint8_t rank;  // 0 the begin of a list, 1 any sub-key with bytes, 2 the end
+
+private:
+  // Most are short. Copied to memory and read from there as a number, their bytes would have to be waited for.
+  static std::uint64_t FirstBytes(unsigned char const* from, std::uint32_t count) noexcept {
+    if (count >= 8) return GetBig64(from);
+    std::uint64_t number = 0;
+    for (std::uint32_t i = 0; i < count; ++i) number |= std::uint64_t{from[i]} << (56 - 8 * i);
+    return number;
+  }
 };
 
 // The sub-keys of a key, ready for searching. Points into the key.
