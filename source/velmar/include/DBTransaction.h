@@ -112,8 +112,9 @@ private:
   std::unique_ptr<Memory> mMemory;  // of the held records
   std::vector<std::unique_ptr<File>> mFiles;
   std::vector<TableUse> mTables;
-  // The record that was asked for last.
+  // The record that was asked for last, and the table that has it, if there is one.
   mutable DBTableProxy const* mLastProxy = nullptr;
+  mutable Table* mLastTable = nullptr;
   mutable std::uint64_t mLastRow = 0;
   mutable DBHeldRow* mLastHeld = nullptr;
   std::vector<std::function<void()>> mUndo;

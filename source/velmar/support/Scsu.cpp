@@ -349,18 +349,24 @@ std::size_t SCSUExpand::ReadRun(std::string_view bytes, char16_t*& to) noexcept 
 }
 
 bool SCSUExpand::Expand(std::string_view bytes, std::u16string& text) {
-  char16_t buffer[kBuffered];
+  char16_t buffer[2 * kMostAtOnce];
   char16_t unit;
   while (GetUnichar(unit)) text += unit;
   bool isSound = true;
-  for (std::size_t i = 0; i < bytes.size() && isSound;) {
+  for (std::size_t i = 0; i < bytes.size() && isSound; i += kMostAtOnce) {
     char16_t* to = buffer;
-    std::size_t const end = std::min(bytes.size(), i + kBuffered / 2);  // a byte can be a surrogate pair
-    while (isSound && (i += ReadRun(bytes.substr(i, end - i), to)) < end) {
-      isSound = NextByte(static_cast<unsigned char>(bytes[i++]));
-      while (GetUnichar(unit)) *to++ = unit;
-    }
+    isSound = ExpandSome(bytes.substr(i, kMostAtOnce), to);
     text.append(buffer, static_cast<std::size_t>(to - buffer));
+  }
+  return isSound;
+}
+
+bool SCSUExpand::ExpandSome(std::string_view bytes, char16_t*& to) noexcept {
+  char16_t unit;
+  bool isSound = true;
+  for (std::size_t i = 0; isSound && (i += ReadRun(bytes.substr(i), to)) < bytes.size();) {
+    isSound = NextByte(static_cast<unsigned char>(bytes[i++]));
+    while (GetUnichar(unit)) *to++ = unit;
   }
   return isSound;
 }
@@ -372,6 +378,13 @@ bool SCSUExpandToUnistring(std::string_view bytes, unistring& text) {
 }
 
 bool SCSUExpandToText(std::string_view bytes, TextBuffer& text) {
+  if (bytes.size() <= SCSUExpand::kMostAtOnce) {
+    char16_t units[2 * SCSUExpand::kMostAtOnce];
+    char16_t* end = units;
+    bool const good = SCSUExpand().ExpandSome(bytes, end);
+    text.Set(std::u16string_view(units, static_cast<std::size_t>(end - units)));
+    return good;
+  }
   unistring units;
   bool const good = SCSUExpandToUnistring(bytes, units);
   text.Set(units);

@@ -52,6 +52,9 @@ public:
   bool GetUnichar(char16_t& c) noexcept;  // false while none is ready
   // A run of bytes at once: appends their units. False for damaged bytes, after what came before them.
   bool Expand(std::string_view bytes, std::u16string& text);
+  // The same for a few, into room for twice as many units: a byte can be a surrogate pair.
+  static constexpr std::size_t kMostAtOnce = 1024;
+  bool ExpandSome(std::string_view bytes, char16_t*& to) noexcept;
   bool IsHalfRead() const noexcept { return mState != kNone || mCount != 0; }
   void Reset() noexcept { *this = SCSUExpand(); }
 

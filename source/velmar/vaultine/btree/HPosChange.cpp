@@ -387,14 +387,7 @@ std::size_t HPosChange::DeleteLists(std::span<HBSerialKey<9> const> keys) {
   for (;;) {
     HSlotPos const node{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(index)};
     HPage::Range const children = page.GetChildRange(node);
-    bool isPlain = !children.IsEmpty() && !page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node);
-    // Its values are leaves.
-    isPlain = isPlain && page.GetChildRange({static_cast<std::uint16_t>(level + 1),
-                                             static_cast<std::uint16_t>(children.first)})
-                                 .first == page.GetChildRange({static_cast<std::uint16_t>(level + 1),
-                                                               static_cast<std::uint16_t>(children.end - 1)})
-                                               .end;
-    if (!isPlain) break;
+    if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) break;
     indices[count++] = index;
     if (count == keys.size() || count == std::size(indices)) break;
     if (!page.SearchLevel(HSubKey(keys[count].GetKeyString() + 1), level, {index + 1, siblings.end}, index))

@@ -348,17 +348,19 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
   if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable &&
-      !(mFlags & (kEvaluatingDependents | kInFile)) && GetPlan(field).isPlain) {
-    bool const isHeld =
-        mHeldBy == transaction.GetId() && mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount();
-    if (DBError const error = isHeld ? DBError() : mRowSet->GetStatus(); error != 0) return error;
-    if (DBError const error = isHeld ? DBError() : OpenRow(transaction); error != 0) return error;
-    FieldPlan& plan = GetPlan(field);
-    if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
-    if (plan.type != kDataDate || value.IsTyped(plan.type)) {
-      if (plan.type == kDataNumber) CleanDigits(value);
-      if (DBError const error = StoreValue(*mWorking, value, spec, plan.type); error != 0) return error;
-      if (plan.hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan.key, 1);
+      !(mFlags & (kEvaluatingDependents | kInFile))) {
+    FieldPlan* plan = &GetPlan(field);
+    if (plan->isPlain && (plan->type != kDataDate || value.IsTyped(plan->type))) {
+      if (mHeldBy != transaction.GetId() || !mIsSetUp || !mWorking ||
+          mTableStamp != mProxy->GetDirtyCount()) {
+        if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+        if (DBError const error = OpenRow(transaction); error != 0) return error;
+        plan = &GetPlan(field);  // the former record may have needed others
+      }
+      if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
+      if (plan->type == kDataNumber) CleanDigits(value);
+      if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
+      if (plan->hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan->key, 1);
       return 0;
     }
   }

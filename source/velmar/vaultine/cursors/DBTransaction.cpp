@@ -129,15 +129,16 @@ DBHeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   DBTableProxy* const proxy = &cursor.GetTableProxy();
   std::uint64_t const key = cursor.GetRowKey().GetValue();
   if (proxy == mLastProxy && key == mLastRow) return mLastHeld;
-  mLastProxy = proxy;
-  mLastRow = key;
-  mLastHeld = nullptr;
-  for (auto const& file : mFiles) {
-    auto const table = file->tables.find(proxy->GetTableKey());
-    if (table != file->tables.end() && table->second.proxy == proxy)
-      return mLastHeld = table->second.Find(key);
+  if (proxy != mLastProxy) {
+    mLastProxy = proxy;
+    mLastTable = nullptr;
+    for (auto const& file : mFiles) {
+      auto const table = file->tables.find(proxy->GetTableKey());
+      if (table != file->tables.end() && table->second.proxy == proxy) mLastTable = &table->second;
+    }
   }
-  return nullptr;
+  mLastRow = key;
+  return mLastHeld = mLastTable ? mLastTable->Find(key) : nullptr;
 }
 
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
@@ -186,15 +187,19 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
     mSessionId = fileUser.GetSessionID();
     fileUser.GetSession().GetTransactionList().AtomicAddItem(this);
   }
-  auto file = std::find_if(mFiles.begin(), mFiles.end(),
-                           [&](auto const& known) { return known->fileUser.get() == &fileUser; });
-  if (file == mFiles.end()) {
-    mFiles.push_back(std::make_unique<File>());
-    file = mFiles.end() - 1;
-    (*file)->fileUser = fileUser.shared_from_this();
+  if (mLastProxy != &proxy || !mLastTable) {
+    auto file = std::find_if(mFiles.begin(), mFiles.end(),
+                             [&](auto const& known) { return known->fileUser.get() == &fileUser; });
+    if (file == mFiles.end()) {
+      mFiles.push_back(std::make_unique<File>());
+      file = mFiles.end() - 1;
+      (*file)->fileUser = fileUser.shared_from_this();
+    }
+    mLastTable = &(*file)
+                      ->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values)
+                      .first->second;
   }
-  Table& table =
-      (*file)->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values).first->second;
+  Table& table = *mLastTable;
   std::size_t const before = table.GetCount();
   DBHeldRow& held = table.Add(cursor.GetRowKey().GetValue());
   mRowCount += table.GetCount() != before;

@@ -260,18 +260,23 @@ std::string_view Below(DBRowValues::Value const& value) {
                                                  : std::string_view();
 }
 
-// What AppendPieces or a single node holds.
-std::string GatherPieces(DBRowValues::Value const& value, std::uint32_t* metadata = nullptr) {
-  if (value.GetKind() == DBRowValues::kBytes) return std::string(value.GetBytes());
-  std::string bytes;
+// What AppendPieces or a single node holds. It stays where it is unless there are several pieces, which `joined` takes.
+std::string_view GatherPieces(DBRowValues::Value const& value, std::string& joined, std::uint32_t* metadata = nullptr) {
+  if (value.GetKind() == DBRowValues::kBytes) return value.GetBytes();
+  std::string_view bytes;
   std::string_view const pieces = Below(value);
   for (auto piece = BeginOf(pieces); piece != EndOf(pieces); ++piece) {
     DBRowValues::Value const part = *piece;
     std::string_view const own = part.GetBytes();
-    HBKey<10> const key = part.GetKey();
-    if (key == KEnd) break;
-    if (!(key == KBegin)) {
-      bytes += own;
+    // The header has the key 00, and styles have FF.
+    HNode const node = part.GetNode();
+    unsigned char const first = node.KeyLength() == 1 ? *node.KeyBytes() : 1;
+    if (first == 0xFF) break;
+    if (first != 0 && bytes.empty()) {
+      bytes = own;
+    } else if (first != 0) {
+      if (joined.empty()) joined = bytes;
+      bytes = joined += own;
     } else if (metadata && own.size() == 12) {
       std::uint32_t word;
       std::memcpy(&word, own.data() + 8, 4);
@@ -314,7 +319,8 @@ bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
 DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts) {
   DBRowValues::Value const value(tree.data(), tree.size());
   std::uint32_t metadata = 0;
-  std::string const bytes = GatherPieces(value, &metadata);
+  std::string joined;
+  std::string_view const bytes = GatherPieces(value, joined, &metadata);
   SetFileUser(&fileUser);
   mIsFindRequest = false;
   mTextIsCurrent = true;
@@ -336,7 +342,8 @@ DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDa
     std::string_view const kinds = Below(styles);
     for (auto kind = BeginOf(kinds); kind != EndOf(kinds); ++kind) {
       int const which = (*kind).GetKey()[2];
-      std::string const stored = GatherPieces(*kind);
+      joined.clear();
+      std::string_view const stored = GatherPieces(*kind, joined);
       BufferSwapIStream stream(stored.data(), stored.size());
       if (which == 1 && (parts & 1)) text.LoadCharacterStyles(stream);
       if (which == 2 && (parts & 2)) text.LoadParagraphStyles(stream);

@@ -396,7 +396,7 @@ public:
   bool CloseLevel(int level);
   void RemoveNodes(int level, Range range);  // with everything below them
   void RemoveChildren(HSlotPos pos);
-  // Some of a node's children, each with its leaves, in one go.
+  // Some of a node's children, each with everything below it, in one go.
   void RemoveLists(int level, std::span<std::uint32_t const> indices);
 
 private:

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cassert>
+#include <vector>
 
 #include "vaultine/storage/HPage.h"
 
@@ -251,43 +252,42 @@ void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
   BeforeChange();
   if (indices.empty()) return;
   HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
-  std::uint32_t const count = CountOf(level);
-  std::uint32_t const below = CountOf(level + 1);
-  std::uint32_t const total = mStart[kMostLevels + 1];
-  HSlot* const nodes = &mSlots[mStart[level]];
-  HSlot* const leaves = &mSlots[mStart[level + 1]];
-  HSlot kept[2 * kBlockSize / 4];
-  std::uint32_t keptLeaves = 0;
-  std::uint32_t to = indices[0];
-  std::uint32_t leaf = FirstChildOf(level, indices[0]);  // up to here they stay where they are
-  std::uint32_t const firstLeaf = leaf;
-  std::size_t next = 0;
-  for (std::uint32_t i = indices[0]; i < count; ++i) {
-    std::uint32_t const end = FirstChildOf(level, i + 1);
-    if (next < indices.size() && indices[next] == i) {
-      ++next;
-      mFreeSpace += static_cast<std::int32_t>(HNode(Area() + nodes[i].offset).Size());
-      for (; leaf < end; ++leaf) mFreeSpace += static_cast<std::int32_t>(HNode(Area() + leaves[leaf].offset).Size());
-      continue;
+  // What goes at the present level; what lies below it goes at the next one, in the same order. All slots move up to where the
+  // former ones were.
+  std::vector<Range> gone;
+  gone.reserve(indices.size());
+  for (std::uint32_t const index : indices) gone.push_back({index, index + 1});
+  std::uint32_t removed[kMostLevels + 3] = {};  // before each level
+  int at = level;
+  for (std::vector<Range> below; !gone.empty(); ++at, std::swap(gone, below), below.clear()) {
+    HSlot* const slots = &mSlots[mStart[at]];
+    std::uint32_t from = gone[0].first;
+    HSlot* to = std::copy(slots, slots + from, slots - removed[at]);
+    std::uint32_t removedBelow = 0;
+    auto const keepUpTo = [&](std::uint32_t end) {
+      for (; from < end; ++from, ++to) {
+        *to = slots[from];
+        to->firstChild = (to->firstChild - removedBelow) & HSlot::kMostBytes;
+      }
+    };
+    for (Range const& range : gone) {
+      keepUpTo(range.first);
+      Range const children{FirstChildOf(at, range.first), FirstChildOf(at, range.end)};
+      if (!children.IsEmpty()) below.push_back(children);
+      removedBelow += children.end - children.first;
+      for (; from < range.end; ++from) mFreeSpace += static_cast<std::int32_t>(HNode(Area() + slots[from].offset).Size());
     }
-    HSlot slot = nodes[i];
-    slot.firstChild = (firstLeaf + keptLeaves) & HSlot::kMostBytes;
-    for (; leaf < end; ++leaf) kept[keptLeaves++] = leaves[leaf];
-    nodes[to++] = slot;
+    keepUpTo(CountOf(at));
+    removed[at + 1] = static_cast<std::uint32_t>(slots + from - to);
   }
-  std::uint32_t const removed = count - to;
-  std::uint32_t const removedLeaves = below - firstLeaf - keptLeaves;
-  HSlot* const leavesNow = leaves - removed;
-  if (removed) std::copy(leaves, leaves + firstLeaf, leavesNow);
-  std::copy(kept, kept + keptLeaves, leavesNow + firstLeaf);
-  std::copy(leaves + below, &mSlots[total], leavesNow + firstLeaf + keptLeaves);
-  mStart[level + 1] = static_cast<std::uint16_t>(mStart[level + 1] - removed);
-  for (int i = level + 2; i < kMostLevels + 3; ++i)
-    mStart[i] = static_cast<std::uint16_t>(mStart[i] - removed - removedLeaves);
+  HSlot* const rest = &mSlots[mStart[at]];
+  std::copy(rest, &mSlots[mStart[kMostLevels + 1]], rest - removed[at]);
+  for (int i = level + 1; i < kMostLevels + 3; ++i)
+    mStart[i] = static_cast<std::uint16_t>(mStart[i] - removed[std::min(i, at)]);
   if (parent.level == 0) return;
   for (std::uint32_t i = parent.index + 1u; i < CountOf(parent.level); ++i) {
     HSlot& slot = mSlots[mStart[parent.level] + i];
-    slot.firstChild = (slot.firstChild - removed) & HSlot::kMostBytes;
+    slot.firstChild = (slot.firstChild - indices.size()) & HSlot::kMostBytes;
   }
 }
 
