@@ -266,7 +266,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     mIsSetUp = false;
     if (SetupRow() == 0) static_cast<void>(BeginsAnew(spec));
   }
-  if (!HasAccessFlag(kReadChecked) && mFileUser->HasGlobalAccess()) static_cast<void>(HasAccess(false));
+  if (!HasAccessFlag(kReadChecked) && mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet)
+    static_cast<void>(HasAccess(false));
   // Most readings are of a stored value in a record that is at hand.
   if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
       spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&

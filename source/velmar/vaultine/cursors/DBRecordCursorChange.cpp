@@ -331,15 +331,16 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
-  bool const isPlain = definition.fieldType == DBField::kDataField && mFileUser->HasGlobalAccess() &&
+  // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
+  bool const mayDoAll = mFileUser->GetAllAccess(0) == DBFileUser::kFullAccessSet;
+  bool const isPlain = definition.fieldType == DBField::kDataField && mayDoAll &&
                        field.GetAccessLevel() == DBField::kReadWrite && definition.validation == 0 &&
                        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
                        (type == kDataText || type == kDataNumber || type == kDataDate) &&
                        !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
   bool const isReadable =
       (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
-      !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer &&
-      mFileUser->HasGlobalAccess();
+      !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer && mayDoAll;
   mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
   mLastPlan = mPlans.size() - 1;
   return mPlans.back();
