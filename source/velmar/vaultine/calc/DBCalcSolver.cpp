@@ -11,6 +11,7 @@
 #include "DBFunction.h"
 #include "DBTableProxy.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/calc/DBProgram.h"
@@ -653,16 +654,19 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   result.SetEmpty();
   DBCalcScan::ExternalFunction function;
   DBError error;
-  if (!DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
+  DBExternalHost& host = DBExternalHost::Get();
+  bool const isThere = host.Enter(id.plugin);
+  if (!isThere || !DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
     error = kNotAvailable;
   } else if (static_cast<int>(count) < function.minArgs) {
     error = 1201;
   } else if (function.maxArgs >= 0 && static_cast<int>(count) > function.maxArgs) {
     error = 1202;
   } else {
-    error = function.callback(id.function, env, arguments, result.EditData(mFileUser));
+    error = host.Call(function.callback, id.function, env, arguments, result.EditData(mFileUser));
     result.Update();
   }
+  if (isThere) host.Leave();
   if (error == 0) return;
   result.SetToNaN();
   Merge(error);

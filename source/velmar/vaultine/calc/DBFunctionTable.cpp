@@ -3,9 +3,13 @@
 #include <algorithm>
 
 #include "DBResource.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
+
+DBExternalHost DBExternalHost::sDirect;
+DBExternalHost* DBExternalHost::sInstance = &DBExternalHost::sDirect;
 
 DBFunctionTable& DBFunctionTable::Get() {
   static DBFunctionTable table;
@@ -129,7 +133,7 @@ DBError DBFunctionTable::Add(External function, bool isLocalized) {
   bool const isBuiltIn = function.id.plugin == kBuiltIn[0] || function.id.plugin == kBuiltIn[1];
   std::unique_lock const lock(mMutex);
   auto const known = mExternal.find(function.id);
-  if (!isBuiltIn && known != mExternal.end()) return 1210;
+  if (!isBuiltIn && known != mExternal.end() && known->second.callback) return 1210;
   if (function.minArgs < 0 || (function.maxArgs > 0 && function.minArgs > function.maxArgs))
     return kErrorOutOfRange;
   if (isLocalized) {
@@ -148,6 +152,14 @@ DBError DBFunctionTable::Remove(DBPluginOpcode const& id) {
   if (mExternal.erase(id) == 0) return 1208;
   NameExternal();
   return 0;
+}
+
+void DBFunctionTable::ForgetCode(QuadChar const& pluginId,
+                                 std::function<bool(DBExternalFunctions::Callback)> const& hasGone) {
+  std::unique_lock const lock(mMutex);
+  for (auto& [id, function] : mExternal) {
+    if (id.plugin == pluginId && function.callback && hasGone(function.callback)) function.callback = nullptr;
+  }
 }
 
 DBError DBExternalFunctions::RegisterExternalFunction(QuadChar const& pluginId, short functionId,

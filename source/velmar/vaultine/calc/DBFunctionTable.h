@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <shared_mutex>
@@ -29,6 +30,9 @@ public:
   std::vector<External> GetExternal(QuadChar const& pluginId) const;
   DBError Add(External function, bool isLocalized);
   DBError Remove(DBPluginOpcode const& id);
+  // The functions stay known, and are no longer called.
+  void ForgetCode(QuadChar const& pluginId,
+                  std::function<bool(DBExternalFunctions::Callback)> const& hasGone);
 
   void Reload();  // after the resources of another language were opened
   void Clear();

@@ -20,6 +20,7 @@
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -82,6 +83,7 @@ bool VaultineController::StartServices() {
   InstallCalcFunctions();
   DBCalcScan::Setup();
   InstallFormulas();
+  InstallPlugIns();
   InstallFiles();
   InstallIndexes();
   InstallCursors();

@@ -7,6 +7,7 @@
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFunction.h"
+#include "DBPlugIn.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"
@@ -74,6 +75,7 @@ void DBFileUser::Destroy() {
 }
 
 DBFileUser::~DBFileUser() {
+  if (mFile) DBPlugIn::SendFileShutdown(mSessionId, GetSerialNumber());
   if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges)
     DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
   if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "DBNotifications.h"
+#include "DBPlugIn.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DeferredJob.h"
@@ -64,6 +65,7 @@ DBSession::~DBSession() {
     fileUser->Disconnect({}, false);
     fileUser->mHasSession = false;
   }
+  DBPlugIn::SendSessionShutdown(mSessionId);
   DeleteTempSessionDirectory();
 }
 

@@ -1,0 +1,333 @@
+#include "DBPlugIn.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+
+#include "support/ApplicationInfo.h"
+#include "support/Debug.h"
+#include "support/Directory.h"
+#include "vaultine/plugins/FaultGuard.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kPrint = 10;
+constexpr int kNotNow = 3;
+constexpr int kPlugInError = 1550;
+constexpr int kNotAvailable = 113;
+constexpr int kCrashed = 4101;
+
+// Those that were added, in the order of their names. Never freed: threads that end late may still ask.
+struct Registry {
+  std::mutex mutex;
+  std::vector<std::shared_ptr<DBPlugIn>> list;
+};
+Registry& GetRegistry() {
+  static auto* const registry = new Registry;
+  return *registry;
+}
+
+std::filesystem::path GetNativePath(UniversalPath const& path) {
+  std::string text = path.StdioPath();
+  while (text.size() > 1 && text.back() == '/') text.pop_back();
+  return text;
+}
+UniversalPath GetUniversal(std::filesystem::path const& path) {
+  return UniversalPath(unistring::FromUTF8(path.string()));
+}
+DBError AsError(std::error_code const& code) {
+  if (!code) return 0;
+  return code == std::errc::no_such_file_or_directory ? kErrorDoesNotExist
+         : code == std::errc::permission_denied       ? kErrorPermission
+                                                      : kErrorReadWrite;
+}
+std::string GetName(QuadChar const& id) {
+  std::string name;
+  for (int i = 0; i < 4; ++i) name += static_cast<char>(id.GetValue() >> 8 * i);
+  return name;
+}
+
+}  // namespace
+
+SharingLock DBPlugIn::sPluginCallLock;
+std::atomic<bool> DBPlugIn::sPlugInNeedIdle{false};
+std::atomic<bool> DBPlugIn::sPlugInNeedNotify{false};
+
+// --- The registry ------------------------------------------------------------------------------------------
+
+// No call is made while the registry is locked: walkers have a copy.
+DBPlugIn::List DBPlugIn::GetList() {
+  Registry& registry = GetRegistry();
+  std::lock_guard const lock(registry.mutex);
+  return registry.list;
+}
+
+std::size_t DBPlugIn::Count() { return GetList().size(); }
+DBPlugIn* DBPlugIn::Get(std::size_t index) {
+  List const list = GetList();
+  return index < list.size() ? list[index].get() : nullptr;
+}
+
+DBPlugIn* DBPlugIn::FindPlugIn(QuadChar const& id) {
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->mId == id) return plugIn.get();
+  }
+  return nullptr;
+}
+
+DBPlugIn* DBPlugIn::FindPlugIn(UniversalPath const& path) {
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->mPath == path) return plugIn.get();
+  }
+  return nullptr;
+}
+
+DBPlugIn::State DBPlugIn::GetPlugInStatus(QuadChar const& id) {
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->mId == id) return plugIn->GetStatus();
+  }
+  return kNoPlugIn;
+}
+
+bool DBPlugIn::GetPlugInDetails(QuadChar const& id, sDetails& details) {
+  for (auto const& plugIn : GetList()) {
+    if (!(plugIn->mId == id)) continue;
+    plugIn->GetDetails(details);
+    return true;
+  }
+  return false;
+}
+
+void DBPlugIn::GetDetails(sDetails& details) const {
+  details = {mId, GetStatus(), mPath, GetString(kNameString), GetString(kNameString + 1)};
+}
+
+DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* error) {
+  DBError ignored;
+  DBError& result = error ? *error : ignored;
+  std::shared_ptr<DBPlugIn> const added(new DBPlugIn(path));
+  result = added->Load(flags);
+  if (result != 0) return nullptr;
+  List const list = GetList();
+  auto const same =
+      std::find_if(list.begin(), list.end(), [&](auto const& plugIn) { return plugIn->mId == added->mId; });
+  if (same != list.end()) {
+    // The same file stays where it is.
+    bool const movesFile = !((*same)->mPath == path);
+    if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
+      DebugPrint(kPrint) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
+                         << path.GetCommandLineFormat();
+      result = DBError(DBFileError(kPlugInError, Error(kPlugInError), path,
+                                   unistring(u"Plug-in with duplicate id already loaded")));
+      return nullptr;
+    }
+  }
+  Registry& registry = GetRegistry();
+  std::lock_guard const lock(registry.mutex);
+  auto const place = std::find_if(registry.list.begin(), registry.list.end(), [&](auto const& plugIn) {
+    return plugIn->GetString(kNameString).CaseInsensitiveCompare(added->GetString(kNameString)) > 0;
+  });
+  registry.list.insert(place, added);
+  return added.get();
+}
+
+bool DBPlugIn::RemovePlugIn(std::shared_ptr<DBPlugIn> const& plugIn, bool backup) {
+  if (plugIn->SetStatus(kDisabled) != 0) return false;
+  {
+    Registry& registry = GetRegistry();
+    std::lock_guard const lock(registry.mutex);
+    std::erase(registry.list, plugIn);
+  }
+  UniversalPath moved;
+  return !backup || BackupOldPlugIn(plugIn->mPath, moved) == 0;
+}
+
+bool DBPlugIn::RemovePlugIn(UniversalPath const& path) {
+  bool isRemoved = false;
+  for (auto const& plugIn : GetList()) {
+    if (!isRemoved && plugIn->mPath == path) isRemoved = RemovePlugIn(plugIn, false);
+  }
+  DebugPrint(kPrint) << "RemovePlugin result " << int{isRemoved} << " for " << path.GetCommandLineFormat();
+  return isRemoved;
+}
+
+// A plug-in that can't be disabled keeps its record until the call into it returns.
+void DBPlugIn::ShutdownAll() {
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->SetStatus(kDisabled) == 0) continue;
+    DebugPrint(kPrint)
+        << "Can't disable plugin during shutdown, probably we are executing code inside the plugin";
+    static auto* const kept = new List;
+    kept->push_back(plugIn);
+  }
+  {
+    Registry& registry = GetRegistry();
+    std::lock_guard const lock(registry.mutex);
+    registry.list.clear();
+  }
+  FindWants();
+}
+
+// --- Files -------------------------------------------------------------------------------------------------
+
+DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& backup) {
+  std::filesystem::path const file = GetNativePath(path);
+  std::error_code error;
+  if (!std::filesystem::exists(file, error)) return 0;
+  std::filesystem::path const folder = file.parent_path() / "Saved";
+  backup = GetUniversal(folder / file.filename());
+  std::filesystem::remove_all(folder / file.filename(), error);
+  if (!error) std::filesystem::create_directories(folder, error);
+  if (!error) std::filesystem::rename(file, folder / file.filename(), error);
+  return AsError(error);
+}
+
+DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newName, int flags) {
+  { SharingLockHolder const untilNobodyCalls(sPluginCallLock, SharingLockHolder::kUntilFree); }
+  std::filesystem::path const old = GetNativePath(path);
+  std::filesystem::path const added = old.parent_path() / newName.ToUTF8();
+  State status = kEnabled;
+  DBPlugIn const* const present = FindPlugIn(path);
+  int formerFlags = 0;
+  if (present) {
+    status = present->GetStatus();
+    formerFlags = present->mLoadFlags & kSkipSignature;
+  }
+  std::error_code failure;
+  if (newName.empty() || !std::filesystem::exists(added, failure)) return kErrorDoesNotExist;
+  if (present && !RemovePlugIn(path)) return kNotNow;
+  UniversalPath backup;
+  if (DBError const error = BackupOldPlugIn(path, backup); error != 0) return error;
+  auto const add = [&](int addFlags) {
+    DBError error;
+    DBPlugIn* const plugIn = AddPlugIn(path, addFlags, &error);
+    return plugIn ? plugIn->SetStatus(status, addFlags) : error;
+  };
+  std::filesystem::rename(added, old, failure);
+  DBError error = AsError(failure);
+  if (error == 0) error = add(flags | kReplace);
+  if (error == 0 || backup.GetName().empty()) return error;
+  // The old one comes back, and with it what it was.
+  RemovePlugIn(path);
+  std::filesystem::remove_all(old, failure);
+  std::filesystem::rename(GetNativePath(backup), old, failure);
+  static_cast<void>(add(formerFlags));  // the first error counts
+  return error;
+}
+
+// --- Enabling ----------------------------------------------------------------------------------------------
+
+DBError DBPlugIn::SetStatus(State wanted, int flags) {
+  DBError error;
+  if (GetStatus() != wanted) {
+    if (wanted == kEnabled) error = Enable(flags);
+    if (wanted == kDisabled) error = Disable();
+  }
+  FindWants();
+  return error == 0 && GetStatus() != wanted ? DBError(kNotNow) : error;
+}
+
+DBError DBPlugIn::Enable(int flags) {
+  constexpr std::int64_t kLeastAccepted = 4;
+  constexpr std::int64_t kMostAccepted = 255;
+  State const former = GetStatus();
+  DBError const error = Load(flags);
+  mWasEnabled = error == 0;
+  if (error == 0 && mWantsInit) {
+    unistring const version = ApplicationInfo::GetVersionString();
+    std::int64_t const result =
+        MakeCall(kInit, 0, static_cast<std::uint8_t>(ApplicationInfo::GetApplicationType()),
+                 reinterpret_cast<std::intptr_t>(version.c_str()));
+    mStatus = result >= kLeastAccepted && result <= kMostAccepted ? kEnabled : kRefused;
+    DebugPrint(kPrint) << "PlugInSetEnabled mStatus " << GetStatus() << ", results " << result
+                       << ", initializing plugin " << mPath.GetCommandLineFormat();
+  } else if (error == 0) {
+    mStatus = kEnabled;
+    DebugPrint(kPrint) << "PlugInSetEnabled enabled " << mPath.GetCommandLineFormat();
+  }
+  if (GetStatus() != kEnabled && !Unload()) mStatus = former;
+  return error;
+}
+
+// Once it was told to shut down it is disabled, even if its code must stay for a call that began meanwhile.
+DBError DBPlugIn::Disable() {
+  if (!PrepareUnloadPlugin()) return kNotNow;
+  FinishUnloadPlugin();
+  mStatus = kDisabled;
+  DebugPrint(kPrint) << (mWantsInit ? "PlugInSetEnabled shut down plugin " : "PlugInSetEnabled disabled ")
+                     << mPath.GetCommandLineFormat();
+  if (mWantsInit) MakeCall(kShutdown);
+  Unload();
+  return 0;
+}
+
+void DBPlugIn::FindWants() {
+  bool idle = false;
+  bool notifications = false;
+  for (auto const& plugIn : GetList()) {
+    bool const isEnabled = plugIn->GetStatus() == kEnabled;
+    idle = idle || (isEnabled && plugIn->mWantsIdle);
+    notifications = notifications || (isEnabled && plugIn->mWantsNotifications);
+  }
+  sPlugInNeedIdle = idle;
+  sPlugInNeedNotify = notifications;
+}
+
+// --- Calls -------------------------------------------------------------------------------------------------
+
+// A call that never returns keeps only its own plug-in's block: others give up on that after a while, and the
+// background thread at once.
+std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, std::int64_t parameter1,
+                                std::int64_t parameter2, std::int64_t before) {
+  constexpr std::chrono::seconds kPatience(2);
+  if (!PrepareExecutePlugin()) return kNotAvailable;
+  std::int64_t result = kNotAvailable;
+  std::unique_lock lock(mCallMutex, std::defer_lock);
+  if (code == kIdle ? lock.try_lock() : lock.try_lock_for(kPatience)) {
+    DBPlugInCallBlock const outer = mCall;
+    ++mCallDepth;
+    mCall.result = kNotAvailable;
+    if (mCall.library) {
+      mCall.code = code;
+      mCall.a = a;
+      mCall.b = b;
+      mCall.parameter1 = parameter1;
+      mCall.parameter2 = parameter2;
+      mCall.result = before;
+      if (mCall.entry && !RunGuarded([this] { mCall.entry(&mCall); })) mCall.result = kCrashed;
+    }
+    result = mCall.result;
+    if (--mCallDepth > 0) mCall = outer;
+  }
+  FinishExecutePlugin();
+  return result;
+}
+
+void DBPlugIn::DoApplicationPreferences() {
+  if (GetStatus() == kEnabled) MakeCall(kPreferences);
+}
+
+void DBPlugIn::IdleAll(std::uint8_t level, std::uint32_t session) {
+  constexpr std::uint8_t kWhenNothingHappens = 4;
+  if (!sPlugInNeedIdle) return;
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->GetStatus() == kEnabled && plugIn->mWantsIdle)
+      plugIn->MakeCall(kIdle, level == kWhenNothingHappens, level, session);
+  }
+}
+
+void DBPlugIn::SendNotifications(CallCode code, std::uint32_t session, std::int32_t file) {
+  if (!sPlugInNeedNotify) return;
+  for (auto const& plugIn : GetList()) {
+    if (plugIn->GetStatus() == kEnabled && plugIn->mWantsNotifications)
+      plugIn->MakeCall(code, 1, 0, session, file);
+  }
+}
+void DBPlugIn::SendSessionShutdown(std::uint32_t session) { SendNotifications(kSessionShutdown, session, 0); }
+void DBPlugIn::SendFileShutdown(std::uint32_t session, std::int32_t file) {
+  SendNotifications(kFileShutdown, session, file);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <functional>
+
+namespace Velmar {
+
+// Runs code of others. False: it threw, or the processor or the C library stopped it. What it held is lost
+// then: its own locks, and memory.
+bool RunGuarded(std::function<void()> const& code);
+
+}  // namespace Velmar

@@ -1,0 +1,153 @@
+#include "DBPlugIn.h"
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "../calcfunctions/OpenSSL.h"
+#include "../cursors/Shop.h"
+#include "vaultine/plugins/DBPlugIns.h"
+
+namespace Velmar {
+namespace {
+
+// A copy of a sample, in a folder of its own.
+class DBPlugInTest : public Shop {
+protected:
+  void SetUp() override {
+    InstallPlugIns();
+    Shop::SetUp();
+    for (char const* name : {"Twice.qnx64", "Faulty.qnx64"})
+      std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").replace_filename(name),
+                                 folder + "/" + name);
+  }
+  void TearDown() override { DBPlugIn::ShutdownAll(); }
+
+  UniversalPath PathOf(std::string const& name) const {
+    return UniversalPath(unistring::FromUTF8(folder + "/" + name));
+  }
+  // Adds and enables it. The text of the error, or none.
+  std::string Enable(std::string const& name, int flags = DBPlugIn::kSkipSignature) {
+    DBError error;
+    DBPlugIn* const plugIn = DBPlugIn::AddPlugIn(PathOf(name), flags, &error);
+    if (plugIn) error = plugIn->SetStatus(DBPlugIn::kEnabled, flags);
+    if (error == 0) return "";
+    auto const* const detail = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+    return detail ? detail->GetMiscString().ToUTF8() : std::to_string(error.GetCode());
+  }
+  std::string Evaluate(char16_t const* formula) {
+    DBExpressionEnv const env(file.get());
+    DBData value;
+    int const error = env.Evaluate(Text(formula), value);
+    return value.GetAsText().AsUnistring().ToUTF8() + (error == 0 ? "" : " #" + std::to_string(error));
+  }
+
+  OpenSSL openssl;
+  std::string const& folder = openssl.folder.GetPath();
+};
+
+TEST_F(DBPlugInTest, GivesFieldsTheirValues) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  AddFields({{u"Stored", kDataNumber, 0, 0, u"Twice(Quantity)"},
+             {u"Fresh", kDataNumber, DBField::kUnstored, 0, u"Twice(Quantity) + 1"}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Stored") + " " + Get(cursor, u"Fresh"), "6 7");
+
+  DBPlugIn* const plugIn = DBPlugIn::FindPlugIn(QuadChar("Twic"));
+  ASSERT_TRUE(plugIn);
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kDisabled), 0);
+  EXPECT_EQ(Get(cursor, u"Stored") + " " + Get(cursor, u"Fresh"), "6 ?");
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature), 0);
+  EXPECT_EQ(Get(cursor, u"Fresh"), "7");
+
+  ASSERT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Twice.qnx64")));
+  EXPECT_EQ(DBPlugIn::GetPlugInStatus(QuadChar("Twic")), DBPlugIn::kNoPlugIn);
+  EXPECT_EQ(Get(cursor, u"Fresh"), "?");
+  EXPECT_EQ(Evaluate(u"Twice(1)"), "? #113");
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  EXPECT_EQ(Get(cursor, u"Fresh"), "7");
+}
+
+TEST_F(DBPlugInTest, SurvivesFaults) {
+  ASSERT_EQ(Enable("Faulty.qnx64"), "");
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  for (char16_t const* formula : {u"Fail(1)", u"Fail(2)", u"Fail(3)", u"Fail(4)", u"Fail(5)", u"Fail(3)"})
+    EXPECT_EQ(Evaluate(formula), "? #4101");
+  EXPECT_EQ(Evaluate(u"Fail(0) + Twice(1)"), "9");
+  EXPECT_TRUE(DBPlugIn::HasIdlers());
+  DBPlugIn::IdleAll(4, 0);
+  DBPlugIn::SendFileShutdown(1, 1);
+  EXPECT_EQ(DBPlugIn::FindPlugIn(QuadChar("Faul"))->SetStatus(DBPlugIn::kDisabled), 0);
+}
+
+// Only what its maker signed is loaded, and only of makers whom the system trusts.
+TEST_F(DBPlugInTest, ChecksSignatures) {
+  EXPECT_EQ(Enable("Twice.qnx64", 0), "Plug-in not digitally signed");
+  openssl.Run("req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -subj /CN=Authority");
+  auto const sign = [&](std::string const& usage) {
+    openssl.Write("usage", "extendedKeyUsage=" + usage + "\n");
+    openssl.Run("req -newkey rsa:2048 -nodes -keyout my.key -out my.csr -subj /CN=Maker");
+    openssl.Run("x509 -req -in my.csr -CA ca.pem -CAkey ca.key -CAcreateserial -out my.pem -extfile usage");
+    openssl.Run(
+        "cms -sign -binary -in Twice.qnx64 -signer my.pem -inkey my.key -outform DER -out Twice.qnx64.p7s");
+  };
+  sign("codeSigning");
+  std::string const refused = "Invalid plug-in signature";
+  EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
+  ::setenv("SSL_CERT_FILE", (folder + "/ca.pem").c_str(), 1);
+  EXPECT_EQ(Enable("Twice.qnx64", 0), "");
+  EXPECT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Twice.qnx64")));
+  std::ofstream(folder + "/Twice.qnx64", std::ios::app) << "more";
+  EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
+  sign("serverAuth");
+  EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
+  ::unsetenv("SSL_CERT_FILE");
+}
+
+TEST_F(DBPlugInTest, TakesTheirPlaces) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/New.qnx64");
+  EXPECT_EQ(Enable("New.qnx64"), "Plug-in with duplicate id already loaded");
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  int const replaces = DBPlugIn::kSkipSignature | DBPlugIn::kReplace;
+  EXPECT_EQ(Enable("Twice.qnx64", replaces), "");
+  EXPECT_FALSE(std::filesystem::exists(folder + "/Saved"));
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"None.qnx64", replaces), 20405);
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
+  EXPECT_TRUE(std::filesystem::exists(folder + "/Saved/Twice.qnx64"));
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  openssl.Write("Bad.qnx64", "no library");
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"Bad.qnx64", replaces), 1550);
+  EXPECT_EQ(DBPlugIn::Count(), 1u);
+
+  std::filesystem::create_directories(folder + "/Tools.qnplugin/Contents/Resources/Windows");
+  EXPECT_FALSE(DBPlugIn::IsPluginFile(PathOf("Tools.qnplugin")));
+  std::filesystem::copy_file(folder + "/Faulty.qnx64",
+                             folder + "/Tools.qnplugin/Contents/Resources/Windows/Tools.qnx64");
+  EXPECT_TRUE(DBPlugIn::IsPluginFile(PathOf("Tools.qnplugin")));
+  EXPECT_EQ(Enable("Tools.qnplugin"), "");
+  EXPECT_EQ(Evaluate(u"Fail(0)"), "7");
+}
+
+// A call that never returns keeps its own code in memory, and holds up nobody.
+class DBPlugInThreadsTest : public DBPlugInTest {};
+TEST_F(DBPlugInThreadsTest, GoesOnBesideCallsThatDoNotReturn) {
+  ASSERT_EQ(Enable("Faulty.qnx64"), "");
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  std::thread([] {
+    DBData result;
+    static_cast<void>(DBExpressionEnv().Evaluate(Text(u"Fail(6)"), result));
+  }).detach();
+  while (DBPlugIn::PrepareUnloadPlugin()) {
+    DBPlugIn::FinishUnloadPlugin();
+    std::this_thread::yield();
+  }
+  EXPECT_EQ(Evaluate(u"Twice(4) + Fail(0)"), "15");
+  EXPECT_EQ(DBPlugIn::FindPlugIn(QuadChar("Faul"))->SetStatus(DBPlugIn::kDisabled), 3);
+  EXPECT_EQ(Evaluate(u"Fail(0)"), "7");
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,49 @@
+#include <unistd.h>
+
+#include <cstdlib>
+#include <stdexcept>
+
+#include "DBPlugIn.h"
+
+using namespace Velmar;
+
+// Fails in the way that its argument names.
+static int volatile gZero = 0;
+static int Overflow(char volatile* outer) {
+  char volatile room[1000];
+  room[0] = outer[0];
+  return outer[0] != gZero ? 0 : Overflow(room) + room[0];
+}
+
+static short Fail(short, DBExpressionEnv const&, DBDataVect const& arguments, DBData& result) {
+  switch (arguments.AtAsNumber(0).AsLong()) {
+    case 1:
+      throw std::runtime_error("on purpose");
+    case 2:
+      return static_cast<short>(1000 / gZero);
+    case 3:
+      *reinterpret_cast<int volatile*>(std::uintptr_t{8}) = 1;
+      break;
+    case 4:
+      std::abort();
+    case 5:
+      return static_cast<short>(Overflow(reinterpret_cast<char volatile*>(const_cast<int*>(&gZero))));
+    case 6:
+      while (true) ::pause();
+  }
+  result.SetAsNumber(FixPt(7));
+  return 0;
+}
+
+extern "C" VELMAR_EXPORT void QNExternCallProc(DBPlugInCallBlock* call) {
+  if (call->code == 7) {
+    std::u16string_view const text = call->b == 128 ? u"Faulty" : call->b == 131 ? u"Faul1nnYYYn" : u"";
+    text.copy(reinterpret_cast<char16_t*>(call->result), text.size());
+  } else if (call->code == 0) {
+    DBPlugIn::RegisterFunction(QuadChar("Faul"), 1, Text(u"Fail"), Text(u"Fail ( how )"), Text(u""), 1, 1, 0,
+                               Fail);
+    call->result = 4;
+  } else if (call->code != 4) {
+    throw call->code;  // whatever else it is told
+  }
+}
