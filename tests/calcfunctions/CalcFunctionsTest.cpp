@@ -26,10 +26,9 @@ TEST_P(FunctionTables, GiveTheirValues) {
     EXPECT_EQ(error == 0 ? "" : std::to_string(error.GetCode()), row[2].ToUTF8());
   }
 }
-INSTANTIATE_TEST_SUITE_P(, FunctionTables, ::testing::Values("functions_bytes.txt", "functions_json.txt"),
-                         [](auto const& info) {
-                           return std::string(info.param + 10, std::string_view(info.param).size() - 14);
-                         });
+INSTANTIATE_TEST_SUITE_P(
+    , FunctionTables, ::testing::Values("functions_bytes.txt", "functions_json.txt", "functions_texts.txt"),
+    [](auto const& info) { return std::string(info.param + 10, std::string_view(info.param).size() - 14); });
 
 // Everything that leaves the engine can be read by others, and theirs by it.
 class CryptFunctions : public ::testing::Test {

@@ -36,11 +36,9 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions over several records, styles and containers.
+// NOT BUILT YET: functions over several records, fonts and containers.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 constexpr DBFunctionInfo kNotBuilt[] = {
-    {108, "GetAsSVG", kOneArg, NotBuilt},
-    {109, "GetAsCSS", kOneArg, NotBuilt},
     {127, "Average", kVarArgs, NotBuilt, {1, 0}},
     {128, "Count", kVarArgs, NotBuilt, {1, 0}},
     {129, "Max", kVarArgs, NotBuilt, {1, 0}},
@@ -56,32 +54,12 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {160, "Variance", kVarArgs, NotBuilt, {1, 0}},
     {161, "VarianceP", kVarArgs, NotBuilt, {1, 0}},
     {162, "TextFont", kVarArgs, NotBuilt, {2, 3}},
-    {163, "TextSize", kTwoArgs, NotBuilt},
-    {164, "TextColor", kTwoArgs, NotBuilt},
-    {165, "TextStyleAdd", kTwoArgs, NotBuilt},
-    {166, "TextStyleRemove", kTwoArgs, NotBuilt},
-    {167, "RGB", kThreeArgs, NotBuilt},
-    {168, "TextColorRemove", kVarArgs, NotBuilt, {1, 2}},
     {169, "TextFontRemove", kVarArgs, NotBuilt, {1, 3}},
-    {186, "TextSizeRemove", kVarArgs, NotBuilt, {1, 2}},
-    {187, "TextFormatRemove", kOneArg, NotBuilt},
     {224, "Lookup", kVarArgs, NotBuilt, {1, 2}},
     {225, "LookupNext", kVarArgs, NotBuilt, {2, 2}},
-    {232, "YearName", kTwoArgs, NotBuilt},
-    {233, "LunarDate", kOneArg, NotBuilt},
-    {234, "SolarDate", kTwoArgs, NotBuilt},
-    {235, "KanjiNumeral", kOneArg, NotBuilt},
-    {236, "NumToJText", kThreeArgs, NotBuilt},
-    {237, "Katakana", kOneArg, NotBuilt},
-    {238, "Hiragana", kOneArg, NotBuilt},
-    {239, "KanaHankaku", kOneArg, NotBuilt},
-    {240, "KanaZenkaku", kOneArg, NotBuilt},
-    {241, "RomanHankaku", kOneArg, NotBuilt},
-    {242, "RomanZenkaku", kOneArg, NotBuilt},
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
     {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
     {2302, "ExecuteSQL", kVarArgs, NotBuilt, {3, 1000}},
-    {2304, "Furigana", kVarArgs, NotBuilt, {1, 2}},
     {2309, "GetSensor", kVarArgs, NotBuilt, {1, 3}},
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
@@ -89,8 +67,6 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {3208, "GetAVPlayerAttribute", kOneArg, NotBuilt},
     {3500, "GetContainerAttribute", kTwoArgs, NotBuilt},
     {3800, "GetThumbnail", kThreeArgs, NotBuilt},
-    {4102, "ConvertFromQNPath", kTwoArgs, NotBuilt},
-    {4103, "ConvertToQNPath", kTwoArgs, NotBuilt},
 };
 
 // From 1001 on.

@@ -7,7 +7,8 @@ namespace Velmar {
 
 void InstallCalcFunctions() {
   static bool const isDone = [] {
-    for (auto const& functions : {gEncodingFunctions, gDigestFunctions, gCipherFunctions, gJsonFunctions})
+    for (auto const& functions : {gEncodingFunctions, gDigestFunctions, gCipherFunctions, gJsonFunctions,
+                                  gStyleFunctions, gPathFunctions, gJapaneseFunctions})
       DBOpcodes::Add(functions);
     return true;
   }();

@@ -14,6 +14,9 @@ extern std::span<DBFunctionInfo const> const gEncodingFunctions;
 extern std::span<DBFunctionInfo const> const gDigestFunctions;
 extern std::span<DBFunctionInfo const> const gCipherFunctions;
 extern std::span<DBFunctionInfo const> const gJsonFunctions;
+extern std::span<DBFunctionInfo const> const gStyleFunctions;
+extern std::span<DBFunctionInfo const> const gPathFunctions;
+extern std::span<DBFunctionInfo const> const gJapaneseFunctions;
 
 // Some functions are refused in one kind of application.
 bool IsRefusedHere() noexcept;
