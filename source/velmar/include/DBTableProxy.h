@@ -79,6 +79,9 @@ public:
   void RemoveHeldRows(DBHeldRows& rows);
   // The values that a transaction gives a record; null when none of this file user changes it.
   DBHeldRow* FindWorkingValues(HBSerialKey<9> const& row);
+  // Adds the records that transactions of this file user have made or changed; whether there are any.
+  bool GetHeldRows(DBAbstractRidList& rows);
+
   // What others have done to its records: the session works it off, and tells the sets and the application.
   DBRecordNotifications& GetNotifications() noexcept { return *mNotifications; }
   bool HasNotifications() const;

@@ -12,7 +12,7 @@ class DBAccessFilter : public DBRowFilter {
 public:
   // Null when no formula decides.
   static std::unique_ptr<DBRowFilter> Make(DBFileUser& fileUser, HBSerialKey<5> const& table) {
-    DBAccess const access(fileUser, table);
+    DBAccess const access(fileUser, fileUser.GetTableProxy(table).GetTableKey());
     if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows) return nullptr;
     return std::make_unique<DBAccessFilter>(fileUser, table, access);
   }

@@ -6,6 +6,7 @@
 #include "DBKeys.h"
 #include "DBMetaTree.h"
 #include "DBRidList.h"
+#include "DBTableProxy.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBTimeRegex.h"
@@ -32,14 +33,30 @@ bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::Index
 DBError DBFinderByIndex::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
   DBTempRidList found(mFileUser);
   DBError error = FindAll(found, base, task);
-  if (mFinder.mKind == DBFinder::kNotIndexMatch || mFinder.mKind == DBFinder::kIndexNotFilter) {
-    DBTempRidList others(mFileUser);
-    others.DiffRids(base, found);
-    result.Copy(others);
+  bool const takesOthers =
+      mFinder.mKind == DBFinder::kNotIndexMatch || mFinder.mKind == DBFinder::kIndexNotFilter;
+  DBTempRidList rows(mFileUser);
+  if (takesOthers) {
+    rows.DiffRids(base, found);
   } else {
-    found.AndRids(base);
-    result.Copy(found);
+    rows.AndRids(base, found);
   }
+  bool const comparesRows =
+      mFinder.mKind == DBFinder::kFindDuplicates || mFinder.mKind == DBFinder::kFindDupsMinusFirst;
+  if (error == 0 && !comparesRows) error = CorrectHeldRows(rows, base, task);
+  result.Copy(rows);
+  return error;
+}
+
+// It has records as they were before this user's transactions.
+DBError DBFinderByIndex::CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task) {
+  DBTempRidList held(mFileUser);
+  if (!mFileUser.GetTableProxy(mFinder.mField.GetTableKey()).GetHeldRows(held)) return 0;
+  held.AndRids(base);
+  DBTempRidList found(mFileUser);
+  DBError const error = DBFinderByRows(mFinder, mFileUser, mField).Find(found, held, task);
+  rows.PruneRids(held);
+  rows.OrRids(found);
   return error;
 }
 

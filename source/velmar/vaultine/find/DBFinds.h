@@ -2,7 +2,8 @@
 
 namespace Velmar {
 
-// Lets values translate what is looked for. The engine's controller does this when it starts.
+// Lets values translate what is looked for, and related sets find their records. The engine's controller does
+// this when it starts.
 void InstallFinds();
 
 }  // namespace Velmar

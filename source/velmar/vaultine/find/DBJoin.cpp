@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
+#include "DBRelatedSet.h"
 #include "DBRidList.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
@@ -23,6 +24,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoRelationship = 103;
+constexpr int kJoinTask = 138;
 
 HBKey<220> MakeKey(std::string_view bytes) noexcept {
   HBKey<220> key(KNull);
@@ -121,7 +123,7 @@ DBError DBJoin::Setup() {
 DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   result.Clear();
   DBError error = Setup();
-  if (error != 0 || mIsHidden || rows.IsClear()) return error;
+  if (error != 0 || (mIsHidden && !mIsUnrestricted) || rows.IsClear()) return error;
   if (mTakesAll || mPredicates.empty()) {
     result.Copy(mFileUser.GetTableProxy(mTo).GetMasterRecList());
   } else {
@@ -129,16 +131,31 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
     error = isEqual ? FindEqual(result, rows, task) : FindRowByRow(result, rows, task);
     result.AndRids(mFileUser.GetTableProxy(mTo).GetMasterRecList());
   }
-  if (error == 0) result.FilterByAccess(mFileUser, mTo);
+  if (error == 0 && !mIsUnrestricted) result.FilterByAccess(mFileUser, mTo);
   return error;
 }
 
-DBError DBJoin::FindRelated(DBAbstractRidList& result, HBSerialKey<9> const& row, std::int16_t repetition,
-                            Task& task) {
-  mRepetition = repetition;
-  DBTempRidList one(mFileUser);
-  one.Add(row);
-  return Find(result, one, task);
+DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) {
+  DBFileUser& fileUser = set.GetFileUser();
+  std::vector<HBSerialKey<5>> way;
+  HBSerialKey<5> const& from = set.GetParent().GetTableAliasKey();
+  if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(from, set.GetTableKey(), way))
+    return kNoRelationship;
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBTempRidList rows(fileUser);
+  rows.Add(set.GetParent().GetRowKey());
+  DBError error;
+  for (std::size_t i = 1; i < way.size() && error == 0; ++i) {
+    DBJoin join(fileUser, way[i - 1], way[i]);
+    join.mIsUnrestricted = set.IsUnrestricted();
+    if (i == 1) join.mRepetition = set.GetParentRepetition();
+    DBTempRidList related(fileUser);
+    error = join.Find(related, rows, task);
+    rows.Copy(related);
+  }
+  result.Copy(rows);
+  return error;
 }
 
 // --- One field that must be equal --------------------------------------------------------------------------
@@ -174,17 +191,27 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   HBPosition index;
   DBError error;
+  // The index does not have what this user's transactions have changed.
+  DBTempRidList unindexed(mFileUser);
+  bool hasUnindexed = table.GetHeldRows(unindexed);
   if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
-    DBIndexRows found(index, result);
+    DBTempRidList found(mFileUser);
+    DBIndexRows indexed(index, found);
     for (std::string const& key : keys) {
-      found.Add(MakeKey(key));
+      indexed.Add(MakeKey(key));
       if (!task.Continue()) return task.GetError();
     }
+    found.PruneRids(unindexed);
+    result.OrRids(found);
   } else {
+    unindexed.Copy(table.GetMasterRecList());
+    hasUnindexed = true;
+  }
+  if (hasUnindexed) {
     DBTempRidList found(mFileUser);
     DBFinder const finder(spec, DBFinder::kIndexMatch);
     error = DBFinderByRows(finder, mFileUser, field)
-                .FindByKeys(found, table.GetMasterRecList(), task, [&](std::string_view key) {
+                .FindByKeys(found, unindexed, task, [&](std::string_view key) {
                   return std::binary_search(keys.begin(), keys.end(), key);
                 });
     result.OrRids(found);

@@ -8,6 +8,8 @@
 
 namespace Velmar {
 
+class DBRelatedSet;
+
 // The way over one relationship: from rows of one occurrence to all rows of its neighbour that are related to
 // any of them, which the user may see.
 class DBJoin {
@@ -15,9 +17,8 @@ public:
   DBJoin(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
   // 103: there is no such relationship, or it compares nothing. 1: cancelled.
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  // Of one row, with one repetition of its match fields, or with all (0).
-  DBError FindRelated(DBAbstractRidList& result, HBSerialKey<9> const& row, std::int16_t repetition,
-                      Task& task);
+  // All the way from the record of a related set to its own ones.
+  static DBError FindRelated(DBRelatedSet const& set, DBAbstractRidList& result);
 
 private:
   // How a field of the rows that are looked for compares with one of those that are given.
@@ -40,9 +41,10 @@ private:
   DBFileUser& mFileUser;
   HBSerialKey<5> const mFrom;
   HBSerialKey<5> const mTo;
-  bool mTakesAll = false;  // whatever a row holds, everything is related to it
-  bool mIsHidden = false;  // a field that the user may not read decides
-  std::int16_t mRepetition = 0;
+  bool mTakesAll = false;        // whatever a row holds, everything is related to it
+  bool mIsHidden = false;        // a field that the user may not read decides
+  bool mIsUnrestricted = false;  // nothing is hidden from its user
+  std::int16_t mRepetition = 0;  // of the given fields; 0: all
   std::vector<Predicate> mPredicates;
 };
 

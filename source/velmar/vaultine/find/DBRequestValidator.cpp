@@ -1,8 +1,6 @@
 #include "vaultine/find/DBRequestValidator.h"
 
 #include "DBData.h"
-#include "vaultine/files/DBFiles.h"
-#include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBTimeCriteriaParser.h"
 
 namespace Velmar {
@@ -64,12 +62,6 @@ DBError DBRequestTranslator::Process(Text& token, std::uint32_t position, Opcode
   Text number(GetText().View().substr(position, length));
   DBData::TranslateToLocale(number, GetLocale(), mTo, kDataNumber);
   return Substitute(number, position, length, next, end);
-}
-
-void InstallFinds() {
-  InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {
-    DBRequestTranslator(criteria, type, to).Translate();
-  });
 }
 
 }  // namespace Velmar

@@ -153,6 +153,19 @@ DBHeldRow* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
   return nullptr;
 }
 
+bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
+  std::lock_guard const lock(mRowsMutex);
+  bool hasAny = false;
+  for (DBHeldRows const* const held : mHeldRows) {
+    for (DBHeldRow const& holding : *held) {
+      if (holding.state != 1 && holding.state != 2) continue;
+      rows.Add(HBSerialKey<9>(holding.row));
+      hasAny = true;
+    }
+  }
+  return hasAny;
+}
+
 // --- Global values -----------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "DBRecordCursor.h"
+#include "DBRecordSet.h"
+
+namespace Velmar {
+
+// The records of one occurrence that are related to one record of another, however long the way is. They are
+// looked for when the set is made, and again when the record, the tables on the way or the schema have
+// changed since; meanwhile they lie in the temporary file of their user.
+class VELMAR_EXPORT DBRelatedSet : public DBRecordSet {
+public:
+  // With a repetition only that one of the record's match fields counts, otherwise all. 103: no way leads
+  // there; 1: cancelled.
+  static std::shared_ptr<DBRelatedSet> Create(DBRecordCursor const& parent, HBSerialKey<5> const& related,
+                                              std::int16_t repetition = 0, DBError* error = nullptr);
+  DBRecordCursor const& GetParent() const noexcept { return mParent; }
+  std::int16_t GetParentRepetition() const noexcept { return mRepetition; }
+  // Whether its user sees all records: the engine itself, or somebody with full access.
+  bool IsUnrestricted() const noexcept { return mIsUnrestricted; }
+
+  bool IsMasterSet() const override { return false; }
+  DBAbstractRidList& GetRowIdList() const override { return *mRows; }
+  void AddRow(DBRow const& row) override;
+  bool RemoveRow(DBRow const& row) override;
+  using DBRecordSet::AddRow;
+  // Whether the relationship lets users make records here.
+  bool CanCreateRelated() const;
+  DBError Refresh(bool force = false);
+
+  // Finds lie above records, and hand in what looks for the rows.
+  using Finder = DBError (*)(DBRelatedSet const& set, DBAbstractRidList& rows);
+  static void Install(Finder finder) noexcept { sFinder = finder; }
+
+private:
+  DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related, HBAbstractKey const& key,
+               std::int16_t repetition, bool isUnrestricted);
+  std::string GetVersion() const;
+
+  static Finder sFinder;
+  DBRecordCursor mParent;
+  std::unique_ptr<DBRidList> mRows;
+  std::int16_t const mRepetition;
+  bool const mIsUnrestricted;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,114 @@
+#include "DBRelatedSet.h"
+
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRelation.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+// Below 0F, the keys of both occurrences, that of the record, and two bytes for the repetition, whose first
+// bit tells that all records may be seen:
+//     05  the rows     FE  the version of all that they were found by
+
+namespace {
+
+enum : int { kNotPossible = 5, kNoRelationship = 103 };
+
+}  // namespace
+
+DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
+
+DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related,
+                           HBAbstractKey const& key, std::int16_t repetition, bool isUnrestricted)
+    : DBRecordSet(parent.GetFileUser(), related, parent.GetFileUser().GetTableProxy(related), key, kGivenKey),
+      mParent(parent),
+      mRows(std::make_unique<DBRidList>(GetPosition(), KItems)),
+      mRepetition(repetition),
+      mIsUnrestricted(isUnrestricted) {}
+
+std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
+                                                   HBSerialKey<5> const& related, std::int16_t repetition,
+                                                   DBError* error) {
+  DBFileUser& fileUser = parent.GetFileUser();
+  bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
+  HBKey<30> key;
+  key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(),
+             HBInt16Key(static_cast<std::uint16_t>(repetition | (isUnrestricted ? 0x8000 : 0))));
+  DBTableProxy& proxy = fileUser.GetTableProxy(related);
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  proxy.GetRowSetPtrList(sets);
+  std::shared_ptr<DBRelatedSet> set;
+  for (auto const& known : sets) {
+    if (known->GetKeyPath() == key) set = std::dynamic_pointer_cast<DBRelatedSet>(known);
+  }
+  if (!set) {
+    set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
+    proxy.AddRowSet(set);
+  }
+  DBError const result = set->Refresh();
+  if (error) *error = result;
+  return set;
+}
+
+// How often everything on the way was changed. It is compared for equality only.
+std::string DBRelatedSet::GetVersion() const {
+  DBFileUser& fileUser = GetFileUser();
+  std::string version;
+  auto const add = [&](std::uint32_t count) {
+    version.append(reinterpret_cast<char const*>(&count), sizeof count);
+  };
+  add(fileUser.GetLocalSchemaVersion());
+  std::vector<HBSerialKey<5>> way;
+  fileUser.GetTableAliasCatalog().GetRelatedTableList(mParent.GetTableAliasKey(), GetTableKey(), way);
+  for (HBSerialKey<5> const& table : way) {
+    DBTableProxy const& proxy = fileUser.GetTableProxy(table);
+    add(proxy.GetChangeCount());
+    add(proxy.GetDirtyCount());
+  }
+  return version;
+}
+
+DBError DBRelatedSet::Refresh(bool force) {
+  DBError const status = GetTableProxy().GetStatus();
+  if (status != 0) return status;
+  std::string const version = GetVersion();
+  char known[200] = {};
+  std::uint32_t size = 0;
+  bool const hasKnown = GetPosition().Get(KModified, known, size, sizeof known) == HBPosition::kLeafNode;
+  if (!force && hasKnown && version == std::string_view(known, std::min<std::size_t>(size, sizeof known)))
+    return 0;
+  DBError const error = sFinder ? sFinder(*this, *mRows) : DBError(kNotPossible);
+  SetStatus(error);
+  ResetCursorOffsets();
+  // What was found by half must not pass for the whole.
+  if (error == 0) {
+    mRows->Flush(false);
+    GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
+  } else {
+    mRows->Clear();
+    GetPosition().Delete(KModified);
+  }
+  return error;
+}
+
+void DBRelatedSet::AddRow(DBRow const& row) {
+  mRows->Add(row.GetKey());
+  ResetCursorOffsets();
+}
+
+bool DBRelatedSet::RemoveRow(DBRow const& row) {
+  bool const was = mRows->Remove(row.GetKey());
+  ResetCursorOffsets();
+  return was;
+}
+
+bool DBRelatedSet::CanCreateRelated() const {
+  DBRelation relation(GetFileUser().GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  return mParent.IsValidRowKey() && relation.SetAtLast(mParent.GetTableAliasKey(), GetTableKey(), fromLeft) &&
+         relation.GetOption(DBRelation::kCreateRelated, fromLeft);
+}
+
+}  // namespace Velmar

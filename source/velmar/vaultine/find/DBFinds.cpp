@@ -1,0 +1,17 @@
+#include "vaultine/find/DBFinds.h"
+
+#include "DBRelatedSet.h"
+#include "vaultine/files/DBFiles.h"
+#include "vaultine/find/DBJoin.h"
+#include "vaultine/find/DBRequestValidator.h"
+
+namespace Velmar {
+
+void InstallFinds() {
+  DBRelatedSet::Install(DBJoin::FindRelated);
+  InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {
+    DBRequestTranslator(criteria, type, to).Translate();
+  });
+}
+
+}  // namespace Velmar

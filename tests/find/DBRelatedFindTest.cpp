@@ -1,0 +1,351 @@
+#include <random>
+#include <set>
+
+#include "../cursors/Shop.h"
+#include "DBFind.h"
+#include "DBPrivileges.h"
+#include "DBQuickFind.h"
+#include "DBRelatedSet.h"
+#include "DBRelation.h"
+#include "DBRequestSet.h"
+#include "DBUserAccount.h"
+#include "vaultine/find/DBFinds.h"
+
+namespace Velmar {
+namespace {
+
+using Rows = std::set<std::uint64_t>;
+using Criteria = std::vector<std::pair<char16_t const*, char16_t const*>>;
+
+// Customers, their orders, and the items of these.
+class DBRelatedFindTest : public Shop {
+protected:
+  struct Record {
+    std::vector<unistring> values;
+  };
+  struct Table {
+    HBSerialKey<5> base;
+    HBSerialKey<5> alias;
+  };
+
+  void SetUp() override {
+    Shop::SetUp();
+    InstallFinds();
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    customers =
+        AddTable(schema, u"Customers", {{u"Name", kDataText}, {u"City", kDataText}, {u"Limit", kDataNumber}});
+    sales =
+        AddTable(schema, u"Sales",
+                 {{u"Who", kDataText}, {u"Sum", kDataNumber}, {u"Paid", kDataText}, {u"Id", kDataNumber}});
+    items = AddTable(schema, u"Items", {{u"Sale", kDataNumber}, {u"What", kDataText}});
+    Relate(schema, customers, u"Name", sales, u"Who");
+    Relate(schema, sales, u"Id", items, u"Sale");
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  Table AddTable(DBSchema& schema, char16_t const* name, std::vector<Field> const& fields) {
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(name), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    HBSerialKey<5> const key(table.GetKey());
+    std::swap(orders, const_cast<HBSerialKey<5>&>(key));  // fields are added to the fixture's table
+    AddFields(schema, fields);
+    std::swap(orders, const_cast<HBSerialKey<5>&>(key));
+    return {key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
+  }
+
+  static HBSerialKey<5> FieldKey(DBFieldCatalog& fields, char16_t const* name) {
+    HBSerialKey<7> key;
+    fields.GetKeyByName(name, key, true);
+    return HBSerialKey<5>(key);
+  }
+
+  void Relate(DBSchema& schema, Table const& left, char16_t const* leftField, Table const& right,
+              char16_t const* rightField, DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
+    DBRelationCatalog& relations = schema.GetRelationCatalog();
+    ASSERT_EQ(relations.Open(), 0);
+    DBRelation relation(relations, KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(left.alias, right.alias), 0);
+    relation.AddJoinPredicate(DBJoinPred(type, FieldKey(schema.GetFieldCatalog(left.base), leftField),
+                                         FieldKey(schema.GetFieldCatalog(right.base), rightField)));
+    ASSERT_EQ(relation.Commit(), 0);
+  }
+
+  void AddRecords(Table const& table, std::vector<char16_t const*> const& names,
+                  std::vector<Record> const& records) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, table.base);
+    for (Record const& record : records) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      for (std::size_t i = 0; i < names.size(); ++i)
+        ASSERT_EQ(PutIn(table, cursor, transaction, names[i], record.values[i]), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBError PutIn(Table const& table, DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name,
+                unistring const& text) {
+    DBField const field = FieldOf(cursor, name);
+    DBData value;
+    static_cast<void>(value.SetAsText(text, file->GetLocale(), field.GetDataType()));
+    return cursor.PutData(transaction, value, DBFieldSpec(table.base, field.GetKey()), field);
+  }
+
+  // Adds a request; fields are named with their table, as "Sales::Sum".
+  void AddRequest(std::shared_ptr<DBRequestSet> const& requests, Criteria const& criteria,
+                  bool omits = false) {
+    DBTransaction transaction;
+    DBRequestCursor request(requests);
+    ASSERT_EQ(request.Create(transaction), 0);
+    for (auto const& [name, text] : criteria) {
+      DBFieldSpec spec;
+      ASSERT_EQ(spec.Set(*file, name, requests->GetTableKey()), 0);
+      DBField const field(file->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+      DBData value;
+      static_cast<void>(value.SetAsText(unistring(text), file->GetLocale(), field.GetDataType()));
+      ASSERT_EQ(request.PutData(transaction, value, spec, field), 0);
+    }
+    ASSERT_EQ(request.SetOmitState(transaction, omits), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  static Rows ToRows(DBAbstractRidList& list) {
+    Rows rows;
+    DBRidListIter iterator(list);
+    for (HBSerialKey<9> row; iterator.NextRid(row);) rows.insert(row.GetValue());
+    return rows;
+  }
+  Rows Find(Table const& table, Criteria const& criteria, int expected = 0) {
+    auto const requests = DBRequestSet::Create(*file, table.alias);
+    AddRequest(requests, criteria);
+    auto const found = DBResultSet::Create(*file, table.alias);
+    EXPECT_EQ(found->Find(requests), expected);
+    return ToRows(found->GetRowIdList());
+  }
+
+  void AddSales() {
+    AddRecords(customers, {u"Name", u"City", u"Limit"},
+               {{{u"Ann", u"Oslo", u"50"}},
+                {{u"Bob", u"Oslo", u"500"}},
+                {{u"Cid", u"Bergen", u"100"}},
+                {{u"Dan", u"Oslo", u""}}});
+    AddRecords(sales, {u"Who", u"Sum", u"Paid", u"Id"},
+               {{{u"ann", u"150", u"yes", u"1"}},
+                {{u"Ann", u"20", u"no", u"2"}},
+                {{u"Bob", u"300", u"yes", u"3"}},
+                {{u"Cid\rDan", u"400", u"yes", u"4"}}});
+    AddRecords(items, {u"Sale", u"What"},
+               {{{u"1", u"Apple"}}, {{u"2", u"Pear"}}, {{u"3", u"Pear"}}, {{u"4", u"Apple pie"}}});
+  }
+
+  Table customers;
+  Table sales;
+  Table items;
+};
+
+TEST_F(DBRelatedFindTest, FindsByWhatRelatedRecordsHave) {
+  AddSales();
+  EXPECT_EQ(Find(customers, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}}), (Rows{1, 2, 4}));
+  EXPECT_EQ(Find(customers, {{u"Items::What", u"apple"}}), (Rows{1, 3, 4}));
+  EXPECT_EQ(Find(items, {{u"Customers::City", u"Bergen"}}), (Rows{4}));
+  // One order must satisfy both: Ann has paid one and bought pears with another.
+  EXPECT_EQ(Find(customers, {{u"Sales::Paid", u"yes"}, {u"Items::What", u"pear"}}), (Rows{2}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">1000"}}, 401), Rows{});
+
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(requests, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}});
+  AddRequest(requests, {{u"Sales::Paid", u"no"}}, true);
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+}
+
+TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
+  AddSales();
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  EXPECT_EQ(found->Find(requests), 400);
+  EXPECT_EQ(found->GetRowCount(), 4);  // as it was
+  AddRequest(requests, {{u"City", u"Oslo"}});
+  AddRequest(requests, {{u"Name", u"Ann"}}, true);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+  AddRequest(requests, {{u"Limit", u"50"}});
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 4}));
+
+  auto const narrower = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(narrower, {{u"Limit", u"="}}, true);
+  EXPECT_EQ(found->Constrain(narrower), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2}));
+  auto const more = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(more, {{u"City", u"Bergen"}});
+  EXPECT_EQ(found->Extend(more), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 3}));
+  auto const none = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(none, {{u"City", u"Rome"}});
+  EXPECT_EQ(found->Extend(none), 401);
+  EXPECT_EQ(found->GetRowCount(), 3);
+  EXPECT_EQ(found->Constrain(none), 401);
+  EXPECT_EQ(found->GetRowCount(), 0);
+
+  // Requests come back when their transaction is given up.
+  DBRequestCursor request(requests);
+  {
+    DBTransaction transaction;
+    EXPECT_EQ(request.DeleteAll(transaction), 0);
+    EXPECT_EQ(requests->GetRowCount(), 0);
+  }
+  EXPECT_EQ(requests->GetRowCount(), 3);
+  auto const copy = DBRequestSet::Create(*file, customers.alias);
+  copy->Copy(*requests);
+  EXPECT_EQ(found->Find(copy), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 4}));
+}
+
+TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
+  AddSales();
+  AddRecords(customers, {u"Name", u"City", u"Limit"}, {{{u"New York", u"*oslo* a<b", u"7"}}});
+  auto const quick = [&](char16_t const* text) {
+    DBQuickFind find(*file, file->GetLocale(), customers.alias);
+    for (char16_t const* const name : {u"Name", u"City", u"Limit"}) {
+      DBFieldSpec spec;
+      EXPECT_EQ(spec.Set(*file, name, customers.alias), 0);
+      find.AddFieldSpec(spec);
+    }
+    EXPECT_EQ(find.ParseString(text), 0);
+    auto const found = DBResultSet::Create(*file, customers.alias);
+    DBError const error = found->Find(find);
+    EXPECT_EQ(error, found->GetRowCount() == 0 ? 401 : 0);
+    return ToRows(found->GetRowIdList());
+  };
+  EXPECT_EQ(quick(u"oslo"), (Rows{1, 2, 4, 5}));
+  EXPECT_EQ(quick(u" oslo  500 "), (Rows{2}));
+  EXPECT_EQ(quick(u"*oslo*"), (Rows{5}));
+  EXPECT_EQ(quick(u"a<b"), (Rows{5}));
+  EXPECT_EQ(quick(u"\"new york\""), (Rows{5}));
+  EXPECT_EQ(quick(u"\"new york"), (Rows{5}));
+  EXPECT_EQ(quick(u"\""), Rows{});
+  EXPECT_EQ(quick(u"oslo rome"), Rows{});
+}
+
+// What this user has changed counts, though no index has it yet.
+TEST_F(DBRelatedFindTest, FindsWhatIsNotCommittedYet) {
+  AddSales();
+  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{3}));
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, customers.base, HBSerialKey<9>(1));
+  ASSERT_EQ(PutIn(customers, cursor, transaction, u"City", u"Bergen"), 0);
+  cursor.Set(HBSerialKey<9>(3));
+  ASSERT_EQ(PutIn(customers, cursor, transaction, u"Name", u"Bob"), 0);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(PutIn(customers, cursor, transaction, u"City", u"Bergen"), 0);
+  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{1, 3, 5}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"300"}}), (Rows{2, 3}));
+}
+
+TEST_F(DBRelatedFindTest, RelatedSetsFollowWhatTheyDependOn) {
+  AddSales();
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(1));
+  DBError error;
+  auto const set = DBRelatedSet::Create(customer, sales.alias, 0, &error);
+  ASSERT_EQ(error, 0);
+  EXPECT_EQ(ToRows(set->GetRowIdList()), (Rows{1, 2}));
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, items.alias)->GetRowIdList()), (Rows{1, 2}));
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias), set);
+  AddRecords(sales, {u"Who"}, {{{u"Ann"}}});
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (Rows{1, 2, 5}));
+  customer.Set(HBSerialKey<9>(4));
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (Rows{4}));
+  DBRelatedSet::Create(customer, orders, 0, &error);
+  EXPECT_EQ(error, 103);
+}
+
+// Every kind of comparison gives what nested loops over all records give.
+TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
+  std::mt19937 random(5);
+  std::vector<Record> left;
+  std::vector<Record> right;
+  auto const makeNumber = [&] {
+    return FixPt(static_cast<std::int64_t>(random() % 20)).AsUnistring(Locale(Locale::kExact));
+  };
+  for (int i = 0; i < 40; ++i) left.push_back({{u"c", makeNumber()}});
+  for (int i = 0; i < 60; ++i) right.push_back({{i % 3 ? u"x" : u"y", makeNumber()}});
+  for (int type = 0; type <= static_cast<int>(DBJoinPred::kJoinGreaterOrEqual); ++type) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    unistring const number = FixPt(type).AsUnistring(Locale(Locale::kExact));
+    customers = AddTable(schema, (u"L" + number).c_str(), {{u"Name", kDataText}, {u"Limit", kDataNumber}});
+    sales = AddTable(schema, (u"R" + number).c_str(), {{u"Who", kDataText}, {u"Sum", kDataNumber}});
+    Relate(schema, customers, u"Limit", sales, u"Sum", static_cast<DBJoinPred::Type>(type));
+    ASSERT_EQ(schema.Commit(), 0);
+    AddRecords(customers, {u"Name", u"Limit"}, left);
+    AddRecords(sales, {u"Who", u"Sum"}, right);
+    Rows expected;
+    auto const value = [](Record const& record) { return std::stoi(record.values[1].ToUTF8()); };
+    for (std::size_t l = 0; l < left.size(); ++l) {
+      for (Record const& other : right) {
+        int const a = value(left[l]);
+        int const b = value(other);
+        bool const related[] = {a == b, a != b, a<b, a <= b, a> b, a >= b};
+        if (other.values[0] == u"y" && b < 8 && related[type]) expected.insert(l + 1);
+      }
+    }
+    unistring const table = u"R" + number;
+    EXPECT_EQ(Find(customers, {{(table + u"::Who").c_str(), u"y"}, {(table + u"::Sum").c_str(), u"<8"}},
+                   expected.empty() ? 401 : 0),
+              expected)
+        << type;
+  }
+}
+
+// What a user may not see he neither finds, nor does it lead him to anything else.
+TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
+  AddSales();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Readers"), 0);
+  DBAccess all;
+  all.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  all.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(customers.base, all);
+  set.SetFieldAccess(customers.base,
+                     FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Limit"),
+                     DBAccessLevel::kNone);
+  DBAccess some(all);
+  some.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(sales.base, some);
+  ASSERT_EQ(set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(u"Paid = \"yes\""), Locale()),
+            0);
+  ASSERT_EQ(set.Commit(), 0);
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  ASSERT_EQ(account.SetName(u"Eve"), 0);
+  account.SetPrivilegesKey(set.GetKey());
+  ASSERT_EQ(account.SetPassword(u"x", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> reader;
+  ASSERT_EQ(other.OpenFileUser(reader, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
+
+  std::swap(file, reader);
+  EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (Rows{1}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"<100"}}, 401), Rows{});
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}), (Rows{1, 2, 3, 4}));
+  DBRequestCursor request(DBRequestSet::Create(*file, customers.alias));
+  DBTransaction transaction;
+  ASSERT_EQ(request.Create(transaction), 0);
+  DBFieldSpec limit(customers.alias,
+                    FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Limit"));
+  DBField const field(file->GetTableProxy(customers.base).GetFieldCatalog(), limit.GetFieldKey());
+  DBData value;
+  static_cast<void>(value.SetAsText(u"50", file->GetLocale(), kDataNumber));
+  EXPECT_EQ(request.PutData(transaction, value, limit, field), 201);
+  std::swap(file, reader);
+}
+
+}  // namespace
+}  // namespace Velmar
