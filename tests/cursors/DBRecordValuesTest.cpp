@@ -2,6 +2,7 @@
 #include <set>
 #include <thread>
 
+#include "DBFilterCalc.h"
 #include "DBRowData.h"
 #include "Shop.h"
 #include "vaultine/cursors/DBCursorValues.h"
@@ -256,6 +257,32 @@ TEST_F(DBRecordValuesTest, SetsLoseWhatIsDeleted) {
   EXPECT_TRUE(mine->GetDefaultRowKey() == KUnknown);
   mine->SetDefaultRowKey(HBSerialKey<9>(5));
   EXPECT_EQ(mine->GetDefaultRowKey().GetValue(), 5u);
+}
+
+// A portal shows the rows for which its formula is true; what can't be evaluated stays hidden.
+TEST_F(DBRecordValuesTest, FormulasFilterRows) {
+  AddOrder(u"Cleo", u"", u"1");
+  HBPosition place(file->GetTempFile(), KNull);
+  HBKey<2> const key(0x77);
+  std::pair<char16_t const*, std::vector<int>> const cases[] = {
+      {u"Quantity > 2", {1}}, {u"Quantity - 3", {2, 3}}, {u"1", {1, 2, 3}}, {u"0", {}}, {u"1 / 0", {}}};
+  for (auto const& [formula, expected] : cases) {
+    DBTableAliasCatalog& names = file->GetTableAliasCatalog();
+    ASSERT_EQ(DBCalcFormula::Set(place, key, Text(unistring(formula)), names.GetFirstTableAliasKey(orders),
+                                 &names, file->GetLocale(), 0),
+              0);
+    DBFilterCalc const stored(*file, place, key);
+    DBFilterCalc filter(stored);
+    EXPECT_TRUE(filter == stored);
+    DBTempRidList rows(*file);
+    rows.AddRange(HBSerialKey<9>(1), 3);
+    rows.FilterByPortalCalc(*file, orders, &filter);
+    std::vector<int> left;
+    for (int row = 1; row < 4; ++row) {
+      if (rows.IsSet(HBSerialKey<9>(static_cast<std::uint64_t>(row)))) left.push_back(row);
+    }
+    EXPECT_EQ(left, expected) << unistring(formula).ToUTF8();
+  }
 }
 
 // Quantity and total of one record come from the same commit, however busy the one who changes them.

@@ -7,6 +7,7 @@
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "vaultine/cursors/DBAccessFilter.h"
+#include "vaultine/cursors/DBPortalFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/records/DBRowValues.h"
@@ -227,6 +228,10 @@ public:
   }
   std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
     return std::make_unique<RecordReader>(fileUser, table);
+  }
+  std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                DBFilterCalc& filter) override {
+    return std::make_unique<DBPortalFilter>(fileUser, table, filter);
   }
 };
 

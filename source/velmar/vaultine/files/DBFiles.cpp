@@ -70,6 +70,10 @@ public:
                                                 HBSerialKey<5> const& table) override {
     return DBRecordContext::Get().MakeAccessFilter(const_cast<DBFileUser&>(fileUser), table);
   }
+  std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                                DBFilterCalc& filter) override {
+    return DBRecordContext::Get().MakePortalFilter(const_cast<DBFileUser&>(fileUser), table, filter);
+  }
 };
 
 }  // namespace

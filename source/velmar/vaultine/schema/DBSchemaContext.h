@@ -83,6 +83,11 @@ public:
                                  std::vector<HBSerialKey<9>>& /*rows*/) {
     return kErrorNotPossible;  // NOT BUILT YET: related records
   }
+  virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& /*fileUser*/,
+                                                        HBSerialKey<5> const& /*table*/,
+                                                        DBFilterCalc& /*filter*/) {
+    return nullptr;
+  }
 
 private:
   static DBRecordContext sNone;
