@@ -250,6 +250,36 @@ TEST_F(DBTransactionTest, GivesBackReservedRecords) {
   }
 }
 
+// Neighbours leave a page in one go, also when their values take several nodes each.
+TEST_F(DBTransactionTest, DeletesNeighboursOfAllShapes) {
+  unistring const customers[] = {u"Cleo", u"Дарья", u"", std::u16string(700, u'я'), u"東京"};
+  auto const goes = [](std::uint64_t row) { return row % 7 < 3 || (row > 100 && row < 180); };
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (std::size_t i = 0; i < 400; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", customers[i % 5]), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+    while (cursor.GetPrev()) {
+      if (goes(cursor.GetRowKey().GetValue())) ASSERT_EQ(cursor.Delete(transaction), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  Reopen();
+  DBRecordCursor left(*file, orders);
+  for (std::uint64_t row = 3; row <= 402; ++row) {
+    if (goes(row)) continue;
+    left.Set(HBSerialKey<9>(row));
+    EXPECT_EQ(Get(left, u"Customer"), customers[(row - 3) % 5].ToUTF8()) << row;
+    EXPECT_EQ(Get(left, u"Number"), std::to_string(row));
+  }
+  HVerifyStats stats;
+  EXPECT_EQ(file->GetMainFile()->Verify(&stats), 0);
+  EXPECT_EQ(stats.badBlocks, 0u);
+}
+
 // All records at once, also for those who are at work in the table.
 TEST_F(DBTransactionTest, EmptiesTables) {
   ASSERT_EQ(file->SetShareable(true), 0);

@@ -185,7 +185,11 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
   HSlotPos const node = search.parent;
   mSlot.current = {};
   mSlot.currentKey = key;
-  if (page.GetChildRange(node).IsEmpty()) return true;
+  HPage::Range const children = page.GetChildRange(node);
+  if (children.IsEmpty()) return true;
+  // All of it is read at once, from wherever it lies.
+  page.PrefetchNode(node.level + 1, (children.first + children.end) / 2);
+  page.PrefetchNode(node.level + 1, children.end - 1);
   if (!page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node)) {
     page.AppendListTo(nodes, node);
     return true;

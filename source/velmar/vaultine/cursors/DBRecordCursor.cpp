@@ -227,6 +227,10 @@ bool DBRecordCursor::IsReadable() const { return MayDoAll() || HasAccess(false);
 
 bool DBRecordCursor::IsWriteable() const {
   if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
+  if (mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet) {
+    mFlags |= kCheckedAccess;
+    return true;
+  }
   return MayDoAll() || (HasAccess(false) && HasAccess(true));
 }
 
