@@ -263,7 +263,8 @@ TEST_F(DBTransactionTest, DeletesNeighboursOfAllShapes) {
     }
     ASSERT_EQ(transaction.Commit(), 0);
     while (cursor.GetPrev()) {
-      if (goes(cursor.GetRowKey().GetValue())) ASSERT_EQ(cursor.Delete(transaction), 0);
+      if (!goes(cursor.GetRowKey().GetValue())) continue;
+      ASSERT_EQ(cursor.Delete(transaction), 0);
     }
     ASSERT_EQ(transaction.Commit(), 0);
   }

@@ -165,11 +165,14 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
   // Most values are ASCII, which the compression leaves as it is.
   bytes.resize(units.size());
   bool isPlain = true;
+  char16_t all = 0;
   for (std::size_t i = 0; i < units.size(); ++i) {
     isPlain &= (units[i] >= 0x20 && units[i] < 0x7F) || units[i] == u'\r';
+    all |= units[i];
     bytes[i] = static_cast<char>(units[i]);
   }
   if (isPlain) return true;
+  if (all > 0xFF) return false;  // the first of another script takes two bytes
   bool longUnits = false;
   bytes = SCSUCompressFromUnistring(units, &longUnits);
   return !longUnits && bytes.size() <= kMostInNode;
