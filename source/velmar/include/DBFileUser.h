@@ -22,6 +22,8 @@ class DBCatalog;
 class DBCursor;
 class DBData;
 class DBField;
+class DBFontCatalog;
+class DBFontMapper;
 class DBFunctionCatalog;
 class DBAbstractRidList;
 class DBFieldSpec;
@@ -90,6 +92,8 @@ public:
   DBTableAliasCatalog& GetTableAliasCatalog() const noexcept { return *mTableAliasCatalog; }
   DBRelationCatalog& GetRelationCatalog() const noexcept { return *mRelationCatalog; }
   DBFunctionCatalog& GetFunctionCatalog() const noexcept { return *mFunctionCatalog; }
+  DBFontCatalog& GetFontCatalog() const noexcept { return *mFontCatalog; }
+  DBFontMapper& GetFontMapper() const noexcept { return *mFontMapper; }
   DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
   DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
   DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept {
@@ -203,6 +207,8 @@ public:
   // What the Get functions of formulas answer.
   virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
                            DBData& value);
+  // What an application's player tells of itself; an application without one leaves the value empty.
+  virtual DBError GetAVPlayerAttribute(DBData const& /*attribute*/, DBData& /*value*/) { return 0; }
   // 10: the application does not supply the value.
   virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) { return 10; }
 
@@ -257,6 +263,8 @@ private:
   std::unique_ptr<DBTableAliasCatalog> mTableAliasCatalog;
   std::unique_ptr<DBRelationCatalog> mRelationCatalog;
   std::unique_ptr<DBFunctionCatalog> mFunctionCatalog;
+  std::unique_ptr<DBFontCatalog> mFontCatalog;
+  std::unique_ptr<DBFontMapper> mFontMapper;
   std::unique_ptr<DBUserAccountCatalog> mUserAccountCatalog;
   std::unique_ptr<DBPrivilegesCatalog> mPrivilegesCatalog;
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;

@@ -36,7 +36,7 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions over several records, fonts and containers.
+// NOT BUILT YET: functions over several records and containers.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 constexpr DBFunctionInfo kNotBuilt[] = {
     {127, "Average", kVarArgs, NotBuilt, {1, 0}},
@@ -53,8 +53,6 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {141, "NPV", kFieldAndArg, NotBuilt},
     {160, "Variance", kVarArgs, NotBuilt, {1, 0}},
     {161, "VarianceP", kVarArgs, NotBuilt, {1, 0}},
-    {162, "TextFont", kVarArgs, NotBuilt, {2, 3}},
-    {169, "TextFontRemove", kVarArgs, NotBuilt, {1, 3}},
     {224, "Lookup", kVarArgs, NotBuilt, {1, 2}},
     {225, "LookupNext", kVarArgs, NotBuilt, {2, 2}},
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
@@ -64,7 +62,6 @@ constexpr DBFunctionInfo kNotBuilt[] = {
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
     {3206, "VerifyContainer", kOneArg, NotBuilt},
-    {3208, "GetAVPlayerAttribute", kOneArg, NotBuilt},
     {3500, "GetContainerAttribute", kTwoArgs, NotBuilt},
     {3800, "GetThumbnail", kThreeArgs, NotBuilt},
 };

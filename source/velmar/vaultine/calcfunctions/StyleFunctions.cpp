@@ -1,9 +1,10 @@
-#include "support/Fonts.h"
+#include "DBFileUser.h"
+#include "DBFontMapper.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 namespace Velmar {
 
-// Styles of a whole text. NOT BUILT YET: fonts, which need the list of those that a file uses.
+// Styles of a whole text.
 
 namespace {
 
@@ -94,20 +95,85 @@ DBError RGB(DBArguments const& a) {
   return 0;
 }
 
-DBError GetAsCSS(DBArguments const& a) { return a.SetText(a.GetText(0).GetAsCSS(FontMapper())); }
-DBError GetAsSVG(DBArguments const& a) { return a.SetText(a.GetText(0).GetAsSVG(FontMapper())); }
+FontMapper const& GetFonts(DBArguments const& a) {
+  static FontMapper const none;
+  return a.GetFileUser() ? a.GetFileUser()->GetFontMapper() : none;
+}
+DBError GetAsCSS(DBArguments const& a) { return a.SetText(a.GetText(0).GetAsCSS(GetFonts(a))); }
+DBError GetAsSVG(DBArguments const& a) { return a.SetText(a.GetText(0).GetAsSVG(GetFonts(a))); }
+
+// --- Fonts -------------------------------------------------------------------------------------------------
+
+constexpr auto kNoScript = static_cast<SystemFontID::CodeSet>(9);
+
+SystemFontID::CodeSet GetScript(DBArguments const& a) {
+  return a.count > 2 && !a[2].IsEmpty() ? static_cast<SystemFontID::CodeSet>(a.GetInteger(2)) : kNoScript;
+}
+
+BaseCharacterStyle MakeFont(std::uint16_t font) {
+  BaseCharacterStyle style;
+  style.SetFont(font);
+  return style;
+}
+
+// The text with its fonts numbered as those of the file.
+Text& EditWithFonts(DBArguments const& a) {
+  Text& text = a.EditText();
+  if (a.GetFileUser()) a.Result().EditData(a.GetFileUser()).TranslateFonts(*a.GetFileUser());
+  return text;
+}
+
+DBError TextFont(DBArguments const& a) {
+  std::uint16_t font = 0;
+  if (!a.GetFileUser() || !a.GetFileUser()->GetFontCatalog().SearchForBestMatch(a.GetText(1).AsUnistring(),
+                                                                                GetScript(a), font, true))
+    return 0;
+  EditWithFonts(a).SetStyle(MakeFont(font));
+  return 0;
+}
+
+// Without a name every font, with one all that have it, and with a script the one that fits best.
+DBError TextFontRemove(DBArguments const& a) {
+  Text& text = EditWithFonts(a);
+  if (!a.GetFileUser() || a.count == 1) {
+    text.SetStyle(MakeFont(0), 0);
+    return 0;
+  }
+  DBFontCatalog& fonts = a.GetFileUser()->GetFontCatalog();
+  unistring const name = a.GetText(1).AsUnistring();
+  if (a.count == 2 || a[2].IsEmpty()) {
+    for (std::uint16_t const font : fonts.GetFontsByName(name)) text.RemoveStyle(MakeFont(font));
+  }
+  std::uint16_t font = 0;
+  if (fonts.SearchForBestMatch(name, GetScript(a), font, false)) text.RemoveStyle(MakeFont(font));
+  return 0;
+}
+
+DBError GetAVPlayerAttribute(DBArguments const& a) {
+  DBDataArg const attribute = a[0];
+  a.Result().SetEmpty(kDataText);
+  if (!a.GetFileUser()) return 0;
+  DBError const error =
+      const_cast<DBFileUser*>(a.GetFileUser())
+          ->GetAVPlayerAttribute(attribute.GetData(a.GetFileUser()), a.Result().EditData(a.GetFileUser()));
+  a.Result().Update();
+  return error;
+}
 
 constexpr DBFunctionInfo kFunctions[] = {
     {108, "GetAsSVG", kOneArg, GetAsSVG},
     {109, "GetAsCSS", kOneArg, GetAsCSS},
+    {162, "TextFont", kVarArgs, TextFont, {2, 3}},
     {163, "TextSize", kTwoArgs, TextSize},
     {164, "TextColor", kTwoArgs, TextColor},
     {165, "TextStyleAdd", kTwoArgs, TextStyleAdd},
     {166, "TextStyleRemove", kTwoArgs, TextStyleRemove},
     {167, "RGB", kThreeArgs, RGB},
     {168, "TextColorRemove", kVarArgs, TextColorRemove, {1, 2}},
+    {169, "TextFontRemove", kVarArgs, TextFontRemove, {1, 3}},
     {186, "TextSizeRemove", kVarArgs, TextSizeRemove, {1, 2}},
     {187, "TextFormatRemove", kOneArg, TextFormatRemove},
+    {3208, "GetAVPlayerAttribute", kOneArg, GetAVPlayerAttribute},
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "DBAuthFile.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
+#include "DBFontMapper.h"
 #include "DBFunction.h"
 #include "DBPlugIn.h"
 #include "DBPrivilegeExtensions.h"
@@ -42,6 +43,8 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mTableAliasCatalog(std::make_unique<DBTableAliasCatalog>(*this)),
       mRelationCatalog(std::make_unique<DBRelationCatalog>(*this)),
       mFunctionCatalog(std::make_unique<DBFunctionCatalog>(*this, GetLocale())),
+      mFontCatalog(std::make_unique<DBFontCatalog>(*this)),
+      mFontMapper(std::make_unique<DBFontMapper>(*this)),
       mUserAccountCatalog(std::make_unique<DBUserAccountCatalog>(*this)),
       mPrivilegesCatalog(std::make_unique<DBPrivilegesCatalog>(*this)),
       mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)),
@@ -89,6 +92,8 @@ DBFileUser::~DBFileUser() {
   mPrivilegeExtensionsCatalog.reset();
   mPrivilegesCatalog.reset();
   mUserAccountCatalog.reset();
+  mFontMapper.reset();
+  mFontCatalog.reset();
   mFunctionCatalog.reset();
   mRelationCatalog.reset();
   mTableAliasCatalog.reset();

@@ -1,6 +1,7 @@
 #include "vaultine/files/DBFiles.h"
 
 #include "DBField.h"
+#include "DBFontMapper.h"
 #include "DBNotifications.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
@@ -61,6 +62,14 @@ public:
     if (sTranslator) sTranslator(criteria, type, to);
   }
   Locale GetLocale(DBFileUser const& fileUser) override { return fileUser.GetLocale(); }
+  // Of the same session, whose thread this is. Of a file that was closed nobody knows the fonts.
+  std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t from, DBFileUser const& to) override {
+    for (std::shared_ptr<DBFileUser> const& fileUser : to.GetSession().GetFileUserListCopy()) {
+      if (fileUser->GetCreateStamp() == from && fileUser->GetMainFile() != to.GetMainFile())
+        return std::make_unique<DBFontStyleTranslator>(fileUser->GetFontMapper(), to.GetFontMapper());
+    }
+    return nullptr;
+  }
   std::uint32_t GetOpening(DBFileUser const& fileUser) override { return fileUser.GetCreateStamp(); }
   HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }

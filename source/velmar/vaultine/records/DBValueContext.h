@@ -43,7 +43,6 @@ public:
   virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
   virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
   // Null when both files number their fonts alike. The first, given by its opening, may have been closed.
-  // NOT BUILT YET: the fonts of files.
   virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t /*from*/,
                                                               DBFileUser const& /*to*/) {
     return nullptr;

@@ -1,0 +1,136 @@
+#include "DBFontMapper.h"
+
+#include "DBFileUser.h"
+#include "DBResource.h"
+#include "support/Thread.h"
+
+namespace Velmar {
+
+// --- Between a file and the machine ------------------------------------------------------------------------
+
+// By its own names first, then by those of fonts like it, at last by whatever the system takes for it.
+DBFontMapper::Mapping DBFontMapper::Map(DBFontEntry const& entry) {
+  unistring const name = entry.GetName();
+  std::vector<unistring> candidates;
+  if (unistring const postScriptName = entry.GetPostScriptName(true); !postScriptName.empty())
+    candidates.push_back(postScriptName);
+  for (std::size_t begin = 0; begin < name.size();) {
+    std::size_t const end = std::min(name.find(u',', begin), name.size());
+    candidates.emplace_back(name.substr(begin, end - begin));
+    begin = end + 1;
+  }
+  for (unistring const& candidate : candidates) {
+    if (SystemFontID const font = DBFontManager::Find(candidate, false)) return {font, name, "MATCH"};
+    std::vector<unistring> substitutes;
+    DBFontEntry::GetSubstituteNames(candidate, substitutes);
+    for (unistring const& substitute : substitutes) {
+      if (SystemFontID const font = DBFontManager::Find(substitute, false)) return {font, name, "SUBSTITUTE"};
+    }
+  }
+  for (unistring const& candidate : candidates) {
+    if (SystemFontID const font = DBFontManager::Find(candidate, true)) return {font, name, "SYSTEM"};
+  }
+  return {DBFontManager::Init().DocumentFont(), name, "MISSING"};
+}
+
+void DBFontMapper::UpdateCache() const {
+  DBFontCatalog& catalog = mFileUser.GetFontCatalog();
+  if (!mToSystem.empty() && catalog.GetModCount() == mModCount) return;
+  DBMemberTypedIterator<DBFontEntry> entries(catalog, DBCatalog::kByKey);
+  while (DBFontEntry const* const entry = entries.GetNext()) {
+    std::uint16_t const font = entry->GetFontId();
+    if (mToSystem.contains(font)) continue;
+    Mapping const mapping = Map(*entry);
+    mToSystem.emplace(font, mapping);
+    mFromSystem.emplace(mapping.font, font);
+  }
+  mModCount = catalog.GetModCount();
+}
+
+void DBFontMapper::ClearCachedMapping() {
+  mToSystem.clear();
+  mFromSystem.clear();
+}
+
+std::uint32_t DBFontMapper::MapToSystem(std::uint16_t font) const {
+  auto found = mToSystem.find(font);
+  if (found == mToSystem.end()) {
+    UpdateCache();
+    found = mToSystem.find(font);
+  }
+  return found == mToSystem.end() ? DBFontManager::Init().DocumentFont() : found->second.font;
+}
+
+std::uint16_t DBFontMapper::MapFromSystem(std::uint32_t font) const {
+  auto found = mFromSystem.find(font);
+  if (found == mFromSystem.end()) {
+    UpdateCache();
+    found = mFromSystem.find(font);
+  }
+  if (found == mFromSystem.end()) {
+    AddSystemFont(font);
+    UpdateCache();
+    found = mFromSystem.find(font);
+  }
+  if (found != mFromSystem.end()) return found->second;
+  DBMemberTypedIterator<DBFontEntry> entries(mFileUser.GetFontCatalog(), DBCatalog::kByKey);
+  DBFontEntry const* const first = entries.GetNext();
+  return first ? first->GetFontId() : 0;
+}
+
+void DBFontMapper::AddSystemFont(SystemFontID font) const {
+  DBFontManager const& fonts = DBFontManager::Init();
+  DBFontEntry entry(mFileUser.GetFontCatalog(), DBFontEntry::kNoFont);
+  // Without it the text gets the file's first font.
+  static_cast<void>(entry.InternalCreateNewEntry(fonts.GetFamilyName(font), fonts.GetPostScriptName(font),
+                                                 fonts.GetCodeSet(font)));
+}
+
+unistring DBFontMapper::GetFamilyName(std::uint16_t font) const {
+  return DBFontEntry(mFileUser.GetFontCatalog(), font).GetName();
+}
+
+unistring DBFontMapper::GetPostScriptName(std::uint16_t font) const {
+  unistring name = DBFontEntry(mFileUser.GetFontCatalog(), font).GetPostScriptName(true);
+  return name.empty() ? DBFontManager::Init().GetPostScriptName(MapToSystem(font)) : name;
+}
+
+// --- The machine's -----------------------------------------------------------------------------------------
+
+DBFontManager& DBFontManager::Init() {
+  static std::mutex mutex;
+  if (DBFontManager* const manager = GetMgr()) return *manager;
+  std::lock_guard const lock(mutex);
+  if (!GetMgr()) {
+    auto* const manager = new DBFontManager;  // never freed: any thread may ask it until the process ends
+    manager->SystemFontManager::Init();
+    manager->InitDefaults();
+    sManager = manager;
+  }
+  return *GetMgr();
+}
+
+void DBFontManager::InitDefaults() {
+  constexpr std::uint32_t kMessages = 129;
+  auto const get = [](std::uint64_t id) { return DBResource::GetResourceString(kMessages, id, 1); };
+  unistring const usual(u"Arial");
+  if (unistring const name = get(1506); !name.empty()) mDocumentFont = GetFontByName(name, true);
+  if (!mDocumentFont) mDocumentFont = GetFontByName(usual, true);
+  mDocumentFontSize = static_cast<std::int16_t>(get(1507).StringToNum());
+  unistring const chrome = GetSmallCaptionFontName();
+  mChromeFont = GetFontByName(chrome.empty() ? usual : chrome, true);
+  if (!mChromeFont) mChromeFont = mDocumentFont;
+  mChromeFontSize = static_cast<std::int16_t>(get(1505).StringToNum());
+}
+
+void DBFontManager::EnsureMenuListIsBuilt(bool wait) {
+  static std::mutex mutex;
+  DBFontManager& manager = Init();
+  if (manager.IsMenuListBuilt()) return;
+  std::lock_guard const lock(mutex);
+  if (manager.IsMenuListBuilt()) return;
+  manager.RebuildMenuListAsync({});
+  if (wait) manager.WaitUntilMenuListIsBuilt();
+}
+
+}  // namespace Velmar

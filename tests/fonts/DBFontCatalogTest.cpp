@@ -1,0 +1,82 @@
+#include "DBFontCatalog.h"
+
+#include "../cursors/Shop.h"
+#include "DBExpressionEnv.h"
+#include "DBFontMapper.h"
+
+namespace Velmar {
+namespace {
+
+class DBFontCatalogTest : public Shop {
+protected:
+  std::string Evaluate(std::string const& formula) const {
+    DBExpressionEnv const env(file.get());
+    DBData value;
+    EXPECT_EQ(env.Evaluate(Text(unistring::FromUTF8(formula)), value), 0) << formula;
+    return value.GetAsText().AsUnistring().ToUTF8();
+  }
+};
+
+// Fonts that the machine doesn't have keep their names in the file.
+TEST_F(DBFontCatalogTest, NumbersTheFontsOfAFile) {
+  DBFontCatalog& fonts = file->GetFontCatalog();
+  std::uint16_t font = 77;
+  EXPECT_FALSE(fonts.SearchForBestMatch(u"Nowhere Sans", SystemFontID::kRoman, font, false));
+  EXPECT_EQ(font, 77);
+  ASSERT_TRUE(fonts.SearchForBestMatch(u"Nowhere Sans", SystemFontID::kRoman, font, true));
+  EXPECT_EQ(font, 0);
+  ASSERT_TRUE(fonts.SearchForBestMatch(u"Nowhere Serif", SystemFontID::kRoman, font, true));
+  EXPECT_EQ(font, 1);
+  ASSERT_TRUE(fonts.SearchForBestMatch(u"nowhere sans", SystemFontID::kRoman, font, true));
+  EXPECT_EQ(font, 0);
+  EXPECT_EQ(
+      DBFontEntry(fonts, DBFontEntry::kNoFont).CreateNewOrvikEntry(u"Nowhere Sans", SystemFontID::kRoman),
+      12);
+  EXPECT_EQ(
+      DBFontEntry(fonts, DBFontEntry::kNoFont).CreateNewOrvikEntry(u"Nowhere Sans", SystemFontID::kGreek), 0);
+  EXPECT_EQ(fonts.GetFontsByName(u"Nowhere Sans").size(), 2u);
+  EXPECT_EQ(DBFontEntry(fonts, 0).Delete(), -1);
+
+  StoredFontInfo info;
+  fonts.FontIdToFontInfo(1, info);
+  EXPECT_EQ(info.familyName, u"Nowhere Serif");
+  EXPECT_EQ(fonts.FontInfoToFontId(info), 1);
+  fonts.FontIdToFontInfo(500, info);
+  EXPECT_TRUE(info.familyName.empty());
+  Reopen();
+  EXPECT_EQ(file->GetFontMapper().GetFamilyName(1), u"Nowhere Serif");
+}
+
+TEST_F(DBFontCatalogTest, LeavesTheLastNumberFree) {
+  DBFontCatalog& fonts = file->GetFontCatalog();
+  ASSERT_EQ(fonts.Open(), 0);
+  HBInt16Key const last(0xFFFE);
+  DBFontEntry entry(fonts, DBFontEntry::kNoFont);
+  ASSERT_EQ(entry.Create(&last), 0);
+  ASSERT_EQ(entry.SetName(u"Last"), 0);
+  ASSERT_EQ(entry.Commit(), 0);
+  EXPECT_EQ(DBFontEntry(fonts, DBFontEntry::kNoFont).Create(), -1);
+  EXPECT_EQ(fonts.Commit(), 0);
+}
+
+TEST_F(DBFontCatalogTest, GivesTextsTheirFonts) {
+  std::string const styled = "TextFont(\"a\"; \"Nowhere Sans\") & TextFont(\"b\"; \"Nowhere Serif\")";
+  std::string const css = Evaluate("GetAsCSS(" + styled + ")");
+  EXPECT_NE(css.find("Nowhere Sans"), css.npos) << css;
+  EXPECT_NE(css.find("Nowhere Serif"), css.npos) << css;
+  std::string const without = Evaluate("GetAsCSS(TextFontRemove(" + styled + "; \"Nowhere Sans\"))");
+  EXPECT_EQ(without.find("Nowhere Sans"), without.npos) << without;
+  EXPECT_NE(without.find("Nowhere Serif"), without.npos) << without;
+  EXPECT_EQ(Evaluate("GetAsCSS(TextFontRemove(" + styled + "))"), Evaluate("GetAsCSS(\"ab\")"));
+  EXPECT_EQ(Evaluate("GetAsCSS(TextFontRemove(" + styled + "; \"Gone\"))"), css);
+}
+
+// A name leads to its substitutes, and circles end.
+TEST_F(DBFontCatalogTest, KnowsFontsThatLookAlike) {
+  std::vector<unistring> names;
+  DBFontEntry::GetSubstituteNames(u"arial", names);
+  EXPECT_EQ(names, (std::vector<unistring>{u"Liberation Sans", u"Helvetica", u"Arial"}));
+}
+
+}  // namespace
+}  // namespace Velmar
