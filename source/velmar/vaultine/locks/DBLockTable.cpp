@@ -391,7 +391,7 @@ void DBLockTable::FreeLock(DBInternalLock* lock) {
 }
 
 DBError DBLockTable::Unlock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type) {
-  if (IsIntentType(type) && ReleaseOwnIntent(user, path, type)) return {};
+  if (type != kDBLockAny && IsIntentType(type) && ReleaseOwnIntent(user, path, type)) return {};
   DBInternalLock* released = nullptr;
   if (!UnlockLevel(user, path, path.Depth(), type, released)) {
     return type == kDBLockAny && ReleaseOwnIntent(user, path, type) ? DBError() : DBError(kErrorNoLock);
