@@ -185,10 +185,12 @@ bool HFlushJournal::WriteBlocks(void const* data, std::uint32_t count, std::uint
 }
 
 bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const {
+  if (image.memory) {  // on a full disk there may be no file
+    std::copy_n(image.memory.get(), kBlock, blocks);
+    return true;
+  }
   File const& file = image.isSpare ? *mSpare : *mFile;
-  if (!image.memory) return ReadWhole(file, blocks, count * kBlock, std::int64_t{kBlock} * image.block);
-  std::copy_n(image.memory.get(), kBlock, blocks);
-  return true;
+  return ReadWhole(file, blocks, count * kBlock, std::int64_t{kBlock} * image.block);
 }
 
 // --- Pages between two flushes -----------------------------------------------------------------------------
