@@ -75,7 +75,7 @@ char* DBRowMemory::Grow(char* piece, std::uint32_t& capacity, std::uint32_t used
 
 void DBRowMemory::Give(char const* piece) noexcept {
   auto const has = [&](Block const& block) {
-    return piece >= block.bytes && piece < block.bytes + block.size;
+    return block.bytes && piece >= block.bytes && piece < block.bytes + block.size;
   };
   if (mLastGiven >= mBlocks.size() || !has(mBlocks[mLastGiven])) {
     mLastGiven =
