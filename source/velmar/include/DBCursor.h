@@ -99,6 +99,18 @@ public:
   virtual bool IsWriteable() const { return true; }
   virtual bool IsDeleteable() const { return true; }
   virtual bool IsFindRequest() const { return false; }
+  // A cursor before the first of the records of another occurrence that are related to its own one. 103: no
+  // way leads there.
+  virtual DBError GetRelated(HBSerialKey<5> const& /*table*/, std::unique_ptr<DBCursor>& /*related*/) const {
+    return kErrorNotPossible;
+  }
+  // The record from which a value is looked up: the first related one or, when there is none, the one with
+  // the next lower or higher value in the match field. 401: there is none either.
+  enum LookupType : std::uint8_t { kLookupExact = 0, kLookupLower = 1, kLookupHigher = 2 };
+  virtual DBError FindLookupRow(HBSerialKey<5> const& /*table*/, std::int16_t /*repetition*/,
+                                LookupType /*type*/, HBSerialKey<9>& /*row*/) const {
+    return kErrorNotPossible;
+  }
   virtual bool RowExists() const { return IsRowInSet(); }
   virtual bool IsEmpty() const = 0;  // its row has no values
 

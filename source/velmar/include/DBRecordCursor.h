@@ -35,6 +35,9 @@ public:
   bool IsSameTableAlias(HBSerialKey<5> const& table) const override;
   bool RowExists() const override;
   DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const override;
+  DBError GetRelated(HBSerialKey<5> const& table, std::unique_ptr<DBCursor>& related) const override;
+  DBError FindLookupRow(HBSerialKey<5> const& table, std::int16_t repetition, LookupType type,
+                        HBSerialKey<9>& row) const override;
   bool IsEmpty() const override;
   std::uint64_t GetModCount() const override;
   bool IsReadable() const override;
@@ -64,6 +67,8 @@ private:
   friend class DBDependencyList;
   friend class DBTransaction;
   friend class DBCursorValues;
+  friend class DBCascader;
+  class Linker;
 
   void ResetState() const noexcept override;
   bool MayDoAll() const;
@@ -85,7 +90,11 @@ private:
   DBError HoldRow(DBTransaction& transaction, bool toRead);
   DBError LockRow(DBTransaction& transaction, bool toRead);
   void DeleteHeldRow(DBTransaction& transaction);
-  DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows);
+  DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
+                     InteractiveErrorHandler* handler);
+  bool HasCascades() const;
+  DBError PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                         DBField const& field, InteractiveErrorHandler* handler, bool validate);
   DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;
   DBDependencyList& GetDependencies() const;
   void Calculate() const;  // what still waits of the record
@@ -130,6 +139,8 @@ private:
   mutable std::uint32_t mPlansVersion = 0;
   mutable std::uint32_t mHeldBy = 0;  // the transaction that holds its record
   mutable std::unique_ptr<DBDependencyList> mDependencies;
+  mutable std::uint64_t mCascadesVersion = 0;
+  mutable bool mHasCascades = false;
   mutable std::string mBytes;  // of the value that is being written
 };
 

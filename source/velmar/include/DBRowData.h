@@ -58,6 +58,7 @@ private:
   bool Step(DBFieldSpec& spec, DBError& error, bool forward);
 
   DBCursor const* mCursor = nullptr;
+  std::shared_ptr<DBCursor> mRelated;  // on the record that has the field, when that is another one
   HBSerialKey<5> mTable = KUnknown;
   std::shared_ptr<DBRecordValues const> mValues;
   std::int32_t mMaxRepetitions = 1;

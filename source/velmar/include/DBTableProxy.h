@@ -60,6 +60,13 @@ public:
   void TouchChangeCount() noexcept { mChangeCount.fetch_add(1, std::memory_order_relaxed); }
   std::uint32_t GetDirtyCount() const noexcept { return mDirtyCount.load(std::memory_order_relaxed); }
   void TouchDirtyCount() noexcept { mDirtyCount.fetch_add(1, std::memory_order_relaxed); }
+  // Another number after any change of its records, whoever made it and whether or not this session has heard
+  // of it, and after any value that this file user's transactions give them.
+  std::uint64_t GetDataVersion() const;
+  void NoteWorkingValue() noexcept {
+    // Only the session's own thread writes: no need to lock the count.
+    mValueCount.store(mValueCount.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+  }
 
   // The record before the current one: its values can be entered into new records.
   HBSerialKey<9> const& GetLastVisitedRow() const noexcept { return mLastVisitedRow; }
@@ -117,6 +124,7 @@ private:
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};
   std::atomic<std::uint32_t> mDirtyCount{0};
+  std::atomic<std::uint64_t> mValueCount{0};
   HBSerialKey<9> mLastVisitedRow = KUnknown;
   HBSerialKey<9> mNextVisitedRow = KUnknown;
   mutable std::mutex mRowSetsMutex;

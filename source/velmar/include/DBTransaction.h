@@ -66,6 +66,7 @@ public:
 
 private:
   friend class DBRecordCursor;
+  friend class DBCascader;
   struct Table;
   struct File;
   struct Memory;

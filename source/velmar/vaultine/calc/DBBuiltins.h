@@ -16,6 +16,7 @@ struct DBArguments {
   std::uint32_t count;
   DBExpressionEnv const& env;
   int precision;  // that numbers are computed to, at least
+  bool* inputWasSeen = nullptr;  // set by functions that read fields themselves, and found a value
 
   DBDataArg& Result() const noexcept { return values[0]; }
   DBDataArg& operator[](std::uint32_t index) const noexcept { return values[index]; }
@@ -103,5 +104,6 @@ extern std::span<DBFunctionInfo const> const gTextFunctions;
 extern std::span<DBFunctionInfo const> const gListFunctions;
 extern std::span<DBFunctionInfo const> const gConversionFunctions;
 extern std::span<DBFunctionInfo const> const gDateFunctions;
+extern std::span<DBFunctionInfo const> const gRecordFunctions;
 
 }  // namespace Velmar

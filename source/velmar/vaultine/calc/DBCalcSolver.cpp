@@ -441,7 +441,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
 
 void DBCalcSolver::CallBuiltin(DBBuiltin function, DBDataArg* arguments, std::uint32_t count,
                                DBExpressionEnv const& env) {
-  DBError error = function({arguments, count, env, mPrecision});
+  DBError error = function({arguments, count, env, mPrecision, &mInputWasSeen});
   if (arguments->GetType() == kDataText &&
       arguments->GetText(mFileUser).GetLength() > DBArguments::kLongestText) {
     error = kErrorOutOfMemory;

@@ -36,25 +36,9 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions over several records and containers.
+// NOT BUILT YET: functions of containers, layouts and queries.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 constexpr DBFunctionInfo kNotBuilt[] = {
-    {127, "Average", kVarArgs, NotBuilt, {1, 0}},
-    {128, "Count", kVarArgs, NotBuilt, {1, 0}},
-    {129, "Max", kVarArgs, NotBuilt, {1, 0}},
-    {130, "Min", kVarArgs, NotBuilt, {1, 0}},
-    {131, "StDev", kVarArgs, NotBuilt, {1, 0}},
-    {132, "StDevP", kVarArgs, NotBuilt, {1, 0}},
-    {133, "Sum", kVarArgs, NotBuilt, {1, 0}},
-    {134, "GetSummary", kFieldAndArg, NotBuilt},
-    {135, "List", kVarArgs, NotBuilt, {1, 0}},
-    {138, "Last", kOneField, NotBuilt},
-    {139, "GetNthRecord", kFieldAndArg, NotBuilt},
-    {141, "NPV", kFieldAndArg, NotBuilt},
-    {160, "Variance", kVarArgs, NotBuilt, {1, 0}},
-    {161, "VarianceP", kVarArgs, NotBuilt, {1, 0}},
-    {224, "Lookup", kVarArgs, NotBuilt, {1, 2}},
-    {225, "LookupNext", kVarArgs, NotBuilt, {2, 2}},
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
     {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
     {2302, "ExecuteSQL", kVarArgs, NotBuilt, {3, 1000}},
@@ -311,7 +295,7 @@ std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
     std::vector<DBFunctionInfo> all;
     std::vector<std::span<DBFunctionInfo const>> groups = {
         kForms,         kNotBuilt,      gOperators,           gMathFunctions,
-        gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions};
+        gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions, gRecordFunctions};
     groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
     for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;

@@ -16,8 +16,12 @@ DBCalc const& GetEmptyNode() {
 }
 
 // Their field need not be read before they are called.
-bool TakesReference(std::uint16_t opcode) {
-  return opcode == DBCalc::kGetRepetitionOp || opcode == DBCalc::kExtendOp || opcode == DBCalc::kLastOp ||
+bool TakesReference(std::uint16_t opcode, std::uint32_t operand, std::uint32_t count) {
+  if (opcode == DBCalc::kGetSummaryOp) return true;
+  if (operand != 0) return false;
+  constexpr std::uint16_t kNpv = 141;
+  return (DBOpcodes::IsAggregate(opcode) && count == 1) || opcode == kNpv ||
+         opcode == DBCalc::kGetRepetitionOp || opcode == DBCalc::kExtendOp || opcode == DBCalc::kLastOp ||
          opcode == DBCalc::kGetFieldNameOp || opcode == DBCalc::kGetNthRecordOp ||
          opcode == DBCalc::kLookupOp || opcode == DBCalc::kLookupNextOp;
 }
@@ -460,7 +464,7 @@ bool DBProgram::CompileFunction(Task& task, std::vector<Task>& tasks) {
     std::uint32_t const operand = isVariadic ? size - 1 - task.done : task.done;
     std::uint32_t const width = GetWidth(operands[operand].get());
     if (isVariadic) task.place -= width;
-    Go(task, tasks, operand, task.place, operand == 0 && TakesReference(opcode));
+    Go(task, tasks, operand, task.place, TakesReference(opcode, operand, size));
     tasks.back().isReversed = !isVariadic;
     if (!isVariadic) task.place += width;
     return false;

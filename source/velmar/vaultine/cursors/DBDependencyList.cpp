@@ -4,8 +4,10 @@
 #include <cstring>
 
 #include "DBFileUser.h"
+#include "DBRelation.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/RCSerialize.h"
 
@@ -17,6 +19,18 @@ constexpr int kLocked = 303;
 
 // Which Get function gives what is entered; both halves of the list of variables are the same.
 constexpr std::uint16_t kSelectors[] = {1002, 1029, 1063, 1031, 1032};
+
+bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const& related) {
+  DBRelation relation(cursor.GetFileUser().GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  if (!relation.SetAtFirst(cursor.GetTableAliasKey(), related, fromLeft)) return false;
+  auto const predicates = relation.GetJoinPredicates();
+  return std::any_of(predicates.begin(), predicates.end(), [&](auto const& numbered) {
+    return numbered.second.GetType() < DBJoinPred::kJoinCartesian &&
+           DBField(cursor.GetTableProxy().GetFieldCatalog(), numbered.second.GetRelatedField(!fromLeft))
+                   .GetMaxRepetitions() > 1;
+  });
+}
 
 }  // namespace
 
@@ -262,7 +276,53 @@ void DBDependencyList::EnterCalculation(DBField const& field) {
   static_cast<void>(Write(field));
 }
 
-// NOT BUILT YET: data of related records. Nothing is entered, as when there is none.
-void DBDependencyList::EnterLookup(DBField const& /*field*/) { mHasMoreRepetitions = false; }
+// With match fields that repeat, each repetition is looked up for itself; otherwise one record gives all.
+void DBDependencyList::EnterLookup(DBField const& field) {
+  mHasMoreRepetitions = false;
+  DBField::LookupDef lookup;
+  if (!field.GetLookupDef(lookup)) return;
+  DBOccurrence const context(&mCursor, lookup.context);
+  if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
+  HBSerialKey<5> const& source = lookup.source.GetTableKey();
+  bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
+    mSpec.SetRepetition(repetition);
+    HBSerialKey<9> row = KUnknown;
+    DBError const error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
+                                                static_cast<DBCursor::LookupType>(lookup.type), row);
+    CopyLookupData(field, lookup, row, error, !matchesRepeat);
+    mHasMoreRepetitions = matchesRepeat && repetition < last;
+    if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
+  }
+}
+
+void DBDependencyList::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
+                                      HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
+  constexpr int kNoMatch = 401;
+  constexpr std::uint8_t kEnterConstantType = 3;
+  constexpr std::uint8_t kCopyEmpty = 0x01;
+  bool const isConstant = error == kNoMatch && lookup.type == kEnterConstantType;
+  if (error != 0 && !isConstant) return;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFieldSpec from = lookup.source;
+  DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
+  DBRecordCursor record(fileUser, from.GetTableKey(), row);
+  std::int16_t const first = copiesAll ? std::int16_t{1} : mSpec.GetRepetition();
+  std::int16_t const last =
+      copiesAll ? static_cast<std::int16_t>(std::min(source.GetMaxRepetitions(), field.GetMaxRepetitions()))
+                : first;
+  for (std::int16_t repetition = first; repetition <= last; ++repetition) {
+    if (isConstant) {
+      static_cast<void>(mValue.SetAsText(field.GetLookupConstant(), fileUser.GetLocale()));
+    } else {
+      if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
+      if (record.GetData(mValue, from, source) != 0) return;
+    }
+    if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
+    mSpec.SetRepetition(repetition);
+    static_cast<void>(Write(field));
+  }
+}
 
 }  // namespace Velmar

@@ -46,6 +46,8 @@ private:
   DBError EnterVariable(DBField const& field, bool& entered);
   void EnterCalculation(DBField const& field);
   void EnterLookup(DBField const& field);
+  void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
+                      DBError const& error, bool copiesAll);
   void Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
 

@@ -264,7 +264,7 @@ bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
 // --- Reading -----------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
-                                std::uint16_t /*options*/) const {
+                                std::uint16_t options) const {
   bool const isAtHand = mIsSetUp && mTableStamp == mProxy->GetDirtyCount();
   if (!isAtHand || BeginsAnew(spec)) {
     mIsSetUp = false;
@@ -296,7 +296,11 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
-    if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
+    if (!isGlobal) {
+      std::unique_ptr<DBCursor> related;
+      if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
+      return related->GetNext() ? related->GetData(value, spec, field, parts, options) : DBError(kNoRecord);
+    }
     return DBRecordCursor(*mFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }
   if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {

@@ -5,8 +5,10 @@
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
+#include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/cursors/DBCascader.h"
 #include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
 #include "vaultine/files/DBRowLocks.h"
@@ -256,9 +258,24 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
 
 // --- Deleted records ---------------------------------------------------------------------------------------
 
+// Whether other records go with those of the table.
+bool DBRecordCursor::HasCascades() const {
+  std::uint64_t const version = std::uint64_t{mFileUser->GetLocalSchemaVersion()} + 1;
+  if (mCascadesVersion == version) return mHasCascades;
+  DBTableAliasCatalog& aliases = mFileUser->GetTableAliasCatalog();
+  std::vector<HBSerialKey<5>> const occurrences = aliases.GetAllLocalTableAliases(mProxy->GetTableKey());
+  mHasCascades = std::any_of(occurrences.begin(), occurrences.end(), [&](HBSerialKey<5> const& key) {
+    return DBTableAlias(aliases, key).HasCascade();
+  });
+  mCascadesVersion = version;
+  return mHasCascades;
+}
+
 // Those that are deleted together are held first, and given back when one of them can't be had.
-// NOT BUILT YET: what relationships delete with them.
-DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows) {
+DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
+                                   InteractiveErrorHandler* handler) {
+  if (handler || (!HasAccessFlag(kNoCascade) && HasCascades()))
+    return DBCascader(transaction, handler).Delete(*this, rows, !HasAccessFlag(kNoCascade));
   DBRecordCursor row(*this);
   std::vector<std::uint64_t> held;
   DBError error;
@@ -298,23 +315,23 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
 }
 
 DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
-                               InteractiveErrorHandler* /*handler*/) {
+                               InteractiveErrorHandler* handler) {
   if (!mRow.IsKnownKey()) return kNoRecord;
   std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
   if (count > 1) {
     DBRecordCursor row(*this);
     while (--count > 0 && row.GetNext()) rows.push_back(row.GetRowKey().GetValue());
   }
-  DBError const error = DeleteRows(transaction, rows);
+  DBError const error = DeleteRows(transaction, rows, handler);
   ResetState();
   return error;
 }
 
-DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* /*handler*/) {
+DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler) {
   std::vector<std::uint64_t> rows;
   DBRidListIter row(mRowSet->GetRowIdList());
   for (HBSerialKey<9> key; row.NextRid(key);) rows.push_back(key.GetValue());
-  return DeleteRows(transaction, rows);
+  return DeleteRows(transaction, rows, handler);
 }
 
 // --- Values ------------------------------------------------------------------------------------------------
@@ -368,7 +385,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
-    if (!isGlobal) return kNotPossible;  // NOT BUILT YET: values of related records
+    if (!isGlobal) return PutRelatedData(transaction, value, spec, field, handler, validate);
     return DBRecordCursor(*mFileUser, spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, validate);
   }
@@ -421,6 +438,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
 DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec,
                                    DBDataType type) const {
   constexpr std::uint32_t kShortText = 1000;
+  mProxy->NoteWorkingValue();
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   if (value.SaveBytes(*mFileUser, type, mBytes)) {

@@ -56,17 +56,13 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
 std::string DBRelatedSet::GetVersion() const {
   DBFileUser& fileUser = GetFileUser();
   std::string version;
-  auto const add = [&](std::uint32_t count) {
+  auto const add = [&](std::uint64_t count) {
     version.append(reinterpret_cast<char const*>(&count), sizeof count);
   };
   add(fileUser.GetLocalSchemaVersion());
   std::vector<HBSerialKey<5>> way;
   fileUser.GetTableAliasCatalog().GetRelatedTableList(mParent.GetTableAliasKey(), GetTableKey(), way);
-  for (HBSerialKey<5> const& table : way) {
-    DBTableProxy const& proxy = fileUser.GetTableProxy(table);
-    add(proxy.GetChangeCount());
-    add(proxy.GetDirtyCount());
-  }
+  for (HBSerialKey<5> const& table : way) add(fileUser.GetTableProxy(table).GetDataVersion());
   return version;
 }
 

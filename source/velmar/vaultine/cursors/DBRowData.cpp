@@ -95,7 +95,14 @@ HBKey<15> DBFieldIterator::KeyOf(DBFieldSpec const& spec) const {
 
 DBError DBFieldIterator::FindValues() {
   if (mValues) return 0;
-  if (!mCursor || mIsRelated) return kNoRecord;  // NOT BUILT YET: related records
+  if (!mCursor) return kNoRecord;
+  if (mIsRelated) {
+    std::unique_ptr<DBCursor> related;
+    DBError const error = mCursor->GetRelated(mTable, related);
+    if (error != 0) return error;
+    mRelated = std::move(related);
+    return mRelated->GetNext() ? mRelated->GetValues(mValues) : DBError(kNoRecord);
+  }
   return mIsGlobal ? GetGlobalValues(mCursor->GetFileUser().GetTableProxy(mTable), mValues)
                    : mCursor->GetValues(mValues);
 }

@@ -10,8 +10,8 @@
 #include "vaultine/cursors/DBPortalFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
-#include "vaultine/records/DBRowValues.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBWholeChange.h"
 

@@ -320,7 +320,8 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
   fileUser.FollowSchema();
   error = proxy.GetStatus();
   if (error != 0) {
-    static_cast<void>(DBLockMgr::Get().Unlock(user, RecordsPath(proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+    static_cast<void>(
+        DBLockMgr::Get().Unlock(user, RecordsPath(proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
     return error;
   }
   use.isLocked = true;

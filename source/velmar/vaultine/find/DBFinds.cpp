@@ -1,6 +1,7 @@
 #include "vaultine/find/DBFinds.h"
 
 #include "DBRelatedSet.h"
+#include "vaultine/cursors/DBCascader.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBRequestValidator.h"
@@ -9,6 +10,7 @@ namespace Velmar {
 
 void InstallFinds() {
   DBRelatedSet::Install(DBJoin::FindRelated);
+  DBCascader::Install(DBJoin::FindAll);
   InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {
     DBRequestTranslator(criteria, type, to).Translate();
   });

@@ -158,12 +158,22 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) 
   return error;
 }
 
+DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                        DBAbstractRidList& rows, DBAbstractRidList& result) {
+  DBJoin join(fileUser, from, to);
+  join.mIsUnrestricted = true;
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  return join.Find(result, rows, task);
+}
+
 // --- One field that must be equal --------------------------------------------------------------------------
 
 DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   constexpr std::size_t kMostKeys = 1 << 21;  // in memory at once
   Projection projection(*this, mPredicates[0]);
   DBRecordCursor cursor(mFileUser, mFrom);
+  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   Keys keys;
   std::vector<unistring> longValues;
   DBRidListIter iterator(rows);
@@ -244,6 +254,7 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
     projections.push_back(std::make_unique<Projection>(*this, predicate));
   DBAbstractRidList& all = mFileUser.GetTableProxy(mTo).GetMasterRecList();
   DBRecordCursor cursor(mFileUser, mFrom);
+  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   std::unordered_set<std::string> known;
   std::vector<Keys> keys(mPredicates.size());
   DBRidListIter iterator(rows);

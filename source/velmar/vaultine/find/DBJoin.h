@@ -19,6 +19,9 @@ public:
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   // All the way from the record of a related set to its own ones.
   static DBError FindRelated(DBRelatedSet const& set, DBAbstractRidList& result);
+  // All rows that are related to given ones over one relationship, also those that the user may not see.
+  static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                         DBAbstractRidList& rows, DBAbstractRidList& result);
 
 private:
   // How a field of the rows that are looked for compares with one of those that are given.

@@ -73,6 +73,7 @@ public:
     Reader(Reader const&) = delete;
     Reader& operator=(Reader const&) = delete;
 
+    std::uint64_t CountChanges() const noexcept { return mChanges.mCount.load(std::memory_order_acquire); }
     bool HasNews() const noexcept { return mSeen != mChanges.mCount.load(std::memory_order_acquire); }
     void Read(DBNotifyLists& news);
 
@@ -118,6 +119,8 @@ public:
   void AddNotification(DBAbstractRidList& rows, std::uint32_t code);
   void AddNotification(std::uint32_t code);
   bool HasNotifications() const;
+  // Of the file's records, by everybody.
+  std::uint64_t CountChanges() const noexcept { return mReader ? mReader->CountChanges() : 0; }
   void Clear();
   // Hands out what has come so far: it is in GetNotifyLists then, and what comes from now on in the others.
   void SwapLists();

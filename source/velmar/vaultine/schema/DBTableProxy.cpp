@@ -265,6 +265,11 @@ void DBTableProxy::PruneRecordSets(DBAbstractRidList& rows) {
 
 // --- Changes of others -------------------------------------------------------------------------------------
 
+std::uint64_t DBTableProxy::GetDataVersion() const {
+  return mNotifications->CountChanges() + GetChangeCount() + GetDirtyCount() +
+         mValueCount.load(std::memory_order_relaxed);
+}
+
 bool DBTableProxy::HasNotifications() const { return mNotifications->HasNotifications(); }
 
 // The list of all records is the same for everybody, and changed already.

@@ -1,0 +1,328 @@
+#include "DBCalc.h"
+#include "DBCursor.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRowSet.h"
+#include "DBTableProxy.h"
+#include "vaultine/calc/DBBuiltins.h"
+
+namespace Velmar {
+
+// Functions that look beyond one value: at several operands, at the repetitions of a field or, for a field of
+// another occurrence, at all records that are related.
+
+namespace {
+
+enum : int { kOutOfStack = 7, kNoFieldReference = 102, kNoMatch = 401, kNoRecord = 1224 };
+
+bool IsUsable(FixPt const& number) noexcept {
+  return number.LastParsingResults() == FixPt::kNumber ||
+         number.LastParsingResults() == FixPt::kNumberAndText;
+}
+
+// The field that the first operand stands for, and the cursor from which the way to it begins.
+struct Reference {
+  explicit Reference(DBArguments const& a) : Reference(a, a[0].GetSpec()) {}
+  Reference(DBArguments const& a, DBFieldSpec const* named) {
+    if (!named || !a.GetFileUser()) return;
+    spec = *named;
+    field.emplace(a.GetFileUser()->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+    cursor = a.env.GetCursor(spec.GetTableKey());
+    error = cursor ? 0 : kNoRecord;
+    isOwn = cursor && (cursor->IsSameTableAlias(spec.GetTableKey()) || field->HasOptions(DBField::kGlobal));
+  }
+  DBFieldSpec spec;
+  std::optional<DBField> field;
+  DBCursor const* cursor = nullptr;
+  DBError error = kNoFieldReference;
+  bool isOwn = false;
+};
+
+DBError SetResult(DBArguments const& a, DBData const& value, bool found) {
+  if (found && a.inputWasSeen) *a.inputWasSeen = true;
+  a.Result().SetEmpty();
+  a.Result().EditData(a.GetFileUser()) = value;
+  a.Result().Update();
+  return 0;
+}
+DBError SetResult(DBArguments const& a, FixPt number, bool found = true) {
+  if (found && a.inputWasSeen) *a.inputWasSeen = true;
+  number.SetPrecision(a.precision);
+  number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  a.Result() = DBDataArg(number);
+  return 0;
+}
+
+// --- Of many values ----------------------------------------------------------------------------------------
+
+template <class Visitor>
+DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, Visitor&& visit) {
+  DBTempDataPtr value;
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  for (std::int16_t repetition = 1; repetition <= last; ++repetition) {
+    spec.SetRepetition(repetition);
+    DBError const error = cursor.GetData(*value, spec, field);
+    if (error == kOutOfStack) return error;
+    if (error == 0 && !value->IsEmpty()) visit(*value);
+  }
+  return 0;
+}
+
+// A value that can't be read is left out, like one that isn't there.
+template <class Visitor>
+DBError VisitValues(DBArguments const& a, Visitor&& visit) {
+  for (std::uint32_t i = 0; a.count > 1 && i < a.count; ++i) {
+    if (!a[i].IsEmpty()) visit(a[i].GetData(a.GetFileUser()));
+  }
+  if (a.count > 1) return 0;
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
+  std::unique_ptr<DBCursor> related;
+  DBError error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+  while (error == 0 && related->GetNext())
+    error = VisitRepetitions(*related, reference.spec, *reference.field, visit);
+  return error;
+}
+
+// Sums keep all digits until they are done, so that the order of the records makes no difference.
+struct Sums {
+  Sums() {
+    sum.SetPrecision(FixPt::kMaxPrecision);
+    squares.SetPrecision(FixPt::kMaxPrecision);
+  }
+  DBError Collect(DBArguments const& a, bool withSquares = false) {
+    return VisitValues(a, [&](DBData const& value) {
+      FixPt const& number = value.GetAsNumber();
+      if (!IsUsable(number)) return;
+      sum += number;
+      ++count;
+      if (!withSquares) return;
+      FixPt square;
+      square.SetPrecision(FixPt::kMaxPrecision);
+      number.Multiply(number, square);
+      squares += square;
+    });
+  }
+  FixPt sum{0};
+  FixPt squares{0};
+  std::int64_t count = 0;
+};
+
+DBError Sum(DBArguments const& a) {
+  Sums sums;
+  if (DBError const error = sums.Collect(a); error != 0) return error;
+  return SetResult(a, sums.count ? sums.sum : FixPt(FixPt::kNothing), sums.count != 0);
+}
+
+DBError Average(DBArguments const& a) {
+  Sums sums;
+  if (DBError const error = sums.Collect(a); error != 0) return error;
+  if (sums.count == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  FixPt average;
+  a.PrepareNumber(average);
+  if (DBError const error = sums.sum.Divide(FixPt(sums.count), average); error != 0) return error;
+  return SetResult(a, average);
+}
+
+DBError Count(DBArguments const& a) {
+  std::int64_t count = 0;
+  DBError const error = VisitValues(a, [&](DBData const& value) {
+    count += value.GetNativeType() == kDataNumber ? !value.GetAsNumber().IsNaN() : value.IsValid();
+  });
+  return error != 0 ? error : SetResult(a, FixPt(count), count != 0);
+}
+
+DBError FindExtreme(DBArguments const& a, int wanted) {
+  std::optional<DBData> best;
+  DBError const error = VisitValues(a, [&](DBData const& value) {
+    if (value.GetNativeType() == kDataNumber ? !IsUsable(value.GetAsNumber()) : !value.IsValid()) return;
+    if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
+  });
+  if (error != 0) return error;
+  return best ? SetResult(a, *best, true) : SetResult(a, FixPt(FixPt::kNothing), false);
+}
+DBError Max(DBArguments const& a) { return FindExtreme(a, 1); }
+DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
+
+DBError List(DBArguments const& a) {
+  Text list;
+  DBError const error = VisitValues(a, [&](DBData const& value) {
+    if (list.GetLength() > DBArguments::kLongestText) return;
+    if (!list.IsEmpty()) list.Append(u'\r');
+    list.Append(value.GetAsText());
+  });
+  if (error != 0) return error;
+  DBData value;
+  static_cast<void>(value.SetAsText(list, a.GetFileUser()));
+  return SetResult(a, value, !list.IsEmpty());
+}
+
+// (n * squares - sum * sum) / (n * (n - 1)), or / (n * n) of a population.
+DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
+  Sums sums;
+  if (DBError const error = sums.Collect(a, true); error != 0) return error;
+  if (sums.count == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  if (sums.count == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
+  constexpr int kMoreDigits = 4;
+  FixPt const count(sums.count, FixPt::kMaxPrecision);
+  FixPt const difference = count * sums.squares - sums.sum * sums.sum;
+  FixPt spread;
+  a.PrepareNumber(spread);
+  spread.SetPrecision(spread.GetPrecision() + kMoreDigits);
+  DBError error = difference.Divide(count * (isPopulation ? count : count - FixPt(1)), spread);
+  if (error == 0 && takesRoot) error = spread.Power(FixPt(0.5), spread);
+  return error != 0 ? error : SetResult(a, spread);
+}
+DBError StDev(DBArguments const& a) { return Spread(a, false, true); }
+DBError StDevP(DBArguments const& a) { return Spread(a, true, true); }
+DBError Variance(DBArguments const& a) { return Spread(a, false, false); }
+DBError VarianceP(DBArguments const& a) { return Spread(a, true, false); }
+
+// Payments at the end of each period, at today's value.
+DBError Npv(DBArguments const& a) {
+  if (a.GetNumber(1).IsNaN()) {
+    a.Result().SetToNaN();
+    return 0;
+  }
+  FixPt factor = a.MakeNumber();
+  FixPt(1).Add(a.GetNumber(1), factor);
+  FixPt total;
+  a.PrepareNumber(total);
+  std::int64_t period = 0;
+  DBError failure;
+  DBArguments const payments{a.values, 1, a.env, a.precision};
+  DBError const error = VisitValues(payments, [&](DBData const& value) {
+    FixPt const& payment = value.GetAsNumber();
+    if (payment.IsNaN()) total.SetToNaN();
+    if (!IsUsable(payment)) return;
+    FixPt term;
+    a.PrepareNumber(term);
+    DBError result = factor.Power(FixPt(++period), term);
+    if (result == 0) result = payment.Divide(term, term);
+    if (result != 0) failure = result;
+    total += term;
+  });
+  if (error != 0 || failure != 0) return error != 0 ? error : failure;
+  return SetResult(a, total, period != 0);
+}
+
+// --- Of one record among many ------------------------------------------------------------------------------
+
+// The last repetition that has a value; false when none has.
+bool ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, DBData& value) {
+  for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0; --repetition) {
+    spec.SetRepetition(static_cast<std::int16_t>(repetition));
+    if (cursor.GetData(value, spec, field) == 0 && !value.IsEmpty()) return true;
+  }
+  return false;
+}
+
+DBError Last(DBArguments const& a) {
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  DBTempDataPtr value;
+  bool found = false;
+  if (reference.isOwn) {
+    found = ReadLastValue(*reference.cursor, reference.spec, *reference.field, *value);
+  } else {
+    std::unique_ptr<DBCursor> related;
+    if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related); error != 0)
+      return error;
+    related->GetEnd();
+    while (!found && related->GetPrev())
+      found = ReadLastValue(*related, reference.spec, *reference.field, *value);
+  }
+  if (!found) value->Clear(reference.field->GetDataType());
+  return SetResult(a, *value, found);
+}
+
+DBError GetNthRecord(DBArguments const& a) {
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  std::unique_ptr<DBCursor> record;
+  if (reference.isOwn) {
+    record = reference.cursor->MakeCursor();
+  } else if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), record);
+             error != 0) {
+    return error;
+  }
+  std::int64_t const number = a.GetInteger(1);
+  if (number < 1 || !record->Get(number)) return kErrorOutOfRange;
+  DBTempDataPtr value;
+  DBError const error = record->GetData(*value, reference.spec, *reference.field);
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+// Over all records, when the second field is the summary itself, or over the group of the record in a set
+// that is sorted by the second field.
+DBError GetSummary(DBArguments const& a) {
+  Reference const summary(a);
+  DBFieldSpec const* const group = a[1].GetSpec();
+  if (summary.error != 0 || !group) return summary.error != 0 ? summary.error : DBError(kNoFieldReference);
+  DBTempDataPtr value;
+  value->Clear(kDataNumber);
+  DBError error;
+  if (summary.field->GetFieldType() == DBField::kSummary) {
+    std::uint16_t level = 0;
+    DBRowSet const* const set = summary.cursor->GetRowSet();
+    bool const isGrand = *group == summary.spec;
+    if (!isGrand && set && set->GetRowOrder() == DBRowSet::kSorted)
+      level = set->GetSortSpec().FindEntryLevel(*group);
+    if (isGrand || level != 0)
+      error = summary.cursor->GetData(*value, summary.spec, *summary.field, DBData::kAllParts, level);
+  }
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+DBError LookUp(DBArguments const& a, DBCursor::LookupType type) {
+  Reference const source(a);
+  if (source.error != 0) return source.error;
+  HBSerialKey<5> const& table = source.spec.GetTableKey();
+  HBSerialKey<9> row;
+  DBError error = source.cursor->FindLookupRow(table, a.env.GetRepetition(), type, row);
+  std::unique_ptr<DBCursor> record;
+  if (error == 0) error = source.cursor->GetRelated(table, record);
+  if (error != 0) return error;
+  record->Set(row);
+  DBTempDataPtr value;
+  error = record->GetData(*value, source.spec, *source.field);
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+DBError Lookup(DBArguments const& a) {
+  DBError const error = LookUp(a, DBCursor::kLookupExact);
+  if (error != kNoMatch || a.count != 2) return error;
+  a.Result() = a[1];
+  if (a.inputWasSeen && !a.Result().IsEmpty()) *a.inputWasSeen = true;
+  return 0;
+}
+DBError LookupNext(DBArguments const& a) {
+  return LookUp(a, a.GetInteger(1) == 0 ? DBCursor::kLookupLower : DBCursor::kLookupHigher);
+}
+
+constexpr DBFunctionInfo kFunctions[] = {
+    {127, "Average", kVarArgs, Average, {1, 0}},
+    {128, "Count", kVarArgs, Count, {1, 0}},
+    {129, "Max", kVarArgs, Max, {1, 0}},
+    {130, "Min", kVarArgs, Min, {1, 0}},
+    {131, "StDev", kVarArgs, StDev, {1, 0}},
+    {132, "StDevP", kVarArgs, StDevP, {1, 0}},
+    {133, "Sum", kVarArgs, Sum, {1, 0}},
+    {134, "GetSummary", kFieldAndArg, GetSummary},
+    {135, "List", kVarArgs, List, {1, 0}},
+    {138, "Last", kOneField, Last},
+    {139, "GetNthRecord", kFieldAndArg, GetNthRecord},
+    {141, "NPV", kFieldAndArg, Npv},
+    {160, "Variance", kVarArgs, Variance, {1, 0}},
+    {161, "VarianceP", kVarArgs, VarianceP, {1, 0}},
+    {224, "Lookup", kVarArgs, Lookup, {1, 2}},
+    {225, "LookupNext", kVarArgs, LookupNext, {2, 2}},
+};
+
+}  // namespace
+
+std::span<DBFunctionInfo const> const gRecordFunctions = kFunctions;
+
+}  // namespace Velmar

@@ -1,0 +1,144 @@
+#include "vaultine/cursors/DBCascader.h"
+
+#include "DBFileUser.h"
+#include "DBRelation.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int { kNoRecord = 101, kNoAccess = 200 };
+
+}  // namespace
+
+DBCascader::Join DBCascader::sJoin = nullptr;
+
+// What was held for a deletion that failed goes back.
+DBCascader::~DBCascader() {
+  if (mIsDone) return;
+  for (auto& [proxy, table] : mTables) {
+    for (std::uint64_t const row : table->held) {
+      table->cursor.Set(HBSerialKey<9>(row));
+      static_cast<void>(mTransaction.RemoveRow(table->cursor));
+    }
+  }
+}
+
+DBCascader::Table& DBCascader::FindTable(DBFileUser& fileUser, HBSerialKey<5> const& table) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  std::unique_ptr<Table>& found = mTables[&proxy];
+  if (!found) found = std::make_unique<Table>(fileUser, proxy.GetTableKey());
+  return *found;
+}
+
+DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows,
+                           bool cascades) {
+  Table& first = FindTable(cursor.GetFileUser(), cursor.GetTableProxy().GetTableKey());
+  first.cursor.SetAccessFlags(cursor.GetAccessFlags() &
+                              static_cast<std::uint16_t>(~DBCursor::kCheckedAccess));
+  for (std::uint64_t const row : rows) first.next.Add(HBSerialKey<9>(row));
+  first.all.Copy(first.next);
+  // Each record goes through this once, so that relationships in a circle end.
+  for (bool goesOn = true; goesOn;) {
+    goesOn = false;
+    std::vector<Table*> waiting;
+    for (auto& [proxy, table] : mTables) {
+      if (!table->next.IsClear()) waiting.push_back(table.get());
+    }
+    for (Table* const table : waiting) {
+      goesOn = true;
+      if (DBError const error = Hold(*table); error != 0) return error;
+      DBTempRidList reached(cursor.GetFileUser());
+      reached.Copy(table->next);
+      table->next.Clear();
+      DBError const error = cascades ? Follow(*table, reached) : DBError();
+      if (error != 0) return error;
+    }
+  }
+  for (auto& [proxy, table] : mTables) MarkDeleted(*table);
+  mIsDone = true;
+  return 0;
+}
+
+// Those that the handler lets stay are left out, with all that would have gone with them.
+DBError DBCascader::Hold(Table& table) {
+  DBTempRidList left(table.cursor.GetFileUser());
+  DBRidListIter iterator(table.next);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    bool isLeftOut = false;
+    if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
+    if (isLeftOut) {
+      left.Add(row);
+    } else {
+      table.rows.push_back(row.GetValue());
+    }
+  }
+  if (!left.IsClear()) table.next.PruneRids(left);
+  return 0;
+}
+
+DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut) {
+  DBRecordCursor& cursor = table.cursor;
+  cursor.Set(row);
+  bool const wasHeld = mTransaction.IsHeld(cursor);
+  for (;;) {
+    bool const mayDelete = cursor.IsDeleteable();
+    DBError error = mayDelete ? cursor.HoldRow(mTransaction, false) : DBError(kNoAccess);
+    if (error == 0) break;
+    if (!mHandler) return error;
+    int const code = error.GetCode();
+    mHandler->Process(error);
+    if (error != 0) return error;
+    isLeftOut = !mayDelete || code == kNoRecord;
+    if (isLeftOut) return 0;  // otherwise it is asked for again
+  }
+  if (!wasHeld) table.held.push_back(row.GetValue());
+  return 0;
+}
+
+// The records that go with these.
+DBError DBCascader::Follow(Table& table, DBAbstractRidList& rows) {
+  DBFileUser& fileUser = table.cursor.GetFileUser();
+  DBTableAliasCatalog& aliases = fileUser.GetTableAliasCatalog();
+  if (rows.IsClear()) return 0;
+  for (HBSerialKey<5> const& from :
+       aliases.GetAllLocalTableAliases(table.cursor.GetTableProxy().GetTableKey())) {
+    for (auto const& [to, key] : DBTableAlias(aliases, from).GetLinks()) {
+      DBRelation const relation(fileUser.GetRelationCatalog(), key);
+      if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) continue;
+      DBTempRidList related(fileUser);
+      DBError const error = sJoin ? sJoin(fileUser, from, to, rows, related) : DBError(kErrorNotPossible);
+      if (error != 0) return error;
+      Table& target = FindTable(fileUser, to);
+      related.PruneRids(target.all);
+      target.all.OrRids(related);
+      target.next.OrRids(related);
+    }
+  }
+  return 0;
+}
+
+void DBCascader::MarkDeleted(Table& table) {
+  DBTableProxy& proxy = table.cursor.GetTableProxy();
+  DBTempRidList gone(table.cursor.GetFileUser());
+  for (std::uint64_t const number : table.rows) {
+    HBSerialKey<9> const row(number);
+    table.cursor.Set(row);
+    if (mTransaction.IsNew(table.cursor)) {
+      static_cast<void>(mTransaction.RemoveRow(table.cursor));
+      continue;
+    }
+    mTransaction.AddRow(table.cursor, DBTransaction::kDeleted);
+    if (table.rows.size() == 1) {
+      proxy.PruneRecordSets(row);
+    } else {
+      gone.Add(row);
+    }
+  }
+  if (table.rows.size() > 1) proxy.PruneRecordSets(gone);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "DBRecordCursor.h"
+#include "DBRidList.h"
+
+namespace Velmar {
+
+// Deletes records with all that relationships delete along with them. Every record is held first, however
+// many steps it takes to find them all: when one can't be had, or may not be deleted, nothing is.
+class DBCascader {
+public:
+  DBCascader(DBTransaction& transaction, InteractiveErrorHandler* handler)
+      : mTransaction(transaction), mHandler(handler) {}
+  ~DBCascader();
+  DBCascader(DBCascader const&) = delete;
+  DBCascader& operator=(DBCascader const&) = delete;
+
+  DBError Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows, bool cascades);
+
+  // Finds lie above records, and hand in what finds all rows that are related to given ones, whoever may see
+  // them.
+  using Join = DBError (*)(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                           DBAbstractRidList& rows, DBAbstractRidList& related);
+  static void Install(Join join) noexcept { sJoin = join; }
+
+private:
+  struct Table {
+    Table(DBFileUser& fileUser, HBSerialKey<5> const& table)
+        : cursor(fileUser, table), all(fileUser), next(fileUser) {}
+    DBRecordCursor cursor;
+    DBTempRidList all;   // that were reached
+    DBTempRidList next;  // and not held yet
+    std::vector<std::uint64_t> rows;
+    std::vector<std::uint64_t> held;  // for this alone
+  };
+  Table& FindTable(DBFileUser& fileUser, HBSerialKey<5> const& table);
+  DBError Hold(Table& table);
+  DBError HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut);
+  DBError Follow(Table& table, DBAbstractRidList& rows);
+  void MarkDeleted(Table& table);
+
+  static Join sJoin;
+  DBTransaction& mTransaction;
+  InteractiveErrorHandler* const mHandler;
+  std::map<DBTableProxy*, std::unique_ptr<Table>> mTables;
+  bool mIsDone = false;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,322 @@
+#include <map>
+#include <random>
+
+#include "../cursors/Shop.h"
+#include "DBRelation.h"
+#include "vaultine/find/DBFinds.h"
+
+namespace Velmar {
+namespace {
+
+// Customers, their orders, and the items of these.
+class DBRelatedRecordsTest : public Shop {
+protected:
+  struct Table {
+    HBSerialKey<5> base;
+    HBSerialKey<5> alias;
+  };
+
+  void SetUp() override {
+    Shop::SetUp();
+    InstallFinds();
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    customers = AddTable(schema, u"Customers", {{u"Name", kDataText}, {u"City", kDataText}});
+    sales =
+        AddTable(schema, u"Sales",
+                 {{u"Who", kDataText}, {u"Sum", kDataNumber}, {u"Id", kDataNumber, DBField::kEnterSerial}});
+    items =
+        AddTable(schema, u"Items", {{u"Sale", kDataNumber}, {u"What", kDataText}, {u"Price", kDataNumber}});
+    prices =
+        AddTable(schema, u"Prices", {{u"What", kDataText}, {u"Price", kDataNumber}, {u"From", kDataNumber}});
+    Relate(schema, customers, u"Name", sales, u"Who");
+    Relate(schema, sales, u"Id", items, u"Sale");
+    Relate(schema, items, u"What", prices, u"What");
+    AddTo(schema, customers,
+          {{u"Total", kDataNumber, DBField::kAlwaysEvaluate, 0, u"Sum ( Sales::Sum )"},
+           {u"Count", kDataNumber, DBField::kAlwaysEvaluate, 0, u"Count ( Sales::Sum )"},
+           {u"First", kDataNumber, 0, 0, u"Sales::Sum"},
+           {u"Last", kDataNumber, 0, 0, u"Last ( Sales::Sum )"},
+           {u"Second", kDataNumber, 0, 0, u"GetNthRecord ( Sales::Sum ; 2 )"},
+           {u"All", kDataText, 0, 0, u"List ( Sales::Sum )"},
+           {u"Most", kDataNumber, 0, 0, u"Max ( Sales::Sum ) - Min ( Sales::Sum )"},
+           {u"Things", kDataText, 0, 0, u"List ( Items::What )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  void AddTo(DBSchema& schema, Table const& table, std::vector<Field> const& fields) {
+    HBSerialKey<5> const former = std::exchange(orders, table.base);
+    AddFields(schema, fields);
+    orders = former;
+  }
+  Table AddTable(DBSchema& schema, char16_t const* name, std::vector<Field> const& fields) {
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(name), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    HBSerialKey<5> const key(table.GetKey());
+    Table const made{key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
+    AddTo(schema, made, fields);
+    return made;
+  }
+  static HBSerialKey<5> FieldKey(DBFieldCatalog& fields, char16_t const* name) {
+    HBSerialKey<7> key;
+    fields.GetKeyByName(name, key, true);
+    return HBSerialKey<5>(key);
+  }
+  void Relate(DBSchema& schema, Table const& left, char16_t const* leftField, Table const& right,
+              char16_t const* rightField) {
+    DBRelationCatalog& relations = schema.GetRelationCatalog();
+    ASSERT_EQ(relations.Open(), 0);
+    DBRelation relation(relations, KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(left.alias, right.alias), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                         FieldKey(schema.GetFieldCatalog(left.base), leftField),
+                                         FieldKey(schema.GetFieldCatalog(right.base), rightField)));
+    ASSERT_EQ(relation.Commit(), 0);
+  }
+  void SetOption(Table const& from, Table const& to, DBRelation::Options option) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    bool fromLeft = true;
+    ASSERT_TRUE(relation.SetAtFirst(from.alias, to.alias, fromLeft));
+    ASSERT_EQ(relation.Open(), 0);
+    relation.SetOption(option, fromLeft, true);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  using Values = std::vector<std::pair<char16_t const*, unistring>>;
+  DBError PutIn(Table const& table, DBRecordCursor& cursor, DBTransaction& transaction,
+                Values const& values) {
+    for (auto const& [name, text] : values) {
+      DBField const field = FieldOf(cursor, name);
+      DBData value;
+      static_cast<void>(value.SetAsText(text, cursor.GetFileUser().GetLocale(), field.GetDataType()));
+      DBError const error =
+          cursor.PutData(transaction, value, DBFieldSpec(table.base, field.GetKey()), field);
+      if (error != 0) return error;
+    }
+    return 0;
+  }
+  std::uint64_t Add(Table const& table, Values const& values) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, table.base);
+    EXPECT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(PutIn(table, cursor, transaction, values), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return cursor.GetRowKey().GetValue();
+  }
+  void Change(DBFileUser& fileUser, Table const& table, std::uint64_t row, Values const& values) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(fileUser, table.base, HBSerialKey<9>(row));
+    EXPECT_EQ(PutIn(table, cursor, transaction, values), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+  }
+  std::string Read(DBFileUser& fileUser, Table const& table, std::uint64_t row, char16_t const* name) {
+    return Get(DBRecordCursor(fileUser, table.alias, HBSerialKey<9>(row)), table, name);
+  }
+  std::string Get(DBRecordCursor const& cursor, Table const& table, char16_t const* name) {
+    DBField const field = FieldOf(cursor, name);
+    DBData value;
+    DBError const error = cursor.GetData(value, DBFieldSpec(table.alias, field.GetKey()), field);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
+  }
+  std::string Read(Table const& table, std::uint64_t row, char16_t const* name) {
+    return Read(*file, table, row, name);
+  }
+  std::int64_t Count(Table const& table) {
+    return static_cast<std::int64_t>(file->GetTableProxy(table.base).GetRowCount());
+  }
+  std::shared_ptr<DBFileUser> OpenSecond(DBSession& other) {
+    EXPECT_EQ(file->SetShareable(true), 0);
+    std::shared_ptr<DBFileUser> second;
+    EXPECT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+    return second;
+  }
+  DBError Delete(Table const& table, std::uint64_t row) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, table.base, HBSerialKey<9>(row));
+    DBError const error = cursor.Delete(transaction);
+    EXPECT_EQ(transaction.IsEmpty(), error != 0);
+    return error != 0 ? error : transaction.Commit();
+  }
+
+  Table customers;
+  Table sales;
+  Table items;
+  Table prices;
+};
+
+TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (char16_t const* const sum : {u"10.5", u"", u"7", u"30"}) Add(sales, {{u"Who", u"ann"}, {u"Sum", sum}});
+  Add(items, {{u"Sale", u"1"}, {u"What", u"Pen"}});
+  Add(items, {{u"Sale", u"4"}, {u"What", u"Ink"}});
+  Add(items, {{u"Sale", u"9"}, {u"What", u"Cup"}});
+  std::map<char16_t const*, std::pair<std::string, std::string>> const expected = {
+      {u"Total", {"47.5", ""}}, {u"Count", {"3", "0"}},       {u"First", {"10.5", ""}},
+      {u"Last", {"30", ""}},    {u"Second", {"", "?"}},       {u"All", {"10.5\r7\r30", ""}},
+      {u"Most", {"23", ""}},    {u"Things", {"Pen\rInk", ""}}};
+  for (auto const& [name, values] : expected) {
+    EXPECT_EQ(Read(customers, ann, name), values.first) << unistring(name).ToUTF8();
+    EXPECT_EQ(Read(customers, bob, name), values.second) << unistring(name).ToUTF8();
+  }
+}
+
+// Whatever session changes what, and though nobody asks for news: sums are those of plain maps.
+TEST_F(DBRelatedRecordsTest, SumsFollowEveryChangeOfEverySession) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  std::mt19937 random(3);
+  std::vector<unistring> const names = {u"Ann", u"Bob", u"Cid"};
+  std::vector<std::uint64_t> rows;
+  for (unistring const& name : names) rows.push_back(Add(customers, {{u"Name", name}}));
+  std::map<std::uint64_t, std::pair<std::size_t, int>> model;
+  for (int step = 0; step < 150; ++step) {
+    std::size_t const who = random() % names.size();
+    int const sum = static_cast<int>(random() % 100) + 1;
+    unistring const text = unistring::FromASCII(std::to_string(sum));
+    if (model.size() < 5 || random() % 3 == 0) {
+      model[Add(sales, {{u"Who", names[who]}, {u"Sum", text}})] = {who, sum};
+    } else {
+      auto const changed = std::next(model.begin(), static_cast<long>(random() % model.size()));
+      if (random() % 4 == 0) {
+        ASSERT_EQ(Delete(sales, changed->first), 0);
+        model.erase(changed);
+      } else {
+        Change(random() % 2 ? *file : *second, sales, changed->first, {{u"Who", names[who]}, {u"Sum", text}});
+        changed->second = {who, sum};
+      }
+    }
+    std::vector<int> sums(names.size());
+    for (auto const& [row, sale] : model) sums[sale.first] += sale.second;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      std::string const expected = sums[i] ? std::to_string(sums[i]) : "";
+      ASSERT_EQ(Read(*file, customers, rows[i], u"Total"), expected) << step;
+      ASSERT_EQ(Read(*second, customers, rows[i], u"Total"), expected) << step;
+    }
+  }
+}
+
+// What a transaction has changed counts for its own session at once.
+TEST_F(DBRelatedRecordsTest, SumsFollowWhatIsNotCommitted) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(ann));
+  EXPECT_EQ(Get(customer, customers, u"Total"), "5");
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, sales.base, HBSerialKey<9>(sale));
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Sum", u"6"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "6");
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Sum", u"7"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "7");
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Who", u"Bob"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "");
+  }
+  EXPECT_EQ(Get(customer, customers, u"Total"), "5");
+}
+
+TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  SetOption(items, sales, DBRelation::kCascadeDeletes);  // and back
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (int i = 0; i < 6; ++i) {
+    std::uint64_t const sale = Add(sales, {{u"Who", i % 2 ? u"Ann" : u"Bob"}});
+    unistring const id = unistring::FromUTF8(Read(sales, sale, u"Id"));
+    Add(items, {{u"Sale", id}});
+    Add(items, {{u"Sale", id}});
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  {
+    // Somebody else changes the last item of one of her orders.
+    DBTransaction foreign;
+    DBRecordCursor held(*second, items.base, HBSerialKey<9>(12));
+    ASSERT_EQ(PutIn(items, held, foreign, {{u"What", u"Pen"}}), 0);
+    EXPECT_EQ(Delete(customers, ann), 301);
+    EXPECT_EQ(Count(customers), 2);
+    EXPECT_EQ(Count(sales), 6);
+    EXPECT_EQ(Count(items), 12);
+    // Nothing stays held.
+    DBTransaction free;
+    DBRecordCursor sale(*second, sales.base, HBSerialKey<9>(2));
+    EXPECT_EQ(PutIn(sales, sale, free, {{u"Sum", u"1"}}), 0);
+  }
+  EXPECT_EQ(Delete(customers, ann), 0);
+  EXPECT_EQ(Count(customers), 1);
+  EXPECT_EQ(Count(sales), 3);
+  EXPECT_EQ(Count(items), 6);
+  // From the middle on: nothing asks for the customer.
+  EXPECT_EQ(Delete(items, 1), 0);
+  EXPECT_EQ(Count(sales), 2);
+  EXPECT_EQ(Count(items), 4);
+  EXPECT_EQ(Read(customers, bob, u"Name"), "Bob");
+}
+
+TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField price(fields, FieldKey(fields, u"Price"));
+    ASSERT_EQ(price.Open(), 0);
+    price.SetOptions(price.GetOptions() | DBField::kLookup);
+    DBField::LookupDef lookup;
+    lookup.source = DBFieldSpec(prices.alias, FieldKey(schema.GetFieldCatalog(prices.base), u"Price"));
+    lookup.context = items.alias;
+    price.SetLookupDef(lookup);
+    ASSERT_EQ(price.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const pen = Add(prices, {{u"What", u"Pen"}, {u"Price", u"3"}});
+  Add(prices, {{u"What", u"Ink"}, {u"Price", u"8"}});
+  std::uint64_t const item = Add(items, {{u"What", u"Pen"}});
+  EXPECT_EQ(Read(items, item, u"Price"), "3");
+  Change(*file, prices, pen, {{u"Price", u"4"}});
+  EXPECT_EQ(Read(items, item, u"Price"), "3");
+  Change(*file, items, item, {{u"What", u"Ink"}});
+  EXPECT_EQ(Read(items, item, u"Price"), "8");
+  Change(*file, items, item, {{u"What", u"Cup"}});  // nobody sells it
+  EXPECT_EQ(Read(items, item, u"Price"), "8");
+}
+
+TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBField const sum(file->GetTableProxy(sales.base).GetFieldCatalog(),
+                    FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"));
+  DBField const what(file->GetTableProxy(items.base).GetFieldCatalog(),
+                     FieldKey(file->GetTableProxy(items.base).GetFieldCatalog(), u"What"));
+  auto const type = [&](Table const& table, DBField const& field, char16_t const* text) {
+    DBTransaction transaction;
+    DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(ann));
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(text), file->GetLocale(), field.GetDataType()));
+    DBError const error =
+        customer.PutData(transaction, value, DBFieldSpec(table.alias, field.GetKey()), field);
+    return error != 0 ? error : transaction.Commit();
+  };
+  EXPECT_EQ(type(sales, sum, u"9"), 101);
+  SetOption(customers, sales, DBRelation::kCreateRelated);
+  EXPECT_EQ(type(sales, sum, u"9"), 0);
+  EXPECT_EQ(Read(customers, ann, u"Total"), "9");
+  EXPECT_EQ(Read(sales, 1, u"Who"), "Ann");
+  EXPECT_EQ(type(sales, sum, u"5"), 0);  // into the one that is there
+  EXPECT_EQ(Count(sales), 1);
+  EXPECT_EQ(Read(customers, ann, u"Total"), "5");
+  SetOption(sales, items, DBRelation::kCreateRelated);
+  EXPECT_EQ(type(items, what, u"Pen"), 0);
+  EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
+}
+
+}  // namespace
+}  // namespace Velmar
