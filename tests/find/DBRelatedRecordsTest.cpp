@@ -318,5 +318,77 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
 }
 
+// Over all records, over those that are related, and up to each.
+TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
+  using Def = DBField::SummaryDef;
+  struct {
+    char16_t const* name;
+    std::uint8_t type;
+    std::uint8_t flags;
+    std::string expected;    // at the last of 1, 2, 3 and 4
+    std::string afterwards;  // when that is 14
+  } const kFields[] = {
+      {u"SumTotal", Def::kTotal, 0, "10", "20"},
+      {u"SumAverage", Def::kAverage, 0, "2.5", "5"},
+      {u"SumCount", Def::kCount, 0, "4", "4"},
+      {u"SumLeast", Def::kMinimum, 0, "1", "1"},
+      {u"SumMost", Def::kMaximum, 0, "4", "14"},
+      {u"SumShare", Def::kFraction, 0, ".4", ".7"},
+      {u"SumList", Def::kList, 0, "1\r2\r3\r4", "1\r2\r3\r14"},
+      {u"SumSoFar", Def::kTotal, Def::kRunning, "10", "20"},
+  };
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    for (auto const& wanted : kFields) {
+      DBField field(fields, KUnknown);
+      ASSERT_EQ(field.Create(), 0);
+      ASSERT_EQ(field.SetName(wanted.name), 0);
+      field.SetFieldType(DBField::kSummary);
+      field.SetDataType(wanted.type == Def::kList ? kDataText : kDataNumber);
+      Def summary;
+      summary.type = wanted.type;
+      summary.flags = wanted.flags;
+      summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
+      field.SetSummaryDef(summary);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (char16_t const* const sum : {u"1", u"2", u"3", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  for (auto const& wanted : kFields)
+    EXPECT_EQ(Read(sales, 4, wanted.name), wanted.expected) << unistring(wanted.name).ToUTF8();
+  EXPECT_EQ(Read(sales, 2, u"SumSoFar"), "3");
+  DBSession other;
+  Change(*OpenSecond(other), sales, 4, {{u"Sum", u"14"}});
+  for (auto const& wanted : kFields)
+    EXPECT_EQ(Read(sales, 4, wanted.name), wanted.afterwards) << unistring(wanted.name).ToUTF8();
+
+  // Of one customer's alone.
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"100"}});
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
+  DBField const total(fields, FieldKey(fields, u"SumTotal"));
+  DBData value;
+  ASSERT_EQ(customer.GetData(value, DBFieldSpec(sales.alias, total.GetKey()), total), 0);
+  EXPECT_EQ(value.GetAsNumber(), FixPt(20));
+  EXPECT_EQ(Read(sales, 5, u"SumTotal"), "120");
+}
+
+// Small numbers are not lost beside large ones that cancel each other.
+TEST_F(DBRelatedRecordsTest, TotalsAreExactInAnyOrder) {
+  std::vector<char16_t const*> sums = {u"100000000000000000000", u".01", u"-100000000000000000000"};
+  std::sort(sums.begin(), sums.end());
+  do {
+    unistring const name = unistring(sums[0]) + sums[1];
+    std::uint64_t const row = Add(customers, {{u"Name", name}});
+    for (char16_t const* const sum : sums) Add(sales, {{u"Who", name}, {u"Sum", sum}});
+    EXPECT_EQ(Read(customers, row, u"Total"), ".01");
+  } while (std::next_permutation(sums.begin(), sums.end()));
+}
+
 }  // namespace
 }  // namespace Velmar

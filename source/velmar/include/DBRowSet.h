@@ -14,6 +14,7 @@ namespace Velmar {
 
 class DBCursor;
 class DBFileUser;
+class DBSummary;
 class DBTableProxy;
 
 // Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared
@@ -80,6 +81,7 @@ protected:
 
 private:
   friend class DBCursor;
+  friend class DBSummary;
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
 
@@ -96,6 +98,8 @@ private:
   RowOrder mOrder = kUnsorted;
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
+  std::uint64_t mRowChanges = 0;          // of the list
+  std::shared_ptr<DBSummary> mSummaries;  // of its rows, as far as somebody has asked for them
 };
 
 }  // namespace Velmar

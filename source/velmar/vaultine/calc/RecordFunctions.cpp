@@ -6,6 +6,7 @@
 #include "DBRowSet.h"
 #include "DBTableProxy.h"
 #include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBSums.h"
 
 namespace Velmar {
 
@@ -15,11 +16,6 @@ namespace Velmar {
 namespace {
 
 enum : int { kOutOfStack = 7, kNoFieldReference = 102, kNoMatch = 401, kNoRecord = 1224 };
-
-bool IsUsable(FixPt const& number) noexcept {
-  return number.LastParsingResults() == FixPt::kNumber ||
-         number.LastParsingResults() == FixPt::kNumberAndText;
-}
 
 // The field that the first operand stands for, and the cursor from which the way to it begins.
 struct Reference {
@@ -86,44 +82,24 @@ DBError VisitValues(DBArguments const& a, Visitor&& visit) {
   return error;
 }
 
-// Sums keep all digits until they are done, so that the order of the records makes no difference.
-struct Sums {
-  Sums() {
-    sum.SetPrecision(FixPt::kMaxPrecision);
-    squares.SetPrecision(FixPt::kMaxPrecision);
-  }
-  DBError Collect(DBArguments const& a, bool withSquares = false) {
-    return VisitValues(a, [&](DBData const& value) {
-      FixPt const& number = value.GetAsNumber();
-      if (!IsUsable(number)) return;
-      sum += number;
-      ++count;
-      if (!withSquares) return;
-      FixPt square;
-      square.SetPrecision(FixPt::kMaxPrecision);
-      number.Multiply(number, square);
-      squares += square;
-    });
-  }
-  FixPt sum{0};
-  FixPt squares{0};
-  std::int64_t count = 0;
-};
+DBError AddUp(DBArguments const& a, DBSums& sums) {
+  return VisitValues(a, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
+}
 
 DBError Sum(DBArguments const& a) {
-  Sums sums;
-  if (DBError const error = sums.Collect(a); error != 0) return error;
-  return SetResult(a, sums.count ? sums.sum : FixPt(FixPt::kNothing), sums.count != 0);
+  DBSums sums;
+  if (DBError const error = AddUp(a, sums); error != 0) return error;
+  return SetResult(a, sums.GetCount() ? sums.GetSum() : FixPt(FixPt::kNothing), sums.GetCount() != 0);
 }
 
 DBError Average(DBArguments const& a) {
-  Sums sums;
-  if (DBError const error = sums.Collect(a); error != 0) return error;
-  if (sums.count == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  DBSums sums;
+  if (DBError const error = AddUp(a, sums); error != 0) return error;
+  if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
   FixPt average;
   a.PrepareNumber(average);
-  if (DBError const error = sums.sum.Divide(FixPt(sums.count), average); error != 0) return error;
-  return SetResult(a, average);
+  DBError const error = sums.GetAverage(average);
+  return error != 0 ? error : SetResult(a, average);
 }
 
 DBError Count(DBArguments const& a) {
@@ -137,7 +113,8 @@ DBError Count(DBArguments const& a) {
 DBError FindExtreme(DBArguments const& a, int wanted) {
   std::optional<DBData> best;
   DBError const error = VisitValues(a, [&](DBData const& value) {
-    if (value.GetNativeType() == kDataNumber ? !IsUsable(value.GetAsNumber()) : !value.IsValid()) return;
+    if (value.GetNativeType() == kDataNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid())
+      return;
     if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
   });
   if (error != 0) return error;
@@ -159,20 +136,17 @@ DBError List(DBArguments const& a) {
   return SetResult(a, value, !list.IsEmpty());
 }
 
-// (n * squares - sum * sum) / (n * (n - 1)), or / (n * n) of a population.
 DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
-  Sums sums;
-  if (DBError const error = sums.Collect(a, true); error != 0) return error;
-  if (sums.count == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
-  if (sums.count == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
+  DBSums sums;
+  DBError error = VisitValues(a, [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
+  if (error != 0) return error;
+  if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  if (sums.GetCount() == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
   constexpr int kMoreDigits = 4;
-  FixPt const count(sums.count, FixPt::kMaxPrecision);
-  FixPt const difference = count * sums.squares - sums.sum * sums.sum;
   FixPt spread;
   a.PrepareNumber(spread);
   spread.SetPrecision(spread.GetPrecision() + kMoreDigits);
-  DBError error = difference.Divide(count * (isPopulation ? count : count - FixPt(1)), spread);
-  if (error == 0 && takesRoot) error = spread.Power(FixPt(0.5), spread);
+  error = takesRoot ? sums.GetDeviation(isPopulation, spread) : sums.GetVariance(isPopulation, spread);
   return error != 0 ? error : SetResult(a, spread);
 }
 DBError StDev(DBArguments const& a) { return Spread(a, false, true); }
@@ -196,7 +170,7 @@ DBError Npv(DBArguments const& a) {
   DBError const error = VisitValues(payments, [&](DBData const& value) {
     FixPt const& payment = value.GetAsNumber();
     if (payment.IsNaN()) total.SetToNaN();
-    if (!IsUsable(payment)) return;
+    if (!DBSums::IsUsable(payment)) return;
     FixPt term;
     a.PrepareNumber(term);
     DBError result = factor.Power(FixPt(++period), term);

@@ -8,6 +8,7 @@
 #include "DBTableProxy.h"
 #include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBSummary.h"
 
 namespace Velmar {
 
@@ -310,7 +311,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       error != kMissing) {
     return error == 0 && parts == DBData::kPresenceOnly && value.IsEmpty() ? DBError(kEmpty) : error;
   }
-  if (definition.fieldType == DBField::kSummary) return kNotPossible;  // NOT BUILT YET
+  if (definition.fieldType == DBField::kSummary)
+    return DBSummary::GetData(value, *this, spec, field, options);
   if (definition.options & DBField::kUnstored) return GetCalculatedData(value, spec, field);
 
   HBKey<10> key;

@@ -140,6 +140,7 @@ void DBRowSet::RemoveCursor(DBCursor& cursor) {
 
 void DBRowSet::ResetCursorOffsets(std::int64_t behind) {
   std::lock_guard const lock(mCursorsMutex);
+  ++mRowChanges;
   for (DBCursor* const cursor : mCursors) cursor->ResetOffset(behind);
 }
 

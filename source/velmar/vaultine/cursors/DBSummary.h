@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <unordered_map>
+
+#include "DBRecordCursor.h"
+
+namespace Velmar {
+
+// The values of summary fields: what a field has over all records of a set, over those of a group, or up to
+// one of them. A set keeps what was asked for until its rows or their values change, whoever changes them.
+class DBSummary {
+public:
+  static constexpr std::uint16_t kGrand = 0;  // all records
+  static constexpr std::uint16_t kRecord =
+      0xFFFF;  // up to the cursor's record, where the field asks for that
+  // Any other level is that of a group in the order of the set, the last field by which it is sorted being 1.
+  // 1: the session computes no summaries at present. 15: there are too few values.
+  static DBError GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
+                         DBField const& field, std::uint16_t level);
+
+private:
+  class Totals;
+  class Computation;
+
+  struct Version {
+    std::uint64_t data = 0;
+    std::uint64_t rows = 0;
+    std::uint32_t schema = 0;
+    friend bool operator==(Version const&, Version const&) noexcept = default;
+  };
+  Version mVersion;
+  std::map<HBKey<10>, DBData> mGrand;                                      // by field and repetition
+  std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // and by record
+};
+
+}  // namespace Velmar
