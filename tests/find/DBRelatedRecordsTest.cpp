@@ -4,6 +4,7 @@
 #include "../cursors/Shop.h"
 #include "DBRelation.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/locks/DBLockError.h"
 
 namespace Velmar {
 namespace {
@@ -242,7 +243,11 @@ TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {
     DBTransaction foreign;
     DBRecordCursor held(*second, items.base, HBSerialKey<9>(12));
     ASSERT_EQ(PutIn(items, held, foreign, {{u"What", u"Pen"}}), 0);
-    EXPECT_EQ(Delete(customers, ann), 301);
+    DBError const error = Delete(customers, ann);
+    EXPECT_EQ(error, 301);
+    DBLockError conflict(0);
+    ASSERT_TRUE(conflict.Retrieve(error));  // and who has it
+    EXPECT_FALSE(conflict.GetConflictNameList().empty());
     EXPECT_EQ(Count(customers), 2);
     EXPECT_EQ(Count(sales), 6);
     EXPECT_EQ(Count(items), 12);

@@ -116,7 +116,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
   if (!locks.TryLock(row, transaction.GetId())) {
     // Somebody has it, or may have it: the lock manager knows, and tells who.
     error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, nullptr);
-    if (error == kErrorLockConflict) error = kRecordInUse;
+    if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kRecordInUse);  // tells who
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());
   }
