@@ -7,9 +7,10 @@
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "vaultine/cursors/DBAccessFilter.h"
-#include "vaultine/cursors/DBPortalFilter.h"
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBPortalFilter.h"
+#include "vaultine/cursors/RecordFunctions.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -238,6 +239,7 @@ public:
 }  // namespace
 
 void InstallCursors() {
+  InstallRecordFunctions();
   static RecordContext context;
   DBRecordContext::Install(&context);
 }

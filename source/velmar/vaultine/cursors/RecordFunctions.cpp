@@ -1,3 +1,5 @@
+#include "vaultine/cursors/RecordFunctions.h"
+
 #include "DBCalc.h"
 #include "DBCursor.h"
 #include "DBField.h"
@@ -5,7 +7,7 @@
 #include "DBFileUser.h"
 #include "DBRowSet.h"
 #include "DBTableProxy.h"
-#include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 
 namespace Velmar {
@@ -276,27 +278,47 @@ DBError LookupNext(DBArguments const& a) {
   return LookUp(a, a.GetInteger(1) == 0 ? DBCursor::kLookupLower : DBCursor::kLookupHigher);
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
-    {127, "Average", kVarArgs, Average, {1, 0}},
-    {128, "Count", kVarArgs, Count, {1, 0}},
-    {129, "Max", kVarArgs, Max, {1, 0}},
-    {130, "Min", kVarArgs, Min, {1, 0}},
-    {131, "StDev", kVarArgs, StDev, {1, 0}},
-    {132, "StDevP", kVarArgs, StDevP, {1, 0}},
-    {133, "Sum", kVarArgs, Sum, {1, 0}},
-    {134, "GetSummary", kFieldAndArg, GetSummary},
-    {135, "List", kVarArgs, List, {1, 0}},
-    {138, "Last", kOneField, Last},
-    {139, "GetNthRecord", kFieldAndArg, GetNthRecord},
-    {141, "NPV", kFieldAndArg, Npv},
-    {160, "Variance", kVarArgs, Variance, {1, 0}},
-    {161, "VarianceP", kVarArgs, VarianceP, {1, 0}},
-    {224, "Lookup", kVarArgs, Lookup, {1, 2}},
-    {225, "LookupNext", kVarArgs, LookupNext, {2, 2}},
-};
+DBError Solve(std::uint16_t opcode, DBArguments const& a) {
+  switch (opcode) {
+    case 127:
+      return Average(a);
+    case 128:
+      return Count(a);
+    case 129:
+      return Max(a);
+    case 130:
+      return Min(a);
+    case 131:
+      return StDev(a);
+    case 132:
+      return StDevP(a);
+    case 133:
+      return Sum(a);
+    case 134:
+      return GetSummary(a);
+    case 135:
+      return List(a);
+    case 138:
+      return Last(a);
+    case 139:
+      return GetNthRecord(a);
+    case 141:
+      return Npv(a);
+    case 160:
+      return Variance(a);
+    case 161:
+      return VarianceP(a);
+    case 224:
+      return Lookup(a);
+    case 225:
+      return LookupNext(a);
+    default:
+      return kErrorNotPossible;
+  }
+}
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gRecordFunctions = kFunctions;
+void InstallRecordFunctions() { DBRecordFunctions::Install(Solve); }
 
 }  // namespace Velmar
