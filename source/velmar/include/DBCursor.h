@@ -43,7 +43,9 @@ public:
   }
   friend bool operator==(DBCursor const& a, DBCursor const& b) { return a.IsSameRow(b); }
 
-  DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
+  DBFileUser& GetFileUser() const noexcept { return *mFileUser; }  // that has its records
+  // Whose occurrences it knows: those of another file, when that refers to its own.
+  DBFileUser& GetAliasFileUser() const noexcept { return *mAliasFileUser; }
   DBTableProxy& GetTableProxy() const noexcept { return *mProxy; }
   DBFileUser& GetBaseTableFile() const noexcept;
   HBSerialKey<5> const& GetBaseTableKey() const noexcept;
@@ -142,7 +144,8 @@ protected:
 
   std::shared_ptr<DBRowSet> mRowSet;
   DBTableProxy* mProxy = nullptr;
-  mutable DBFileUser* mFileUser = nullptr;
+  DBFileUser* mFileUser = nullptr;
+  mutable DBFileUser* mAliasFileUser = nullptr;
   mutable HBSerialKey<5> mTable = KUnknown;
   mutable DBRow mRow;
   mutable std::uint16_t mFlags = 0;

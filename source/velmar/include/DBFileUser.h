@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -18,12 +19,14 @@ namespace Velmar {
 class CRCContext;
 class DBAccess;
 class DBAuthFileCatalog;
+class DBBaseDirectoryCatalog;
 class DBCatalog;
 class DBCursor;
 class DBData;
 class DBField;
 class DBFontCatalog;
 class DBFontMapper;
+class DBFileRefCatalog;
 class DBFunctionCatalog;
 class DBAbstractRidList;
 class DBFieldSpec;
@@ -36,6 +39,7 @@ class DBPrivilegesCatalog;
 class DBRelationCatalog;
 class DBRidListIter;
 class DBSafeDeleteMgr;
+class DBTableAlias;
 class DBTableAliasCatalog;
 class DBTableCatalog;
 class DBTableProxy;
@@ -102,9 +106,15 @@ public:
   DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
   DBValueListCatalog& GetValueListCatalog() const noexcept { return *mValueListCatalog; }
 
-  // The file that a reference leads to, as the session has it. 100: it can't be reached.
-  virtual DBError GetReferencedFileUser(HBSerialKey<7> const& reference,
-                                        std::shared_ptr<DBFileUser>& fileUser) const;
+  DBFileRefCatalog& GetFileRefCatalog() const noexcept { return *mFileRefCatalog; }
+  DBBaseDirectoryCatalog& GetBaseDirectoryCatalog() const noexcept { return *mBaseDirectoryCatalog; }
+
+  // The file that a reference leads to, as the session has it; opened when that is wanted and the session's
+  // AutoOpenMode lets it. 100: it can't be reached, and a DBFileError says why; 114: there is no such
+  // reference; 825: it does not admit this file. After a failure it is not tried again until `retry`, or
+  // until some file was opened.
+  virtual DBError GetReferencedFileUser(HBAbstractKey const& reference, std::shared_ptr<DBFileUser>& fileUser,
+                                        bool open = true, bool retry = false) const;
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
@@ -226,6 +236,14 @@ private:
   friend class DBSession;
   void Destroy();
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
+  bool IsForeignReference(HBAbstractKey const& reference) const;
+  DBTableProxy& GetReferencedTable(DBTableAlias const& alias) const;
+  DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
+                             bool open) const;
+  // Hands over what it holds of the other files, or of one of them.
+  void TakeReferences(std::vector<std::shared_ptr<DBFileUser>>& taken, DBFileUser const* to);
+  void ForgetReferences();
+  std::vector<DBFileUser const*> GetReferences() const;
   unistring GetExtendedPrivSetString(HBAbstractKey const& privilegeSet) const;
   unistring GetDocumentsListing(DBCursor const* cursor, std::int16_t repetition);
 
@@ -259,6 +277,15 @@ private:
   mutable DBVarMap mScopedVars;
   std::unique_ptr<DBSafeDeleteMgr> mSafeDeleteMgr;
 
+  struct Reference {
+    std::shared_ptr<DBFileUser> fileUser;
+    DBError error;
+    std::uint32_t createCount = 0;
+  };
+  mutable std::mutex mReferencesMutex;
+  mutable std::map<HBSerialKey<7>, Reference> mReferences;
+  mutable std::vector<std::shared_ptr<DBFileUser>> mFormerReferences;
+
   std::unique_ptr<DBTableCatalog> mTableCatalog;
   std::unique_ptr<DBTableAliasCatalog> mTableAliasCatalog;
   std::unique_ptr<DBRelationCatalog> mRelationCatalog;
@@ -270,6 +297,8 @@ private:
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
   std::unique_ptr<DBAuthFileCatalog> mAuthFileCatalog;
   std::unique_ptr<DBValueListCatalog> mValueListCatalog;
+  std::unique_ptr<DBFileRefCatalog> mFileRefCatalog;
+  std::unique_ptr<DBBaseDirectoryCatalog> mBaseDirectoryCatalog;
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
   mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes

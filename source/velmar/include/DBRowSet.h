@@ -89,6 +89,7 @@ private:
 
   DBError mStatus;
   std::shared_ptr<DBFileUser> const mOwner;  // lives as long as its sets
+  std::shared_ptr<DBFileUser> const mTableOwner;
   DBFileUser& mFileUser;
   HBSerialKey<5> const mTable;
   DBTableProxy& mProxy;

@@ -44,7 +44,13 @@ public:
     };
     std::uint8_t bits = 0;
   };
-  enum AutoOpenMode : std::uint8_t { kAutoOpenUsual = 3, kAutoOpenRestoring = 4 };
+  // Which files are opened because others refer to them.
+  enum AutoOpenMode : std::uint8_t {
+    kAutoOpenLocal = 1,
+    kAutoOpenHostedOrRelative = 2,
+    kAutoOpenUsual = 3,      // those that somebody in the process has open
+    kAutoOpenRestoring = 4,  // none
+  };
 
   explicit DBSession(DBAuthenticationInfo const& info = DBAuthenticationInfo::EmptyInfo());
   virtual ~DBSession();
@@ -227,6 +233,7 @@ private:
   DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
                   int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
+  void CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates);
   void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
 
   bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);

@@ -42,10 +42,13 @@ public:
   HBSerialKey<5> const& GetBaseTableKey() const { return GetDefinition().table; }
   HBSerialKey<5> const& GetBaseTableFileKey() const { return GetDefinition().file; }
   void SetBaseTableKey(HBSerialKey<5> const& table);
+  void SetBaseTableFile(HBSerialKey<5> const& file);
   ViewAttributes const& GetViewAttributes() const { return GetDefinition().view; }
   void SetViewAttributes(ViewAttributes const& view);
   bool IsExternalTable() const { return !(GetBaseTableFileKey() == KLocalToFile); }
-  DBError GetAccessError() const;  // why it can't be used: 106, or 117 for a missing reference
+  DBFileUser& GetBaseTableFile() const;  // that has the table; one without a file when it can't be reached
+  // Why it can't be used: 106, 117 for a missing reference, or what keeps the other file from being opened.
+  DBError GetAccessError() const;
   DBFieldCatalog& GetFieldCatalog() const { return GetSchemaCatalog().GetFieldCatalog(GetKey()); }
   DBTableProxy& GetTableProxy() const;
 
@@ -103,8 +106,10 @@ public:
   bool GetRelatedTableList(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                            std::vector<HBSerialKey<5>>& path);
 
-  HBSerialKey<5> GetBaseTableKey(HBAbstractKey const& key);  // a table's own key comes back as it is
+  HBSerialKey<5> GetBaseTableKey(HBAbstractKey const& key);     // a table's own key comes back as it is
+  DBFileUser& GetBaseFileUser(HBAbstractKey const& key) const;  // that has the table of a table or occurrence
   HBSerialKey<5> GetFirstTableAliasKey(HBAbstractKey const& baseTable);
+  HBSerialKey<5> GetFirstTableAliasKey(DBFileUser const& fileUser, HBAbstractKey const& baseTable);
   std::vector<HBSerialKey<5>> GetAllLocalTableAliases(HBAbstractKey const& baseTable);
   // After a table got another name: its occurrences that had the old one, perhaps with a number, follow.
   DBError UpdateAliasNames(DBTable const& table, unistring const& oldName);

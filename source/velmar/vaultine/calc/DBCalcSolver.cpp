@@ -94,7 +94,7 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
   mFieldWasRead = mInputWasSeen = mHasMoreRepetitions = false;
   if (mFileUser && mFunctionStamp != mFileUser->GetFunctionCatalog().GetStamp()) ForgetFunctions();
   if (mRegisters.size() < program.CountRegisters()) mRegisters.resize(program.CountRegisters());
-  DBOccurrence const own(env.GetCursor(), env.GetTableContext());
+  DBOccurrence const own(env.GetCursor(), mFileUser, env.GetTableContext());
   bool isDone = false;
   try {
     isDone = Run(program, env, options);

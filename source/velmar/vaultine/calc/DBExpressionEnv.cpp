@@ -16,7 +16,7 @@ DBCursor const* DBExpressionEnv::GetCursor(HBSerialKey<5> const& table) const {
   if (!mOtherCursor || !mCursor || table == mTable || table == mCursor->GetTableAliasKey()) return mCursor;
   HBSerialKey<5> const& other = mOtherCursor->GetTableAliasKey();
   if (table == other) return mOtherCursor;
-  DBTableAliasCatalog& graph = mCursor->GetFileUser().GetTableAliasCatalog();
+  DBTableAliasCatalog& graph = mCursor->GetAliasFileUser().GetTableAliasCatalog();
   HBKey<7> back;
   HBKey<7> on;
   bool const leadsAway = graph.GetNextRelation(other, mCursor->GetTableAliasKey(), back) &&
@@ -38,7 +38,7 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
   auto value = std::make_unique<DBData>();
   value->SetFileUser(mFileUser);
   if (cursor && !cursor->HasAccessFlag(DBCursor::kEvaluating)) {
-    DBOccurrence const ofField(cursor, mSelfSpec->GetTableKey());
+    DBOccurrence const ofField(cursor, mFileUser, mSelfSpec->GetTableKey());
     error = cursor->GetData(*value, *mSelfSpec, *mSelfField);
     if (error == 101) error = 0;
     if (error != 0) return nullptr;

@@ -577,14 +577,17 @@ DBField const& DBProgram::GetDefinition(std::uint32_t index) const {
   if (std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
       mDefinitions.empty() || version != mSchemaVersion) {
     mDefinitions.clear();
+    mOtherFiles.clear();
     mDefinitions.resize(mFields.size());
     mSchemaVersion = version;
   }
   std::unique_ptr<DBField>& definition = mDefinitions[index];
   if (!definition) {
     DBFieldSpec const& spec = mFields[index];
-    definition = std::make_unique<DBField>(mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
-                                           spec.GetFieldKey());
+    DBFieldCatalog& fields = mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
+    definition = std::make_unique<DBField>(fields, spec.GetFieldKey());
+    if (&fields.GetFileUser() != mFileUser)
+      mOtherFiles.push_back(fields.GetFileUser().weak_from_this().lock());
   }
   return *definition;
 }

@@ -154,6 +154,7 @@ private:
   std::vector<Instruction> mCode;
   std::vector<DBDataArg> mConstants;
   std::vector<DBFieldSpec> mFields;
+  mutable std::vector<std::shared_ptr<DBFileUser>> mOtherFiles;  // that have some of its fields
   mutable std::vector<std::unique_ptr<DBField>> mDefinitions;
   mutable std::uint32_t mSchemaVersion = 0;
   std::vector<unistring> mNames;

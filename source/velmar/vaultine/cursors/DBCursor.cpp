@@ -23,13 +23,13 @@ HBSerialKey<5> const& DBCursor::GetBaseTableKey() const noexcept { return mProxy
 
 bool DBCursor::IsSameBaseTable(HBSerialKey<5> const& table) const {
   return table == mTable || table == GetBaseTableKey() ||
-         (IsAliasTableKey(table) && &mFileUser->GetTableProxy(table) == mProxy);
+         (IsAliasTableKey(table) && &mAliasFileUser->GetTableProxy(table) == mProxy);
 }
 
 bool DBCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
-  if (&fileUser == mFileUser && table == mTable) return true;
+  if (&fileUser == mAliasFileUser && table == mTable) return true;
   if (&fileUser.GetTableProxy(table) != mProxy) return false;
-  mFileUser = &fileUser;
+  mAliasFileUser = &fileUser;
   mTable = table;
   return true;
 }
@@ -41,8 +41,9 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   mRowSet = set;
   mRow.Reset();
   if (!mRowSet) return;
-  mFileUser = &mRowSet->GetFileUser();
   mProxy = &mRowSet->GetTableProxy();
+  mFileUser = &mProxy->GetFileUser();
+  mAliasFileUser = &mRowSet->GetFileUser();
   mTable = mRowSet->GetTableKey();
   mRowSet->AddCursor(*this);
 }

@@ -43,7 +43,7 @@ DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerial
 
 DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
   SetRowSet(other.mRowSet);
-  mFileUser = other.mFileUser;
+  mAliasFileUser = other.mAliasFileUser;
   mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
@@ -255,9 +255,9 @@ DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
 }
 
 bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
-  if (table == mTable || table == KUnknown || table == mProxy->GetTableKey() || table == mOwnAlias)
-    return true;
-  if (IsAliasTableKey(mTable) || &mFileUser->GetTableProxy(table) != mProxy) return false;
+  if (table == mTable || table == KUnknown || table == mOwnAlias) return true;
+  if (table == mProxy->GetTableKey() && mAliasFileUser == mFileUser) return true;
+  if (IsAliasTableKey(mTable) || &mAliasFileUser->GetTableProxy(table) != mProxy) return false;
   mOwnAlias = table;
   return true;
 }
@@ -302,7 +302,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
       return related->GetNext() ? related->GetData(value, spec, field, parts, options) : DBError(kNoRecord);
     }
-    return DBRecordCursor(*mFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
+    return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }
   if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {
     if (DBError const error = GetAccessError(kNoReadAccess, field); error != 0) return error;

@@ -386,7 +386,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) return PutRelatedData(transaction, value, spec, field, handler, validate);
-    return DBRecordCursor(*mFileUser, spec.GetTableKey())
+    return DBRecordCursor(*mAliasFileUser, spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, validate);
   }
   if (HasAccessFlag(kInFile) && !isGlobal) {

@@ -35,7 +35,7 @@ std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialK
   if (error) *error = proxy.GetStatus();
   HBKey<30> const key = SetKey(proxy, KAll);
   std::shared_ptr<DBRecordSet> set = FindSet<DBRecordSet>(proxy, key);
-  if (set && set->GetTableKey() == table) return set;
+  if (set && set->GetTableKey() == table && &set->GetFileUser() == &fileUser) return set;
   set.reset(new DBRecordSet(fileUser, table, proxy, key, kGivenKey));
   proxy.AddRowSet(set);
   return set;

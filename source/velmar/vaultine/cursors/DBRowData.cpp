@@ -103,7 +103,7 @@ DBError DBFieldIterator::FindValues() {
     mRelated = std::move(related);
     return mRelated->GetNext() ? mRelated->GetValues(mValues) : DBError(kNoRecord);
   }
-  return mIsGlobal ? GetGlobalValues(mCursor->GetFileUser().GetTableProxy(mTable), mValues)
+  return mIsGlobal ? GetGlobalValues(mCursor->GetAliasFileUser().GetTableProxy(mTable), mValues)
                    : mCursor->GetValues(mValues);
 }
 

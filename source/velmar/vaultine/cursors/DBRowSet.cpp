@@ -38,6 +38,7 @@ DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTablePro
                    HBAbstractKey const& key, RowSetKeyType type)
     : mStatus(proxy.GetStatus()),
       mOwner(fileUser.weak_from_this().lock()),
+      mTableOwner(proxy.GetFileUser().weak_from_this().lock()),
       mFileUser(fileUser),
       mTable(table),
       mProxy(proxy),

@@ -225,7 +225,8 @@ public:
     return SchemaChangeApplier(fileUser, table).Apply(takesLock);
   }
   std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
-    return DBAccessFilter::Make(fileUser, table);
+    DBTableProxy& proxy = fileUser.GetTableProxy(table);  // the file that has the table decides
+    return DBAccessFilter::Make(proxy.GetFileUser(), proxy.GetTableKey());
   }
   std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
     return std::make_unique<RecordReader>(fileUser, table);

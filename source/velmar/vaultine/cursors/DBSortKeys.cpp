@@ -58,12 +58,12 @@ bool DBSortKeys::MayReadFile() const {
     bool const isStored = level.field->GetFieldType() != DBField::kUntyped &&
                           level.field->GetFieldType() != DBField::kSummary && level.type != kDataContainer &&
                           !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
-    if (!isStored || &fileUser.GetTableProxy(level.spec.GetTableKey()) != &proxy ||
+    if (!isStored || &mRows.GetFileUser().GetTableProxy(level.spec.GetTableKey()) != &proxy ||
         level.field->GetAccessLevel() < DBField::kReadOnly) {
       return false;
     }
   }
-  return !DBRecordContext::Get().MakeAccessFilter(fileUser, mRows.GetTableKey());
+  return !DBRecordContext::Get().MakeAccessFilter(fileUser, proxy.GetTableKey());
 }
 
 DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& value) {

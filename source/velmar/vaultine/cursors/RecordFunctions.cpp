@@ -1,5 +1,4 @@
 #include "vaultine/cursors/RecordFunctions.h"
-
 #include "DBCalc.h"
 #include "DBCursor.h"
 #include "DBField.h"

@@ -43,6 +43,7 @@ Error DBFile::Close() {
     lists.swap(mMasterLists);
   }
   lists.clear();  // they write what they still have in memory
+  mValueLists->Clear();
   return HBFile::Close();
 }
 

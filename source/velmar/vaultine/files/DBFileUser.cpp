@@ -4,9 +4,11 @@
 #include <optional>
 
 #include "DBAuthFile.h"
+#include "DBBaseDirectory.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFontMapper.h"
+#include "DBFileReference.h"
 #include "DBFunction.h"
 #include "DBPlugIn.h"
 #include "DBPrivilegeExtensions.h"
@@ -49,7 +51,9 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mPrivilegesCatalog(std::make_unique<DBPrivilegesCatalog>(*this)),
       mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)),
       mAuthFileCatalog(std::make_unique<DBAuthFileCatalog>(*this)),
-      mValueListCatalog(std::make_unique<DBValueListCatalog>(*this)) {}
+      mValueListCatalog(std::make_unique<DBValueListCatalog>(*this)),
+      mFileRefCatalog(std::make_unique<DBFileRefCatalog>(*this)),
+      mBaseDirectoryCatalog(std::make_unique<DBBaseDirectoryCatalog>(*this)) {}
 
 std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
   std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
@@ -87,6 +91,8 @@ DBFileUser::~DBFileUser() {
   // Proxies and catalogs read the files, and give back what they have locked.
   mPrivileges.reset();
   mTableProxies.clear();
+  mBaseDirectoryCatalog.reset();
+  mFileRefCatalog.reset();
   mValueListCatalog.reset();
   mAuthFileCatalog.reset();
   mPrivilegeExtensionsCatalog.reset();
@@ -159,6 +165,12 @@ DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
       return *found->second;
     }
   }
+  if (isAlias) {
+    DBTableAlias const alias(*mTableAliasCatalog, table);
+    // Tables of external sources are listed here, too.
+    if (alias.IsExternalTable() && !IsForeignReference(alias.GetBaseTableFileKey()))
+      return GetReferencedTable(alias);
+  }
   HBSerialKey<5> base = isAlias ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
   if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
   auto made = std::make_unique<DBTableProxy>(const_cast<DBFileUser&>(*this), base);
@@ -179,12 +191,6 @@ std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
   for (auto const& [key, proxy] : mTableProxies) list.push_back(proxy.get());
   return list;
-}
-
-DBError DBFileUser::GetReferencedFileUser(HBSerialKey<7> const& /*reference*/,
-                                          std::shared_ptr<DBFileUser>& fileUser) const {
-  fileUser.reset();
-  return 100;  // NOT BUILT YET: references to other files
 }
 
 void DBFileUser::AddCatalog(DBCatalog& catalog) {
@@ -222,7 +228,9 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
     mAliasProxies.clear();
   }
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
-  if (path.IsEmpty()) mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  if (path.Contains(KFileReferences)) ForgetReferences();
+  if (path.IsEmpty() || path.Contains(KFileReferences))
+    mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 
 bool DBFileUser::FollowSchema() {

@@ -162,16 +162,53 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
   if (!fileUser->mIsDestroyed) {
     fileUser->mIsDestroyed = true;
-    DBError const error = DestroyFileUser(*fileUser);
-    // While others have it, the work is done again when the last one lets it go.
-    if (error != 0 || fileUser.use_count() > 1) fileUser->mIsDestroyed = false;
-    if (error != 0) return error;
+    if (DBError const error = DestroyFileUser(*fileUser); error != 0) {
+      fileUser->mIsDestroyed = false;
+      return error;
+    }
   }
+  std::vector<std::shared_ptr<DBFileUser>> released;
+  for (std::shared_ptr<DBFileUser> const& other : mFileUsers.GetCopy()) {
+    if (other != fileUser) other->TakeReferences(released, fileUser.get());
+  }
+  released.clear();
+  fileUser->TakeReferences(released, nullptr);
   bool const isLast = fileUser.use_count() == 1;
+  // While others have it, the work is done again when the last one lets it go.
+  if (!isLast) fileUser->mIsDestroyed = false;
   auto const result = std::make_shared<DBError>();
   fileUser->mCloseResult = result;
   fileUser.reset();
+  if (!released.empty()) CloseUnused(std::move(released));
   return isLast ? *result : DBError(kOutstandingReferences);
+}
+
+// Files that were open only because others refer to them, be it in a circle.
+void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates) {
+  std::map<DBFileUser const*, long> holders;  // besides references
+  std::vector<DBFileUser const*> used;
+  {
+    std::vector<std::shared_ptr<DBFileUser>> const open = mFileUsers.GetCopy();
+    for (auto const& fileUser : open) holders[fileUser.get()] = fileUser.use_count() - 1;
+    for (auto const& candidate : candidates) --holders[candidate.get()];
+    for (auto const& fileUser : open) {
+      for (DBFileUser const* const other : fileUser->GetReferences()) --holders[other];
+    }
+    for (auto const& [fileUser, count] : holders) {
+      if (count > 0) used.push_back(fileUser);
+    }
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      for (DBFileUser const* const other : used[i]->GetReferences()) {
+        if (std::find(used.begin(), used.end(), other) == used.end()) used.push_back(other);
+      }
+    }
+  }
+  std::sort(candidates.begin(), candidates.end());
+  candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
+  for (std::shared_ptr<DBFileUser>& candidate : candidates) {
+    if (std::find(used.begin(), used.end(), candidate.get()) == used.end())
+      static_cast<void>(CloseFileUser(candidate));
+  }
 }
 
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {

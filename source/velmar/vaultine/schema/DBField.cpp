@@ -1,5 +1,6 @@
 #include "DBField.h"
 
+#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
@@ -563,7 +564,7 @@ bool DBField::SetBaseDirectoryID(std::uint32_t id) {
   unsigned char const bytes[4] = {static_cast<unsigned char>(id), static_cast<unsigned char>(id >> 8),
                                   static_cast<unsigned char>(id >> 16), static_cast<unsigned char>(id >> 24)};
   SetMemberData(KBaseDirectories, bytes, sizeof bytes);
-  return false;  // NOT BUILT YET: the catalog of base folders, which says whether there is such a folder
+  return static_cast<DBCatalog&>(GetFileUser().GetBaseDirectoryCatalog()).MemberExists(HBInt32Key(id));
 }
 
 unistring DBField::GetOpenStoragePath() const {

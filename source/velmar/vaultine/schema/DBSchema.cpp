@@ -143,6 +143,10 @@ void DBSchema::ReleaseTableLocks() {
 
 DBFieldCatalog& DBSchema::GetFieldCatalog(HBAbstractKey const& table) {
   DBTableAlias const alias(*mAliases, table);
+  // An occurrence of another file's table may be new in this edit.
+  if (std::shared_ptr<DBFileUser> other;
+      alias.IsExternalTable() && mFileUser.GetReferencedFileUser(alias.GetBaseTableFileKey(), other) == 0)
+    return other->GetTableProxy(alias.GetBaseTableKey()).GetFieldCatalog();
   if (alias.GetBaseTableKey() == KUnknown || alias.IsExternalTable())
     return mFileUser.GetTableProxy(table).GetFieldCatalog();
   return FindFieldCatalog(alias.GetBaseTableKey());

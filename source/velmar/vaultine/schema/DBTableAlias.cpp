@@ -25,6 +25,8 @@ namespace {
 
 constexpr int kInUse = 13;
 constexpr int kTableMissing = 106;
+constexpr int kNoReference = 114;
+constexpr int kReferenceMissing = 117;
 constexpr int kNotFormulaName = 8200;
 constexpr int kNoFreeKey = 8204;
 constexpr int kTemporaryTable = 8300;
@@ -109,8 +111,22 @@ void DBTableAlias::SetViewAttributes(ViewAttributes const& view) {
 }
 
 DBError DBTableAlias::GetAccessError() const {
-  if (IsExternalTable()) return 117;  // NOT BUILT YET: references to other files
-  return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+  if (!IsExternalTable()) return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+  std::shared_ptr<DBFileUser> other;
+  DBError const error = GetFileUser().GetReferencedFileUser(GetBaseTableFileKey(), other);
+  if (error != 0) return error == kNoReference ? DBError(kReferenceMissing) : error;
+  return other->GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+}
+
+DBFileUser& DBTableAlias::GetBaseTableFile() const {
+  return IsExternalTable() ? GetTableProxy().GetFileUser() : GetFileUser();
+}
+
+void DBTableAlias::SetBaseTableFile(HBSerialKey<5> const& file) {
+  if (!IsOpen()) return;
+  GetDefinition();
+  mDefinition.file = file;
+  PutDefinition();
 }
 
 DBTableProxy& DBTableAlias::GetTableProxy() const { return GetFileUser().GetTableProxy(GetKey()); }
@@ -198,6 +214,11 @@ DBTableAliasCatalog::DBTableAliasCatalog(DBFileUser& fileUser)
 
 bool DBTableAliasCatalog::HasAccessToMember(HBAbstractKey const& key) const {
   DBFileUser& fileUser = GetFileUser();
+  if (DBTableAlias(const_cast<DBTableAliasCatalog&>(*this), key).IsExternalTable()) {
+    // The file that has the table decides.
+    DBTableProxy const& proxy = fileUser.GetTableProxy(key);
+    return &proxy.GetFileUser() == &fileUser || proxy.GetFileUser().MayUseTable(proxy.GetTableKey());
+  }
   return fileUser.HasGlobalAccess() || fileUser.MayUseTable(HBSerialKey<5>(key));
 }
 
@@ -289,6 +310,22 @@ std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstrac
 HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& baseTable) {
   for (Place const& place : GetPlaces(baseTable)) {
     if (place.file == KLocalToFile) return place.alias;
+  }
+  return KUnknown;
+}
+
+DBFileUser& DBTableAliasCatalog::GetBaseFileUser(HBAbstractKey const& key) const {
+  return IsAliasTableKey(key) ? GetFileUser().GetTableProxy(key).GetFileUser() : GetFileUser();
+}
+
+HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(DBFileUser const& fileUser,
+                                                          HBAbstractKey const& baseTable) {
+  if (&fileUser == &GetFileUser()) return GetFirstTableAliasKey(baseTable);
+  for (Place const& place : GetPlaces(baseTable)) {
+    std::shared_ptr<DBFileUser> other;
+    if (!(place.file == KLocalToFile) && GetFileUser().GetReferencedFileUser(place.file, other, false) == 0 &&
+        other.get() == &fileUser)
+      return place.alias;
   }
   return KUnknown;
 }

@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
 
@@ -37,17 +38,19 @@ DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec
     : mFileUser(fileUser),
       mSpec(spec),
       mProxy(&fileUser.GetTableProxy(spec.primary.GetTableKey())),
+      mOwners{mProxy->GetFileUser().weak_from_this().lock(), nullptr},
       mPrimary(FindField(fileUser, spec.primary)),
       mPrimaryOrder(OrderOf(*mPrimary, Locale::kNone)),
       mShownOrder(OrderOf(*mPrimary, spec.language)),
       mSecondaryOrder(mShownOrder),
-      mReader(DBRecordContext::Get().MakeReader(mProxy->GetFileUser(), mProxy->GetTableKey())) {
+      mReader(DBRecordContext::Get().MakeReader(fileUser, spec.primary.GetTableKey())) {
   mIsResorted =
       mPrimaryOrder->GetType() == kDataText && mShownOrder->GetLanguage() != mPrimaryOrder->GetLanguage();
   mStatus = mProxy->GetStatus();
   if (mStatus == 0) mStatus = CheckField(*mPrimary);
   if (!spec.secondary.HasSpec()) return;
   mSecondary = FindField(fileUser, spec.secondary);
+  mOwners[1] = mSecondary->GetFileUser().weak_from_this().lock();
   mSecondaryOrder = OrderOf(*mSecondary, spec.language);
   if (mStatus == 0) mStatus = CheckField(*mSecondary);
 }
@@ -77,7 +80,7 @@ bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& ke
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
   HBKey<255> found;
   for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
-    DBFieldSpec const field(mProxy->GetTableKey(), mPrimary->GetKey(), repetition);
+    DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
     if (mReader->Get(row, field, *mPrimary, *mData) != 0) return false;
     std::u16string_view const all = mData->GetAsText().View();
     Locale const locale = mPrimaryOrder->GetType() == kDataText
@@ -117,7 +120,7 @@ void DBFieldValues::ReadAll(HBSerialKey<9> const& row, std::vector<Value>& value
   if (mSpec.sortsBySecondary && (error != 0 || value.secondary.empty())) return;
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
   for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
-    DBFieldSpec const field(mProxy->GetTableKey(), mPrimary->GetKey(), repetition);
+    DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
     if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
     for (TextIterator line(mData->GetAsText().View(), mData->GetLocale()); line.GetNextValue();) {
       value.primary = line.GetValueView();
@@ -128,17 +131,56 @@ void DBFieldValues::ReadAll(HBSerialKey<9> const& row, std::vector<Value>& value
 
 // --- By the index ------------------------------------------------------------------------------------------
 
+namespace {
+
+// The rows of one entry, read as far as they are asked for: mostly the first one will do.
+class EntryRows {
+public:
+  EntryRows(HBPosition const& index, HBAbstractKey const& entry) : mHasNode(mNode.GetAnchor(index, entry)) {}
+
+  bool Next(HBSerialKey<9>& row) {
+    while (mWord == 0) {
+      if (mAt + 4 <= mSize) {
+        mFirst = mStart + 8ull * mAt;
+        mWord = GetBig32(mBits + mAt);
+        mAt += 4;
+        continue;
+      }
+      HBKey<255> key;
+      mAt = 0;
+      if (!mHasNode || mNode.GetNext(key, mBits, mSize, sizeof mBits) == HBPosition::kNoNode) return false;
+      bool const isRow = DBBitmap::IsRowKey(key);
+      mStart = mFirst = isRow ? key.GetSerialKeyValue() : 0;
+      if (isRow && mSize == 0) mWord = 1;  // a row by itself
+      if (!isRow) mSize = 0;
+    }
+    row = mFirst + static_cast<unsigned>(__builtin_ctz(mWord));
+    mWord &= mWord - 1;
+    return true;
+  }
+
+private:
+  HBPosition mNode;
+  bool const mHasNode;
+  unsigned char mBits[4 * DBBitmap::kWords];
+  std::uint32_t mSize = 0;
+  std::uint32_t mAt = 0;
+  std::uint32_t mWord = 0;  // rows that are left of the last 32
+  std::uint64_t mStart = 0;
+  std::uint64_t mFirst = 0;
+};
+
+}  // namespace
+
 // Most entries stand for one value, which the first record that may be seen tells. Where keys end, several
 // long texts share one.
 void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn) {
   if (key == DBMetaTree::KNullEntry || key == DBMetaTree::KTooLongEntry) return;
   bool const isShared = mPrimaryOrder->GetType() == kDataText && key[1] > kLongKey;
   std::vector<Value> shared;
-  DBRidList rows(false);
-  if (!rows.Initialize(mIndex, key, false)) return;
-  DBRidListIter iterator(rows);
+  EntryRows rows(mIndex, key);
   Value value;
-  for (HBSerialKey<9> row; goesOn && iterator.NextRid(row);) {
+  for (HBSerialKey<9> row; goesOn && rows.Next(row);) {
     if (!ReadValue(row, key, value.primary)) continue;
     if (key == DBMetaTree::KInvalidEntry) value.primary = u"?";
     static_cast<void>(ReadSecondary(row, value.secondary));

@@ -65,6 +65,7 @@ private:
   DBFieldValuesSpec const mSpec;
   DBError mStatus;
   DBTableProxy* mProxy = nullptr;
+  std::shared_ptr<DBFileUser> mOwners[2];  // of the fields' tables; the list may be another file's
   std::unique_ptr<DBField> mPrimary;
   std::unique_ptr<DBField> mSecondary;
   std::optional<DBValueOrder> mPrimaryOrder;  // of the index

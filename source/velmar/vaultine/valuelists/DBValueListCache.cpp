@@ -86,6 +86,12 @@ RefCountedObjPtr<DBValueListData> DBValueListCache::Find(Place const& place) {
   return nullptr;
 }
 
+void DBValueListCache::Clear() {
+  std::map<std::string, Entry> entries;  // go after the mutex
+  std::lock_guard const lock(mMutex);
+  entries.swap(mEntries);
+}
+
 void DBValueListCache::Store(Place const& place, RefCountedObjPtr<DBValueListData> const& data) {
   Entry entry{place.stamp, data};
   std::lock_guard const lock(mMutex);

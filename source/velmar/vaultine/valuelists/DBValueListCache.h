@@ -24,6 +24,7 @@ public:
   static Place MakePlace(DBValueList const& typedValues, DBDataType type);
 
   RefCountedObjPtr<DBValueListData> Find(Place const& place);
+  void Clear();
   void Store(Place const& place, RefCountedObjPtr<DBValueListData> const& data);
 
 private:

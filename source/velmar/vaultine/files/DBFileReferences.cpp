@@ -1,0 +1,149 @@
+#include <algorithm>
+
+#include "DBAuthFile.h"
+#include "DBFileReference.h"
+#include "DBSession.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+// A file keeps those open that it refers to, as long as it is open itself: what it has read of their fields
+// and records belongs to them. Files may refer to each other. Whoever closes one makes the others forget it;
+// they find it again when they need it, and open it if need be.
+
+namespace {
+
+enum : int { kFileMissing = 100, kReferenceMissing = 114, kNotAuthorized = 825 };
+
+}  // namespace
+
+DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
+                                          std::shared_ptr<DBFileUser>& fileUser, bool open,
+                                          bool retry) const {
+  HBSerialKey<7> const key(reference);
+  std::uint32_t const now = sCreateCount.load(std::memory_order_relaxed);
+  fileUser.reset();
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    if (auto const found = mReferences.find(key); found != mReferences.end()) {
+      Reference const& known = found->second;
+      if (known.fileUser && known.fileUser->IsOpen()) {
+        fileUser = known.fileUser;
+        return 0;
+      }
+      // A file that can't be opened is tried again when another one was opened: it may be that one.
+      if (!known.fileUser && !retry && known.createCount == now) return known.error;
+    }
+  }
+  Reference result;
+  result.error = FindReferencedFile(key, result.fileUser, open && mAuthStatus != 1);
+  bool const isItself = result.fileUser.get() == this;  // it does not keep itself open
+  if (!isItself && (result.error == 0 || (open && mAuthStatus != 1))) {
+    result.createCount = sCreateCount.load(std::memory_order_relaxed);
+    std::lock_guard const lock(mReferencesMutex);
+    Reference& known = mReferences[key];
+    if (known.fileUser) mFormerReferences.push_back(std::move(known.fileUser));
+    known = result;
+  }
+  fileUser = std::move(result.fileUser);
+  return result.error;
+}
+
+// Among the files that the session has open, or by opening it.
+DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
+                                       bool open) const {
+  DBFileReference const reference(*mFileRefCatalog, key);
+  if (!IsOpen() || !mHasSession || !reference.Exists()) return kReferenceMissing;
+  std::vector<UniversalPath> paths = reference.GetUniversalPathList();
+  ExpandVariables(paths);
+  // NOT BUILT YET: external sources
+  if (paths.empty() || DBFileReference::IsForeignReference(paths.front())) return kFileMissing;
+  bool isOpenSomewhere = false;
+  if (mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere)) {
+    if (fileUser.get() == this) return 0;
+    DBError const error = mSession.CheckAuthorization(*fileUser, this);
+    if (error != 0) fileUser.reset();
+    return error;
+  }
+  DBSession::AutoOpenMode const mode = mSession.GetAutoOpenMode();
+  if (!open || mode == DBSession::kAutoOpenRestoring) return kFileMissing;
+  std::erase_if(paths, [&](UniversalPath const& path) {
+    return (mode == DBSession::kAutoOpenLocal && path.IsHosted()) ||
+           (mode == DBSession::kAutoOpenHostedOrRelative && !path.IsHosted() && path.IsAbsolute()) ||
+           (mode == DBSession::kAutoOpenUsual && !isOpenSomewhere);
+  });
+  DBError const error = mSession.OpenFileUser(fileUser, paths, this);
+  if (error == 0) return 0;
+  fileUser.reset();
+  DBError const answer = mSession.OpenFileUserFailed(error, key, *this, fileUser);
+  if (answer == 0 && fileUser) return 0;
+  fileUser.reset();
+  if (error == kNotAuthorized) return error;
+  // What went wrong with which file goes along.
+  return answer == kFileMissing && !paths.empty()
+             ? DBError(DBFileError(kFileMissing, error, paths.front(), paths.front().GetName()))
+             : answer;
+}
+
+// Its cached formulas and fields go first: some belong to the other files.
+void DBFileUser::TakeReferences(std::vector<std::shared_ptr<DBFileUser>>& taken, DBFileUser const* to) {
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    bool const refers = std::any_of(mReferences.begin(), mReferences.end(), [&](auto const& entry) {
+      return entry.second.fileUser && (!to || entry.second.fileUser.get() == to);
+    });
+    if (!refers && std::none_of(mFormerReferences.begin(), mFormerReferences.end(),
+                                [&](auto const& former) { return !to || former.get() == to; }))
+      return;
+  }
+  NotifyCatalogChange(KNull, false);
+  std::lock_guard const lock(mReferencesMutex);
+  std::erase_if(mReferences, [&](auto& entry) {
+    if (to && entry.second.fileUser.get() != to) return false;
+    taken.push_back(std::move(entry.second.fileUser));
+    return true;
+  });
+  std::erase_if(mFormerReferences, [&](std::shared_ptr<DBFileUser>& former) {
+    if (to && former.get() != to) return false;
+    taken.push_back(std::move(former));
+    return true;
+  });
+}
+
+std::vector<DBFileUser const*> DBFileUser::GetReferences() const {
+  std::vector<DBFileUser const*> held;
+  std::lock_guard const lock(mReferencesMutex);
+  for (auto const& [key, known] : mReferences) {
+    if (known.fileUser) held.push_back(known.fileUser.get());
+  }
+  for (auto const& former : mFormerReferences) held.push_back(former.get());
+  return held;
+}
+
+bool DBFileUser::IsForeignReference(HBAbstractKey const& reference) const {
+  return DBFileReference(*mFileRefCatalog, reference).IsForeignReference();
+}
+
+// The table as the other file's user has it. Of a file that can't be reached there is one without fields and
+// records, whose status is 100.
+DBTableProxy& DBFileUser::GetReferencedTable(DBTableAlias const& alias) const {
+  std::shared_ptr<DBFileUser> other;
+  if (GetReferencedFileUser(alias.GetBaseTableFileKey(), other) != 0)
+    return mSession.GetNullFileUser().GetTableProxy(KUnknown);
+  DBTableProxy& proxy = other->GetTableProxy(alias.GetBaseTableKey());
+  SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
+  if (!(proxy.GetTableKey() == KUnknown)) mAliasProxies.emplace(HBSerialKey<5>(alias.GetKey()), &proxy);
+  return proxy;
+}
+
+// A reference that was changed leads elsewhere from now on.
+void DBFileUser::ForgetReferences() {
+  std::lock_guard const lock(mReferencesMutex);
+  for (auto& [key, known] : mReferences) {
+    if (known.fileUser) mFormerReferences.push_back(std::move(known.fileUser));
+  }
+  mReferences.clear();
+}
+
+}  // namespace Velmar

@@ -1,0 +1,109 @@
+#include "DBBaseDirectory.h"
+
+#include "../cursors/Shop.h"
+#include "DBCatalogItemList.h"
+#include "DBValueList.h"
+
+namespace Velmar {
+namespace {
+
+class DBBaseDirectoryTest : public Shop {
+protected:
+  // The catalog's commit is the caller's.
+  DBError Add(unistring const& path, bool relative, std::uint32_t key = DBBaseDirectoryEntry::kAnyKey) {
+    return DBBaseDirectoryEntry(folders(), KUnknown).CreateNewEntry(path, relative, key);
+  }
+  DBBaseDirectoryCatalog& folders() { return file->GetBaseDirectoryCatalog(); }
+  unistring Where(std::uint32_t key) {
+    unistring path;
+    std::unique_ptr<DBBaseDirectoryEntry> const entry = folders().Find(key);
+    return entry && entry->GetAbsoluteDirectory(path) == 0 ? path : unistring();
+  }
+};
+
+TEST_F(DBBaseDirectoryTest, KnowsWhereFoldersAre) {
+  EXPECT_TRUE(folders().CreateDefaultEntry());
+  EXPECT_FALSE(folders().CreateDefaultEntry());
+  EXPECT_EQ(Add(u"C:/data/Sales", false, 7), 0);
+  EXPECT_EQ(Add(u"x", false, 7), -1);
+  EXPECT_EQ(Add(u"More/", true), 0);
+  ASSERT_EQ(folders().Commit(), 0);
+  Reopen();
+  EXPECT_EQ(Where(7), u"C:\\data\\Sales\\");
+  EXPECT_TRUE(Where(0).ends_with(u"\\Shop\\"));
+  EXPECT_TRUE(Where(8).ends_with(u"\\More\\"));
+  EXPECT_EQ(folders().Find(1), nullptr);
+  folders().InitPathPrefix(u"/copy");
+  EXPECT_EQ(Where(8), u"\\copy\\More\\");
+  HBInt32Key key;
+  EXPECT_TRUE(folders().GetKeyByName(u"more/", key));
+  EXPECT_EQ(key.GetValue(), 8u);
+
+  // The header of the file tells of them, too.
+  std::vector<unistring> paths;
+  ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
+  EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"C:/data/Sales", u"More/"}));
+  ASSERT_EQ(folders().Find(7)->DeleteEntry(), 0);
+  ASSERT_EQ(folders().Commit(), 0);
+  ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
+  EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"More/"}));
+}
+
+TEST_F(DBBaseDirectoryTest, SaysWhatFitsIntoTheHeader) {
+  DBBaseDirectoryFileHeaderUtility room(folders());
+  EXPECT_EQ(room.GetMaximumTotalAllowed(), 1005u);
+  EXPECT_EQ(room.GetRemainingForAMember(), 797u);
+  EXPECT_FALSE(room.ShouldAllowThisNewValue(unistring(1006, u'x'), true));
+  EXPECT_TRUE(room.ShouldAllowThisNewValue(unistring(1004, u'x'), true));
+  EXPECT_EQ(room.GetRemainingTotalAllowed(), 0u);
+  room.DidDeleteValue(unistring(707, u'x'));
+  EXPECT_EQ(room.GetRemainingForAMember(), 708u);
+}
+
+// What an application's own kind of member would have.
+class Buttons : public DBCatalogItemList {
+public:
+  explicit Buttons(DBCatalogMember& member) : DBCatalogItemList(member) {}
+};
+
+TEST_F(DBBaseDirectoryTest, ItemsOfMembersHaveFormulas) {
+  DBValueList owner(*file, KUnknown);
+  Buttons buttons(owner);
+  HBKey<7> item(KNull);
+  EXPECT_EQ(buttons.MakeDataKey(item), 8000);
+  ASSERT_EQ(owner.Create(), 0);
+  ASSERT_EQ(owner.SetName(u"Buttons"), 0);
+  ASSERT_EQ(buttons.MakeDataKey(item), 0);
+  EXPECT_EQ(item, HBSerialKey<7>(1));
+  EXPECT_EQ(buttons.SetCalculation(item, KUnknown, Text(unistring(u"1 + 2")), kDataNumber, 3), 0);
+  EXPECT_EQ(buttons.SetCalculation(item, KUnknown, Text(unistring(u"Press me")), kDataText, 4), 0);
+  ASSERT_EQ(owner.Commit(), 0);
+  HBSerialKey<5> context;
+  Text text;
+  EXPECT_EQ(buttons.GetCalculationText(item, context, text, 4), 0);
+  EXPECT_EQ(text.AsUnistring(), u"\"Press me\"");
+  EXPECT_EQ(buttons.GetCalculationText(item, context, text, 5), 0);
+  EXPECT_TRUE(text.IsEmpty());
+  RefCountedObjPtr<DBCalcFormula> const formula(buttons.GetCalculation(item, 3));
+  DBData result;
+  ASSERT_TRUE(formula);
+  EXPECT_EQ(formula->Solve(result, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(result.GetAsText().AsUnistring(), u"3");
+
+  HBTempPosition place(file->GetTempFile());
+  IndexList order;
+  for (std::int16_t const i : {10, 20, 30, 40}) order.Append(i);
+  order.Reorder(0, 2);
+  order.Save(place, KList);
+  IndexList loaded;
+  ASSERT_TRUE(loaded.Load(place, KList));
+  EXPECT_EQ((std::vector<int>{loaded[0], loaded[1], loaded[2], loaded[3]}),
+            (std::vector<int>{20, 30, 10, 40}));
+  loaded.Reorder(3, 1);
+  EXPECT_EQ(loaded[1], 40);
+  EXPECT_FALSE(loaded.Load(place, KName));
+  EXPECT_EQ(loaded.GetCount(), 0);
+}
+
+}  // namespace
+}  // namespace Velmar

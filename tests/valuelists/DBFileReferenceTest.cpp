@@ -1,0 +1,227 @@
+#include "DBFileReference.h"
+
+#include "../cursors/Shop.h"
+#include "DBAuthFile.h"
+#include "DBValueListIter.h"
+
+namespace Velmar {
+namespace {
+
+// The shop, and another file with its customers.
+class DBFileReferenceTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    if (HasFatalFailure()) return;
+    ASSERT_EQ(session.CreateFileUser(people, GetPeoplePath()), 0);
+    std::swap(file, people);
+    HBSerialKey<5> const own = orders;
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    // The first table is another one, so that keys alone don't lead to the right one.
+    for (char16_t const* const name : {u"Nobody", u"Customers"}) {
+      DBTable table(schema.GetTableCatalog(), KUnknown);
+      ASSERT_EQ(table.Create(), 0);
+      ASSERT_EQ(table.SetName(name), 0);
+      ASSERT_EQ(table.Commit(), 0);
+      orders = customers = HBSerialKey<5>(table.GetKey());
+      AddFields(schema, {{u"Name", kDataText},
+                         {u"Town", kDataText},
+                         {u"Both", kDataText, 0, 0, u"Name & \" of \" & Town"}});
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+    AddCustomer(*file, customers, u"Jørgensen", u"Odense");
+    AddCustomer(*file, customers, u"Adams", u"Leeds");
+    std::swap(file, people);
+    orders = own;
+    reference = Refer(*file, {UniversalPath(u"Nowhere.jkd12"), UniversalPath(u"People.jkd12")});
+    occurrence = Occur(*file, u"Customers", customers, reference);
+  }
+  UniversalPath GetPeoplePath() { return engine.GetPath("People.jkd12"); }
+
+  void AddCustomer(DBFileUser& fileUser, HBSerialKey<5> const& table, char16_t const* name,
+                   char16_t const* town) {
+    HBSerialKey<5> const own = std::exchange(orders, table);
+    DBTransaction transaction;
+    DBRecordCursor cursor(fileUser, table);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Name", name), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Town", town), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    orders = own;
+  }
+  static HBSerialKey<5> Refer(DBFileUser& fileUser, std::vector<UniversalPath> const& paths) {
+    DBFileReference made(fileUser, KUnknown);
+    EXPECT_EQ(made.Create(), 0);
+    EXPECT_EQ(made.SetName(u"People"), 0);
+    EXPECT_TRUE(made.Set(paths));
+    EXPECT_EQ(made.Commit(), 0);
+    return HBSerialKey<5>(made.GetKey());
+  }
+  static HBSerialKey<5> Occur(DBFileUser& fileUser, char16_t const* name, HBSerialKey<5> const& table,
+                              HBSerialKey<5> const& reference) {
+    DBSchema schema(fileUser);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+    EXPECT_EQ(alias.Create(table, reference), 0);
+    EXPECT_EQ(alias.SetName(name), 0);
+    EXPECT_EQ(alias.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return HBSerialKey<5>(alias.GetKey());
+  }
+  std::vector<std::string> GetCustomers(DBFileUser& fileUser) {
+    HBSerialKey<5> const own = std::exchange(orders, occurrence);
+    std::vector<std::string> list;
+    DBRecordCursor cursor(fileUser, occurrence);
+    while (cursor.GetNext()) list.push_back(Get(cursor, u"Both"));
+    orders = own;
+    return list;
+  }
+  // New files admit nobody by themselves.
+  void Authorize() {
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*people, *file), 0);
+  }
+  DBError GetReferenced(std::shared_ptr<DBFileUser>& found, bool retry = false) {
+    return DBFileReference(*file, reference).GetReferencedFileUser(found, true, retry);
+  }
+
+  std::shared_ptr<DBFileUser> people;
+  HBSerialKey<5> customers;
+  HBSerialKey<5> reference;
+  HBSerialKey<5> occurrence;
+};
+
+using People = std::vector<std::string>;
+
+TEST_F(DBFileReferenceTest, UsesTablesOfTheOtherFile) {
+  Authorize();
+  EXPECT_EQ(DBTableAlias(file->GetTableAliasCatalog(), occurrence).GetAccessError(), 0);
+  EXPECT_EQ(&DBTableAlias(file->GetTableAliasCatalog(), occurrence).GetBaseTableFile(), people.get());
+  EXPECT_EQ(GetCustomers(*file), (People{"Jørgensen of Odense", "Adams of Leeds"}));
+  AddCustomer(*file, occurrence, u"Brown", u"Hull");
+  EXPECT_EQ(people->GetTableProxy(customers).GetRowCount(), 3u);
+  EXPECT_EQ(GetCustomers(*file), (People{"Jørgensen of Odense", "Adams of Leeds", "Brown of Hull"}));
+
+  // In formulas and value lists of this file.
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Customers"), 0);
+  DBFieldCatalog& fields = file->GetTableProxy(occurrence).GetFieldCatalog();
+  list.SetType(DBValueList::kFieldValues);
+  list.SetPrimaryFieldSpec({occurrence, fields.GetKeyByName(u"Name")});
+  list.SetSecondaryFieldSpec({occurrence, fields.GetKeyByName(u"Town")});
+  ASSERT_EQ(list.Commit(), 0);
+  DBRecordCursor const order(*file, orders);
+  DBData value;
+  auto const complete = [&](char16_t const* typed) {
+    DBValueListIterPtr const values(list, order, kDataText, file->GetLocale(), true);
+    std::string found;
+    values->FindSubset(Text(unistring(typed)), 0);
+    while (values->GetNextFullFromSubset(value)) found += value.GetAsText().AsUnistring().ToUTF8() + ";";
+    return found;
+  };
+  EXPECT_EQ(complete(u"Jø"), "Jørgensen Odense;");
+  AddCustomer(*people, customers, u"Jønsson", u"Malmö");
+  EXPECT_EQ(complete(u"Jø"), "Jønsson Malmö;Jørgensen Odense;");
+
+  // The list itself can be another file's.
+  DBValueList external(*people, KUnknown);
+  HBSerialKey<5> const back = Refer(*people, {engine.GetPath()});
+  ASSERT_EQ(external.Create(), 0);
+  external.SetExternal(back, list.GetKey());
+  ASSERT_EQ(external.Commit(), 0);
+  DBValueListIterPtr const values(external, order, kDataText, file->GetLocale());
+  EXPECT_EQ(values->GetStatus(), 0);
+  EXPECT_EQ(values->GetSavedCount(), 4u);
+  ASSERT_EQ(list.Open(), 0);
+  list.SetExternal(reference, external.GetKey());
+  ASSERT_EQ(list.Commit(), 0);
+  EXPECT_EQ(DBValueList::CycleCheck(list), 8205);
+  EXPECT_EQ(DBValueListIterPtr(external, order, kDataText, file->GetLocale())->GetStatus(), 8205);
+}
+
+TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {
+  Authorize();
+  HBSerialKey<5> const back = Occur(*people, u"Orders", orders, Refer(*people, {engine.GetPath()}));
+  AddOrder(u"Ann", u"2", u"3");
+  auto const use = [&] {
+    EXPECT_EQ(GetCustomers(*file).size(), 2u);
+    EXPECT_EQ(people->GetTableProxy(back).GetRowCount(), 1u);
+  };
+  use();
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(people->GetTableProxy(back).GetStatus(), 100);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  use();
+  EXPECT_EQ(session.CloseFileUser(people), 0);
+  EXPECT_EQ(GetCustomers(*file), People());
+
+  // One that is open for the other's sake alone goes with it.
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  std::shared_ptr<DBFileUser> found;
+  ASSERT_EQ(GetReferenced(found, true), 0);
+  EXPECT_EQ(found->GetTableProxy(back).GetRowCount(), 1u);
+  found.reset();
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  EXPECT_EQ(session.GetFileUserListCopy().size(), 2u);
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(session.GetFileUserListCopy().size(), 0u);
+}
+
+TEST_F(DBFileReferenceTest, SaysWhyAFileCannotBeUsed) {
+  std::shared_ptr<DBFileUser> found;
+  DBTableAlias const alias(file->GetTableAliasCatalog(), occurrence);
+  EXPECT_EQ(GetReferenced(found), 825);
+  EXPECT_EQ(alias.GetAccessError(), 825);
+  EXPECT_EQ(GetCustomers(*file), People());
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  EXPECT_EQ(GetReferenced(found, true), 100);  // nobody has it open
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  EXPECT_EQ(GetReferenced(found, true), 825);
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);
+  EXPECT_EQ(GetReferenced(found, true), 825);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
+  EXPECT_EQ(GetReferenced(found, true), 0);
+  found.reset();
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(GetPeoplePath().Delete(), 0);
+  EXPECT_EQ(GetReferenced(found, true), 100);
+  EXPECT_EQ(alias.GetAccessError(), 100);
+  DBFileReference gone(*file, reference);
+  ASSERT_EQ(gone.Delete(), 0);
+  EXPECT_EQ(alias.GetAccessError(), 117);
+}
+
+TEST_F(DBFileReferenceTest, HidesCredentials) {
+  bool isInvalid = false;
+  DBFileReference source(*file, KUnknown);
+  EXPECT_EQ(source.SetOdbcAuthProperties({u"ann", u"\"topsecret\"", {}, false, false}, isInvalid), 8000);
+  ASSERT_EQ(source.Create(), 0);
+  EXPECT_TRUE(source.SetDsn(u"Stock"));
+  ASSERT_EQ(source.SetOdbcAuthProperties({u"ann", u"\"top\" & \"secret\"", {}, false, false}, isInvalid), 0);
+  EXPECT_TRUE(source.SetOdbcFilterProperties({u"c", u"s", u"t", {true, false, false, true}}));
+  ASSERT_EQ(source.Commit(), 0);
+  Reopen();
+  DBFileReference const stored(*file, source.GetKey());
+  EXPECT_TRUE(stored.IsForeignReference());
+  EXPECT_EQ(stored.GetDsn(), u"Stock");
+  EXPECT_EQ(stored.GetOdbcAuthProperties().password, u"\"top\" & \"secret\"");
+  EXPECT_TRUE(stored.GetOdbcFilterProperties().switches[3]);
+  DBAuthenticationInfo credentials;
+  stored.GetOdbcAuthentication(credentials);
+  EXPECT_EQ(credentials.GetUserNameW(), u"ann");
+  EXPECT_EQ(credentials.GetPassword(), u"topsecret");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::ifstream bytes(engine.GetPath().StdioPath(), std::ios::binary);
+  std::string const all((std::istreambuf_iterator<char>(bytes)), std::istreambuf_iterator<char>());
+  EXPECT_NE(all.find("Stock"), std::string::npos);
+  EXPECT_EQ(all.find("secret"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace Velmar
