@@ -133,5 +133,70 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   }
 }
 
+// A found set that its user sorts, and works with.
+TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
+  AddOrders({{u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Ben", u"1"}, {u"Dora", u"3"}, {u"Ada", u"1"}});
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  spec.Add(By(u"Quantity", true));
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  DBRecordCursor cursor(found);
+  cursor.Set(HBSerialKey<9>(3));
+  ASSERT_EQ(cursor.GetRowOffset(), 3);
+  ASSERT_EQ(found->Sort(spec), 0);
+  auto const walk = [](DBRowSet& set) {
+    Rows rows;
+    std::unique_ptr<DBCursor> const row = set.MakeCursor();
+    row->BeginIteration();
+    while (row->GetNext()) {
+      EXPECT_EQ(row->GetRowOffset(), std::int64_t(rows.size() + 1));
+      rows.push_back(row->GetRowKey().GetValue());
+    }
+    Rows back;
+    while (row->GetPrev()) back.insert(back.begin(), row->GetRowKey().GetValue());
+    EXPECT_EQ(back, rows);
+    return rows;
+  };
+  EXPECT_EQ(walk(*found), (Rows{2, 5, 3, 1, 4}));
+  EXPECT_EQ(cursor.GetRowOffset(), 3);  // Ben
+  EXPECT_TRUE(cursor.Get(4));
+  EXPECT_EQ(cursor.GetRowKey().GetValue(), 1u);
+
+  // Its user leaves one out, makes one and deletes one.
+  cursor.Get(2);
+  found->Exclude(cursor, 1);
+  EXPECT_EQ(walk(*found), (Rows{2, 3, 1, 4}));
+  {
+    DBTransaction transaction;
+    cursor.Set(HBSerialKey<9>(3));
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(walk(*found), (Rows{2, 3, 6, 1, 4}));
+    DBRecordCursor ada(found);
+    ASSERT_TRUE(ada.GetNext());
+    ASSERT_EQ(ada.Delete(transaction), 0);
+    ASSERT_TRUE(ada.GetNext());
+    EXPECT_EQ(ada.GetRowKey().GetValue(), 3u);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(walk(*found), (Rows{3, 6, 1, 4}));
+  ASSERT_EQ(found->Resort(), 0);
+  EXPECT_EQ(walk(*found), (Rows{6, 3, 1, 4}));
+
+  // The order is stored with the set, and a copy has it.
+  HBPosition shelf(file->GetTempFile(), HBKey<5>(0x7B));
+  found->SaveSet(shelf, HBKey<5>(0x01));
+  std::shared_ptr<DBResultSet> const copy = DBResultSet::Create(*file, orders);
+  copy->Copy(*found);
+  EXPECT_EQ(walk(*copy), (Rows{6, 3, 1, 4}));
+  copy->Inverse();
+  EXPECT_EQ(walk(*copy), (Rows{5}));
+  copy->LoadSet(shelf, HBKey<5>(0x01), false);
+  EXPECT_EQ(walk(*copy), (Rows{6, 3, 1, 4}));
+  copy->LoadSet(shelf, HBKey<5>(0x01), true);
+  EXPECT_EQ(walk(*copy), (Rows{1, 3, 4, 6}));
+  found->ClearOrder();
+  EXPECT_EQ(walk(*found), (Rows{1, 3, 4, 6}));
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -61,7 +61,7 @@ TEST_F(DBSessionTest, EachRefusalSaysWhy) {
     return result;
   };
   EXPECT_EQ(open(engine.GetPath("Missing.jkd12")), "802 20405 Missing.jkd12");
-  EXPECT_EQ(open(UniversalPath(u"Shop")), "802 20405 Shop.jkd12");  // beside which file?
+  EXPECT_EQ(open(UniversalPath(u"Shop")), "802 20405 Shop.jkd12");
   EXPECT_EQ(open(engine.GetPath("Notes.jkd12")), "807 0 Notes.jkd12");
   EXPECT_EQ(open(engine.GetPath("Empty.jkd12")), "807 0 Empty.jkd12");
   EXPECT_EQ(open(engine.GetPath()), "803 20402 Shop.jkd12");

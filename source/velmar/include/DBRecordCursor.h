@@ -10,6 +10,7 @@
 namespace Velmar {
 
 class DBDependencyList;
+class DBUniqueValues;
 class DBRowValues;
 class DBTransaction;
 struct DBHeldRow;
@@ -108,6 +109,7 @@ private:
   // Stops at the first error, unless all are to be found.
   DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
                       std::vector<HBSerialKey<5>> const& fields,
+                      DBUniqueValues& uniqueValues,
                       std::vector<std::pair<DBFieldSpec, DBError>>* found);
 
   mutable HBSerialKey<5> mOwnAlias = KUnknown;     // an occurrence that proved to be of its table

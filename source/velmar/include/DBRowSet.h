@@ -14,6 +14,7 @@ namespace Velmar {
 
 class DBCursor;
 class DBFileUser;
+class DBSortTree;
 class DBSummary;
 class DBTableProxy;
 
@@ -69,8 +70,15 @@ public:
   virtual void FilterRows();
   virtual void FlushSummary(HBSerialKey<9> const* /*row*/, HBSerialKey<5> const* /*field*/) {}
 
+  // Sorts the rows. From then on those that come stand at the end, or where a user makes them, and changed ones
+  // where they were, until the set is sorted again. 1: cancelled, and then the set is not sorted at all.
+  DBError Sort(DBSortSpec const& spec);
+  DBError Resort();
+  void ClearOrder();
   RowOrder GetRowOrder() const noexcept { return mOrder; }
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
+  // The order of a sorted set, which is made when somebody asks for it first; otherwise null.
+  DBSortTree* GetSortTree();
 
 protected:
   DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key,
@@ -78,6 +86,11 @@ protected:
   HBPosition& GetPosition() noexcept { return mPosition; }
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs
   void SetRowOrder(RowOrder order);
+  void LoadOrder();
+  void CopyOrder(DBRowSet const& other);
+  void AppendToOrder(HBSerialKey<9> const& row);
+  std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
+  void RebuildOrderLater() noexcept;                        // many rows have come or gone
 
 private:
   friend class DBCursor;
@@ -97,6 +110,8 @@ private:
   HBPosition mPosition;
   DBSortSpec mSortSpec;
   RowOrder mOrder = kUnsorted;
+  bool mIsSorting = false;  // formulas that it calculates may ask for places
+  std::unique_ptr<DBSortTree> mSortTree;
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
   std::uint64_t mRowChanges = 0;          // of the list

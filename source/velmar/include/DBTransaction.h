@@ -16,6 +16,7 @@ class DBFileUser;
 class DBLockUser;
 class DBRecordCursor;
 class DBTableProxy;
+class DBUniqueValues;
 class Task;
 struct DBHeldRow;
 
@@ -96,9 +97,10 @@ private:
   void Reset();
   void ReleaseIfIdle();
 
-  DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed, Task* task);
+  DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
+                          DBUniqueValues& uniqueValues, Task* task);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
-                      InteractiveErrorHandler* handler);
+                      DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler);
   void Finish(File& file);
   void Calculate();
   DBError LockForCommit(File& file);

@@ -4,6 +4,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "DBRowSet.h"
+#include "DBSortTree.h"
 #include "DBTableProxy.h"
 
 namespace Velmar {
@@ -12,6 +13,31 @@ namespace {
 
 constexpr int kNoRecord = 101;
 constexpr std::int64_t kLastRow = 72'624'976'668'147'839;
+
+bool SetToPlace(DBSortTree const& order, std::int64_t place, DBRow& row) {
+  HBSerialKey<9> key;
+  bool const found = place > 0 && order.GetRow(place, key);
+  if (!found) key = place > 0 ? KEnd : KBegin;
+  row.Set(key, found ? place : 0);
+  return found;
+}
+
+// A row that has left the set stood before the one that has its place now.
+bool MoveInOrder(DBSortTree const& order, std::int64_t count, DBRow& row) {
+  std::int64_t place = row.GetKey() == KEnd ? order.GetCount() + 1 : 0;
+  if (row.IsKnownKey()) {
+    place = row.GetOffset();
+    HBSerialKey<9> there;
+    if (place == 0 || !order.GetRow(place, there) || !(there == row.GetKey())) {
+      if (std::int64_t const found = order.Find(row.GetKey()); found != 0) {
+        place = found;
+      } else if (count > 0 && place > 0) {
+        --place;
+      }
+    }
+  }
+  return SetToPlace(order, place + count, row);
+}
 
 }  // namespace
 
@@ -57,14 +83,18 @@ void DBCursor::Set(HBSerialKey<9> const& row) {
 
 bool DBCursor::Get(std::int64_t offset) {
   ResetState();
-  bool const found = mRowSet && mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
+  if (!mRowSet) return false;
+  if (DBSortTree const* const order = mRowSet->GetSortTree()) return SetToPlace(*order, offset, mRow);
+  bool const found = mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
   return found;
 }
 
 bool DBCursor::Offset(std::int64_t count) {
   ResetState();
-  bool const found = mRowSet && mRowSet->GetRowIdList().GetRidRelative(count, mRow);
+  if (!mRowSet) return false;
+  if (DBSortTree const* const order = mRowSet->GetSortTree()) return MoveInOrder(*order, count, mRow);
+  bool const found = mRowSet->GetRowIdList().GetRidRelative(count, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
   return found;
 }
@@ -78,6 +108,10 @@ void DBCursor::BeginIteration() {
 void DBCursor::EndIteration() noexcept { mIterator.reset(); }
 
 bool DBCursor::Step(bool forward) {
+  if (mRowSet->GetRowOrder() != DBRowSet::kUnsorted) {
+    EndIteration();  // it was sorted meanwhile
+    return Offset(forward ? 1 : -1);
+  }
   ResetState();
   // A transaction that makes or deletes rows gives the set another list.
   if (DBAbstractRidList& rows = mRowSet->GetRowIdList(); &rows != mIterated) {
@@ -108,7 +142,12 @@ bool DBCursor::GetNearest() {
 }
 
 std::int64_t DBCursor::GetRowOffset() const {
-  if (!mRow.IsKnownOffset() && mRowSet && mRow.IsKnownKey()) mRowSet->GetRowIdList().GetRowOffset(mRow);
+  if (mRow.IsKnownOffset() || !mRowSet || !mRow.IsKnownKey()) return mRow.GetOffset();
+  if (DBSortTree const* const order = mRowSet->GetSortTree()) {
+    mRow.SetOffset(order->Find(mRow.GetKey()));
+  } else {
+    mRowSet->GetRowIdList().GetRowOffset(mRow);
+  }
   return mRow.GetOffset();
 }
 

@@ -252,7 +252,11 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   if (SetupRow() == 0) mHeldBy = transaction.GetId();
   DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
   mProxy->ExtendRecordSets(row, mRowSet.get());
-  if (!mRowSet->IsMasterSet()) mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
+  if (mRowSet->IsMasterSet()) {
+    mRowSet->IncludeRow(row);
+  } else {
+    mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
+  }
   return 0;
 }
 

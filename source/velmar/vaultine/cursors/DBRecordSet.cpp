@@ -45,8 +45,10 @@ std::unique_ptr<DBCursor> DBRecordSet::MakeCursor() {
   return std::make_unique<DBRecordCursor>(std::static_pointer_cast<DBRecordSet>(shared_from_this()));
 }
 
-void DBRecordSet::IncludeRow(HBSerialKey<9> const& /*row*/) {
-  if (IsMasterSet()) ResetCursorOffsets();
+void DBRecordSet::IncludeRow(HBSerialKey<9> const& row) {
+  if (!IsMasterSet()) return;
+  AppendToOrder(row);
+  ResetCursorOffsets();
 }
 
 void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
@@ -57,15 +59,30 @@ void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
       return;
     }
   }
+  if (row == KAll) {
+    RebuildOrderLater();
+    ResetCursorOffsets();
+  } else {
+    ResetCursorOffsets(RemoveFromOrder(row));  // who stands on it goes on from there
+  }
+}
+
+void DBRecordSet::IncludeRows(DBAbstractRidList& rows) {
+  if (!IsMasterSet()) return;
+  DBRidListIter added(rows);
+  for (HBSerialKey<9> row; added.NextRid(row);) AppendToOrder(row);
   ResetCursorOffsets();
 }
 
-void DBRecordSet::IncludeRows(DBAbstractRidList& /*rows*/) {
-  if (IsMasterSet()) ResetCursorOffsets();
-}
-
 void DBRecordSet::PruneRows(DBAbstractRidList& rows) {
+  constexpr std::int64_t kFew = 50;  // each is searched for
   if (!IsMasterSet()) GetRowIdList().PruneRids(rows);
+  if (rows.GetCount() > kFew) {
+    RebuildOrderLater();
+  } else {
+    DBRidListIter removed(rows);
+    for (HBSerialKey<9> row; removed.NextRid(row);) RemoveFromOrder(row);
+  }
   ResetCursorOffsets();
 }
 
@@ -137,7 +154,7 @@ void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {
   if (!mHasAll) {
     DBRecordCursor row(cursor);
     while (count-- > 0) {
-      mRows->Add(row.GetRowKey());
+      AddRow(DBRow(row.GetRowKey()));
       if (count > 0 && !row.GetNext()) break;
     }
   }
@@ -150,7 +167,7 @@ void DBResultSet::Exclude(DBRecordCursor const& cursor, std::int64_t count) {
   while (count-- > 0) {
     HBSerialKey<9> const excluded = row.GetRowKey();
     bool const more = count > 0 && row.GetNext();  // while it still knows where it is
-    mRows->Remove(excluded);
+    RemoveRow(DBRow(excluded));
     row.ResetOffset(0);
     if (!more) break;
   }
@@ -158,6 +175,7 @@ void DBResultSet::Exclude(DBRecordCursor const& cursor, std::int64_t count) {
 }
 
 void DBResultSet::IncludeAll(bool follow) {
+  if (!mHasAll) ClearOrder();
   if (!follow) {
     UseOwnList(true);
   } else if (!mHasAll) {
@@ -170,17 +188,18 @@ void DBResultSet::IncludeAll(bool follow) {
 
 void DBResultSet::ExcludeAll() {
   UseOwnList(false);
-  ResetCursorOffsets();
+  ClearOrder();
 }
 
 void DBResultSet::Union(DBRecordSet& other) {
   if (!IsSameBaseTable(other)) return;
-  if (mHasAll || other.IsMasterSet()) {
+  if (mHasAll) return UseOwnList(true);
+  if (other.IsMasterSet()) {
     UseOwnList(true);
   } else {
     mRows->OrRids(other.GetRowIdList());
   }
-  ResetCursorOffsets();
+  ClearOrder();
 }
 
 void DBResultSet::Difference(DBRecordSet& other) {
@@ -188,14 +207,14 @@ void DBResultSet::Difference(DBRecordSet& other) {
   if (&other == this) return ExcludeAll();
   if (mHasAll) UseOwnList(true);
   mRows->PruneRids(other.GetRowIdList());
-  ResetCursorOffsets();
+  ClearOrder();
 }
 
 void DBResultSet::Intersection(DBRecordSet& other) {
   if (!IsSameBaseTable(other)) return;
   if (mHasAll) UseOwnList(true);
   if (&other != this) mRows->AndRids(other.GetRowIdList());
-  ResetCursorOffsets();
+  ClearOrder();
 }
 
 void DBResultSet::Inverse() {
@@ -204,16 +223,19 @@ void DBResultSet::Inverse() {
   } else {
     mRows->InvertRids(DBRecordSet::GetRowIdList());
   }
-  ResetCursorOffsets();
+  ClearOrder();
 }
 
 void DBResultSet::Copy(DBRecordSet& other) {
   if (!IsSameBaseTable(other) || &other == this) return;
-  if (other.IsMasterSet()) return IncludeAll(true);
-  other.FlushToDisk();
-  UseOwnList(false);
-  mRows->Copy(other.GetRowIdList());
-  ResetCursorOffsets();
+  if (other.IsMasterSet()) {
+    IncludeAll(true);
+  } else {
+    other.FlushToDisk();
+    UseOwnList(false);
+    mRows->Copy(other.GetRowIdList());
+  }
+  CopyOrder(other);
 }
 
 // --- Stored found sets -------------------------------------------------------------------------------------

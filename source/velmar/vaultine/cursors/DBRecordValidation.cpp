@@ -8,6 +8,7 @@
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
 #include "support/TextIterator.h"
+#include "vaultine/cursors/DBUniqueValues.h"
 
 namespace Velmar {
 
@@ -53,6 +54,11 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
     if (checked != kDataNone) error = value.Validate(checked, isStrict, !validate);
     ProcessFieldError(*mFileUser, spec, handler, error);
     if (error == 0) error = ValidateFieldOptions(value, field, spec, handler, validate);
+  }
+  if (error == 0 && validate && (options & (DBField::kUnique | DBField::kExisting)) &&
+      !(definition.options & DBField::kGlobal)) {
+    error = DBUniqueValues(transaction, false).Check(*this, field, value);
+    ProcessFieldError(*mFileUser, spec, handler, error);
   }
   if (error != 0 || !(definition.options & DBField::kGlobal)) return error;
 
@@ -118,7 +124,7 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
 
 // Before its commit, by the fields that ask for it.
 DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
-                                    std::vector<HBSerialKey<5>> const& fields,
+                                    std::vector<HBSerialKey<5>> const& fields, DBUniqueValues& uniqueValues,
                                     std::vector<std::pair<DBFieldSpec, DBError>>* found) {
   constexpr std::uint32_t kAlsoWithoutChange = 0x02;
   if (DBError const error = SetupRow(); error != 0) return error;
@@ -134,7 +140,14 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kMustNotBeEmpty;
 
-    // NOT BUILT YET: unique and existing values, which an index tells
+    if (definition.validation & (DBField::kUnique | DBField::kExisting)) {
+      DBTempDataPtr value;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;
+        spec = change;
+        error = uniqueValues.Check(*this, field, *value);
+      }
+    }
     if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
       bool isChanged = false;
       for (DBFieldSpec const& change : changed) {

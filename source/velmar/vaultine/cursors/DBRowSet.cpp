@@ -5,7 +5,9 @@
 #include "DBCursor.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBSortTree.h"
 #include "DBTableProxy.h"
+#include "support/Task.h"
 
 namespace Velmar {
 
@@ -53,6 +55,7 @@ DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTablePro
     mKeyPath.Append(bytes, sizeof bytes);
   }
   SetupPosition();
+  if (type == kGivenKey) LoadOrder();
 }
 
 DBRowSet::~DBRowSet() = default;
@@ -60,12 +63,20 @@ DBRowSet::~DBRowSet() = default;
 void DBRowSet::SetupPosition() { mPosition.SetAnchor(mFileUser.GetTempFile(), mKeyPath); }
 DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecList(); }
 
-void DBRowSet::AddRow(DBRow const& row) { GetRowIdList().Add(row.GetKey()); }
+void DBRowSet::AddRow(DBRow const& row) {
+  GetRowIdList().Add(row.GetKey());
+  AppendToOrder(row.GetKey());
+}
 
-// NOT BUILT YET: sorted sets. The others have their rows in the order of their ids.
-void DBRowSet::AddRow(DBRow const& row, DBRow const& /*place*/) {
-  AddRow(row);
-  ResetCursorOffsets();
+void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
+  GetRowIdList().Add(row.GetKey());
+  std::int64_t const before = mSortTree && place.IsKnownKey() ? mSortTree->Find(place.GetKey()) : 0;
+  if (before != 0) {
+    mSortTree->AddAt(row.GetKey(), before + 1);
+  } else {
+    AppendToOrder(row.GetKey());
+  }
+  ResetCursorOffsets(before);
 }
 
 bool DBRowSet::HasAnyRowData() {
@@ -86,14 +97,83 @@ void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { mPosition.Put(kDefa
 
 bool DBRowSet::RemoveRow(DBRow const& row) {
   bool const was = GetRowIdList().Remove(row.GetKey());
-  ResetCursorOffsets(row.GetOffset());
+  std::int64_t const place = RemoveFromOrder(row.GetKey());
+  ResetCursorOffsets(place != 0 ? place : row.GetOffset());
   return was;
 }
+
+// --- Order -------------------------------------------------------------------------------------------------
 
 void DBRowSet::SetRowOrder(RowOrder order) {
   mOrder = order;
   mPosition.PutSwapped(KStatus, static_cast<std::uint8_t>(order));
 }
+
+DBError DBRowSet::Sort(DBSortSpec const& spec) {
+  if (mStatus != 0) return mStatus;
+  ClearOrder();
+  if (spec.IsEmpty()) return 0;
+  mSortSpec = spec;
+  mSortSpec.Write(mPosition, KSortOrder);
+  SetRowOrder(kSorted);
+  return Resort();
+}
+
+DBError DBRowSet::Resort() {
+  constexpr int kSortTask = 130;
+  if (mOrder == kUnsorted || mIsSorting) return 0;
+  mSortTree.reset();
+  mIsSorting = true;
+  auto sorted = std::make_unique<DBSortTree>(*this, mSortSpec);
+  Task task(kSortTask, Task::kCancellable, 0, 0);
+  DBError const error = sorted->Build(GetRowIdList(), task);
+  mIsSorting = false;
+  if (error != 0) {
+    ClearOrder();
+    return error;
+  }
+  mSortTree = std::move(sorted);
+  ResetCursorOffsets();
+  return 0;
+}
+
+void DBRowSet::ClearOrder() {
+  mSortTree.reset();
+  if (mOrder != kUnsorted) SetRowOrder(kUnsorted);
+  ResetCursorOffsets();
+}
+
+DBSortTree* DBRowSet::GetSortTree() {
+  if (mOrder != kUnsorted && !mSortTree) static_cast<void>(Resort());
+  return mSortTree.get();
+}
+
+void DBRowSet::LoadOrder() {
+  mSortTree.reset();
+  std::uint8_t order = kUnsorted;
+  mPosition.GetSwapped(KStatus, order);
+  mSortSpec = DBSortSpec();
+  mOrder = order != kUnsorted && mSortSpec.Read(mPosition, KSortOrder) ? kSorted : kUnsorted;
+}
+
+void DBRowSet::CopyOrder(DBRowSet const& other) {
+  ClearOrder();
+  if (other.mOrder == kUnsorted || &other.mFileUser != &mFileUser) return;
+  mSortSpec = other.mSortSpec;
+  mSortSpec.Write(mPosition, KSortOrder);
+  SetRowOrder(kSorted);
+}
+
+// The order may have been made after the row, but before the message of it.
+void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
+  if (mSortTree && !mSortTree->IsWhereItBelongs(row)) mSortTree->AddAtEnd(row);
+}
+
+std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
+  return mSortTree ? mSortTree->Remove(row) : 0;
+}
+
+void DBRowSet::RebuildOrderLater() noexcept { mSortTree.reset(); }
 
 // --- Stored sets -------------------------------------------------------------------------------------------
 
@@ -112,20 +192,18 @@ void DBRowSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, boo
   if (mStatus != 0) return;
   HBPosition(mFileUser.GetTempFile(), KNull).CopyFrom(position, key, mKeyPath, 0, nullptr);
   SetupPosition();
-  std::uint8_t order = kUnsorted;
   if (resetOrder) {
     mPosition.Delete(KSortOrder);
     mPosition.Delete(KSorted);
-  } else {
-    mPosition.GetSwapped(KStatus, order);
   }
-  mSortSpec = DBSortSpec();
-  if (order != kUnsorted) mSortSpec.Read(mPosition, KSortOrder);
-  SetRowOrder(static_cast<RowOrder>(order));
+  LoadOrder();
   ResetCursorOffsets();
 }
 
-void DBRowSet::FilterRows() { ResetCursorOffsets(); }
+void DBRowSet::FilterRows() {
+  RebuildOrderLater();
+  ResetCursorOffsets();
+}
 
 // --- Cursors -----------------------------------------------------------------------------------------------
 

@@ -13,6 +13,7 @@
 #include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/cursors/DBDependencyList.h"
+#include "vaultine/cursors/DBUniqueValues.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
@@ -391,7 +392,8 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (task) task->Begin();
   bool const allowedDirtyWrites = mAllowsDirtyWrites;
   Calculate();
-  DBError error = ValidateRecords(handler, validateAll, dropFailed, task ? &*task : nullptr);
+  DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same
+  DBError error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
   mAllowsDirtyWrites = allowedDirtyWrites;
   if (error == 0 && mRowCount != 0) {
     for (auto const& file : mFiles) Finish(*file);
@@ -460,7 +462,7 @@ std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
 }  // namespace
 
 DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
-                                       Task* task) {
+                                       DBUniqueValues& uniqueValues, Task* task) {
   for (auto const& file : mFiles) {
     if (!file->fileUser->IsOpen()) return kFileClosed;
     for (auto& [key, table] : file->tables) {
@@ -473,7 +475,7 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
         if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
         if (held.state == kDeleted) continue;
         cursor.Set(HBSerialKey<9>(held.row));
-        DBError const error = ValidateRow(cursor, fields, handler);
+        DBError const error = ValidateRow(cursor, fields, uniqueValues, handler);
         if (error == 0) continue;
         if (!dropFailed) return error;
         failed.push_back(&held);
@@ -487,10 +489,10 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
 
 // With a handler all errors of the record are found first. It clears those that its user lets pass.
 DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
-                                   InteractiveErrorHandler* handler) {
+                                   DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler) {
   std::vector<std::pair<DBFieldSpec, DBError>> found;
-  DBError error =
-      cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, handler ? &found : nullptr);
+  DBError error = cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, uniqueValues,
+                                     handler ? &found : nullptr);
   for (auto& [field, failure] : found) {
     if (error != 0) break;
     bool const isDirtyWrite = failure == kDirtyWrite;
@@ -506,7 +508,8 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
   if (RowState const state = GetRowState(cursor); state == kNotHeld || state == kDeleted) return 0;
   DBRecordCursor own(cursor);
   own.SetAccessFlags(kAsEngine);
-  return ValidateRow(own, GetRequiredFields(cursor.GetTableProxy(), true), handler);
+  DBUniqueValues uniqueValues(*this, false);
+  return ValidateRow(own, GetRequiredFields(cursor.GetTableProxy(), true), uniqueValues, handler);
 }
 
 // What is entered when a record is changed.

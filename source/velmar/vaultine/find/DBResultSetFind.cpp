@@ -38,7 +38,7 @@ DBError DBResultSet::Find(DBFind& find) {
   Filling const filling(mIsPartial);
   UseOwnList(false);
   DBError const error = find.Find(*mRows);
-  ResetCursorOffsets();
+  ClearOrder();
   return error;
 }
 
@@ -47,6 +47,7 @@ DBError DBResultSet::Constrain(DBFind& find) {
   Filling const filling(mIsPartial);
   if (mHasAll) UseOwnList(true);
   DBError const error = find.Constrain(*mRows, *mRows);
+  RebuildOrderLater();
   ResetCursorOffsets();
   return error;
 }
@@ -60,7 +61,7 @@ DBError DBResultSet::Extend(DBFind& find) {
   } else {
     error = find.Extend(*mRows, *mRows);
   }
-  ResetCursorOffsets();
+  ClearOrder();
   return error;
 }
 
@@ -81,7 +82,7 @@ DBError DBResultSet::Find(DBQuickFind const& find) {
     mRows->Copy(found);
     if (error == 0 && !task.Continue()) error = task.GetError();
   }
-  ResetCursorOffsets();
+  ClearOrder();
   return error == 0 && mRows->IsClear() ? DBError(kNothingFound) : error;
 }
 

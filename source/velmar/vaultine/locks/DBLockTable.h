@@ -141,7 +141,7 @@ private:
     return lock.level <= kUpperLevels && (lock.IsIntent() || IsIntentType(lock.type));
   }
   static constexpr bool IsIntentType(DBLockType type) noexcept {
-    return type != kDBLockIN && DBLockIntentOf(type) == type;
+    return type < kDBLockTypes && type != kDBLockIN && DBLockIntentOf(type) == type;
   }
   static bool ShareHeldLock(Bucket& bucket, DBInternalLock const& lock) noexcept;
 

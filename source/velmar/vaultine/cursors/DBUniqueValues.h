@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "DBField.h"
+#include "DBRecordCursor.h"
+#include "HBPosition.h"
+#include "vaultine/locks/DBLock.h"
+
+namespace Velmar {
+
+// Checks of one commit, or of a value that is just entered, that an index decides: whether another record has
+// a value already. A commit keeps others from the index of a field whose values must be unique, until it has
+// stored its own.
+class DBUniqueValues {
+public:
+  explicit DBUniqueValues(DBTransaction const& transaction, bool locks) noexcept
+      : mTransaction(transaction), mLocks(locks) {}
+  ~DBUniqueValues();
+  DBUniqueValues(DBUniqueValues const&) = delete;
+  DBUniqueValues& operator=(DBUniqueValues const&) = delete;
+
+  // 504: another record has it, and must not; 505: none has it. The value is that of the cursor's record.
+  DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
+
+private:
+  struct Index {
+    bool exists = false;
+    HBPosition entries;  // by value
+    std::optional<DBLock> lock;
+    std::unordered_multimap<std::string, std::uint64_t> checked;  // rows of this transaction, by their keys
+  };
+  DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
+  // Whether a record has the value now: the index knows what is stored, and only the first bytes of long
+  // texts.
+  bool Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key, DBData const& value) const;
+
+  DBTransaction const& mTransaction;
+  bool const mLocks;
+  std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,107 @@
+#include <atomic>
+#include <thread>
+
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+class DBUniqueValuesTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
+  }
+  DBError Enter(DBTransaction& transaction, DBFileUser& fileUser, unistring const& code) const {
+    DBRecordCursor cursor(fileUser, orders);
+    if (DBError const error = cursor.Create(transaction); error != 0) return error;
+    return Put(cursor, transaction, u"Code", code);
+  }
+  DBError Add(unistring const& code) const {
+    DBTransaction transaction;
+    DBError const error = Enter(transaction, *file, code);
+    return error != 0 ? error : transaction.Commit();
+  }
+};
+
+TEST_F(DBUniqueValuesTest, RefusesWhatAnotherRecordHas) {
+  unistring const start(std::u16string(300, u'x'));  // longer than the keys of an index
+  struct {
+    unistring code;
+    int error;
+  } const cases[] = {
+      {u"Oslo", 0},           {u"Rome", 0},           {u"oslo", 504},         {u"Oslo 2", 0}, {u"", 0}, {u"", 0},
+      {start + u"first", 0}, {start + u"other", 0}, {start + u"first", 504},
+  };
+  for (auto const& [code, error] : cases) {
+    SCOPED_TRACE(code.ToUTF8());
+    EXPECT_EQ(Add(code), error);
+  }
+  DBTransaction transaction;
+  ASSERT_EQ(Enter(transaction, *file, u"Bern"), 0);
+  ASSERT_EQ(Enter(transaction, *file, u"Bern"), 0);
+  EXPECT_EQ(transaction.Commit(), 504);
+}
+
+// What the index still has of a record does not count once its transaction has changed or deleted it.
+TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
+  for (char16_t const* code : {u"A", u"B", u"C"}) ASSERT_EQ(Add(code), 0);
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders);
+  ASSERT_TRUE(first.GetNext());
+  DBRecordCursor second(first);
+  ASSERT_TRUE(second.GetNext());
+  DBRecordCursor third(second);
+  ASSERT_TRUE(third.GetNext());
+  ASSERT_EQ(third.Delete(transaction), 0);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"C"), 0);
+  ASSERT_EQ(Put(second, transaction, u"Code", u"A"), 0);
+  ASSERT_EQ(Enter(transaction, *file, u"B"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Add(u"A"), 504);
+  EXPECT_EQ(Add(u"D"), 0);
+}
+
+TEST_F(DBUniqueValuesTest, ExistingValuesAreThoseOfOtherRecords) {
+  ASSERT_EQ(Add(u"Oslo"), 0);
+  AddFields({{u"Parent", kDataText, 0, DBField::kExisting}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Put(cursor, transaction, u"Parent", u"Oslo"), 505);  // nobody has it as a parent
+}
+
+using DBUniqueValuesThreadsTest = DBUniqueValuesTest;
+
+TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
+  constexpr int kSessions = 4;
+  constexpr int kCodes = 20;
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(Add(u"first"), 0);
+  std::atomic<int> taken = 0;
+  std::atomic<int> others = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kSessions; ++i) {
+    threads.emplace_back([&] {
+      DBSession own;
+      std::shared_ptr<DBFileUser> theirs;
+      if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
+      for (int code = 0; code < kCodes; ++code) {
+        DBTransaction transaction;
+        DBError error = Enter(transaction, *theirs, unistring(std::u16string(1, char16_t(u'A' + code))));
+        if (error == 0) error = transaction.Commit();
+        if (error == 0) {
+          ++taken;
+        } else if (error != 504) {
+          ++others;
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(taken, kCodes);
+  EXPECT_EQ(others, 0);
+}
+
+}  // namespace
+}  // namespace Velmar
