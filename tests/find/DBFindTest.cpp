@@ -1,12 +1,14 @@
 #include "DBFind.h"
 
 #include <fstream>
+#include <random>
 #include <sstream>
 
 #include "../cursors/Shop.h"
 #include "DBRequestSet.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/find/DBRequestValidator.h"
 
 namespace Velmar {
 namespace {
@@ -38,7 +40,7 @@ protected:
       EXPECT_EQ(field.SetName(u"Field " + FixPt(++count).AsUnistring(Locale(Locale::kExact))), 0);
       field.SetFieldType(DBField::kDataField);
       field.SetDataType(type);
-      field.SetMaxRepetitions(3);
+      field.SetMaxRepetitions(6);
       if (type == kDataText) field.SetIndexLanguage(language);
       if (key == &pair.unindexed) field.SetOptions(DBField::kNotIndexable);
       EXPECT_EQ(field.Commit(), 0);
@@ -107,6 +109,7 @@ protected:
     return ToText(found, before);
   }
 
+  static constexpr int kCriteria = 150;
   int count = 0;
 };
 
@@ -170,6 +173,99 @@ TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
     ++tested;
   }
   EXPECT_GT(tested, 100);
+}
+
+// Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no
+// key has.
+TEST_F(DBFindTest, IndexesAnswerLikeRows) {
+  std::mt19937 random(3);
+  auto const pick = [&](std::vector<unistring> const& parts, unsigned most) {
+    unistring text;
+    for (unsigned count = 1 + random() % most; count > 0; --count) text += parts[random() % parts.size()];
+    return text;
+  };
+  unistring const longOne(130, u'x');
+  struct {
+    DBDataType type;
+    Locale::Type language;
+    std::vector<unistring> values;
+    std::vector<unistring> criteria;
+  } const tables[] = {
+      {kDataText,
+       Locale::kEnglish,
+       {u"ab", u"b", u"c", u"á", u" ", u" ", u"\r", u"-", u"'", u"1", u"™", longOne, u"~"},
+       {u"ab", u"b", u"c", u"á", u" ", u"*", u"@", u"#", u"\"", u"=", u"<", u"...", u"-", u"'", u"tm", u"!",
+        longOne}},
+      {kDataText,
+       Locale::kSwedish,
+       {u"å", u"a", u"a\u030A", u"ö", u"o", u" ", u"~"},
+       {u"å", u"a", u"ö", u"o", u" ", u"*", u"\"", u">=", u"..."}},
+      {kDataText,
+       Locale::kJapanese,
+       {u"東", u"京", u"カ", u"か", u"ー", u"ド", u"a", u" ", u"ｶ", u"゛"},
+       {u"東", u"京", u"カ", u"ー", u"a", u" ", u"*", u"@", u"~", u"\"", u"="}},
+      {kDataNumber,
+       Locale::kEnglish,
+       {u"1", u"2", u"0", u"-", u".", u"e", u"~", u"x"},
+       {u"1", u"2", u"0", u"-", u".", u"...", u"<", u">=", u"*", u"#", u"x", u"!", u"="}},
+      {kDataTime,
+       Locale::kEnglish,
+       {u"1:15", u"2:30", u"12:15", u"0:05", u"25:15", u"-1:30", u"15:15:30", u"3:02", u"3:30:05.5"},
+       {u"1", u"2:", u"30", u":15", u"*", u"*:", u"{1..3}", u"-", u" PM", u" *", u"...", u"<", u">=", u"."}},
+  };
+  int found = 0;
+  for (auto const& table : tables) {
+    Locale const locale(table.language);
+    Pair const pair = AddPair(table.type, table.language);
+    std::vector<unistring> values;
+    for (int i = 0; i < 60; ++i) values.push_back(pick(table.values, table.type == kDataTime ? 1 : 5));
+    std::uint64_t const before = file->GetTableProxy(orders).GetRowCount();
+    AddRecords(pair, values, locale);
+    DBTempRidList records(*file);
+    records.AddRange(HBSerialKey<9>(before + 1), 60);
+    for (int i = 0; i < kCriteria; ++i) {
+      unistring const criterion = pick(table.criteria, 5);
+      std::string const byIndex = Find(pair.indexed, criterion, locale, records, before);
+      EXPECT_EQ(byIndex, Find(pair.unindexed, criterion, locale, records, before))
+          << table.type << " " << table.language << " " << criterion.ToUTF8();
+      found += byIndex.find(' ') != std::string::npos;
+    }
+  }
+  EXPECT_GT(found, kCriteria / 2);
+}
+
+// A date or time is written back complete, and reads as the same one.
+TEST(DBRequestValidatorTest, CompletesDatesAndTimes) {
+  struct {
+    DBDataType type;
+    char16_t const* typed;
+    char16_t const* written;
+  } const cases[] = {
+      {kDataDate, u"1/1/2019", u"1/1/2019"},
+      {kDataDate, u" {1..}/*/2019", u"{1..}/*/2019"},
+      {kDataDate, u">=//", u">=//"},
+      {kDataDate, u"1/1/2019...", u"1/1/2019..."},
+      {kDataDate, u"monday", u"Monday"},
+      {kDataTime, u"10:30", u"10:30:*"},
+      {kDataTime, u"10:30:15", u"10:30:15.*"},
+      {kDataTime, u"30.5", u"30.5"},
+      {kDataTime, u"5.5", u"05.5"},
+      {kDataTime, u"-1:30", u"-1:30:*"},
+      {kDataTime, u"3:15 PM", u"3:15:*PM"},
+      {kDataTime, u"3:15 *", u"3:15:* *"},
+      {kDataTimeStamp, u"5/15/2019", u"5/15/2019 *:*:*"},
+      {kDataTimeStamp, u"// 10:00", u"// 10:00:*"},
+      {kDataDate, u"1/1/2019... =5/1/2019", u"1/1/2019... =5/1/2019"},
+  };
+  for (auto const& test : cases) {
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(test.typed), Locale(Locale::kEnglish), test.type));
+    for (int pass = 0; pass < 2; ++pass) {
+      EXPECT_EQ(DBRequestValidator(value, test.type, false, true).Validate(), 0)
+          << value.GetAsText().AsUnistring().ToUTF8();
+      EXPECT_EQ(value.GetAsText().AsUnistring().ToUTF8(), unistring(test.written).ToUTF8());
+    }
+  }
 }
 
 }  // namespace

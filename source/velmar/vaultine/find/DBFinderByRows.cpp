@@ -103,6 +103,7 @@ bool DBFinderByRows::AnyKey(std::function<bool(std::string_view)> const& test) {
 // --- The kinds ---------------------------------------------------------------------------------------------
 
 bool DBFinderByRows::IsInRange(std::u16string_view text) const {
+  if (text.empty()) return false;
   International const& rules = mLocale.international();
   if (mFinder.mBeginText) {
     int const order = rules.Compare(text, *mFinder.mBeginText);
@@ -144,6 +145,10 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
       return error;
     }
     case DBFinder::kIndexRange: {
+      if (mFinder.mBegin.Compare(mFinder.mEnd) > 0) {
+        result.Clear();
+        return 0;
+      }
       bool const isLong = MayBeCut(mFinder.mBegin) || MayBeCut(mFinder.mEnd);
       if (isLong && (mFinder.mBeginText || mFinder.mEndText)) return FindByTexts(result, base, task);
       bool const hasBegin = mFinder.HasOptions(DBFinder::kIncludeBegin);
@@ -186,8 +191,14 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
       });
     }
     case DBFinder::kFindDuplicates:
-    case DBFinder::kFindDupsMinusFirst:
-      return FindDuplicates(result, base, task);
+    case DBFinder::kFindDupsMinusFirst: {
+      // A record outside of the base has the value, too.
+      DBTempRidList found(mFileUser);
+      DBTableProxy& table = mFileUser.GetTableProxy(mFinder.mField.GetTableKey());
+      DBError const error = FindDuplicates(found, table.GetMasterRecList(), task);
+      result.AndRids(found, base);
+      return error;
+    }
     default:
       result.Copy(base);
       return 0;

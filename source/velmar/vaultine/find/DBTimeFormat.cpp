@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "vaultine/find/DBTimeCriteriaParser.h"
 
 namespace Velmar {
@@ -115,12 +117,18 @@ void DBTimeRegex::Format(Text& text, Locale const& locale, DBDataType type, bool
   if (opcode <= DBFindParser::kRange) value.Format(text, locale, type, isDesignatorFirst);
 }
 
-void DBTimeCriteriaParser::Format(Text& text, Locale const& locale) const {
+bool DBTimeCriteriaParser::Format(Text& text, Locale const& locale) const {
+  auto const isOpenRange = [](DBTimeRegex const& pattern) {
+    return pattern.opcode == DBFindParser::kRange &&
+           ((pattern.begin.flags | pattern.value.flags) & Range::kNoValue);
+  };
+  if (mPatterns.size() > 1 && std::any_of(mPatterns.begin(), mPatterns.end(), isOpenRange)) return false;
   text.Reset();
   for (DBTimeRegex const& pattern : mPatterns) {
     if (!text.IsEmpty()) text.Append(u' ');
     pattern.Format(text, locale, mType, mDesignatorWasFirst);
   }
+  return true;
 }
 
 }  // namespace Velmar
