@@ -113,8 +113,7 @@ unistring ConvertOther(unistring const& text, int kind) {
 
 }  // namespace
 
-unistring GetJapaneseReading(std::u16string_view text, int kind) {
-  unistring result;
+static void AppendReading(std::u16string_view text, int kind, unistring& result) {
   std::string const bytes = unistring(text).ToUTF8();
   Dictionary::Get().ForEachWord(bytes, [&](auto space, auto word, auto reading) {
     unistring const shown = unistring::FromUTF8(word);
@@ -128,6 +127,16 @@ unistring GetJapaneseReading(std::u16string_view text, int kind) {
       result += ConvertReading(unistring::FromUTF8(reading), kind);
     }
   });
+}
+
+// Line by line: the dictionary needs much memory for each character that it looks at.
+unistring GetJapaneseReading(std::u16string_view text, int kind) {
+  unistring result;
+  for (std::size_t begin = 0; begin < text.size();) {
+    std::size_t const end = std::min(text.find(u'\r', begin), text.size() - 1) + 1;
+    AppendReading(text.substr(begin, end - begin), kind, result);
+    begin = end;
+  }
   return result;
 }
 

@@ -89,9 +89,7 @@ DBError TextFormatRemove(DBArguments const& a) {
 }
 
 DBError RGB(DBArguments const& a) {
-  FixPt color = a.MakeNumber();
-  color = a.GetNumber(0) * FixPt(65536) + a.GetNumber(1) * FixPt(256) + a.GetNumber(2);
-  a.Result().SetNumber(color);
+  a.Result().SetNumber(a.GetNumber(0) * FixPt(65536) + a.GetNumber(1) * FixPt(256) + a.GetNumber(2));
   return 0;
 }
 

@@ -14,6 +14,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kDuplicate = 12;
+constexpr int kLockedElsewhere = 8003;
 constexpr int kTries = 3;
 constexpr std::uint32_t kPause = 250;
 
@@ -81,7 +82,11 @@ DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistri
   DBCatalog& catalog = GetParentCatalog();
   bool const wasOpen = catalog.IsOpen();
   DBError error;
-  for (int i = 0; !wasOpen && i < kTries && (error = catalog.Open(false)) != 0; ++i) Thread::Sleep(kPause);
+  if (!wasOpen) error = catalog.Open();
+  for (int i = 1; i < kTries && error == kLockedElsewhere; ++i) {
+    Thread::Sleep(kPause);
+    error = catalog.Open();
+  }
   if (error == 0) error = Create();
   if (error == 0) {
     SetCodeSet(codeSet);

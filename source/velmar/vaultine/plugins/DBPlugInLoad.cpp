@@ -41,7 +41,6 @@ std::atomic<DBPlugIn::CurrentEnvironment> sCurrentEnv{NoEnvironment};
 std::string MakeFreshName(std::string const& path) {
   static std::atomic<unsigned> count{0};
   std::size_t const name = path.rfind('/');
-  if (name == path.npos) return path;
   std::string detours;
   for (unsigned number = ++count; number != 0; number /= 2) detours += number % 2 ? "/." : "/";
   return path.substr(0, name) + detours + path.substr(name);
@@ -104,7 +103,8 @@ DBError DBPlugIn::MakeError(int inner, std::string const& text) const {
 
 DBError DBPlugIn::LoadCode(int flags) {
   if (mCall.library) return 0;
-  std::string const path = mLibraryPath.StdioPath();
+  // A name without a folder would be looked for where the system has its libraries.
+  std::string const path = std::filesystem::absolute(mLibraryPath.StdioPath()).string();
   if (!mLibraryPath.GetExtension().CaseInsensitiveEqual(kExtToMatch))
     return MakeError(kPlugInError, "Unrecognized plug-in file");
   if (!(flags & kSkipSignature)) {

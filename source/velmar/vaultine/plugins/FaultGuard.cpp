@@ -17,13 +17,13 @@ struct sigaction sFormer[std::size(kSignals)];
 thread_local sigjmp_buf* sWayOut = nullptr;
 
 // Faults elsewhere in the process are treated as they were before.
-void OnFault(int signal, siginfo_t*, void*) {
+void OnFault(int signal, siginfo_t* info, void*) {
   if (sWayOut) siglongjmp(*sWayOut, 1);
   for (std::size_t i = 0; i < std::size(kSignals); ++i) {
     if (kSignals[i] == signal) sigaction(signal, &sFormer[i], nullptr);
   }
   // Where it happened it happens again; what was sent must be sent again.
-  if (signal == SIGABRT) raise(signal);
+  if (info->si_code <= 0) raise(signal);
 }
 
 void Install() {
