@@ -1,10 +1,9 @@
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <csignal>
 #include <thread>
 
+#include "../support/Killed.h"
 #include "DBQueryProgramRunner.h"
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
@@ -308,8 +307,10 @@ public:
   explicit Worker(std::string const& folder) : Shop(folder) {}
   void TestBody() override {}
 
-  void CommitWithoutEnd() {
+  template <class Ready>
+  void CommitWithoutEnd(Ready&& ready) {
     SetUp();
+    ready();
     for (;;) {
       DBTransaction transaction;
       DBRecordCursor cursor(*file, orders);
@@ -351,14 +352,8 @@ TEST(DBTransactionCrashTest, FileHoldsWholeCommitsAfterAKill) {
   for (int round = 0; round < 3; ++round) {
     SCOPED_TRACE(round);
     TestFolder const folder;
-    pid_t const child = fork();
-    if (child == 0) {
-      Worker(folder.GetPath()).CommitWithoutEnd();
-      _exit(1);
-    }
-    usleep(static_cast<useconds_t>(700'000 + 470'000 * round));
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    RunAndKill(static_cast<useconds_t>(700'000 + 470'000 * round),
+               [&](auto&& ready) { Worker(folder.GetPath()).CommitWithoutEnd(ready); });
     Worker(folder.GetPath()).Check();
   }
 }

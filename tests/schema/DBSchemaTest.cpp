@@ -1,8 +1,4 @@
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <csignal>
-
+#include "../support/Killed.h"
 #include "DBPrivileges.h"
 #include "SchemaTest.h"
 #include "vaultine/locks/DBLock.h"
@@ -408,8 +404,10 @@ public:
   explicit Editor(std::string const& folder) : SchemaTest(folder) {}
   void TestBody() override {}
 
-  void EditWithoutEnd() {
+  template <class Ready>
+  void EditWithoutEnd(Ready&& ready) {
     SetUp();
+    ready();
     for (int round = 1;; ++round) {
       DBSchema schema(*user);
       unistring const number = unistring::FromASCII(std::to_string(round));
@@ -452,14 +450,8 @@ TEST(DBSchemaCrashTest, FileHoldsWholeEditsAfterAKill) {
   for (int round = 0; round < 2; ++round) {
     SCOPED_TRACE(round);
     TestFolder const folder;
-    pid_t const child = fork();
-    if (child == 0) {
-      Editor(folder.GetPath()).EditWithoutEnd();
-      _exit(1);
-    }
-    usleep(static_cast<useconds_t>(1'170'000 + 470'000 * round));
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    RunAndKill(static_cast<useconds_t>(1'170'000 + 470'000 * round),
+               [&](auto&& ready) { Editor(folder.GetPath()).EditWithoutEnd(ready); });
     Editor(folder.GetPath()).Check();
   }
 }

@@ -15,7 +15,8 @@ static int Overflow(char volatile* outer) {
   return outer[0] != gZero ? 0 : Overflow(room) + room[0];
 }
 
-static short Fail(short, DBExpressionEnv const&, DBDataVect const& arguments, DBData& result) {
+__attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionEnv const&,
+                                                            DBDataVect const& arguments, DBData& result) {
   switch (arguments.AtAsNumber(0).AsLong()) {
     case 1:
       throw std::runtime_error("on purpose");

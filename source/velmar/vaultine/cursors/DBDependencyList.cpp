@@ -281,7 +281,7 @@ void DBDependencyList::EnterLookup(DBField const& field) {
   mHasMoreRepetitions = false;
   DBField::LookupDef lookup;
   if (!field.GetLookupDef(lookup)) return;
-  DBOccurrence const context(&mCursor, lookup.context);
+  DBOccurrence const context(&mCursor, &mCursor.GetFileUser(), lookup.context);
   if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
   HBSerialKey<5> const& source = lookup.source.GetTableKey();
   bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
