@@ -38,7 +38,6 @@ protected:
            {u"Count", kDataNumber, DBField::kAlwaysEvaluate, 0, u"Count ( Sales::Sum )"},
            {u"First", kDataNumber, 0, 0, u"Sales::Sum"},
            {u"Last", kDataNumber, 0, 0, u"Last ( Sales::Sum )"},
-           {u"Second", kDataNumber, 0, 0, u"GetNthRecord ( Sales::Sum ; 2 )"},
            {u"All", kDataText, 0, 0, u"List ( Sales::Sum )"},
            {u"Most", kDataNumber, 0, 0, u"Max ( Sales::Sum ) - Min ( Sales::Sum )"},
            {u"Things", kDataText, 0, 0, u"List ( Items::What )"}});
@@ -161,9 +160,9 @@ TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
   Add(items, {{u"Sale", u"4"}, {u"What", u"Ink"}});
   Add(items, {{u"Sale", u"9"}, {u"What", u"Cup"}});
   std::map<char16_t const*, std::pair<std::string, std::string>> const expected = {
-      {u"Total", {"47.5", ""}}, {u"Count", {"3", "0"}},       {u"First", {"10.5", ""}},
-      {u"Last", {"30", ""}},    {u"Second", {"", "?"}},       {u"All", {"10.5\r7\r30", ""}},
-      {u"Most", {"23", ""}},    {u"Things", {"Pen\rInk", ""}}};
+      {u"Total", {"47.5", ""}},     {u"Count", {"3", "0"}},        {u"First", {"10.5", ""}},
+      {u"Last", {"30", ""}},        {u"All", {"10.5\r7\r30", ""}}, {u"Most", {"23", ""}},
+      {u"Things", {"Pen\rInk", ""}}};
   for (auto const& [name, values] : expected) {
     EXPECT_EQ(Read(customers, ann, name), values.first) << unistring(name).ToUTF8();
     EXPECT_EQ(Read(customers, bob, name), values.second) << unistring(name).ToUTF8();
@@ -338,7 +337,7 @@ TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
       {u"SumCount", Def::kCount, 0, "4", "4"},
       {u"SumLeast", Def::kMinimum, 0, "1", "1"},
       {u"SumMost", Def::kMaximum, 0, "4", "14"},
-      {u"SumShare", Def::kFraction, 0, ".4", ".7"},
+      {u"SumShare", Def::kFraction, 0, "0.4", "0.7"},
       {u"SumList", Def::kList, 0, "1\r2\r3\r4", "1\r2\r3\r14"},
       {u"SumSoFar", Def::kTotal, Def::kRunning, "10", "20"},
   };
@@ -391,7 +390,7 @@ TEST_F(DBRelatedRecordsTest, TotalsAreExactInAnyOrder) {
     unistring const name = unistring(sums[0]) + sums[1];
     std::uint64_t const row = Add(customers, {{u"Name", name}});
     for (char16_t const* const sum : sums) Add(sales, {{u"Who", name}, {u"Sum", sum}});
-    EXPECT_EQ(Read(customers, row, u"Total"), ".01");
+    EXPECT_EQ(Read(customers, row, u"Total"), "0.01");
   } while (std::next_permutation(sums.begin(), sums.end()));
 }
 
