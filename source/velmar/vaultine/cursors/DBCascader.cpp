@@ -49,13 +49,14 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
       if (!table->next.IsClear()) waiting.push_back(table.get());
     }
     for (Table* const table : waiting) {
-      goesOn = true;
       if (DBError const error = Hold(*table); error != 0) return error;
       DBTempRidList reached(cursor.GetFileUser());
       reached.Copy(table->next);
       table->next.Clear();
       DBError const error = cascades ? Follow(*table, reached) : DBError();
       if (error != 0) return error;
+      goesOn = true;
+      mIsFollowing = true;
     }
   }
   for (auto& [proxy, table] : mTables) MarkDeleted(*table);
@@ -88,6 +89,9 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
     bool const mayDelete = cursor.IsDeleteable();
     DBError error = mayDelete ? cursor.HoldRow(mTransaction, false) : DBError(kNoAccess);
     if (error == 0) break;
+    // Somebody else has deleted it since it was found.
+    isLeftOut = mIsFollowing && error == kNoRecord;
+    if (isLeftOut) return 0;
     if (!mHandler) return error;
     int const code = error.GetCode();
     mHandler->Process(error);

@@ -47,6 +47,7 @@ private:
   DBTransaction& mTransaction;
   InteractiveErrorHandler* const mHandler;
   std::map<DBTableProxy*, std::unique_ptr<Table>> mTables;
+  bool mIsFollowing = false;  // beyond the records that were asked for
   bool mIsDone = false;
 };
 
