@@ -1,0 +1,276 @@
+// Related records beside SQLite with an index on the foreign key: customers and their orders, ten for each.
+// Both keep a write-ahead log and have the same cache.
+#include <sqlite3.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Benchmark.h"
+#include "DBFieldCatalog.h"
+#include "DBRecordCursor.h"
+#include "DBRelation.h"
+#include "DBSession.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "VaultineController.h"
+
+using namespace Velmar;
+
+namespace {
+
+constexpr int kCustomers = 100'000;
+constexpr int kOrders = 1'000'000;
+constexpr int kDeleted = 1'000;  // customers
+constexpr int kBatch = 1'000;
+constexpr std::uint32_t kCacheKB = 400 << 10;
+
+void Check(bool condition, char const* what) {
+  if (condition) return;
+  std::fprintf(stderr, "%s\n", what);
+  std::_Exit(1);
+}
+
+// The same for both.
+struct Data {
+  Data() {
+    std::mt19937 random(7);
+    for (int i = 0; i < kOrders; ++i) {
+      customers.push_back(static_cast<int>(random() % kCustomers) + 1);
+      sums.push_back(static_cast<int>(random() % 1'000) + 1);
+    }
+  }
+  std::vector<int> customers;
+  std::vector<int> sums;
+};
+
+class OurStore {
+public:
+  struct Table {
+    HBSerialKey<5> base;
+    HBSerialKey<5> alias;
+  };
+
+  OurStore(std::string const& path, Data const& data) {
+    Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
+          "can't create a file");
+    DBSchema schema(*mFile);
+    Check(schema.Open() == 0, "can't open the schema");
+    mCustomers = AddTable(schema, u"Customers");
+    mOrders = AddTable(schema, u"Orders");
+    HBSerialKey<5> const id = AddField(schema, mCustomers, u"Id", nullptr);
+    HBSerialKey<5> const customer = AddField(schema, mOrders, u"Customer", nullptr);
+    AddField(schema, mOrders, u"Sum", nullptr);
+    Check(schema.GetRelationCatalog().Open() == 0, "can't open the relationships");
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    Check(relation.Create() == 0 && relation.SetTables(mCustomers.alias, mOrders.alias) == 0,
+          "can't create a relationship");
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, id, customer));
+    relation.SetOption(DBRelation::kCascadeDeletes, true, true);
+    Check(relation.Commit() == 0, "can't commit a relationship");
+    AddField(schema, mCustomers, u"Total", u"Sum ( Orders::Sum )");
+    AddField(schema, mCustomers, u"Count", u"Count ( Orders::Sum )");
+    AddField(schema, mCustomers, u"First", u"Orders::Sum");
+    Check(schema.Commit() == 0, "can't commit the schema");
+    Fill(mCustomers, {u"Id"}, kCustomers, [](int row, int) { return row + 1; });
+    Fill(mOrders, {u"Customer", u"Sum"}, kOrders,
+         [&](int row, int field) { return field == 0 ? data.customers[row] : data.sums[row]; });
+    // As the peer's, the index is there before anybody asks.
+    DBFieldCatalog& fields = mFile->GetTableProxy(mOrders.base).GetFieldCatalog();
+    Check(DBField(fields, customer).BuildIndexIfMissing(DBField::kIndexed) == 0, "can't build an index");
+  }
+
+  std::int64_t AddUp(char16_t const* name) {
+    DBFieldCatalog& fields = mFile->GetTableProxy(mCustomers.base).GetFieldCatalog();
+    HBSerialKey<7> key;
+    fields.GetKeyByName(name, key, true);
+    DBField const field(fields, key);
+    DBFieldSpec const spec(mCustomers.alias, key);
+    DBRecordCursor customer(*mFile, mCustomers.alias);
+    DBData value;
+    std::int64_t sum = 0;
+    for (int i = 1; i <= kCustomers; ++i) {
+      customer.Set(HBSerialKey<9>(static_cast<std::uint64_t>(i)));
+      Check(customer.GetData(value, spec, field) == 0, "can't read");
+      sum += value.GetAsNumber().AsLongLong();
+    }
+    return sum;
+  }
+  std::int64_t Delete() {
+    DBTransaction transaction;
+    DBRecordCursor customer(*mFile, mCustomers.alias, HBSerialKey<9>(1));
+    Check(customer.Delete(transaction, kDeleted) == 0 && transaction.Commit() == 0, "can't delete");
+    return static_cast<std::int64_t>(mFile->GetTableProxy(mOrders.base).GetRowCount());
+  }
+
+private:
+  static Table AddTable(DBSchema& schema, char16_t const* name) {
+    Check(schema.GetTableCatalog().Open() == 0, "can't open the tables");
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    Check(table.Create() == 0 && table.SetName(name) == 0 && table.Commit() == 0, "can't create a table");
+    HBSerialKey<5> const key(table.GetKey());
+    return {key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
+  }
+  static HBSerialKey<5> AddField(DBSchema& schema, Table const& table, char16_t const* name,
+                                 char16_t const* formula) {
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
+    Check(fields.Open() == 0, "can't open the fields");
+    DBField field(fields, KUnknown);
+    Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
+    field.SetFieldType(formula ? DBField::kCalculation : DBField::kDataField);
+    field.SetDataType(kDataNumber);
+    if (formula)
+      Check(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))) == 0,
+            "can't set a formula");
+    Check(field.Commit() == 0, "can't commit a field");
+    return HBSerialKey<5>(field.GetKey());
+  }
+  template <class Get>
+  void Fill(Table const& table, std::vector<char16_t const*> const& names, int count, Get&& get) {
+    DBFieldCatalog& catalog = mFile->GetTableProxy(table.base).GetFieldCatalog();
+    std::vector<std::unique_ptr<DBField>> fields;
+    for (char16_t const* const name : names) {
+      HBSerialKey<7> key;
+      catalog.GetKeyByName(name, key, true);
+      fields.push_back(std::make_unique<DBField>(catalog, key));
+    }
+    DBTransaction transaction;
+    DBRecordCursor cursor(*mFile, table.base);
+    DBData value;
+    for (int row = 0; row < count; ++row) {
+      Check(cursor.Create(transaction) == 0, "can't create a record");
+      for (int i = 0; i < static_cast<int>(fields.size()); ++i) {
+        value.SetAsNumber(FixPt(get(row, i)));
+        Check(
+            cursor.PutData(transaction, value, DBFieldSpec(table.base, fields[i]->GetKey()), *fields[i]) == 0,
+            "can't write a value");
+      }
+      if (row % kBatch == kBatch - 1) Check(transaction.Commit() == 0, "can't commit");
+    }
+    Check(transaction.Commit() == 0, "can't commit");
+  }
+
+  DBSession mSession;
+  std::shared_ptr<DBFileUser> mFile;
+  Table mCustomers;
+  Table mOrders;
+};
+
+class SQLiteStore {
+public:
+  SQLiteStore(std::string const& path, Data const& data) {
+    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open a file");
+    Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF; PRAGMA foreign_keys = ON");
+    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
+    Run("CREATE TABLE customers (id INTEGER PRIMARY KEY)");
+    Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER REFERENCES customers ON DELETE "
+        "CASCADE, "
+        "sum INTEGER)");
+    Run("BEGIN");
+    for (int i = 1; i <= kCustomers; ++i) Insert("INSERT INTO customers VALUES (?1)", i, 0);
+    for (int i = 0; i < kOrders; ++i)
+      Insert("INSERT INTO orders (customer, sum) VALUES (?1, ?2)", data.customers[i], data.sums[i]);
+    Run("COMMIT; CREATE INDEX by_customer ON orders (customer)");
+  }
+  ~SQLiteStore() {
+    sqlite3_finalize(mInsert);
+    sqlite3_close(mDatabase);
+  }
+  std::int64_t AddUp(char16_t const* name) {
+    std::u16string_view const what(name);
+    return Select(what == u"Total"   ? "SELECT sum(sum) FROM orders WHERE customer = ?1"
+                  : what == u"Count" ? "SELECT count(sum) FROM orders WHERE customer = ?1"
+                                     : "SELECT sum FROM orders WHERE customer = ?1 ORDER BY id LIMIT 1");
+  }
+  std::int64_t Delete() {
+    Run(("DELETE FROM customers WHERE id <= " + std::to_string(kDeleted)).c_str());
+    sqlite3_stmt* const count = Prepare("SELECT count(*) FROM orders");
+    sqlite3_step(count);
+    std::int64_t const left = sqlite3_column_int64(count, 0);
+    sqlite3_finalize(count);
+    return left;
+  }
+
+private:
+  void Run(char const* sql) {
+    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
+  }
+  sqlite3_stmt* Prepare(char const* sql) {
+    sqlite3_stmt* statement = nullptr;
+    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &statement, nullptr) == SQLITE_OK,
+          sqlite3_errmsg(mDatabase));
+    return statement;
+  }
+  void Insert(char const* sql, int first, int second) {
+    if (sql != mInsertText) {
+      sqlite3_finalize(mInsert);
+      mInsert = Prepare(sql);
+      mInsertText = sql;
+    }
+    sqlite3_bind_int(mInsert, 1, first);
+    sqlite3_bind_int(mInsert, 2, second);
+    Check(sqlite3_step(mInsert) == SQLITE_DONE, "sqlite: can't insert");
+    sqlite3_reset(mInsert);
+  }
+  std::int64_t Select(char const* sql) {
+    sqlite3_stmt* const select = Prepare(sql);
+    std::int64_t sum = 0;
+    for (int i = 1; i <= kCustomers; ++i) {
+      sqlite3_bind_int(select, 1, i);
+      if (sqlite3_step(select) == SQLITE_ROW) sum += sqlite3_column_int64(select, 0);
+      sqlite3_reset(select);
+    }
+    sqlite3_finalize(select);
+    return sum;
+  }
+
+  sqlite3* mDatabase = nullptr;
+  sqlite3_stmt* mInsert = nullptr;
+  char const* mInsertText = nullptr;
+};
+
+// What each of the two takes for the same work, which has to give the same.
+template <class Work>
+void Compare(char const* row, int count, OurStore& ours, SQLiteStore& theirs, Work&& work) {
+  auto const time = [&](auto& store) {
+    auto const start = std::chrono::steady_clock::now();
+    std::int64_t const result = work(store);
+    return std::pair(
+        result,
+        std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count);
+  };
+  auto const [ourResult, ourTime] = time(ours);
+  auto const [theirResult, theirTime] = time(theirs);
+  if (ourResult != theirResult)
+    std::fprintf(stderr, "%s: the two give different results: %lld, %lld\n", row,
+                 static_cast<long long>(ourResult), static_cast<long long>(theirResult));
+  PrintRow(row, "sqlite", ourTime, theirTime, theirTime / ourTime);
+}
+
+}  // namespace
+
+int main() {
+  std::string folder = std::filesystem::temp_directory_path() / "velmar-related-XXXXXX";
+  Check(mkdtemp(folder.data()) != nullptr, "can't make a folder");
+  Data const data;
+  {
+    VaultineController controller;
+    controller.Start(true, kCacheKB, nullptr, false, false);
+    OurStore ours(folder + "/ours.jkd12", data);
+    SQLiteStore theirs(folder + "/theirs.db", data);
+    Compare("sum_of_each_customers_orders", kCustomers, ours, theirs,
+            [](auto& store) { return store.AddUp(u"Total"); });
+    Compare("first_related_value", kCustomers, ours, theirs,
+            [](auto& store) { return store.AddUp(u"First"); });
+    Compare("count_of_each_customers_orders", kCustomers, ours, theirs,
+            [](auto& store) { return store.AddUp(u"Count"); });
+    Compare("delete_customers_with_orders", kDeleted, ours, theirs,
+            [](auto& store) { return store.Delete(); });
+  }
+  std::filesystem::remove_all(folder);
+}
