@@ -169,6 +169,31 @@ TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
   }
 }
 
+// Also those that were changed since.
+TEST_F(DBRelatedRecordsTest, RelationshipsSortTheirRecords) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"7", u"30", u"10"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  EXPECT_EQ(Read(customers, ann, u"All"), "7\r30\r10");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
+  ASSERT_EQ(relation.Open(), 0);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kDescending,
+             DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Sum"))});
+  relation.SetSortSpec(fromLeft, order);
+  relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (char16_t const* const sum : {u"1", u"3", u"2"}) Add(sales, {{u"Who", u"Bob"}, {u"Sum", sum}});
+  Change(*file, sales, 4, {{u"Sum", u"5"}});
+  EXPECT_EQ(Read(customers, bob, u"All"), "5\r3\r2");
+}
+
 // Whatever session changes what, and though nobody asks for news: sums are those of plain maps.
 TEST_F(DBRelatedRecordsTest, SumsFollowEveryChangeOfEverySession) {
   DBSession other;

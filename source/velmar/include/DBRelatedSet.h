@@ -22,7 +22,6 @@ public:
   bool IsMasterSet() const override { return false; }
   DBAbstractRidList& GetRowIdList() const override { return *mRows; }
   void AddRow(DBRow const& row) override;
-  bool RemoveRow(DBRow const& row) override;
   using DBRecordSet::AddRow;
   // Whether the relationship lets users make records here.
   bool CanCreateRelated() const;
@@ -36,6 +35,7 @@ private:
   DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related, HBAbstractKey const& key,
                std::int16_t repetition, bool isUnrestricted);
   std::string GetVersion() const;
+  DBError SortByRelation();
 
   static Finder sFinder;
   DBRecordCursor mParent;

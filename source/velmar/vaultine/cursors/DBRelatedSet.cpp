@@ -75,8 +75,12 @@ DBError DBRelatedSet::Refresh(bool force) {
   bool const hasKnown = GetPosition().Get(KModified, known, size, sizeof known) == HBPosition::kLeafNode;
   if (!force && hasKnown && version == std::string_view(known, std::min<std::size_t>(size, sizeof known)))
     return 0;
-  DBError const error = sFinder ? sFinder(*this, *mRows) : DBError(kNotPossible);
+  DBError error = sFinder ? sFinder(*this, *mRows) : DBError(kNotPossible);
   SetStatus(error);
+  if (error == 0) {
+    error = SortByRelation();
+    SetStatus(error);
+  }
   ResetCursorOffsets();
   // What was found by half must not pass for the whole.
   if (error == 0) {
@@ -89,15 +93,20 @@ DBError DBRelatedSet::Refresh(bool force) {
   return error;
 }
 
-void DBRelatedSet::AddRow(DBRow const& row) {
-  mRows->Add(row.GetKey());
-  ResetCursorOffsets();
+// The last relationship on the way says in which order its records stand.
+DBError DBRelatedSet::SortByRelation() {
+  DBRelation relation(GetFileUser().GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  if (relation.SetAtLast(mParent.GetTableAliasKey(), GetTableKey(), fromLeft) &&
+      relation.GetOption(DBRelation::kSortRelated, fromLeft))
+    return Sort(relation.GetSortSpec(fromLeft));
+  ClearOrder();
+  return 0;
 }
 
-bool DBRelatedSet::RemoveRow(DBRow const& row) {
-  bool const was = mRows->Remove(row.GetKey());
+void DBRelatedSet::AddRow(DBRow const& row) {
+  DBRowSet::AddRow(row);
   ResetCursorOffsets();
-  return was;
 }
 
 bool DBRelatedSet::CanCreateRelated() const {
