@@ -3,6 +3,7 @@
 
 #include "../cursors/Shop.h"
 #include "DBRelation.h"
+#include "DBValueListIter.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLockError.h"
 
@@ -167,6 +168,32 @@ TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
     EXPECT_EQ(Read(customers, ann, name), values.first) << unistring(name).ToUTF8();
     EXPECT_EQ(Read(customers, bob, name), values.second) << unistring(name).ToUTF8();
   }
+}
+
+TEST_F(DBRelatedRecordsTest, ValueListsOfferWhatIsRelated) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (char16_t const* const sum : {u"7", u"30", u"7"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"5"}});
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Sums"), 0);
+  list.SetType(DBValueList::kFieldValues);
+  DBRecordCursor const sale(*file, sales.base);
+  list.SetPrimaryFieldSpec(DBFieldSpec(sales.alias, FieldOf(sale, u"Sum").GetKey()));
+  list.SetOptions(DBValueList::kOnlyRelated);
+  ASSERT_EQ(list.Commit(), 0);
+  auto const read = [&](std::uint64_t customer) {
+    DBRecordCursor const cursor(*file, customers.alias, HBSerialKey<9>(customer));
+    DBValueListIterPtr const values(list, cursor, kDataText, file->GetLocale(), false);
+    EXPECT_EQ(values->GetStatus(), 0);
+    std::string texts;
+    for (DBData display; values->GetNextFull(display);)
+      texts += display.GetAsText().AsUnistring().ToUTF8() + " ";
+    return texts;
+  };
+  EXPECT_EQ(read(ann), "7 30 ");
+  EXPECT_EQ(read(bob), "5 ");
 }
 
 // Also those that were changed since.

@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
+#include "DBRelatedSet.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
@@ -23,6 +24,7 @@ namespace Velmar {
 
 namespace {
 
+constexpr int kNotRelated = 103;
 constexpr int kReadOnlyFile = 804;
 constexpr std::uint32_t kRowsAtOnce = 512;
 constexpr std::uint32_t kTableChanged = 0x201;
@@ -219,6 +221,15 @@ private:
   DBRecordCursor mCursor;
 };
 
+DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
+                   std::vector<HBSerialKey<9>>& rows) {
+  DBError error;
+  std::shared_ptr<DBRelatedSet> const related = DBRelatedSet::Create(parent, table, 0, &error);
+  if (error != 0) return error;
+  for (DBRecordCursor row(related); row.GetNext();) rows.push_back(row.GetRowKey());
+  return 0;
+}
+
 class RecordContext : public DBRecordContext {
 public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
@@ -230,6 +241,18 @@ public:
   }
   std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
     return std::make_unique<RecordReader>(fileUser, table);
+  }
+  DBError GetRelatedRows(DBCursor const& from, DBFileUser& fileUser, HBSerialKey<5> const& start,
+                         HBSerialKey<5> const& table, std::vector<HBSerialKey<9>>& rows) override {
+    auto const* const record = dynamic_cast<DBRecordCursor const*>(&from);
+    if (!record) return kNotRelated;  // a find request
+    DBRecordCursor parent(*record);
+    if (start == KUnknown || parent.SetTableAlias(fileUser, start)) return AddRelated(parent, table, rows);
+    DBError error;
+    std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
+    if (error != 0) return error;
+    for (DBRecordCursor step(between); error == 0 && step.GetNext();) error = AddRelated(step, table, rows);
+    return error;
   }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {

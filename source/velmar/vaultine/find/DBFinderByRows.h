@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "DBFinder.h"
-#include "vaultine/find/DBFieldValues.h"
+#include "vaultine/find/DBFieldTester.h"
 #include "vaultine/index/DBIndexKeys.h"
 
 namespace Velmar {
@@ -52,7 +52,7 @@ private:
   DBField const& mField;
   Locale const mLocale;
   DBRecordCursor mCursor;
-  DBFieldValues mValues;
+  DBFieldTester mValues;
   DBIndexKeys mKeys;
 };
 

@@ -88,7 +88,7 @@ private:
   DBField const mGiven;
   DBFieldSpec const mSpec;
   bool const mIsOne;
-  DBFieldValues mValues;
+  DBFieldTester mValues;
   DBTempDataPtr mValue;
   DBIndexKeys mKeys;
 };

@@ -81,7 +81,7 @@ public:
   virtual DBError GetRelatedRows(DBCursor const& /*from*/, DBFileUser& /*fileUser*/,
                                  HBSerialKey<5> const& /*start*/, HBSerialKey<5> const& /*table*/,
                                  std::vector<HBSerialKey<9>>& /*rows*/) {
-    return kErrorNotPossible;  // NOT BUILT YET: related records
+    return kErrorNotPossible;
   }
   virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& /*fileUser*/,
                                                         HBSerialKey<5> const& /*table*/,

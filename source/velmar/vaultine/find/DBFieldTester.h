@@ -7,9 +7,9 @@
 namespace Velmar {
 
 // Reads one field of many records, with all its repetitions.
-class DBFieldValues {
+class DBFieldTester {
 public:
-  DBFieldValues(DBFieldSpec const& spec, DBField const& field)
+  DBFieldTester(DBFieldSpec const& spec, DBField const& field)
       : mSpec(spec.GetTableKey(), spec.GetFieldKey()),
         mField(field),
         mRepeats(field.GetMaxRepetitions() > 1) {}
