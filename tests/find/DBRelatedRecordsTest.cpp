@@ -2,6 +2,7 @@
 #include <random>
 
 #include "../cursors/Shop.h"
+#include "DBExpressionEnv.h"
 #include "DBRelation.h"
 #include "DBValueListIter.h"
 #include "vaultine/find/DBFinds.h"
@@ -167,6 +168,39 @@ TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
   for (auto const& [name, values] : expected) {
     EXPECT_EQ(Read(customers, ann, name), values.first) << unistring(name).ToUTF8();
     EXPECT_EQ(Read(customers, bob, name), values.second) << unistring(name).ToUTF8();
+  }
+}
+
+// Of the orders 2, 4, 4, 10; others have none.
+TEST_F(DBRelatedRecordsTest, FunctionsOverRelatedValues) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (char16_t const* const sum : {u"2", u"4", u"4", u"10"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  struct {
+    char16_t const* formula;
+    char const* ofAnn;
+    char const* ofBob;
+  } const cases[] = {
+      {u"GetNthRecord ( Sales::Sum ; 4 )", "10", "#14"},
+      {u"GetNthRecord ( Sales::Sum ; 5 )", "#14", "#14"},
+      {u"Average ( Sales::Sum )", "5", ""},
+      {u"VarianceP ( Sales::Sum )", "9", ""},
+      {u"StDevP ( Sales::Sum )", "3", ""},
+      {u"Variance ( Sales::Sum )", "12", ""},
+      {u"Lookup ( Sales::Sum ; \"none\" )", "2", "none"},
+      {u"Sum ( Sales::Sum ; 1 ; 2 )", "5", "3"},  // of one record, where there are several arguments
+  };
+  auto const evaluate = [&](std::uint64_t row, char16_t const* formula) {
+    DBRecordCursor const cursor(*file, customers.alias, HBSerialKey<9>(row));
+    DBExpressionEnv env(file.get(), customers.alias);
+    env.SetCursors(&cursor, nullptr);
+    DBData value;
+    DBError const error = env.Evaluate(Text(unistring(formula)), value);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
+  };
+  for (auto const& [formula, ofAnn, ofBob] : cases) {
+    EXPECT_EQ(evaluate(ann, formula), ofAnn) << unistring(formula).ToUTF8();
+    EXPECT_EQ(evaluate(bob, formula), ofBob) << unistring(formula).ToUTF8();
   }
 }
 
