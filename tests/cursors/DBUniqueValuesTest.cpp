@@ -73,13 +73,13 @@ TEST_F(DBUniqueValuesTest, ExistingValuesAreThoseOfOtherRecords) {
 
 using DBUniqueValuesThreadsTest = DBUniqueValuesTest;
 
+// The first of them also build the index.
 TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
   constexpr int kSessions = 4;
   constexpr int kCodes = 20;
   ASSERT_EQ(file->SetShareable(true), 0);
-  ASSERT_EQ(Add(u"first"), 0);
   std::atomic<int> taken = 0;
-  std::atomic<int> others = 0;
+  std::atomic<int> other = 0;
   std::vector<std::thread> threads;
   for (int i = 0; i < kSessions; ++i) {
     threads.emplace_back([&] {
@@ -93,14 +93,14 @@ TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
         if (error == 0) {
           ++taken;
         } else if (error != 504) {
-          ++others;
+          other = error.GetCode();
         }
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(taken, kCodes);
-  EXPECT_EQ(others, 0);
+  EXPECT_EQ(other, 0);
 }
 
 }  // namespace

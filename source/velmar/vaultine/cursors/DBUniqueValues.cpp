@@ -1,5 +1,8 @@
 #include "vaultine/cursors/DBUniqueValues.h"
 
+#include <chrono>
+#include <thread>
+
 #include "DBBitmap.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -17,7 +20,7 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNotUnique = 504, kNotExisting = 505 };
+enum : int { kFieldInUse = 303, kNotUnique = 504, kNotExisting = 505 };
 constexpr std::uint32_t kMostWait = 10;  // seconds: two commits may wait for each other
 
 // Keys of texts end here, and those of longer ones may be the same.
@@ -44,13 +47,26 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   if (!isNew) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
-  // Without an index nobody can tell, and the value passes.
-  if (DBField(proxy.GetFieldCatalog(), key).BuildIndexIfMissing(DBField::kIndexed) != 0) return 0;
+  auto const build = [&] {
+    return DBField(proxy.GetFieldCatalog(), key).BuildIndexIfMissing(DBField::kIndexed);
+  };
+  DBError missing = build();
+  for (auto const start = std::chrono::steady_clock::now();
+       missing == kFieldInUse && std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
+    missing = build();
+  }
+  if (missing == kFieldInUse) {
+    mIndexes.erase(found);
+    return missing;
+  }
+  if (missing != 0) return 0;  // where there can't be an index, nobody can tell
   bool const isTemporary = IsTempTableKey(table);
   if (mLocks && !isTemporary && field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
-    DBLock lock(DBLockUser(fileUser, mTransaction.GetId()), DBLock::MakePath(fileUser, path), kDBLockW);
+    // Two who write are refused at once; these are to wait for each other.
+    DBLock lock(DBLockUser(fileUser, mTransaction.GetId()), DBLock::MakePath(fileUser, path), kDBLockX);
     if (DBError const error = lock.Lock(kMostWait); error != 0) {
       mIndexes.erase(found);
       return error;

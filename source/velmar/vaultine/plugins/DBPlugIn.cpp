@@ -281,11 +281,11 @@ void DBPlugIn::FindWants() {
 // background thread at once.
 std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, std::int64_t parameter1,
                                 std::int64_t parameter2, std::int64_t before) {
-  constexpr std::chrono::seconds kPatience(2);
+  auto const patience = std::chrono::system_clock::now() + std::chrono::seconds(2);
   if (!PrepareExecutePlugin()) return kNotAvailable;
   std::int64_t result = kNotAvailable;
   std::unique_lock lock(mCallMutex, std::defer_lock);
-  if (code == kIdle ? lock.try_lock() : lock.try_lock_for(kPatience)) {
+  if (code == kIdle ? lock.try_lock() : lock.try_lock_until(patience)) {
     DBPlugInCallBlock const outer = mCall;
     ++mCallDepth;
     mCall.result = kNotAvailable;
