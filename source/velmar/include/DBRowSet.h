@@ -17,6 +17,7 @@ class DBFileUser;
 class DBSortTree;
 class DBSummary;
 class DBTableProxy;
+class DBTempRidList;
 
 // Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared
 // pointers. It keeps its data at a node of the file user's temporary file.
@@ -112,6 +113,7 @@ private:
   RowOrder mOrder = kUnsorted;
   bool mIsSorting = false;  // formulas that it calculates may ask for places
   std::unique_ptr<DBSortTree> mSortTree;
+  std::unique_ptr<DBTempRidList> mSortedRows;  // the list may be ahead of it
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
   std::uint64_t mRowChanges = 0;          // of the list

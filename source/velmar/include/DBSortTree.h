@@ -39,7 +39,6 @@ public:
   std::int64_t GetCount() const;
   bool GetRow(std::int64_t place, HBSerialKey<9>& row) const;
   std::int64_t Find(HBSerialKey<9> const& row) const;  // 0: it isn't there
-  bool IsWhereItBelongs(HBSerialKey<9> const& row) const;
 
   std::int64_t Add(HBSerialKey<9> const& row);                // where it belongs; answers its place
   void AddAt(HBSerialKey<9> const& row, std::int64_t place);  // whatever its values are

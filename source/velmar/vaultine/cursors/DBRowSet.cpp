@@ -73,6 +73,7 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   std::int64_t const before = mSortTree && place.IsKnownKey() ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
     mSortTree->AddAt(row.GetKey(), before + 1);
+    mSortedRows->Add(row.GetKey());
   } else {
     AppendToOrder(row.GetKey());
   }
@@ -126,13 +127,16 @@ DBError DBRowSet::Resort() {
   mIsSorting = true;
   auto sorted = std::make_unique<DBSortTree>(*this, mSortSpec);
   Task task(kSortTask, Task::kCancellable, 0, 0);
-  DBError const error = sorted->Build(GetRowIdList(), task);
+  auto rows = std::make_unique<DBTempRidList>(mFileUser);
+  rows->Copy(GetRowIdList());
+  DBError const error = sorted->Build(*rows, task);
   mIsSorting = false;
   if (error != 0) {
     ClearOrder();
     return error;
   }
   mSortTree = std::move(sorted);
+  mSortedRows = std::move(rows);
   ResetCursorOffsets();
   return 0;
 }
@@ -166,11 +170,13 @@ void DBRowSet::CopyOrder(DBRowSet const& other) {
 
 // The order may have been made after the row, but before the message of it.
 void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
-  if (mSortTree && !mSortTree->IsWhereItBelongs(row)) mSortTree->AddAtEnd(row);
+  if (!mSortTree || mSortedRows->IsSet(row)) return;
+  mSortTree->AddAtEnd(row);
+  mSortedRows->Add(row);
 }
 
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
-  return mSortTree ? mSortTree->Remove(row) : 0;
+  return mSortTree && mSortedRows->Remove(row) ? mSortTree->Remove(row) : 0;
 }
 
 void DBRowSet::RebuildOrderLater() noexcept { mSortTree.reset(); }

@@ -150,12 +150,6 @@ std::int64_t DBSortTree::Find(HBSerialKey<9> const& row) const {
   return GetEntry(place, entry) && entry.row == number ? place : Scan(number);
 }
 
-bool DBSortTree::IsWhereItBelongs(HBSerialKey<9> const& row) const {
-  std::lock_guard const lock(mMutex);
-  Entry entry;
-  return GetEntry(FindPlace(KeyOf(row.GetValue()), row.GetValue()), entry) && entry.row == row.GetValue();
-}
-
 // A row whose values have changed stands where they had put it.
 std::int64_t DBSortTree::Scan(std::uint64_t row) const {
   for (std::size_t block = 0; block < mBlocks.size(); ++block) {
