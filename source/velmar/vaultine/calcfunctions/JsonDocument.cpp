@@ -3,6 +3,9 @@
 #include <json/reader.h>
 #include <json/writer.h>
 
+#include <cfloat>
+#include <charconv>
+#include <cmath>
 #include <cstring>
 #include <memory>
 
@@ -14,9 +17,39 @@ namespace {
 
 constexpr auto kSpelling = Json::commentAfterOnSameLine;
 constexpr unsigned kPrecision = 15;
+constexpr std::string_view kNumberLetters = "+-.0123456789eE";
+
+// The library also takes "-", "007" and "1." for numbers.
+bool IsNumber(std::string_view text) {
+  auto const takeDigits = [&text] {
+    std::size_t const count = std::min(text.find_first_not_of("0123456789"), text.size());
+    text.remove_prefix(count);
+    return count;
+  };
+  auto const take = [&text](std::string_view letters) {
+    bool const isThere = !text.empty() && letters.find(text[0]) != letters.npos;
+    text.remove_prefix(isThere);
+    return isThere;
+  };
+  take("-");
+  if (!take("0") && takeDigits() == 0) return false;
+  if (take(".") && takeDigits() == 0) return false;
+  if (take("eE")) {
+    take("+-");
+    if (takeDigits() == 0) return false;
+  }
+  return text.empty();
+}
+
+bool IsInRangeOfDouble(std::string_view number) {
+  double value = 0;
+  auto const result = std::from_chars(number.data(), number.data() + number.size(), value);
+  return result.ec == std::errc() && (value == 0 || std::abs(value) >= DBL_MIN);
+}
 
 // A double keeps any 15 digits. Zeros at both ends don't count.
 bool NeedsSpelling(std::string_view number) {
+  if (!IsInRangeOfDouble(number)) return true;
   unsigned digits = 0;
   unsigned zeros = 0;
   for (char const c : number) {
@@ -35,13 +68,43 @@ void SetSpelling(Json::Value& number, std::string_view spelling) {
   if (NeedsSpelling(spelling)) number.setComment("/" + std::string(spelling), kSpelling);
 }
 
-void KeepSpellings(Json::Value& value, std::string_view text) {
-  if (value.type() == Json::realValue) {
+// False, with a message, when one of the numbers is none.
+bool KeepSpellings(Json::Value& value, std::string_view text, std::string& message) {
+  if (value.isNumeric()) {
     auto const begin = static_cast<std::size_t>(value.getOffsetStart());
-    SetSpelling(value, text.substr(begin, static_cast<std::size_t>(value.getOffsetLimit()) - begin));
+    std::string_view const number =
+        text.substr(begin, static_cast<std::size_t>(value.getOffsetLimit()) - begin);
+    if (!IsNumber(number)) {
+      message = "'" + std::string(number) + "' is not a number.";
+      return false;
+    }
+    if (value.type() == Json::realValue) SetSpelling(value, number);
   } else if (value.isObject() || value.isArray()) {
-    for (Json::Value& item : value) KeepSpellings(item, text);
+    for (Json::Value& item : value) {
+      if (!KeepSpellings(item, text, message)) return false;
+    }
   }
+  return true;
+}
+
+// The library refuses what no double holds, like 1e350. It reads zeros of the same length instead, and the
+// spelling is kept. False when there is no such number.
+bool HideLargeNumbers(std::string& text) {
+  bool isChanged = false;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '"') {
+      while (++at < text.size() && text[at] != '"') at += text[at] == '\\';
+    } else if (text[at] == '-' || (text[at] >= '0' && text[at] <= '9')) {
+      std::size_t const end = std::min(text.find_first_not_of(kNumberLetters, at), text.size());
+      std::string_view const number = std::string_view(text).substr(at, end - at);
+      if (IsNumber(number) && !IsInRangeOfDouble(number)) {
+        text.replace(at, end - at, "0." + std::string(end - at - 2, '0'));
+        isChanged = true;
+      }
+      at = end - 1;
+    }
+  }
+  return isChanged;
 }
 
 // Numbers with their spellings, and the places of these among all numbers, in the order in which they are
@@ -60,7 +123,6 @@ struct Spellings {
 };
 
 std::string PutSpellings(std::string const& text, Spellings const& spellings) {
-  constexpr std::string_view kNumberLetters = "+-.0123456789eE";
   std::string result;
   result.reserve(text.size() + 16 * spellings.found.size());
   auto next = spellings.found.begin();
@@ -89,9 +151,16 @@ bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::str
   builder["collectComments"] = false;
   builder["stackLimit"] = kMostJsonLevels;
   std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
-  if (!reader->parse(text.data(), text.data() + text.size(), &value, &message)) return false;
-  KeepSpellings(value, text);
-  return true;
+  auto const parse = [&](std::string_view bytes, std::string& error) {
+    return reader->parse(bytes.data(), bytes.data() + bytes.size(), &value, &error);
+  };
+  if (!parse(text, message)) {
+    std::string hidden(text);
+    std::string unused;
+    if (!HideLargeNumbers(hidden) || !parse(hidden, unused)) return false;
+    message.clear();
+  }
+  return KeepSpellings(value, text, message);
 }
 
 Json::Value MakeJsonNumber(double value, std::string const& spelling) {

@@ -216,6 +216,12 @@ Json::Value MakeNumber(FixPt const& number) {
   return MakeJsonNumber(value, spelling);
 }
 
+// The reader stops after the first value: "2024-05-07" would be 2024, and "1,5" would be 1.
+bool IsAllOf(Json::Value const& value, std::string const& text) {
+  return value.isObject() || value.isArray() ||
+         text.find_first_not_of(" \t\r\n", static_cast<std::size_t>(value.getOffsetLimit())) == text.npos;
+}
+
 Json::Value MakeElement(DBArguments const& a, std::uint32_t index, std::int64_t type) {
   if (type == kNull) return {};
   if (type == kNumber) return MakeNumber(a.GetNumber(index));
@@ -227,7 +233,7 @@ Json::Value MakeElement(DBArguments const& a, std::uint32_t index, std::int64_t 
   bool const isRead = ReadJson(text, false, value, unused);
   if (type == kObject) return isRead && value.isObject() ? value : Json::Value(Json::objectValue);
   if (type == kArray) return isRead && value.isArray() ? value : Json::Value(Json::arrayValue);
-  return isRead ? value : Json::Value(text);
+  return isRead && IsAllOf(value, text) ? value : Json::Value(text);
 }
 
 std::size_t CountLevels(Json::Value const& value) {
