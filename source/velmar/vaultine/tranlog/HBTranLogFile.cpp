@@ -1,0 +1,279 @@
+#include "vaultine/tranlog/HBTranLogFile.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "support/Debug.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/tranlog/TLBytes.h"
+
+namespace Velmar {
+
+// The first block of 4096 bytes is the header, big-endian. A place takes 16 bytes: u16 block in its segment, 6
+// bytes without meaning, u64 address.
+//
+//      0  the first record that still belongs to the log
+//     16  where the next record would stand
+//     32  the last record
+//     48  u32 number of records
+//     52  u32 flags: 1 = closed cleanly
+//     56  u32 version, 00 01 00 00
+//     60  u32 the first segment written for the last sync
+//     64  MD5 of it and all segments behind it
+//     80  where the next record would have stood before that sync
+//     96  the last record before it
+//
+// Segments follow, each at a multiple of 4096; numbers are little-endian:
+//
+//      0  u32 check word: length ^ generation
+//      4  u32 length of the records
+//      8  the records, and up to 3 bytes that make their length a multiple of 4
+//         u32 offset of the segment's end in the file ^ check word
+//
+// One sync covers segments and header. A power cut may leave any part of them: then the sum is wrong, and the
+// log ends where it did before.
+//
+// The first segment of generation 1 with 17 bytes of records: 10 00 00 00  11 00 00 00, 20 bytes, and its end at
+// 4096 + 32, which is 20 10 00 00, gives 30 10 00 00.
+
+namespace {
+
+constexpr std::uint32_t kBlock = TLPosition::kBlockSize;
+constexpr std::uint32_t kFirstSegment = kBlock;
+constexpr std::uint32_t kFrontSize = 8;
+constexpr std::uint32_t kFrameSize = 12;
+constexpr std::uint32_t kMostData = HBTranLogFile::kMostSegment - kFrameSize;
+constexpr std::uint32_t kVersion = 0x00010000;
+constexpr std::size_t kHeaderSize = 112;
+
+constexpr std::uint32_t RoundUp(std::uint64_t offset, std::uint32_t to) {
+  return static_cast<std::uint32_t>((offset + to - 1) / to * to);
+}
+// Behind a segment whose records end here.
+constexpr std::uint32_t NextSegment(std::uint32_t end) { return RoundUp(RoundUp(end, 4) + 4, kBlock); }
+
+void PutPlace(unsigned char* out, TLPosition position) {
+  PutBig16(out, position.segBlock);
+  PutBig64(out + 8, position.logAddr);
+}
+TLPosition GetPlace(unsigned char const* in) { return {GetBig16(in), GetBig64(in + 8)}; }
+
+}  // namespace
+
+HBTranLogFile::HBTranLogFile(UniversalPath const& path, std::uint64_t size)
+    : File(path), mFileSize(size + kBlock) {}
+
+// --- Opening and closing -----------------------------------------------------------------------------------
+
+HBTranLogFileStatus HBTranLogFile::OpenLog(bool create) {
+  mError = Open(kPermissionReadWrite);
+  if (mError == kErrorDoesNotExist && !create) return HBTranLogFileStatus::kNotFound;
+  if (mError == kErrorDoesNotExist) {
+    mError = Create();
+    if (mError == 0) mError = Open(kPermissionReadWrite);
+    if (mError == 0) mError = SetEOF(static_cast<std::int64_t>(mFileSize));
+    if (mError == 0) mError = Use(1);
+    if (mError == 0) mError = File::Flush(true);
+    mCleanClosed = true;
+    if (mError == 0) return HBTranLogFileStatus::kOpened;
+    static_cast<void>(Close());
+    static_cast<void>(Delete());
+  }
+  if (mError != 0) {
+    DebugPrint(70) << "QNTS: failed to open log file " << GetPath().GetUserEntryFormat() << ", error "
+                   << mError.GetCode();
+    return HBTranLogFileStatus::kFailed;
+  }
+  std::int64_t size = 0;
+  mError = GetEOF(size);
+  if (mError == 0 && size == static_cast<std::int64_t>(mFileSize) && ReadHeader()) {
+    if (!mCleanClosed) DropTornEnd();
+    // From now on a crash leaves it as not closed.
+    mError = WriteHeader(false);
+    if (mError == 0) return HBTranLogFileStatus::kOpened;
+  }
+  DebugPrint(70) << "QNTS: log file consistency check failed " << GetPath().GetUserEntryFormat()
+                 << ", file size " << size << " does not match configured size " << mFileSize;
+  static_cast<void>(Close());
+  return HBTranLogFileStatus::kInconsistent;
+}
+
+Error HBTranLogFile::CloseLog() {
+  Error error = WriteHeader(true);
+  if (error == 0) error = File::Flush(false);
+  error.Set(Close());
+  return error;
+}
+
+Error HBTranLogFile::Use(std::uint32_t generation) {
+  mHead = mTail = mLast = TLPosition::In(generation, kFirstSegment, kFirstSegment + kFrontSize);
+  mHardened = {mTail, mLast};
+  mRecordCount = 0;
+  mPending.clear();
+  mSegment = mCheckedFrom = kFirstSegment;
+  mCheckSum = mCheck.Get();
+  mLoadedAt = 0;
+  mError = WriteHeader(false);
+  return mError;
+}
+
+Error HBTranLogFile::WriteHeader(bool closed) {
+  std::array<unsigned char, kHeaderSize> header{};
+  PutPlace(&header[0], mHead);
+  PutPlace(&header[16], mTail);
+  PutPlace(&header[32], mLast);
+  PutBig32(&header[48], mRecordCount);
+  PutBig32(&header[52], closed);
+  PutBig32(&header[56], kVersion);
+  PutBig32(&header[60], mCheckedFrom);
+  std::copy_n(mCheckSum.GetBytes(), CRC::kSize, &header[64]);
+  PutPlace(&header[80], mHardened.tail);
+  PutPlace(&header[96], mHardened.last);
+  std::uint32_t written = 0;
+  Error const error = Write(header.data(), kHeaderSize, 0, written);
+  return error == 0 && written != kHeaderSize ? Error(kErrorReadWrite) : error;
+}
+
+bool HBTranLogFile::ReadHeader() {
+  std::array<unsigned char, kHeaderSize> header{};
+  std::uint32_t count = 0;
+  mError = Read(header.data(), kHeaderSize, 0, count);
+  if (mError != 0 || count != kHeaderSize || GetBig32(&header[56]) != kVersion) return false;
+  mHead = GetPlace(&header[0]);
+  mTail = GetPlace(&header[16]);
+  mLast = GetPlace(&header[32]);
+  mRecordCount = GetBig32(&header[48]);
+  mCleanClosed = (GetBig32(&header[52]) & 1) != 0;
+  mCheckedFrom = GetBig32(&header[60]);
+  std::copy_n(&header[64], CRC::kSize, mCheckSum.GetBytes());
+  mHardened = {GetPlace(&header[80]), GetPlace(&header[96])};
+  mSegment = NextSegment(mTail.GetOffset());
+  return true;
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+std::uint64_t HBTranLogFile::GetRoom() const noexcept {
+  std::uint64_t const rest = mFileSize - std::min<std::uint64_t>(mFileSize, mSegment + mPending.size());
+  // A segment ends early when the next record doesn't fit, and the one behind it begins with a new block.
+  return rest / kMostSegment * (kMostSegment - 4 * kBlock) +
+         std::max<std::uint64_t>(rest % kMostSegment, 4 * kBlock) - 4 * kBlock;
+}
+
+bool HBTranLogFile::Put(HBTranLogRecord& record) {
+  if (mError != 0) return false;
+  for (bool isFirst = mPending.empty();; isFirst = true) {
+    std::size_t const before = mPending.size();
+    record.LSN =
+        TLPosition::In(GetGenID(), mSegment, mSegment + kFrontSize + static_cast<std::uint32_t>(before));
+    record.prev = mRecordCount ? mLast : TLPosition();
+    if (record.type == HBTranLogRecord::kHBBegin) record.tranId = record.LSN;
+    if (!record.Pack(mPending)) return false;
+    if (mPending.size() <= kMostData && mSegment + kFrameSize + RoundUp(mPending.size(), 4) <= mFileSize)
+      break;
+    mPending.resize(before);
+    if (isFirst || mPending.size() + record.length <= kMostData) return false;
+    WriteSegment();
+    if (mError != 0) return false;
+  }
+  mLast = record.LSN;
+  ++mRecordCount;
+  return true;
+}
+
+void HBTranLogFile::WriteSegment() {
+  std::uint32_t const length = static_cast<std::uint32_t>(mPending.size());
+  std::uint32_t const check = length ^ GetGenID();
+  std::string segment;
+  segment.reserve(kFrameSize + length + 3);
+  TLPut(segment, check);
+  TLPut(segment, length);
+  segment += mPending;
+  segment.resize(RoundUp(segment.size(), 4));
+  TLPut(segment, static_cast<std::uint32_t>(mSegment + segment.size() + 4) ^ check);
+
+  std::uint32_t written = 0;
+  mError = Write(segment.data(), static_cast<std::uint32_t>(segment.size()), mSegment, written);
+  if (mError == 0 && written != segment.size()) mError = kErrorReadWrite;
+  if (mError != 0) return;
+  mCheck.Update(segment.data(), segment.size());
+  std::uint32_t const end = mSegment + kFrontSize + length;
+  mTail = TLPosition::In(GetGenID(), mSegment, end);
+  mSegment = NextSegment(end);
+  mPending.clear();
+}
+
+Error HBTranLogFile::Harden() {
+  if (mError == 0 && !mPending.empty()) WriteSegment();
+  if (mError != 0) return mError;
+  mCheckSum = mCheck.Get();
+  mError = WriteHeader(false);
+  if (mError == 0) mError = File::Flush(false);
+  if (mError != 0) return mError;
+  mHardened = {mTail, mLast};
+  mCheckedFrom = mSegment;
+  return 0;
+}
+
+// --- Reading -----------------------------------------------------------------------------------------------
+
+bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
+  if (segment == mLoadedAt) return true;
+  mLoadedAt = 0;
+  std::uint32_t count = 0;
+  mLoaded.resize(kBlock);
+  if (segment >= mTail.GetOffset() || Read(mLoaded.data(), kBlock, segment, count) != 0 || count != kBlock)
+    return false;
+  TLFields front(mLoaded);
+  std::uint32_t const check = front.Get<std::uint32_t>();
+  std::uint32_t const length = front.Get<std::uint32_t>();
+  std::uint32_t const size = kFrameSize + RoundUp(length, 4);
+  if (check != (length ^ GetGenID()) || length > kMostData || segment + std::uint64_t{size} > mFileSize)
+    return false;
+  mLoaded.resize(size);
+  if (size > kBlock &&
+      (Read(mLoaded.data() + kBlock, size - kBlock, segment + kBlock, count) != 0 || count != size - kBlock))
+    return false;
+  if (TLFields(std::string_view(mLoaded).substr(size - 4)).Get<std::uint32_t>() != ((segment + size) ^ check))
+    return false;
+  mLoadedAt = segment;
+  mLoadedLength = length;
+  return true;
+}
+
+// What the last sync did not bring to the disk as a whole was never answered for.
+void HBTranLogFile::DropTornEnd() {
+  std::uint32_t segment = mCheckedFrom;
+  while (segment < mTail.GetOffset() && LoadSegment(segment)) {
+    mCheck.Update(mLoaded.data(), mLoaded.size());
+    segment = NextSegment(segment + kFrontSize + mLoadedLength);
+  }
+  if (mCheck.Get() == mCheckSum && segment >= mTail.GetOffset()) return;
+  DebugPrint(70) << "QNTS: the last records did not reach the disk in " << GetPath().GetUserEntryFormat();
+  mTail = mHardened.tail;
+  mLast = mHardened.last;
+  mSegment = mCheckedFrom;
+  mCheckSum = mCheck.Get();
+  mLoadedAt = 0;
+}
+
+bool HBTranLogFile::UnpackAt(HBTranLogRecord& record, std::uint32_t offset) const {
+  std::uint32_t const end = mLoadedAt + kFrontSize + mLoadedLength;
+  record.LSN = TLPosition::In(GetGenID(), mLoadedAt, offset);
+  return offset < end && record.Unpack(std::string_view(mLoaded).substr(offset - mLoadedAt, end - offset));
+}
+
+bool HBTranLogFile::Scan(HBTranLogRecord& record) {
+  if (IsEmpty()) return false;
+  if (!record.LSN) return LoadSegment(mHead.GetSegment()) && UnpackAt(record, mHead.GetOffset());
+  std::uint32_t const segment = record.LSN.GetSegment();
+  if (!LoadSegment(segment)) return false;
+  std::uint32_t const next = record.LSN.GetOffset() + record.length;
+  if (next < segment + kFrontSize + mLoadedLength) return UnpackAt(record, next);
+  std::uint32_t const behind = NextSegment(next);
+  return LoadSegment(behind) && UnpackAt(record, behind + kFrontSize);
+}
+
+}  // namespace Velmar
