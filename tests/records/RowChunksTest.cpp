@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <random>
 #include <set>
+#include <vector>
 
 #include "../btree/TreeFile.h"
 
@@ -91,6 +93,30 @@ TEST(RowChunksTest, ListsLargerThanTheirMemory) {
       ASSERT_EQ(ReadForwards(lists[i]), rows[i]);
     }
   }
+}
+
+// Many lists that nobody uses any more leave the next one little, and it still has all its rows.
+TEST(RowChunksTest, ListsShareTheirMemory) {
+  constexpr std::size_t kMost = 1 << 20;
+  constexpr int kLists = 12;
+  constexpr std::uint64_t kChunks = 2000, kStep = 2111;
+  TreeFile file;
+  RowListMemory memory(kMost);
+  std::vector<HBPosition> nodes(kLists);
+  std::vector<std::unique_ptr<RowChunks>> lists;
+  for (int i = 0; i < kLists; ++i) {
+    nodes[i].SetAnchor(file.Get(), HBKey<2>(i + 5));
+    lists.push_back(std::make_unique<RowChunks>(RowChunks::kMostBytes, memory));
+    lists[i]->SetNode(nodes[i]);
+    for (std::uint64_t row = 0; row < kChunks * RowChunk::kRows; row += kStep)
+      lists[i]->Get(RowChunk::NumberOf(row)).Set(static_cast<std::uint32_t>(row % RowChunk::kRows));
+    EXPECT_LE(memory.GetUsed(), kMost + kLists * kMost / 256) << "list " << i;
+  }
+  EXPECT_GT(memory.GetUsed(), kMost / 2);
+  for (auto const& list : lists)
+    EXPECT_EQ(CountBackwards(*list), (kChunks * RowChunk::kRows - 1) / kStep + 1);
+  lists.clear();
+  EXPECT_EQ(memory.GetUsed(), 0u);
 }
 
 }  // namespace

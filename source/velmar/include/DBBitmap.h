@@ -110,7 +110,6 @@ public:
 private:
   std::uint32_t Bits(std::uint32_t word) const noexcept { return __builtin_bswap32(mWords[word]); }
   std::uint32_t FirstAtOrBehind(std::uint32_t at) const noexcept;  // kRows when there is none
-  bool TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept;
   template <class Combine>
   std::uint32_t CombineWith(DBBitmap const& other, Combine combine) noexcept;
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "DBRow.h"
-#include "HBBulkPosition.h"
 #include "HBFile.h"
+#include "vaultine/records/StoredRows.h"
 
 namespace Velmar {
 
@@ -55,25 +55,24 @@ void DBBitmap::Initialize(std::uint64_t first) noexcept {
 
 bool DBBitmap::Load(HBPosition& position, std::uint64_t row) {
   Initialize(FirstOfBlock(row));
-  HBBulkPosition bulk;
-  if (!bulk.Grab(position)) return false;
-  unsigned char value[kBytes + 1];  // longer ones show themselves
-  std::uint32_t length = 0;
-  bool found = bulk.Get(HBSerialKey<9>(mFirst), value, length, sizeof value) == HBPosition::kLeafNode;
-  bool sound = !found || TakeEntry(mFirst, value, length);
-  HBKey<255> key;
-  while (sound && !(found && length == kBytes)) {
-    if (bulk.GetNext(key, value, length, sizeof value) != HBPosition::kLeafNode) {
-      mAtEnd = true;
-      break;
+  bool found = false;
+  bool isDamaged = false;
+  {
+    StoredRows stored(position, mFirst);
+    for (; stored && Contains(stored.GetRow()); stored.Next()) {
+      found = true;
+      if (stored.GetLength() == 0) {
+        SetRow(stored.GetRow());
+        continue;
+      }
+      std::memcpy(mWords + (stored.GetRow() - mFirst) / 32, stored.GetBytes(), stored.GetLength());
+      if (stored.GetLength() == kBytes) break;  // that is all of it
     }
-    if (!IsRowKey(key) || !Contains(key.GetSerialKeyValue())) break;
-    sound = TakeEntry(key.GetSerialKeyValue(), value, length);
-    found = true;
+    mAtEnd = stored.IsAtEnd();
+    isDamaged = stored.IsDamaged();
   }
-  if (!sound) {
+  if (isDamaged) {
     // Nobody shall work with the wrong rows.
-    bulk.Release();
     Initialize(mFirst);
     position.GetFilePtr()->ForceClose(kDamaged);
     return false;
@@ -81,17 +80,6 @@ bool DBBitmap::Load(HBPosition& position, std::uint64_t row) {
   mDirty = false;
   SetValid(found);
   return found;
-}
-
-// False for an entry that no list has.
-bool DBBitmap::TakeEntry(std::uint64_t row, unsigned char const* value, std::uint32_t length) noexcept {
-  if (length == 0) {
-    SetRow(row);
-    return true;
-  }
-  if (!IsSoundEntry(row, length)) return false;
-  std::memcpy(mWords + (row - mFirst) / 32, value, length);
-  return true;
 }
 
 // Whole words, which lie in one block.

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
-#include "HBBulkPosition.h"
 #include "HBFile.h"
+#include "vaultine/records/StoredRows.h"
+#include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
 
@@ -15,6 +17,8 @@ constexpr int kDamaged = 824;
 constexpr std::uint32_t kAllBlocks = (1u << RowChunk::kBlocks) - 1;
 
 }  // namespace
+
+RowListMemory RowListMemory::sOfEngine(256 << 20);
 
 std::size_t RowChunks::LowerBound(std::uint64_t number) const noexcept {
   if (mChunks.empty() || number <= mChunks.front().GetNumber()) return 0;
@@ -32,11 +36,13 @@ std::size_t RowChunks::LowerBound(std::uint64_t number) const noexcept {
 
 void RowChunks::Drop() noexcept {
   mChunks.clear();
+  mMemory.Count(std::exchange(mBytes, 0), 0);
   mIsKnownAtFront = mIsNew = false;
 }
 
 void RowChunks::Clear() noexcept {
   mChunks.clear();
+  mMemory.Count(std::exchange(mBytes, 0), 0);
   mIsKnownAtFront = mIsNew = true;
 }
 
@@ -62,12 +68,17 @@ RowChunk& RowChunks::Find(std::uint64_t number) {
 void RowChunks::MakeRoom(std::size_t& at) {
   if (mReads < kBatch / 4) return;
   mReads = 0;
-  std::size_t bytes = mChunks.size() * sizeof(RowChunk);
-  for (RowChunk const& chunk : mChunks) bytes += chunk.GetMemory();
-  if (bytes <= mMostBytes) return;
+  if (HasRoom()) return;
   Write();
   Drop();
   at = 0;
+}
+
+bool RowChunks::HasRoom() noexcept {
+  std::size_t bytes = mChunks.size() * sizeof(RowChunk);
+  for (RowChunk const& chunk : mChunks) bytes += chunk.GetMemory();
+  std::size_t const share = mMemory.Count(std::exchange(mBytes, bytes), bytes);
+  return bytes <= std::min(mMostBytes, share);
 }
 
 // Reads a chunk, which is not in memory, and those that follow, up to the next one that is. Puts them at
@@ -78,17 +89,11 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
   read.emplace_back(number);
   RowChunk::Bits bits;
   std::memset(bits.words, 0, sizeof bits.words);
-  bool hasRows = false, isFull = false, sound = true;
-  if (HBBulkPosition bulk; mPosition && bulk.Grab(*mPosition)) {
-    unsigned char value[DBBitmap::kWords * 4 + 1];  // longer ones show themselves
-    std::uint32_t length = 0;
-    HBKey<255> key(HBSerialKey<9>(read.back().GetFirstRow()));
-    std::uint64_t free = 0;  // the first row that the next entry may hold
-    bool found = bulk.Get(key, value, length, sizeof value) != HBPosition::kNoNode;
-    if (!found) found = bulk.GetNext(key, value, length, sizeof value) != HBPosition::kNoNode;
-    for (; found && DBBitmap::IsRowKey(key);
-         found = bulk.GetNext(key, value, length, sizeof value) != HBPosition::kNoNode) {
-      std::uint64_t const row = key.GetSerialKeyValue();
+  bool hasRows = false, isFull = false, isDamaged = false;
+  if (mPosition) {
+    StoredRows stored(*mPosition, read.back().GetFirstRow());
+    for (; stored; stored.Next()) {
+      std::uint64_t const row = stored.GetRow();
       if (std::uint64_t const next = RowChunk::NumberOf(row); next != read.back().GetNumber()) {
         if (next >= end) break;
         isFull = read.size() == most;
@@ -98,23 +103,19 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
         read.emplace_back(next);
         std::memset(bits.words, 0, sizeof bits.words);
       }
-      sound = row >= free && DBBitmap::IsSoundEntry(row, length);
-      if (!sound) break;
-      free = row + std::max(length * 8, 1u);
       hasRows = true;
       std::uint32_t const place = static_cast<std::uint32_t>(row - read.back().GetFirstRow());
-      if (length == 0) bits.words[place / 64] |= 1ull << place % 64;
-      for (std::uint32_t i = 0; i < length; i += 4) {
-        std::uint32_t word;
-        std::memcpy(&word, value + i, 4);
+      if (stored.GetLength() == 0) bits.words[place / 64] |= 1ull << place % 64;
+      for (std::uint32_t i = 0; i < stored.GetLength(); i += 4) {
         std::uint32_t const to = place + i * 8;
-        bits.words[to / 64] |= static_cast<std::uint64_t>(__builtin_bswap32(word)) << to % 64;
+        bits.words[to / 64] |= std::uint64_t{GetBig32(stored.GetBytes() + i)} << to % 64;
       }
     }
+    isDamaged = stored.IsDamaged();
   }
   read.back().isKnownBehind = !isFull;
   mReads += static_cast<std::uint32_t>(read.size());
-  if (!sound) {
+  if (isDamaged) {
     // Nobody shall work with the wrong rows.
     mIsDamaged = true;
     mPosition->GetFilePtr()->ForceClose(kDamaged);
@@ -299,6 +300,9 @@ void RowChunks::Merge(RowChunk::Operation operation, RowChunks const& a, RowChun
   }
   mChunks = std::move(made);
   mIsKnownAtFront = mIsNew = true;
+  if (!mPosition || HasRoom()) return;
+  Write();
+  Drop();
 }
 
 void RowChunks::Copy(RowChunks& other) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -9,15 +11,38 @@ namespace Velmar {
 
 class HBPosition;
 
+// What all lists of rows have in memory. Each may take half of what the others leave, so that there is always some
+// for the next one, and a little in any case.
+class RowListMemory {
+public:
+  explicit RowListMemory(std::size_t most) noexcept : mMost(most) {}
+  // A list has other rows in memory than before. Returns how much it may have.
+  std::size_t Count(std::size_t former, std::size_t now) noexcept {
+    std::size_t const all = mUsed.fetch_add(now - former, std::memory_order_relaxed) + now - former;
+    std::size_t const others = std::min(all - now, mMost);
+    return std::max((mMost - others) / 2, mMost / 256);
+  }
+  std::size_t GetUsed() const noexcept { return mUsed.load(std::memory_order_relaxed); }
+
+  static RowListMemory sOfEngine;
+
+private:
+  std::size_t const mMost;
+  std::atomic<std::size_t> mUsed{0};
+};
+
 // The rows of one list: the chunks of it that were needed are in memory, where all changes are made, and
 // Write brings these to the list's node. A list that outgrows its memory is written and begins to load anew.
 // Used under the lock of its list; a chunk that it gave out holds until it is asked for the next one.
 class RowChunks {
 public:
   static constexpr std::size_t kMostBytes =
-      16 << 20;  // for some 8 million scattered rows, or 130 million in a row
+      16 << 20;  // of one list: for some 8 million scattered rows, or 130 million in a row
 
-  explicit RowChunks(std::size_t mostBytes = kMostBytes) noexcept : mMostBytes(mostBytes) {}
+  explicit RowChunks(std::size_t mostBytes = kMostBytes,
+                     RowListMemory& memory = RowListMemory::sOfEngine) noexcept
+      : mMostBytes(mostBytes), mMemory(memory) {}
+  ~RowChunks() { mMemory.Count(mBytes, 0); }
   // The anchor of the list; all rows are forgotten.
   void SetNode(HBPosition& position) noexcept {
     mPosition = &position;
@@ -54,12 +79,15 @@ private:
   bool IsWhole() const noexcept;
   RowChunk& Find(std::uint64_t number);
   void MakeRoom(std::size_t& at);
+  bool HasRoom() noexcept;
   void Read(std::size_t& at, std::uint64_t number, std::uint32_t most);
   void Merge(RowChunk::Operation operation, RowChunks const& a, RowChunks const& b);
   void Apply(RowChunk::Operation operation, RowChunks& other, bool reverse);
   void CopyNode(RowChunks& other);
 
   std::size_t const mMostBytes;
+  RowListMemory& mMemory;
+  std::size_t mBytes = 0;  // when they were counted last
   HBPosition* mPosition = nullptr;
   std::vector<RowChunk> mChunks;  // by number; also those without rows that somebody asked for
   std::size_t mLast = 0;          // where the last one was found
