@@ -13,6 +13,7 @@ class DBAbstractRidList;
 class DBRidListIter;
 class DBRecordValues;
 class DBRowSet;
+class DBSortTree;
 class DBTableProxy;
 class DBTransaction;
 
@@ -78,6 +79,16 @@ public:
   bool GetNext() { return mIterator ? Step(true) : Offset(1); }
   bool GetPrev() { return mIterator ? Step(false) : Offset(-1); }
   bool Offset(std::int64_t count);
+  // In a sorted set: by groups of rows that agree from the first level of sorting down to some level, which
+  // count from the last one. A step goes to the next group at the first of these levels, unless that is 0, and
+  // stays in the group behind the last one.
+  void SetTraversalLevels(std::uint16_t first, std::uint16_t last) noexcept { mRow.SetLevels(first, last); }
+  // To the first row of the next group, or of its own; from there it walks within that group.
+  bool SetToFirstOfNextBucket(std::uint16_t level);
+  bool SetToFirstOfCurrentBucket(std::uint16_t level);
+  // On, it walks a sorted set in the order of the rows' ids.
+  bool GetTraversalMode() const noexcept { return mIgnoresOrder; }
+  void SetTraversalMode(bool byRowId) noexcept;
   // Between these two the walk in the order of the rows' ids takes no search for each step.
   void BeginIteration();
   void EndIteration() noexcept;
@@ -151,8 +162,12 @@ protected:
   mutable std::uint16_t mFlags = 0;
   bool mEntersData = true;
 
+  bool mIgnoresOrder = false;
+
 private:
   bool Step(bool forward);
+  bool IsInOrder() const noexcept;  // walks it, rather than the list of rows
+  DBSortTree* GetOrder() const;
   std::unique_ptr<DBRidListIter> mIterator;
   DBAbstractRidList* mIterated = nullptr;
 };

@@ -57,6 +57,9 @@ public:
   DBError Build(DBFileUser const& fileUser, DBField const& field, DBRidList& rows, std::uint8_t kinds,
                 Task& task);
   void Delete(std::uint8_t kinds);
+  // Makes the histogram of the values, for whoever estimates how many rows a search finds. Without values
+  // there is none. 1: cancelled, and the former one stays.
+  DBError RecomputeStatistics(DBField const& field);
 
 private:
   HBFile* const mFile;

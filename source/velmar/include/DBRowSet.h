@@ -56,6 +56,11 @@ public:
   void SetDefaultRowKey(HBSerialKey<9> const& row);
   virtual std::unique_ptr<DBCursor> MakeCursor() = 0;
 
+  // A set with an order of its own moves rows in it: by so many places, or to one, counted from 1. False
+  // beyond its ends, where they are KBegin or KEnd.
+  virtual bool HasOwnOrder() const { return false; }
+  virtual bool MoveRow(DBRow& /*row*/, std::int64_t /*count*/) { return false; }
+
   virtual void AddRow(DBRow const& row);
   virtual void AddRow(DBRow const& row, DBRow const& place);  // in the order of a sorted set; KEnd is its end
   virtual bool RemoveRow(DBRow const& row);

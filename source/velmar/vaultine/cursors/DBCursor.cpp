@@ -1,5 +1,7 @@
 #include "DBCursor.h"
 
+#include <algorithm>
+
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
@@ -23,20 +25,38 @@ bool SetToPlace(DBSortTree const& order, std::int64_t place, DBRow& row) {
 }
 
 // A row that has left the set stood before the one that has its place now.
-bool MoveInOrder(DBSortTree const& order, std::int64_t count, DBRow& row) {
-  std::int64_t place = row.GetKey() == KEnd ? order.GetCount() + 1 : 0;
-  if (row.IsKnownKey()) {
-    place = row.GetOffset();
-    HBSerialKey<9> there;
-    if (place == 0 || !order.GetRow(place, there) || !(there == row.GetKey())) {
-      if (std::int64_t const found = order.Find(row.GetKey()); found != 0) {
-        place = found;
-      } else if (count > 0 && place > 0) {
-        --place;
-      }
-    }
+std::int64_t FindPlace(DBSortTree const& order, bool forward, DBRow const& row) {
+  if (!row.IsKnownKey()) return row.GetKey() == KEnd ? order.GetCount() + 1 : 0;
+  std::int64_t const place = row.GetOffset();
+  HBSerialKey<9> there;
+  if (place != 0 && order.GetRow(place, there) && there == row.GetKey()) return place;
+  if (std::int64_t const found = order.Find(row.GetKey()); found != 0) return found;
+  return forward && place > 0 ? place - 1 : place;
+}
+
+// To the first row of a later group, or the last one of an earlier.
+std::int64_t MoveByGroups(DBSortTree const& order, std::int64_t place, std::int64_t count, int level) {
+  std::int64_t const end = order.GetCount() + 1;
+  for (; count > 0 && place < end; --count) {
+    place = order.GetNextGroup(place, level);
+    if (place == 0) place = end;
   }
-  return SetToPlace(order, place + count, row);
+  for (; count < 0 && place > 0; ++count)
+    place = place == end ? end - 1 : order.GetGroupBegin(place, level) - 1;
+  return place;
+}
+
+bool MoveInOrder(DBSortTree const& order, std::int64_t count, DBRow& row) {
+  constexpr std::uint16_t kWholeSet = 0xFFFF;
+  std::int64_t const from = FindPlace(order, count > 0, row);
+  int const level = row.GetMinLevel();
+  std::int64_t const place = level == 0 ? from + count : MoveByGroups(order, from, count, level);
+  if (row.GetMaxLevel() == kWholeSet || !row.IsKnownKey()) return SetToPlace(order, place, row);
+  int const group = row.GetMaxLevel() + 1;
+  std::int64_t const first = order.GetGroupBegin(from, group);
+  std::int64_t const next = order.GetNextGroup(from, group);
+  std::int64_t const last = next != 0 ? next - 1 : order.GetCount();
+  return SetToPlace(order, std::clamp(place, first, last), row) && place >= first && place <= last;
 }
 
 }  // namespace
@@ -84,7 +104,11 @@ void DBCursor::Set(HBSerialKey<9> const& row) {
 bool DBCursor::Get(std::int64_t offset) {
   ResetState();
   if (!mRowSet) return false;
-  if (DBSortTree const* const order = mRowSet->GetSortTree()) return SetToPlace(*order, offset, mRow);
+  if (mRowSet->HasOwnOrder()) {
+    mRow.Set(KBegin, 0);
+    return mRowSet->MoveRow(mRow, offset);
+  }
+  if (DBSortTree const* const order = GetOrder()) return SetToPlace(*order, offset, mRow);
   bool const found = mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
   return found;
@@ -93,14 +117,48 @@ bool DBCursor::Get(std::int64_t offset) {
 bool DBCursor::Offset(std::int64_t count) {
   ResetState();
   if (!mRowSet) return false;
-  if (DBSortTree const* const order = mRowSet->GetSortTree()) return MoveInOrder(*order, count, mRow);
+  if (mRowSet->HasOwnOrder()) return mRowSet->MoveRow(mRow, count);
+  if (DBSortTree const* const order = GetOrder()) return MoveInOrder(*order, count, mRow);
   bool const found = mRowSet->GetRowIdList().GetRidRelative(count, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
   return found;
 }
 
+bool DBCursor::IsInOrder() const noexcept {
+  return mRowSet->HasOwnOrder() || (!mIgnoresOrder && mRowSet->GetRowOrder() != DBRowSet::kUnsorted);
+}
+
+DBSortTree* DBCursor::GetOrder() const { return mIgnoresOrder ? nullptr : mRowSet->GetSortTree(); }
+
+void DBCursor::SetTraversalMode(bool byRowId) noexcept {
+  if (byRowId == mIgnoresOrder) return;
+  mIgnoresOrder = byRowId;
+  mRow.Reset();
+  EndIteration();
+}
+
+bool DBCursor::SetToFirstOfNextBucket(std::uint16_t level) {
+  if (!mRowSet || !GetOrder()) return GetNext();
+  SetTraversalLevels(level + 1, 0xFFFF);
+  bool const found = Offset(1);
+  SetTraversalLevels(0, level);
+  return found;
+}
+
+bool DBCursor::SetToFirstOfCurrentBucket(std::uint16_t level) {
+  DBSortTree const* const order = mRowSet ? GetOrder() : nullptr;
+  if (!order) {
+    GetBegin();
+    return GetNext();
+  }
+  SetTraversalLevels(0, level);
+  ResetState();
+  std::int64_t const place = mRow.IsKnownKey() ? order->Find(mRow.GetKey()) : 0;
+  return place != 0 && SetToPlace(*order, order->GetGroupBegin(place, level + 1), mRow);
+}
+
 void DBCursor::BeginIteration() {
-  if (!mRowSet || mRowSet->GetRowOrder() != DBRowSet::kUnsorted) return;
+  if (!mRowSet || IsInOrder()) return;
   mIterator = std::make_unique<DBRidListIter>();
   mIterated = nullptr;
 }
@@ -108,7 +166,7 @@ void DBCursor::BeginIteration() {
 void DBCursor::EndIteration() noexcept { mIterator.reset(); }
 
 bool DBCursor::Step(bool forward) {
-  if (mRowSet->GetRowOrder() != DBRowSet::kUnsorted) {
+  if (IsInOrder()) {
     EndIteration();  // it was sorted meanwhile
     return Offset(forward ? 1 : -1);
   }
@@ -143,7 +201,13 @@ bool DBCursor::GetNearest() {
 
 std::int64_t DBCursor::GetRowOffset() const {
   if (mRow.IsKnownOffset() || !mRowSet || !mRow.IsKnownKey()) return mRow.GetOffset();
-  if (DBSortTree const* const order = mRowSet->GetSortTree()) {
+  if (mRowSet->HasOwnOrder()) {
+    std::int64_t offset = 0;
+    DBRow row(mRow);
+    do ++offset;
+    while (mRowSet->MoveRow(row, -1));
+    mRow.SetOffset(offset);
+  } else if (DBSortTree const* const order = GetOrder()) {
     mRow.SetOffset(order->Find(mRow.GetKey()));
   } else {
     mRowSet->GetRowIdList().GetRowOffset(mRow);

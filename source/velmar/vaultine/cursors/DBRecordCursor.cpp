@@ -48,6 +48,7 @@ DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
   mRow = other.mRow;
   mFlags = other.mFlags;
   mEntersData = other.mEntersData;
+  mIgnoresOrder = other.mIgnoresOrder;
 }
 
 DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }

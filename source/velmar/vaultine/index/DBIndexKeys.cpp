@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/TextIterator.h"
+#include "vaultine/records/DBRecordValues.h"
 #include "vaultine/records/DBValueContext.h"
 
 namespace Velmar {
@@ -46,7 +47,11 @@ Locale GetKeyLocale(DBField const& field, Locale const& locale) {
 }  // namespace
 
 DBIndexKeys::DBIndexKeys(DBField const& field, std::uint8_t kinds, Locale const& locale)
-    : mKinds(kinds), mType(DBValueContext::Get().GetDataType(field)), mLocale(GetKeyLocale(field, locale)) {}
+    : mField(field.GetKey()),
+      mRepeats(field.GetMaxRepetitions() > 1),
+      mKinds(kinds),
+      mType(DBValueContext::Get().GetDataType(field)),
+      mLocale(GetKeyLocale(field, locale)) {}
 
 void DBIndexKeys::Add(DBIndexTree::IndexKind kind, HBAbstractKey const& key) {
   unsigned char const* const raw = key.GetKeyString();
@@ -90,6 +95,24 @@ void DBIndexKeys::AddText(std::u16string_view text) {
     if (Has(DBIndexTree::kByRelaxedValue)) addValue(DBIndexTree::kByRelaxedValue, whole, false);
     if (Has(DBIndexTree::kByRelaxedWord)) AddWords(DBIndexTree::kByRelaxedWord, whole);
   }
+}
+
+bool DBIndexKeys::Owns(HBAbstractKey const& value) const {
+  HBKey<10> owner;
+  std::int16_t repetition = 1;
+  DBFieldSpec::ExtractRepetition(value, owner, repetition);
+  return owner == mField;
+}
+
+void DBIndexKeys::Read(DBRecordValues const& values) {
+  DBTempDataPtr value;
+  Clear();
+  HBKey<15> key(mField);
+  if (values.Get(*value, key, mType, 0) == 0) Add(*value);
+  while (mRepeats && values.GetNext(key) && Owns(key)) {
+    if (values.Get(*value, key, mType, 0) == 0) Add(*value);
+  }
+  Finish();
 }
 
 void DBIndexKeys::AddWords(DBIndexTree::IndexKind kind, TextIterator& value) {

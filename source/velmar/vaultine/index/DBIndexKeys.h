@@ -13,6 +13,8 @@
 
 namespace Velmar {
 
+class DBRecordValues;
+
 // Entries of one index to be filed or withdrawn, many at a time: each row under each key that its values
 // give. They are brought into the order of the index before they are written, so that neighbours are written
 // together.
@@ -59,6 +61,8 @@ public:
     mBytes.clear();
   }
   void Add(DBData const& value);
+  void Read(DBRecordValues const& values);      // begins anew, with all that the field has in a record
+  bool Owns(HBAbstractKey const& value) const;  // whether that is a value of the field
   void Finish();  // brings them into order, each once; a record without any value has a key for that
 
   // Whether some key passes a test, which gets its bytes.
@@ -87,6 +91,8 @@ private:
   void AddText(std::u16string_view text);
   void AddWords(DBIndexTree::IndexKind kind, TextIterator& value);
 
+  HBSerialKey<5> const mField;
+  bool const mRepeats;
   std::uint8_t const mKinds;
   DBDataType const mType;
   Locale const mLocale;  // by which texts become keys

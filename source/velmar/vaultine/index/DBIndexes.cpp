@@ -29,8 +29,8 @@ public:
   void Note(DBRecordChange const& change) {
     if (change.before && change.after && !IsAmong(change.changed)) return;
     std::uint64_t const row = change.row.GetValue();
-    if (change.before) Read(*change.before, mBefore);
-    if (change.after) Read(*change.after, mAfter);
+    if (change.before) mBefore.Read(*change.before);
+    if (change.after) mAfter.Read(*change.after);
     if (!change.before) {
       mAfter.AddTo(mChanges, row, true);
     } else if (!change.after) {
@@ -47,40 +47,16 @@ public:
 
 private:
   FollowedIndex(DBFileUser& fileUser, DBField const& field, DBIndexTree const& tree, std::uint8_t kinds)
-      : mKey(field.GetKey()),
-        mType(field.GetDataType()),
-        mRepeats(field.GetMaxRepetitions() > 1),
-        mTree(tree),
-        mBefore(field, kinds, fileUser.GetLocale()),
-        mAfter(mBefore) {}
+      : mTree(tree), mBefore(field, kinds, fileUser.GetLocale()), mAfter(mBefore) {}
 
-  bool Owns(HBAbstractKey const& value) const {
-    HBKey<10> owner;
-    std::int16_t repetition = 1;
-    DBFieldSpec::ExtractRepetition(value, owner, repetition);
-    return owner == mKey;
-  }
   bool IsAmong(std::span<HBKey<15> const> changed) const {
-    return std::any_of(changed.begin(), changed.end(), [this](HBKey<15> const& key) { return Owns(key); });
+    return std::any_of(changed.begin(), changed.end(),
+                       [this](HBKey<15> const& key) { return mAfter.Owns(key); });
   }
-  void Read(DBRecordValues const& values, DBIndexKeys& keys) {
-    keys.Clear();
-    HBKey<15> key(mKey);
-    if (values.Get(*mValue, key, mType, 0) == 0) keys.Add(*mValue);
-    while (mRepeats && values.GetNext(key) && Owns(key)) {
-      if (values.Get(*mValue, key, mType, 0) == 0) keys.Add(*mValue);
-    }
-    keys.Finish();
-  }
-
-  HBSerialKey<5> const mKey;
-  DBDataType const mType;
-  bool const mRepeats;
   DBIndexTree mTree;
   DBIndexKeys mBefore;
   DBIndexKeys mAfter;
   DBIndexChanges mChanges;
-  DBTempDataPtr mValue;
 };
 
 class IndexFollower : public DBRecordFollower {
@@ -120,8 +96,29 @@ private:
   bool mIsDone = false;
 };
 
-// Builds indexes that somebody turns out to need. Commits share the lock of a table's indexes, so none of
-// them comes between the records that are read and the index that is made of them.
+// Commits share the lock of a table's indexes, so none of them comes between the records that are read and the
+// index that is made of them.
+class CommitsLock {
+public:
+  CommitsLock(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+    HBKey<15> path;
+    path.Concat(table, KIndex, KEnd);
+    mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
+    mError = mLock.Lock(0xFFFFFFFF);
+  }
+  ~CommitsLock() {
+    if (mError == 0) static_cast<void>(mLock.Unlock(0));
+  }
+  CommitsLock(CommitsLock const&) = delete;
+  CommitsLock& operator=(CommitsLock const&) = delete;
+  DBError const& GetError() const noexcept { return mError; }
+
+private:
+  DBLock mLock;
+  DBError mError;
+};
+
+// Builds indexes that somebody turns out to need.
 class Indexes : public DBIndexContext {
 public:
   DBError Build(DBField const& field, std::uint32_t options) override {
@@ -135,14 +132,9 @@ public:
       return error == kConflict ? DBError(kFieldInUse) : error;
     DBError error;
     {
-      HBKey<15> path;
-      path.Concat(table, KIndex, KEnd);
-      DBLock commits(user, DBLock::MakePath(fileUser, path), kDBLockX);
-      error = commits.Lock(0xFFFFFFFF);
-      if (error == 0) {
-        error = BuildKinds(fileUser, field, table, DBIndexTree::GetKinds(options));
-        static_cast<void>(commits.Unlock(0));
-      }
+      CommitsLock commits(fileUser, table);
+      error = commits.GetError();
+      if (error == 0) error = BuildKinds(fileUser, field, table, DBIndexTree::GetKinds(options));
     }
     if (error == 0) {
       DBField changed(field.GetFieldCatalog(), field.GetKey());
@@ -151,6 +143,16 @@ public:
     constexpr std::uint32_t kFieldChanged = 0x205;
     static_cast<void>(editing.Unlock(kFieldChanged));
     return error;
+  }
+
+  DBError BuildAnew(DBField const& field, std::uint32_t options) override {
+    DBFileUser& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    CommitsLock commits(fileUser, table);
+    if (commits.GetError() != 0) return commits.GetError();
+    DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
+    std::uint8_t const kinds = DBIndexTree::GetKinds(options);
+    return kinds == 0 ? DBError() : BuildKinds(fileUser, field, table, kinds);
   }
 
   DBError Rebuild(DBField const& field) override {

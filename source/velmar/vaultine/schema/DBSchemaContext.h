@@ -103,6 +103,9 @@ public:
   // Builds kinds of a field's index that are missing, and notes them in its definition. 303: somebody changes
   // the field.
   virtual DBError Build(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
+  // Drops the index and builds these kinds, or none, beside sessions that go on with their work. The field's
+  // definition stays as it is.
+  virtual DBError BuildAnew(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
   // Makes the index what the field's definition asks for, of all its records or none. The caller has locked
   // the table.
   virtual DBError Rebuild(DBField const& /*field*/) { return 0; }

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "DBIndexTree.h"
+#include "DBRecordSet.h"
+
+namespace Velmar {
+
+// The records of a table in the order of a field's index; a DBIndexCursor walks them. Commits keep the index as
+// the records are, and the set reads it where it lies, so it has nothing to be brought up to date. A record
+// stands in it once for each of its values, or words.
+//
+// 107: there is no such index.
+class VELMAR_EXPORT DBIndexSet : public DBRecordSet {
+public:
+  static std::shared_ptr<DBIndexSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                            HBSerialKey<5> const& field, DBError* error = nullptr);
+  ~DBIndexSet() override;
+
+  DBField GetField() const;
+  DBIndexTree GetIndexTree() const;
+  bool HasAnyIndex() const { return GetIndexTree().GetKinds() != 0; }
+  bool HasIndex(std::uint32_t options) const {  // exactly the kinds that these options ask for
+    return GetIndexTree().GetKinds() == DBIndexTree::GetKinds(options);
+  }
+  bool HasAggregates() const noexcept { return false; }
+
+  // 1: cancelled. Others go on with their work, and wait only when they commit.
+  DBError IndexAll(std::uint32_t options);  // these kinds afresh, and no others
+  DBError AddFlavor(std::uint32_t option);  // one kind more, unless it is there
+  DBError DeleteIndex();
+  DBError RecomputeStatistics();
+  // The place of an entry among those of its kind, counted from 1. 101: there is none, and this is the place
+  // of the next one, or the last.
+  DBError GetEntryKeyOffset(DBIndexTree::IndexKind kind, HBAbstractKey const& entry, long long& offset) const;
+
+  std::unique_ptr<DBCursor> MakeCursor() override;
+  bool HasOwnOrder() const override { return true; }
+  bool MoveRow(DBRow& row, std::int64_t count) override;
+  // The entry under which a row stands in the kind that it walks by. KNull: it isn't there.
+  HBKey<255> GetEntryKey(DBRow const& row) const;
+
+private:
+  class Entry;
+  DBIndexSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+             HBSerialKey<5> const& field);
+  Entry& Open(HBPosition const& entries, HBAbstractKey const& key, char kind);
+
+  HBSerialKey<5> const mField;
+  std::unique_ptr<Entry> mEntry;  // that was looked at last
+};
+
+}  // namespace Velmar

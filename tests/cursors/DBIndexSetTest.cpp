@@ -1,0 +1,222 @@
+#include "DBIndexSet.h"
+
+#include <map>
+#include <random>
+
+#include "DBHistogram.h"
+#include "DBIndexCursor.h"
+#include "DBMetaTree.h"
+#include "DBSortTree.h"
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+class DBIndexSetTest : public Shop {
+protected:
+  std::shared_ptr<DBIndexSet> SetOf(char16_t const* field, DBError* error = nullptr) {
+    return DBIndexSet::Create(*file, orders,
+                              HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), field).GetKey()), error);
+  }
+  // "3 1 4": the rows in the order of the walk, which ends beyond the set.
+  static std::string Walk(DBCursor& cursor, bool forward) {
+    std::string rows;
+    forward ? cursor.GetBegin() : cursor.GetEnd();
+    while (forward ? cursor.GetNext() : cursor.GetPrev())
+      rows += (rows.empty() ? "" : " ") + std::to_string(cursor.GetRowKey().GetValue());
+    return rows;
+  }
+  static constexpr std::uint32_t kByValue = DBIndexTree::GetOption(DBIndexTree::kByValue);
+  static constexpr std::uint32_t kByWord = DBIndexTree::GetOption(DBIndexTree::kByWord);
+};
+
+TEST_F(DBIndexSetTest, WalksRecordsInTheOrderOfTheIndex) {
+  for (unistring const name :
+       {u"Grace Hopper", u"Ada Lovelace", u"", u"Ada Lovelace", u"Grace\rAda Lovelace"})
+    AddOrder(name, u"1", u"1");
+  DBError error;
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer", &error);
+  EXPECT_EQ(error, 107);
+  EXPECT_TRUE(set->HasIndex(0));
+  EXPECT_FALSE(DBIndexCursor(set).GetNext());
+  ASSERT_EQ(set->AddFlavor(kByValue), 0);
+  ASSERT_EQ(set->AddFlavor(kByWord), 0);
+  EXPECT_EQ(SetOf(u"Customer", &error), set);
+  EXPECT_EQ(error, 0);
+  EXPECT_TRUE(set->HasIndex(kByValue | kByWord));
+  EXPECT_FALSE(set->HasIndex(kByValue));
+
+  DBIndexCursor cursor(set);
+  EXPECT_EQ(Walk(cursor, true), "3 2 4 5 5 1");
+  EXPECT_EQ(Walk(cursor, false), "1 5 5 4 2 3");
+  EXPECT_EQ(cursor.TotalEntriesCounts(), 6);
+  EXPECT_EQ(cursor.UniqueEntriesCounts(), 4);
+  ASSERT_TRUE(cursor.Get(4));
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(5));
+  EXPECT_EQ(cursor.GetRowOffset(), 4);
+  EXPECT_TRUE(cursor.Offset(-3));
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(3));
+  EXPECT_FALSE(cursor.Offset(6));
+  EXPECT_EQ(cursor.GetRowKey(), KEnd);
+
+  // Where nobody has walked to it, a row is found by its values.
+  cursor.Set(HBSerialKey<9>(4));
+  HBKey<255> ada;
+  ASSERT_EQ(cursor.GetEntryAsKey(ada), 0);
+  EXPECT_EQ(cursor.GetEntryRidList().GetCount(), 3);
+  cursor.ReleaseEntryRidList();
+  EXPECT_TRUE(cursor.GetNext());
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(5));
+
+  EXPECT_EQ(cursor.GetByEntryKey(ada, true), 0);
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(2));
+  EXPECT_EQ(cursor.GetByEntryKey(ada, false), 0);
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(5));
+  long long offset = 0;
+  EXPECT_EQ(set->GetEntryKeyOffset(DBIndexTree::kByValue, ada, offset), 0);
+  EXPECT_EQ(offset, 2);
+
+  cursor.SetTraversalByWord();
+  EXPECT_EQ(Walk(cursor, true), "2 4 5 1 5 1 2 4 5");
+  cursor.SetTraversalByRelaxedWord();
+  EXPECT_EQ(cursor.GetByEntryKey(ada, true), 107);
+
+  long long total = 0;
+  long long unique = 0;
+  EXPECT_TRUE(DBIndexCursor::AnyValueEntriesCounts(*file, orders, total, unique));
+  EXPECT_EQ(total, 6);
+  ASSERT_EQ(set->DeleteIndex(), 0);
+  EXPECT_FALSE(set->HasAnyIndex());
+  EXPECT_FALSE(DBIndexCursor::AnyValueEntriesCounts(*file, orders, total, unique));
+  EXPECT_EQ(total, -1);
+}
+
+// A walk goes on in order while its record and those around it change.
+TEST_F(DBIndexSetTest, WalksWhileRecordsChange) {
+  for (int i = 0; i < 300; ++i) AddOrder(unistring(1, static_cast<char16_t>(u'a' + i % 3)), u"1", u"1");
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer");
+  ASSERT_EQ(set->AddFlavor(kByValue), 0);
+  DBIndexCursor cursor(set);
+  std::map<std::uint64_t, int> seen;
+  int step = 0;
+  while (cursor.GetNext()) {
+    ++seen[cursor.GetRowKey().GetValue()];
+    if (++step % 3 != 0 || step > 250) continue;
+    DBTransaction transaction;  // the record goes to the end of the index
+    DBRecordCursor changed(*file, orders, cursor.GetRowKey());
+    ASSERT_EQ(Put(changed, transaction, u"Customer", u"z"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(seen.size(), 300u);
+  for (auto const& [row, times] : seen) EXPECT_LE(times, 2) << row;
+}
+
+TEST_F(DBIndexSetTest, HistogramTellsHowValuesAreSpread) {
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Quantity");
+  EXPECT_EQ(set->RecomputeStatistics(), 107);
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 1; i <= 100; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", FixPt(std::int64_t{i}).AsUnistring(file->GetLocale())),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(set->AddFlavor(kByValue), 0);
+  DBHistogramCatalog catalog(*file, orders);
+  HBSerialKey<5> const field(set->GetField().GetKey());
+  EXPECT_EQ(DBHistogram(catalog, field).SelectVsConst(68, KNull), 1.0);
+  ASSERT_EQ(set->RecomputeStatistics(), 0);
+  DBHistogram const histogram(catalog, field);
+  ASSERT_TRUE(histogram.IsValid());
+  EXPECT_EQ(histogram.Cardinality(), 100);
+  EXPECT_EQ(histogram.RelativeError(), 0);
+
+  auto const keyOf = [&](int value) {
+    DBData data;
+    static_cast<void>(data.SetAsText(FixPt(std::int64_t{value}).AsUnistring(file->GetLocale()),
+                                     file->GetLocale(), kDataNumber));
+    HBKey<220> key;
+    DBMetaTree::MakeIndexKey(key, data, set->GetField());
+    return key;
+  };
+  struct {
+    unsigned short comparison;
+    int value;
+    double part;
+  } const cases[] = {{68, 50, 0.01},  {65, 50, 0.49}, {66, 50, 0.5}, {73, 50, 0.5}, {71, 50, 0.51},
+                     {68, 51, 0.01},  {68, 0, 0},     {65, 0, 0},    {65, 200, 1},  {68, 200, 0},
+                     {68, 100, 0.03}, {64, 50, 1},    {69, 50, 0.99}};
+  for (auto const& c : cases)
+    EXPECT_NEAR(histogram.SelectVsConst(c.comparison, keyOf(c.value)), c.part, 1e-9)
+        << c.comparison << " " << c.value;
+  HBKey<255> least;
+  HBKey<255> greatest;
+  histogram.MinVal(least);
+  histogram.MaxVal(greatest);
+  EXPECT_EQ(least, keyOf(1));
+  EXPECT_EQ(greatest, keyOf(100));
+  // Each value meets its own in the other table; the buckets know that but roughly.
+  EXPECT_NEAR(histogram.SelectJoin(DBJoinPred::kJoinEqual, histogram), 0.01, 0.01);
+
+  ASSERT_EQ(set->DeleteIndex(), 0);
+  EXPECT_EQ(set->RecomputeStatistics(), 107);
+}
+
+TEST_F(DBIndexSetTest, BucketsTakeTheSameNumberOfRows) {
+  DBHistogramCatalog catalog(*file, orders);
+  HBSerialKey<5> const field(7);
+  DBHistogram histogram(catalog, field);
+  ASSERT_EQ(histogram.Create(field), 0);
+  ASSERT_TRUE(histogram.BeginBuild(96 + 3, 0, 0));  // 32 buckets of 3
+  for (std::uint32_t key = 1; key <= 11; ++key) histogram.NextBuild(HBInt32Key(key), key == 10 ? 8 : 1);
+  histogram.EndBuild(HBInt32Key(11));
+  ASSERT_EQ(histogram.Commit(), 0);
+  double distinct = 0;
+  double rows = 0;
+  // 10 fills two buckets and begins the third, which 11 ends.
+  DBHistogram const stored(catalog, field);
+  stored.RangeStats(HBInt32Key(10), HBInt32Key(11), distinct, rows);
+  EXPECT_EQ(distinct, 4);
+  EXPECT_EQ(rows, 9.0 / 4);
+  EXPECT_EQ(histogram.Delete(), 0);
+  EXPECT_FALSE(DBHistogram(catalog, field).IsValid());
+}
+
+TEST_F(DBIndexSetTest, CursorsWalkSortedSetsByGroups) {
+  // Customer and quantity: a1 a1 a2 b1 c1 c2, in this order of rows 1 to 6.
+  for (auto const& [customer, quantity] :
+       {std::pair(u"a", u"1"), {u"a", u"1"}, {u"a", u"2"}, {u"b", u"1"}, {u"c", u"1"}, {u"c", u"2"}})
+    AddOrder(customer, quantity, u"1");
+  std::shared_ptr<DBResultSet> const set = DBResultSet::Create(*file, orders);
+  DBRecordCursor cursor(set);
+  DBSortSpec spec;
+  spec.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, FieldOf(cursor, u"Customer").GetKey())});
+  spec.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, FieldOf(cursor, u"Quantity").GetKey())});
+  ASSERT_EQ(set->Sort(spec), 0);
+  auto const rowsOf = [&](auto&& step) {
+    std::string rows;
+    while (step()) rows += std::to_string(cursor.GetRowKey().GetValue());
+    return rows;
+  };
+  // The last level counts as the first: 0 are rows that agree in both, 1 those of one customer.
+  cursor.GetBegin();
+  EXPECT_EQ(rowsOf([&] { return cursor.SetToFirstOfNextBucket(0); }), "13456");
+  cursor.GetBegin();
+  EXPECT_EQ(rowsOf([&] { return cursor.SetToFirstOfNextBucket(1); }), "145");
+  cursor.GetBegin();
+  ASSERT_TRUE(cursor.SetToFirstOfNextBucket(1));
+  EXPECT_EQ(rowsOf([&] { return cursor.GetNext(); }), "23");  // and stays there
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(3));
+  ASSERT_TRUE(cursor.SetToFirstOfCurrentBucket(1));
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(1));
+  cursor.SetTraversalLevels(2, 0xFFFF);
+  cursor.GetEnd();
+  EXPECT_EQ(rowsOf([&] { return cursor.GetPrev(); }), "643");
+  cursor.SetTraversalLevels(0, 0xFFFF);
+}
+
+}  // namespace
+}  // namespace Velmar
