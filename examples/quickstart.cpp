@@ -11,6 +11,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "VQL.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -97,4 +98,13 @@ int main() {
   for (DBData line; order.GetNext(); std::cout << line.GetAsText().AsUnistring().ToUTF8() << '\n') {
     Try(formulas.Evaluate(Text(u"Customer & \"\t\" & Quantity & \" x \" & Price & \" = \" & Total"), line));
   }
+  DBDataVect parameters;
+  DBData least;
+  least.SetAsNumber(FixPt(100));
+  parameters.PushBack(least);
+  DBData totals;
+  Try(VQL::ExecuteFileSQLTextResult(
+      &formulas, Text(u"SELECT Customer, SUM(Total) FROM Orders GROUP BY Customer HAVING SUM(Total) > ?"),
+      Text(), parameters, totals, u'\t', u'\n'));
+  std::cout << totals.GetAsText().AsUnistring().ToUTF8() << '\n';
 }

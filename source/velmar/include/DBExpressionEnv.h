@@ -82,4 +82,16 @@ private:
   std::vector<DBData> mValues;
 };
 
+// The rows that a statement gives.
+class VELMAR_EXPORT DBRowVect {
+public:
+  DBDataVect const& At(std::size_t index) const { return mRows.at(index); }
+  DBDataVect& Add() { return mRows.emplace_back(); }
+  void Clear() { mRows.clear(); }
+  std::size_t Size() const noexcept { return mRows.size(); }
+
+private:
+  std::vector<DBDataVect> mRows;
+};
+
 }  // namespace Velmar

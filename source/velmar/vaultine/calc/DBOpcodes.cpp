@@ -38,10 +38,13 @@ constexpr DBFunctionInfo kForms[] = {
 
 // NOT BUILT YET: functions of containers, layouts and queries.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
+DBError (*gExecuteSQL)(DBArguments const&) = NotBuilt;
+DBError ExecuteSQL(DBArguments const& arguments) { return gExecuteSQL(arguments); }
+
 constexpr DBFunctionInfo kNotBuilt[] = {
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
     {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
-    {2302, "ExecuteSQL", kVarArgs, NotBuilt, {3, 1000}},
+    {2302, "ExecuteSQL", kVarArgs, ExecuteSQL, {3, 1000}},
     {2309, "GetSensor", kVarArgs, NotBuilt, {1, 3}},
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
@@ -288,14 +291,17 @@ std::vector<std::span<DBFunctionInfo const>>& GetAdded() {
 }
 }  // namespace
 
+void DBOpcodes::InstallExecuteSQL(DBError (*solve)(DBArguments const&)) { gExecuteSQL = solve; }
+
 void DBOpcodes::Add(std::span<DBFunctionInfo const> functions) { GetAdded().push_back(functions); }
 
 std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
   static std::vector<DBFunctionInfo> const functions = [] {
     std::vector<DBFunctionInfo> all;
     std::vector<std::span<DBFunctionInfo const>> groups = {
-        kForms,         kNotBuilt,      gOperators,           gMathFunctions,
-        gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions, gRecordFunctions};
+        kForms,          kNotBuilt,      gOperators,           gMathFunctions,
+        gTextFunctions,  gListFunctions, gConversionFunctions, gDateFunctions,
+        gRecordFunctions};
     groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
     for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;

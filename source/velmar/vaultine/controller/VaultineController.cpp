@@ -18,6 +18,7 @@
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/sql/Sql.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
@@ -88,6 +89,7 @@ bool VaultineController::StartServices() {
   InstallIndexes();
   InstallCursors();
   InstallFinds();
+  VQL::InstallSql();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();
   mLockMgr = std::make_unique<DBLockMgr>();

@@ -74,6 +74,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     index->lock.emplace(std::move(lock));
   }
   HBFile* const file = isTemporary ? fileUser.GetTempFile() : static_cast<HBFile*>(fileUser.GetMainFile());
+  index->canTell = true;
   index->exists = DBIndexTree::GetIndexPosition(index->entries, file, table, key, DBIndexTree::kByValue);
   return 0;
 }
@@ -106,7 +107,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   if (key == DBMetaTree::KNullEntry) return 0;
   Index* index = nullptr;
   if (DBError const error = Find(cursor, field, index); error != 0) return error;
-  if (!index->exists) return 0;
+  if (!index->canTell) return 0;
 
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   DBRecordCursor other(cursor);
@@ -118,7 +119,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   };
   bool isFound = false;
   DBRidList rows(false);
-  if (rows.Initialize(index->entries, key, false)) {
+  if (index->exists && rows.Initialize(index->entries, key, false)) {
     DBRidListIter iterator(rows);
     for (HBSerialKey<9> row; !isFound && iterator.NextRid(row);) isFound = isAnother(row.GetValue());
   }
@@ -127,7 +128,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
     isFound = isAnother(next->second);
   }
   if (field.HasValidationOptions(DBField::kUnique) && isFound) return kNotUnique;
-  if (field.HasValidationOptions(DBField::kExisting) && !isFound) return kNotExisting;
+  if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kNotExisting;
   if (mLocks) index->checked.emplace(bytes, own);
   return 0;
 }

@@ -29,8 +29,9 @@ public:
 
 private:
   struct Index {
-    bool exists = false;
-    HBPosition entries;  // by value
+    bool canTell = false;  // the field can have one
+    bool exists = false;   // and some value is in it
+    HBPosition entries;    // by value
     std::optional<DBLock> lock;
     std::unordered_multimap<std::string, std::uint64_t> checked;  // rows of this transaction, by their keys
   };

@@ -1,0 +1,197 @@
+// Statements beside SQLite with the same tables and indexes, each read once and run with other values every
+// time. Results are read whole.
+#include <sqlite3.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Benchmark.h"
+#include "DBSession.h"
+#include "DBTransaction.h"
+#include "VQLParserDriver.h"
+#include "VaultineController.h"
+#include "support/Task.h"
+
+using namespace VQL;
+
+namespace {
+
+constexpr int kPeople = 1'000'000;
+constexpr int kOrders = 100'000;
+constexpr int kCities = 5'000;
+constexpr int kBatch = 20'000;
+constexpr std::uint32_t kCacheKB = 400 << 10;
+
+void Check(bool condition, std::string const& what) {
+  if (condition) return;
+  std::fprintf(stderr, "%s\n", what.c_str());
+  std::_Exit(1);
+}
+
+// A statement of ours that is run many times.
+class OurStatement {
+public:
+  OurStatement(DBFileUser& file, std::string const& sql) : mParameters(std::make_shared<Parameters>()) {
+    VQLParserDriver driver(unistring::FromUTF8(sql), file, mParameters);
+    DBError const error = driver.ParseQuery();
+    Check(error == 0, sql + ": " + ErrorToString(error).ToUTF8());
+    mQuery = driver.TakeQuery();
+  }
+  void Bind(unsigned number, int value) {
+    DBData data;
+    data.SetAsNumber(FixPt(value));
+    mParameters->SetDynamicParameter(number, data);
+  }
+  double Run(DBTransaction& transaction) {
+    Task task(0, Task::kCancellable, 0, 0);
+    DBError const error = mQuery->Execute(transaction, task);
+    Check(error == 0, ErrorToString(error).ToUTF8());
+    double sum = 0;
+    for (std::int64_t row = 1; mQuery->GetColumnCount() > 0 && row <= mQuery->GetResultSize(); ++row) {
+      mQuery->GetData(row, 0, mValue);
+      sum += mValue.GetAsNumber().AsDouble();
+    }
+    return sum;
+  }
+  double Run() {
+    DBTransaction transaction;
+    double const sum = Run(transaction);
+    Check(transaction.Commit() == 0, "can't commit");
+    return sum;
+  }
+
+private:
+  std::shared_ptr<Parameters> mParameters;
+  std::unique_ptr<Query> mQuery;
+  DBData mValue;
+};
+
+class TheirStatement {
+public:
+  TheirStatement(sqlite3* file, std::string const& sql) {
+    Check(sqlite3_prepare_v2(file, sql.c_str(), -1, &mStatement, nullptr) == SQLITE_OK, sql);
+  }
+  ~TheirStatement() { sqlite3_finalize(mStatement); }
+  void Bind(unsigned number, int value) { sqlite3_bind_int(mStatement, static_cast<int>(number) + 1, value); }
+  double Run() {
+    double sum = 0;
+    while (sqlite3_step(mStatement) == SQLITE_ROW) sum += sqlite3_column_double(mStatement, 0);
+    sqlite3_reset(mStatement);
+    return sum;
+  }
+
+private:
+  sqlite3_stmt* mStatement = nullptr;
+};
+
+struct Files {
+  explicit Files(std::string const& folder) {
+    UniversalPath const path(unistring::FromUTF8(folder + "/sql.jkd12"));
+    Check(session.CreateFileUser(ours, path) == 0, "can't create a file");
+    Check(sqlite3_open((folder + "/sql.sqlite").c_str(), &theirs) == SQLITE_OK, "can't create a file");
+    Both("PRAGMA journal_mode = WAL", "");
+    Both("CREATE TABLE people (id INT, city INT, amount INT)");
+    Both("CREATE TABLE orders (buyer INT, price INT)");
+    std::mt19937 random(7);
+    Fill("people", kPeople, [&](int i) {
+      return std::to_string(i) + ", " + std::to_string(random() % kCities) + ", " +
+             std::to_string(random() % 1'000'000);
+    });
+    Fill("orders", kOrders,
+         [&](int) { return std::to_string(random() % kPeople) + ", " + std::to_string(random() % 10'000); });
+    Both("CREATE INDEX i1 ON people (id)", "CREATE INDEX ON people (id)");
+    Both("CREATE INDEX i2 ON people (amount)", "CREATE INDEX ON people (amount)");
+  }
+  ~Files() { sqlite3_close(theirs); }
+
+  void Both(std::string const& their, std::string const& our) {
+    char* message = nullptr;
+    Check(sqlite3_exec(theirs, their.c_str(), nullptr, nullptr, &message) == SQLITE_OK, their);
+    if (!our.empty()) OurStatement(*ours, our).Run();
+  }
+  void Both(std::string const& sql) { Both(sql, sql); }
+  void Fill(std::string const& table, int count, auto&& makeRow) {
+    for (int i = 0; i < count;) {
+      std::string sql = "INSERT INTO " + table + " VALUES ";
+      for (int end = i + kBatch; i < end; ++i) sql += (i % kBatch ? ", (" : "(") + makeRow(i) + ")";
+      Both(sql);
+    }
+  }
+  // The same statement for both, `rows` of which are counted as one operation each.
+  void Compare(char const* row, std::string const& sql, int runs, auto&& bind,
+               std::string const& their = {}) {
+    OurStatement our(*ours, sql);
+    TheirStatement other(theirs, their.empty() ? sql : their);
+    auto const run = [&](auto& statement) {
+      double sum = 0;
+      for (int i = 0; i < runs; ++i) {
+        bind(statement, i);
+        sum += statement.Run();
+      }
+      return sum;
+    };
+    double const ourSum = run(our), theirSum = run(other);
+    Check(std::abs(ourSum - theirSum) <= 1e-6 * std::abs(theirSum), sql + ": other results");
+    CompareWithPeer(
+        row, "sqlite", runs, [&] { Consume(run(our)); }, [&] { Consume(run(other)); });
+  }
+
+  DBSession session;
+  std::shared_ptr<DBFileUser> ours;
+  sqlite3* theirs = nullptr;
+};
+
+}  // namespace
+
+int main() {
+  std::string const folder =
+      std::filesystem::temp_directory_path() / ("bench_sql" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  VaultineController engine;
+  Check(engine.Start(true, kCacheKB, nullptr, false, false), "the engine does not start");
+  {
+    Files files(folder);
+    auto const nothing = [](auto&, int) {};
+    files.Compare("one_row", "SELECT amount FROM people WHERE id = ?", 1000,
+                  [](auto& statement, int i) { statement.Bind(0, i * 997 % kPeople); });
+    files.Compare("range", "SELECT id FROM people WHERE amount BETWEEN ? AND ?", 100,
+                  [](auto& statement, int i) {
+                    statement.Bind(0, i * 9'000);
+                    statement.Bind(1, i * 9'000 + 1'000);
+                  });
+    files.Compare("join", "SELECT p.amount FROM orders o JOIN people p ON p.id = o.buyer", 1, nothing);
+    files.Compare("group", "SELECT COUNT(*), SUM(amount) FROM people GROUP BY city", 1, nothing);
+    files.Compare("first_of_order", "SELECT id FROM people ORDER BY city, id FETCH FIRST 10 ROWS ONLY", 1,
+                  nothing, "SELECT id FROM people ORDER BY city, id LIMIT 10");
+    files.Compare("count", "SELECT COUNT(*) FROM people", 1, nothing);
+    files.Compare("update", "UPDATE people SET city = city + 1 WHERE amount < 100000", 1, nothing);
+    {
+      OurStatement our(*files.ours, "INSERT INTO orders VALUES (?, ?)");
+      TheirStatement their(files.theirs, "INSERT INTO orders VALUES (?, ?)");
+      auto const insert = [](auto& statement, auto&& run) {
+        for (int i = 0; i < kOrders; ++i) {
+          statement.Bind(0, i);
+          statement.Bind(1, i % 1000);
+          run();
+        }
+      };
+      CompareWithPeer(
+          "insert", "sqlite", kOrders,
+          [&] {
+            DBTransaction transaction;
+            insert(our, [&] { our.Run(transaction); });
+            Check(transaction.Commit() == 0, "can't commit");
+          },
+          [&] {
+            files.Both("BEGIN", "");
+            insert(their, [&] { their.Run(); });
+            files.Both("COMMIT", "");
+          });
+    }
+    Check(files.session.CloseFileUser(files.ours) == 0, "can't close the file");
+  }
+  std::filesystem::remove_all(folder);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "DBExpressionEnv.h"
+#include "VQLQuery.h"
+
+// Statements in SQL, run at once in a transaction of their own: what they change is there when they come
+// back, or nothing of it.
+namespace VQL {
+
+// The rows of a result, or after an error one row with one text: "ERROR: " and why. In another open file of
+// the same session, when one is named; 100: it isn't open.
+VELMAR_EXPORT DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& fileName,
+                                     DBDataVect const& parameters, DBRowVect& rows);
+// The same as one text.
+VELMAR_EXPORT DBError ExecuteFileSQLTextResult(DBExpressionEnv const* env, Text const& sql,
+                                               Text const& fileName, DBDataVect const& parameters,
+                                               DBData& result, std::uint16_t fieldSeparator,
+                                               std::uint16_t rowSeparator);
+// For formulas: queries alone. 3: it is none.
+VELMAR_EXPORT DBError ExecuteSQLCalc(DBFileUser& fileUser, unistring const& sql,
+                                     unistring const& fieldSeparator, unistring const& rowSeparator,
+                                     DBDataVect const& parameters, DBData& result);
+
+}  // namespace VQL

@@ -1,0 +1,388 @@
+#include "vaultine/sql/Expression.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "DBFileUser.h"
+#include "VQLParameters.h"
+#include "support/Thread.h"
+#include "vaultine/sql/Functions.h"
+#include "vaultine/sql/RowQuery.h"
+
+namespace VQL {
+
+namespace {
+
+enum : int { kOutOfStack = 7, kManyRows = 8303 };
+
+// What the letter of an operand asks for.
+DBDataType GetWantedType(char letter) noexcept {
+  switch (std::toupper(letter)) {
+    case 'T':
+      return kDataText;
+    case 'N':
+      return kDataNumber;
+    case 'D':
+      return kDataDate;
+    case 'H':
+      return kDataTime;
+    default:
+      return kDataNone;
+  }
+}
+
+}  // namespace
+
+int FieldRef::Solve(Value& result) {
+  std::int16_t repetition = mRepetition;
+  if (mSubscript) {
+    int const error = mSubscript->Solve(result);
+    if (error != 0) return error;
+    result.ConvertTo(kDataNumber);
+    std::int64_t const number = result.IsNull() ? 0 : result.GetNumber().AsLongLong();
+    result.SetNull();
+    if (number < 1 || number > mColumn.repetitions) return 0;
+    repetition = static_cast<std::int16_t>(number);
+  }
+  return mTable.Read(mColumn, repetition, result);
+}
+
+int Param::Solve(Value& result) {
+  result = mIsNamed ? mParameters.GetNamedValue(mNumber) : mParameters.GetDynamicValue(mNumber);
+  return 0;
+}
+
+int CurrentUser::Solve(Value& result) {
+  unistring const& name = mFileUser.GetAuthenticationInfo().GetUserNameW();
+  result.SetText(name == DBAuthenticationInfo::kPredefined ? unistring(u"[Guest]") : name);
+  return 0;
+}
+
+// --- Types -------------------------------------------------------------------------------------------------
+
+DBDataType Expr::GetType() const {
+  DBDataType const type = GetFunctionInfo(mType).result;
+  return type == kDataNone ? GetSumType(mOperands[0]->GetType(), mOperands[1]->GetType()) : type;
+}
+
+bool Expr::IsValid() const noexcept {
+  std::string_view const letters = GetFunctionInfo(mType).operands;
+  bool const isOpen = letters.ends_with('*');
+  std::size_t const most = letters.size() - isOpen;
+  auto const least = static_cast<std::size_t>(
+      std::count_if(letters.begin(), letters.end(), [](char letter) { return std::isupper(letter); }));
+  return mType != kNoExprType && mOperands.size() >= least && (isOpen || mOperands.size() <= most);
+}
+
+bool Expr::IsComparable(DBDataType a, DBDataType b) noexcept {
+  if (a == b) return a != kUndetermined && a != kDataNone;
+  if (IsNumberType(a) && IsNumberType(b)) return true;
+  if (IsDateTimeType(a) && b == kDataText) return true;
+  return (a == kUndetermined && b != kDataNone) || (b == kUndetermined && a != kDataNone);
+}
+
+int Expr::FindInvalidOperand(std::vector<DBDataType> const& types) const {
+  std::string_view const letters = GetFunctionInfo(mType).operands;
+  for (std::size_t i = 0; i < types.size() && i < letters.size(); ++i) {
+    DBDataType const type = types[i];
+    bool isValid = true;
+    switch (std::toupper(letters[i])) {
+      case 'C':
+        isValid = IsComparable(types[0], type);
+        break;
+      case 'T':
+        isValid = type == kDataText || type == kUndetermined;
+        break;
+      case 'N':
+        isValid = IsNumberType(type) || type == kUndetermined;
+        break;
+      case 'D':
+      case 'H':
+        isValid = type == GetWantedType(letters[i]) || type == kDataTimeStamp || type == kUndetermined;
+        break;
+      default:
+        break;
+    }
+    if (!isValid) return static_cast<int>(i);
+  }
+  bool const isSum = GetFunctionInfo(mType).result == kDataNone;
+  return isSum && types.size() == 2 && GetSumType(types[0], types[1]) == kDataNone ? 1 : -1;
+}
+
+ExprType Expr::TransposeType(ExprType type) noexcept {
+  switch (type) {
+    case kEqual:
+    case kNotEqual:
+      return type;
+    case kLess:
+      return kGreater;
+    case kLessEqual:
+      return kGreaterEqual;
+    case kGreater:
+      return kLess;
+    case kGreaterEqual:
+      return kLessEqual;
+    default:
+      return kNoExprType;
+  }
+}
+
+bool Expr::InvertOperation(ExprType& type) noexcept {
+  static constexpr ExprType kPairs[][2] = {{kEqual, kNotEqual},     {kLess, kGreaterEqual},
+                                           {kLessEqual, kGreater},  {kIsNull, kIsNotNull},
+                                           {kBetween, kNotBetween}, {kAnd, kOr}};
+  for (auto const& [a, b] : kPairs) {
+    if (type != a && type != b) continue;
+    type = type == a ? b : a;
+    return true;
+  }
+  return false;
+}
+
+void Expr::ForEach(std::function<void(Expression&)> const& visit) {
+  visit(*this);
+  for (Expression* const operand : mOperands) operand->ForEach(visit);
+}
+
+// --- Evaluation --------------------------------------------------------------------------------------------
+
+bool Expr::DataCompare(ExprType type, Value const& a, Value b) {
+  if (a.IsNull()) return false;
+  if (a.GetType() != b.GetType()) b.ConvertTo(a.GetType());
+  if (b.IsNull()) return false;
+  if (type == kLike) return MatchesPattern(a.GetText(), b.GetText());
+  if (type == kPart) return b.GetText().find(a.GetText()) != std::u16string_view::npos;
+  int const order = Value::Compare(a, b);
+  switch (type) {
+    case kEqual:
+      return order == 0;
+    case kNotEqual:
+      return order != 0;
+    case kLess:
+      return order < 0;
+    case kLessEqual:
+      return order <= 0;
+    case kGreater:
+      return order > 0;
+    default:
+      return order >= 0;
+  }
+}
+
+int Expr::Solve(Value& result) {
+  if (Thread::OutOfStack()) return kOutOfStack;
+  if (mType <= kNot) return SolveCondition(result);
+  FunctionInfo const& info = GetFunctionInfo(mType);
+  std::size_t const count = mOperands.size();
+  Value operands[3];
+  for (std::size_t i = 0; i < count; ++i) {
+    Value& operand = operands[i];
+    if (int const error = mOperands[i]->Solve(operand); error != 0) {
+      result.SetNull();
+      return error;
+    }
+    if (DBDataType const wanted = GetWantedType(info.operands[i]); wanted != kDataNone)
+      operand.ConvertTo(wanted);
+    bool const takesNull = mType == kConcat || mType == kConcatTrim;
+    if (operand.IsNull() && !takesNull) {
+      result.SetNull();
+      return 0;
+    }
+  }
+  result.SetNull();
+  return info.solve(operands, count, result);
+}
+
+int Expr::SolveCondition(Value& result) {
+  if (mType == kAnd || mType == kOr) return SolveLogical(result);
+  if (int const error = mOperands[0]->Solve(result); error != 0) return error;
+  switch (mType) {
+    case kNot:
+      if (!result.IsNull()) result.SetBool(!result.IsTrue());
+      return 0;
+    case kIsNull:
+    case kIsEmpty:
+    case kIsUnknown:
+      result.SetBool(result.IsNull());
+      return 0;
+    case kIsNotNull:
+      result.SetBool(!result.IsNull());
+      return 0;
+    case kIsTrue:
+    case kIsFalse:
+      result.ConvertTo(kDataNumber);
+      if (!result.IsNull()) result.SetBool(result.IsTrue() == (mType == kIsTrue));
+      return 0;
+    default:
+      break;
+  }
+  Value other;
+  if (int const error = mOperands[1]->Solve(other); error != 0) {
+    result.SetNull();
+    return error;
+  }
+  if (mType != kBetween && mType != kNotBetween) {
+    result.SetBool(DataCompare(mType, result, std::move(other)));
+    return 0;
+  }
+  bool const isBetween = mType == kBetween;
+  bool holds = DataCompare(isBetween ? kGreaterEqual : kLess, result, std::move(other));
+  if (holds == isBetween) {
+    if (int const error = mOperands[2]->Solve(other); error != 0) {
+      result.SetNull();
+      return error;
+    }
+    holds = DataCompare(isBetween ? kLessEqual : kGreater, result, std::move(other));
+  }
+  result.SetBool(holds);
+  return 0;
+}
+
+// Stops where the rest can't change the answer.
+int Expr::SolveLogical(Value& result) {
+  bool const decides = mType == kOr;
+  bool hasNull = false;
+  for (Expression* const operand : mOperands) {
+    if (int const error = operand->Solve(result); error != 0) {
+      result.SetNull();
+      return error;
+    }
+    if (result.IsNull()) {
+      hasNull = true;
+    } else if (result.IsTrue() == decides) {
+      result.SetBool(decides);
+      return 0;
+    }
+  }
+  if (hasNull) {
+    result.SetNull();
+  } else {
+    result.SetBool(!decides);
+  }
+  return 0;
+}
+
+// --- Comparisons with many ---------------------------------------------------------------------------------
+
+void Quantified::ForEach(std::function<void(Expression&)> const& visit) {
+  visit(*this);
+  mValue.ForEach(visit);
+  for (Expression* const other : mOthers) other->ForEach(visit);
+}
+
+int Quantified::Solve(Value& result) {
+  Value value;
+  int error = mValue.Solve(value);
+  bool holds = mIsAll;
+  if (mQuery) {
+    if (error == 0) error = CompareWithRows(value, holds);
+  } else {
+    for (Expression* const other : mOthers) {
+      if (error == 0) error = other->Solve(result);
+      if (error != 0) break;
+      holds = Expr::DataCompare(mType, value, std::move(result));
+      if (holds != mIsAll) break;
+    }
+  }
+  if (error == 0) {
+    result.SetBool(holds);
+  } else {
+    result.SetNull();
+  }
+  return error;
+}
+
+int Quantified::CompareWithRows(Value const& value, bool& holds) {
+  if (int const error = mQuery->Update(RowQuery::kAllRows); error != 0) return error;
+  ResultRows const& rows = mQuery->GetRows();
+  if (rows.GetCount() > 8 && FindInSet(value, holds)) return 0;
+  for (std::size_t row = 0; row < rows.GetCount() && holds == mIsAll; ++row)
+    holds = Expr::DataCompare(mType, value, rows[row][0]);
+  return 0;
+}
+
+// Whether a value is among many, or is none of them.
+bool Quantified::FindInSet(Value const& value, bool& holds) {
+  bool const asksForMember = (mType == kEqual && !mIsAll) || (mType == kNotEqual && mIsAll);
+  if (!asksForMember || mQuery->IsCorrelated() || value.GetType() != mQuery->GetColumns()[0].type)
+    return false;
+  if (std::uint64_t const run = mQuery->GetEnv().run; mSetRun != run) {
+    mSetRun = run;
+    mSet.Clear();
+    mSetHasNull = false;
+    ResultRows const& rows = mQuery->GetRows();
+    for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+      if (rows[row][0].IsNull()) {
+        mSetHasNull = true;
+      } else {
+        mSet.Add(rows[row][0]);
+      }
+    }
+  }
+  holds = mIsAll ? !mSetHasNull && !mSet.Has(value) : mSet.Has(value);
+  return true;
+}
+
+// --- Cases and queries -------------------------------------------------------------------------------------
+
+DBDataType Case::GetType() const {
+  auto const isNull = [](Expression const& result) {
+    auto const* const constant = dynamic_cast<Constant const*>(&result);
+    return constant && constant->IsNull();
+  };
+  if (mElse && !isNull(*mElse)) return mElse->GetType();
+  for (auto pair = mCases.rbegin(); pair != mCases.rend(); ++pair) {
+    if (!isNull(*pair->result)) return pair->result->GetType();
+  }
+  return kDataText;
+}
+
+int Case::Solve(Value& result) {
+  if (Thread::OutOfStack()) return kOutOfStack;
+  for (Pair const& pair : mCases) {
+    if (int const error = pair.condition->Solve(result); error != 0) {
+      result.SetNull();
+      return error;
+    }
+    if (result.IsTrue()) return pair.result->Solve(result);
+  }
+  result.SetNull();
+  return mElse ? mElse->Solve(result) : 0;
+}
+
+void Case::ForEach(std::function<void(Expression&)> const& visit) {
+  visit(*this);
+  for (Pair const& pair : mCases) {
+    pair.condition->ForEach(visit);
+    pair.result->ForEach(visit);
+  }
+  if (mElse) mElse->ForEach(visit);
+}
+
+DBDataType SubQueryExpr::GetType() const {
+  if (mType != kNoExprType) return kDataBoolean;
+  return mQuery.GetColumns().empty() ? kDataText : mQuery.GetColumns()[0].type;
+}
+
+int SubQueryExpr::Solve(Value& result) {
+  result.SetNull();
+  if (int const error = mQuery.Update(mType == kExists ? 1 : 2); error != 0) return error;
+  ResultRows const& rows = mQuery.GetRows();
+  if (mType == kExists) {
+    result.SetBool(rows.GetCount() > 0);
+  } else if (mType == kUnique) {
+    result.SetBool(rows.GetCount() == 1);
+  } else if (rows.GetCount() > 1) {
+    return kManyRows;
+  } else if (rows.GetCount() == 1) {
+    result = rows[0][0];
+  }
+  return 0;
+}
+
+DBDataType Aggregate::GetType() const {
+  DBDataType const type = GetFunctionInfo(mType).result;
+  return type == kDataNone ? mOperand->GetType() : type;
+}
+
+}  // namespace VQL

@@ -1,0 +1,174 @@
+#include "vaultine/sql/RecordChanges.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "support/Task.h"
+
+namespace VQL {
+
+namespace {
+
+enum : int {
+  kCancelled = 1,
+  kDenied = 9,
+  kNoRecord = 101,
+  kValueMissing = 509,
+  kNotOpen = 8312,
+  kNoCursor = 8314
+};
+
+HBSerialKey<9> GetRowKey(Value const& rowId) {
+  return HBSerialKey<9>(static_cast<std::uint64_t>(rowId.GetNumber().AsLongLong()));
+}
+
+}  // namespace
+
+DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
+  TableInfo::Column const& column = *target.column;
+  if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kValueMissing;
+  value.Get(mData);
+  return table.GetCursor().PutData(*GetEnv().transaction, mData,
+                                   DBFieldSpec(table.GetKey(), column.key, target.repetition), *column.field,
+                                   nullptr, false);
+}
+
+DBError RecordChange::Finish() {
+  DBError const error = std::exchange(mRowError, DBError());
+  if (!GetEnv().task->Continue()) {
+    mResultSize = 0;
+    return kCancelled;
+  }
+  return mResultSize == 0 ? error : DBError();
+}
+
+// --- INSERT ------------------------------------------------------------------------------------------------
+
+DBError InsertStatement::AddRecord(auto&& write) {
+  DBTransaction& transaction = *GetEnv().transaction;
+  DBRecordCursor& cursor = mTable->GetCursor();
+  if (DBError const error = cursor.Create(transaction); error != 0) return error;
+  DBError error = write();
+  if (error == 0 && !mTable->GetProxy().IsForeignTable()) error = transaction.Validate(cursor);
+  if (error == 0) {
+    ++mResultSize;
+    mLastModifiedRow = cursor.GetRowKey();
+    return 0;
+  }
+  static_cast<void>(transaction.RemoveRow(cursor));
+  NoteFailure(error);
+  return 0;
+}
+
+DBError InsertStatement::Run() {
+  if (DBError const error = mTable->OpenCursor(); error != 0) return error;
+  Task& task = *GetEnv().task;
+  if (!mSource) {
+    Value value;
+    for (std::vector<Expression*> const& row : mRows) {
+      if (!task.Continue()) break;
+      DBError const error = AddRecord([&]() -> DBError {
+        for (std::size_t i = 0; i < row.size(); ++i) {
+          auto const* const constant = dynamic_cast<Constant*>(row[i]);
+          if (constant && constant->IsDefault()) continue;
+          if (int const code = row[i]->Solve(value); code != 0) return code;
+          if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
+        }
+        return 0;
+      });
+      if (error != 0) return error;
+    }
+    return Finish();
+  }
+  if (DBError const error = RunQuery(*mSource); error != 0) return error;
+  ResultRows const& rows = mSource->GetRows();
+  for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
+    DBError const error = AddRecord([&]() -> DBError {
+      for (std::size_t i = 0; i < mTargets.size(); ++i) {
+        if (DBError const refused = Put(*mTable, mTargets[i], rows[row][i]); refused != 0) return refused;
+      }
+      return 0;
+    });
+    if (error != 0) return error;
+  }
+  return Finish();
+}
+
+// --- UPDATE ------------------------------------------------------------------------------------------------
+
+DBError UpdateStatement::Run() {
+  auto& query = static_cast<SelectQuery&>(*GetResult());
+  TableInfo& table = *query.GetTables()[0];
+  for (TargetField const& target : mTargets) {
+    if (target.column->field->GetAccessLevel() == DBField::kReadWrite) continue;
+    return DBFieldError(kDenied, mFileUser,
+                        DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
+  }
+  if (DBError const error = RunQuery(query); error != 0) return error;
+  ResultRows const& rows = query.GetRows();
+  DBRecordCursor& cursor = table.GetCursor();
+  DBTransaction& transaction = *GetEnv().transaction;
+  std::vector<bool> wereChanged(rows.GetCount());  // by what came before in the transaction
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+    cursor.Set(GetRowKey(rows[row][0]));
+    wereChanged[row] = !transaction.IsEmpty() && transaction.IsDirty(cursor);
+    if (DBError const error = cursor.OpenRow(transaction); error != 0) return error;
+  }
+  for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
+    cursor.Set(GetRowKey(rows[row][0]));
+    if (!Write(table, rows[row] + 1, wereChanged[row])) continue;
+    ++mResultSize;
+    mLastModifiedRow = cursor.GetRowKey();
+  }
+  return Finish();
+}
+
+// After a failure the record is as it was before the statement.
+bool UpdateStatement::Write(TableInfo& table, Value const* values, bool wasChanged) {
+  std::vector<Value> former(wasChanged ? mTargets.size() : 0);
+  for (std::size_t i = 0; i < former.size(); ++i)
+    static_cast<void>(table.Read(*mTargets[i].column, mTargets[i].repetition, former[i]));
+  for (std::size_t i = 0; i < mTargets.size(); ++i) {
+    DBError const error = Put(table, mTargets[i], values[i]);
+    if (error == 0) continue;
+    NoteFailure(error);
+    if (!wasChanged) static_cast<void>(GetEnv().transaction->RemoveRow(table.GetCursor()));
+    for (std::size_t k = 0; wasChanged && k < i; ++k) static_cast<void>(Put(table, mTargets[k], former[k]));
+    return false;
+  }
+  return true;
+}
+
+// --- DELETE ------------------------------------------------------------------------------------------------
+
+// A record may have gone with another one to which it belongs.
+DBError DeleteStatement::Run() {
+  auto& query = static_cast<SelectQuery&>(*GetResult());
+  if (DBError const error = RunQuery(query); error != 0) return error;
+  ResultRows const& rows = query.GetRows();
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+    if (!GetEnv().task->Continue()) return kCancelled;
+    HBSerialKey<9> const key = GetRowKey(rows[row][0]);
+    cursor.Set(key);
+    DBError const error = cursor.Delete(*GetEnv().transaction);
+    if (error != 0 && error != kNoRecord) return error;
+    mLastModifiedRow = key;
+    ++mResultSize;
+  }
+  return 0;
+}
+
+int CursorRow::Solve(Value& result) {
+  result.SetNull();
+  SQLCursorEntry const* const cursor = mCursors.FindCursor(mId);
+  if (!cursor) return kNoCursor;
+  HBSerialKey<9> const row = cursor->GetRowKey();
+  if (row == KUnknown) return kNotOpen;
+  result = Value(FixPt(row.GetValue()));
+  return 0;
+}
+
+}  // namespace VQL

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "vaultine/sql/SelectQuery.h"
+#include "vaultine/sql/Statement.h"
+
+namespace VQL {
+
+class SQLCursors;
+
+// Where a statement writes a value.
+struct TargetField {
+  TableInfo::Column* column;
+  std::int16_t repetition = 1;
+};
+
+// Writes records. One that fails is left out whole, and the others stay; only when none is left the
+// statement fails, with the last error.
+class RecordChange : public Statement {
+public:
+  void AddTarget(TargetField target) { mTargets.push_back(target); }
+  std::vector<TargetField> const& GetTargets() const noexcept { return mTargets; }
+
+protected:
+  using Statement::Statement;
+  DBError Put(TableInfo& table, TargetField const& target, Value const& value);
+  void NoteFailure(DBError const& error) { mRowError = error; }
+  DBError Finish();  // the result, when all was tried
+
+  std::vector<TargetField> mTargets;
+
+private:
+  DBError mRowError;
+  DBData mData;
+};
+
+class InsertStatement final : public RecordChange {
+public:
+  InsertStatement(DBFileUser& fileUser, std::unique_ptr<TableInfo> table)
+      : RecordChange(fileUser, Query::kInsertQuery), mTable(std::move(table)) {}
+  TableInfo& GetTable() const noexcept { return *mTable; }
+  void AddRow(std::vector<Expression*> values) { mRows.push_back(std::move(values)); }
+  void SetSource(RowQuery& source) noexcept { mSource = &source; }
+
+protected:
+  DBError Run() override;
+
+private:
+  // `write` puts the values; a record that can't be made at all ends the statement.
+  DBError AddRecord(auto&& write);
+
+  std::unique_ptr<TableInfo> const mTable;
+  std::vector<std::vector<Expression*>> mRows;
+  RowQuery* mSource = nullptr;
+};
+
+// Finds its records first, with all new values, and holds them all before it writes the first one.
+class UpdateStatement final : public RecordChange {
+public:
+  explicit UpdateStatement(DBFileUser& fileUser) : RecordChange(fileUser, Query::kUpdateQuery) {}
+
+protected:
+  DBError Run() override;
+
+private:
+  bool Write(TableInfo& table, Value const* values, bool wasChanged);
+};
+
+// All that it finds, or none.
+class DeleteStatement final : public Statement {
+public:
+  explicit DeleteStatement(DBFileUser& fileUser) : Statement(fileUser, Query::kDeleteQuery) {}
+
+protected:
+  DBError Run() override;
+};
+
+// The number of the record on which a cursor stands when the statement runs.
+class CursorRow final : public Expression {
+public:
+  CursorRow(SQLCursors const& cursors, int id) noexcept : mCursors(cursors), mId(id) {}
+  DBDataType GetType() const override { return kDataNumber; }
+  int Solve(Value& result) override;
+
+private:
+  SQLCursors const& mCursors;
+  int const mId;
+};
+
+}  // namespace VQL

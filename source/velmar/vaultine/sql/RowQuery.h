@@ -1,0 +1,137 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "vaultine/sql/Expression.h"
+
+namespace Velmar {
+class DBTransaction;
+class Task;
+}  // namespace Velmar
+
+namespace VQL {
+
+// What all queries of a statement share while it runs.
+struct QueryEnv {
+  DBFileUser* fileUser;
+  DBTransaction* transaction = nullptr;
+  Task* task = nullptr;
+  std::uint64_t run = 0;  // the number of the run: what was found in others is found anew
+  DBError error = 0;      // the first one that has more to say than its code
+
+  // Keeps the detail of an error, and gives its code.
+  int Keep(DBError const& found) {
+    if (error == 0) error = found;
+    return found.GetCode();
+  }
+};
+
+// Rows of values in memory.
+class ResultRows {
+public:
+  void Reset(std::size_t columns) {
+    mValues.clear();
+    mColumns = columns;
+    mCount = 0;
+  }
+  std::size_t GetCount() const noexcept { return mCount; }
+  std::size_t GetColumnCount() const noexcept { return mColumns; }
+  Value* operator[](std::size_t row) noexcept { return mValues.data() + row * mColumns; }
+  Value const* operator[](std::size_t row) const noexcept { return mValues.data() + row * mColumns; }
+  Value* Add() {  // whose values are NULL
+    mValues.resize(mValues.size() + mColumns);
+    return (*this)[mCount++];
+  }
+  void RemoveLast() {
+    mValues.resize(mValues.size() - mColumns);
+    --mCount;
+  }
+  // Keeps these rows alone, in this order.
+  void Arrange(std::vector<std::size_t> const& rows);
+
+private:
+  std::vector<Value> mValues;
+  std::size_t mColumns = 0;
+  std::size_t mCount = 0;
+};
+
+// A query that gives rows: a SELECT or a UNION of others. It belongs to a statement and may run many times,
+// also for each row of the query around it.
+class RowQuery {
+public:
+  struct Column {
+    unistring name;  // may be empty
+    DBDataType type = kDataNone;
+  };
+  struct Order {
+    std::size_t column;  // from the first one that is shown on, then those that are there to sort by
+    bool isDescending;
+  };
+  static constexpr std::size_t kAllRows = ~std::size_t{0};
+
+  RowQuery(QueryEnv& env, RowQuery* parent) noexcept : mEnv(env), mParent(parent) {}
+  virtual ~RowQuery() = default;
+  RowQuery(RowQuery const&) = delete;
+  RowQuery& operator=(RowQuery const&) = delete;
+
+  QueryEnv& GetEnv() const noexcept { return mEnv; }
+  RowQuery* GetParent() const noexcept { return mParent; }
+  std::vector<Column>& GetColumns() noexcept { return mColumns; }
+  std::vector<Column> const& GetColumns() const noexcept { return mColumns; }
+
+  // Tables of the queries around it that it reads. Without any it gives the same rows all through a run.
+  void AddOuterTable(TableInfo& table);
+  std::vector<TableInfo*> const& GetOuterTables() const noexcept { return mOuterTables; }
+  bool IsCorrelated() const noexcept { return !mOuterTables.empty(); }
+
+  void SetDistinct(bool isDistinct) noexcept { mIsDistinct = isDistinct; }
+  bool IsDistinct() const noexcept { return mIsDistinct; }
+  void AddOrder(Order order) { mOrder.push_back(order); }
+  bool HasOrder() const noexcept { return !mOrder.empty(); }
+  struct Limit {
+    std::size_t offset = 0;
+    bool hasCount = false;
+    FixPt count;
+    bool isPercent = false;
+    bool hasTies = false;
+  };
+  void SetLimit(Limit const& limit) { mLimit = limit; }
+
+  // Finds the rows, as many as somebody wants to see. An error code; the environment may know more.
+  int Run(std::size_t most = kAllRows);
+  // The same, unless it is known what would come.
+  int Update(std::size_t most);
+  ResultRows& GetRows() noexcept { return mRows; }
+
+  virtual DBError Prepare() = 0;  // once, before the first run: what its user may not do is found out here
+
+protected:
+  // Gathers rows; no more than `most` are needed, and all of them when kAllRows are.
+  virtual int Gather(std::size_t most) = 0;
+  void KeepFirst(std::size_t count);  // of those in order
+  std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
+  Limit const& GetLimit() const noexcept { return mLimit; }
+
+  QueryEnv& mEnv;
+  RowQuery* const mParent;
+  std::vector<Column> mColumns;
+  ResultRows mRows;
+
+private:
+  void Finish();
+  void RemoveDuplicates();
+  void Sort();
+  int CompareRows(std::size_t a, std::size_t b) const;
+  void ApplyLimit();
+
+  std::vector<TableInfo*> mOuterTables;
+  bool mIsDistinct = false;
+  std::vector<Order> mOrder;
+  Limit mLimit;
+  std::uint64_t mLastRun = 0;
+  std::size_t mLastMost = 0;
+  int mLastError = 0;
+};
+
+}  // namespace VQL

@@ -1,0 +1,219 @@
+#include "vaultine/sql/SelectPlan.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "vaultine/sql/SelectQuery.h"
+
+namespace VQL {
+
+namespace {
+
+constexpr int kNotReadable = 202;
+constexpr double kManyRows = 1000;
+
+void CollectTables(std::vector<SelectJoin> const& joins, std::vector<TableInfo*>& tables) {
+  for (SelectJoin const& join : joins) {
+    if (join.table) tables.push_back(join.table);
+    CollectTables(join.outer, tables);
+  }
+}
+
+}  // namespace
+
+// --- What expressions need ---------------------------------------------------------------------------------
+
+SelectPlanner::Mask SelectPlanner::GetBit(TableInfo const& table) const {
+  auto const& tables = mQuery.GetTables();
+  auto const found =
+      std::find_if(tables.begin(), tables.end(), [&](auto const& own) { return own.get() == &table; });
+  return found == tables.end() ? 0 : Mask{1} << (found - tables.begin());
+}
+
+SelectPlanner::Mask SelectPlanner::GetTables(Expression& expression) const {
+  Mask tables = 0;
+  expression.ForEach([&](Expression& part) {
+    if (auto const* const column = dynamic_cast<FieldRef*>(&part)) tables |= GetBit(column->GetTable());
+    if (RowQuery const* const query = part.GetSubQuery()) {
+      for (TableInfo const* const table : query->GetOuterTables()) tables |= GetBit(*table);
+    }
+  });
+  return tables;
+}
+
+SelectPlanner::Mask SelectPlanner::GetTables(SelectJoin const& join) const {
+  Mask tables = join.table ? GetBit(*join.table) : 0;
+  for (SelectJoin const& inner : join.outer) tables |= GetTables(inner);
+  return tables;
+}
+
+DBError SelectPlanner::CheckFields(std::vector<Expression*> const& conditions,
+                                   std::vector<SelectJoin> const& joins) const {
+  DBError error;
+  for (Expression* const condition : conditions) {
+    condition->ForEach([&](Expression& part) {
+      auto const* const reference = dynamic_cast<FieldRef*>(&part);
+      DBField const* const field = reference ? reference->GetColumn().field.get() : nullptr;
+      if (error != 0 || !field || field->GetAccessLevel() != DBField::kNoAccess) return;
+      TableInfo const& table = reference->GetTable();
+      error = DBError(
+          DBFieldError(kNotReadable, table.GetFileUser(), DBFieldSpec(table.GetKey(), field->GetKey())));
+    });
+  }
+  for (SelectJoin const& join : joins) {
+    if (error == 0) error = CheckFields(join.on, join.outer);
+  }
+  return error;
+}
+
+// --- The order of the tables -------------------------------------------------------------------------------
+
+std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin> const& joins,
+                                             std::vector<Expression*> const& conditions) {
+  std::vector<SelectJoin const*> all;
+  for (SelectJoin const& join : joins) all.push_back(&join);
+  std::vector<Condition> conjuncts;
+  for (Expression* const condition : conditions) conjuncts.push_back({condition, GetTables(*condition)});
+  return Plan(std::move(all), std::move(conjuncts), 0);
+}
+
+// They come as they were written, unless another one leaves far fewer rows to be looked at.
+std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> joins,
+                                             std::vector<Condition> conditions, Mask known) {
+  std::vector<SelectLevel> levels;
+  while (!joins.empty()) {
+    std::size_t chosen = joins.size();
+    double least = 0;
+    RowSource::Criterion criterion;
+    bool isHashed = false;
+    for (std::size_t i = 0; i < joins.size(); ++i) {
+      if (!joins[i]->table) continue;
+      RowSource::Criterion found;
+      bool usesValues = false;
+      double const rows = ChooseRows(*joins[i]->table, conditions, known, found, usesValues);
+      if (chosen != joins.size() && (rows * 8 > least || least < kManyRows)) continue;
+      chosen = i;
+      least = rows;
+      criterion = std::move(found);
+      isHashed = usesValues;
+    }
+    // Outer joins keep all rows that there are: they come when those before them are known.
+    for (std::size_t i = 0; i < joins.size() && chosen == joins.size(); ++i) {
+      Mask needed = 0;
+      for (Expression* const condition : joins[i]->on) needed |= GetTables(*condition);
+      if ((needed & ~known & ~GetTables(*joins[i])) == 0) chosen = i;
+    }
+    SelectJoin const& join = *joins[chosen == joins.size() ? 0 : chosen];
+    joins.erase(std::find(joins.begin(), joins.end(), &join));
+    SelectLevel& level = levels.emplace_back();
+    if (join.table) {
+      level.table = join.table;
+      level.rows = std::make_unique<RowSource>(*join.table);
+      if (criterion.column && isHashed) {
+        level.rows->UseValues(std::move(criterion));
+      } else if (criterion.column) {
+        level.rows->Use(std::move(criterion));
+      }
+    } else {
+      std::vector<SelectJoin const*> inner;
+      for (SelectJoin const& part : join.outer) inner.push_back(&part);
+      std::vector<Condition> on;
+      for (Expression* const condition : join.on) on.push_back({condition, GetTables(*condition)});
+      level.outer = Plan(std::move(inner), std::move(on), known);
+      CollectTables(join.outer, level.outerTables);
+    }
+    known |= GetTables(join);
+    auto const isReady = [known](Condition const& condition) { return (condition.tables & ~known) == 0; };
+    for (Condition const& condition : conditions) {
+      if (isReady(condition)) level.conditions.push_back(condition.expression);
+    }
+    std::erase_if(conditions, isReady);
+  }
+  return levels;
+}
+
+// --- The rows of a table -----------------------------------------------------------------------------------
+
+bool SelectPlanner::IsKnown(Expression& expression, TableInfo const& table, Mask known) const {
+  Mask const tables = GetTables(expression);
+  return (tables & GetBit(table)) == 0 && (tables & ~known) == 0;
+}
+
+bool SelectPlanner::GetCriterion(Expression& expression, TableInfo& table, Mask known,
+                                 RowSource::Criterion& criterion) const {
+  auto const isOwnColumn = [&](Expression* operand) {
+    auto const* const column = dynamic_cast<FieldRef*>(operand);
+    return column && &column->GetTable() == &table && !column->HasDynamicRepetition() &&
+           column->GetColumn().repetitions == 1 && column->GetColumn().kind != TableInfo::Column::kRowModId;
+  };
+  auto const columnOf = [](Expression* operand) { return &static_cast<FieldRef*>(operand)->GetColumn(); };
+  if (auto* const list = dynamic_cast<Quantified*>(&expression)) {
+    if (!list->IsList() || !isOwnColumn(&list->GetValue())) return false;
+    criterion.column = columnOf(&list->GetValue());
+    criterion.values = list->GetOthers();
+    return std::all_of(criterion.values.begin(), criterion.values.end(),
+                       [&](Expression* value) { return IsKnown(*value, table, known); });
+  }
+  auto const* const comparison = dynamic_cast<Expr*>(&expression);
+  if (!comparison) return false;
+  ExprType type = comparison->GetExprType();
+  std::vector<Expression*> const& operands = comparison->GetArgs();
+  if (type == kBetween) {
+    if (!isOwnColumn(operands[0]) || !IsKnown(*operands[1], table, known) ||
+        !IsKnown(*operands[2], table, known))
+      return false;
+    criterion.column = columnOf(operands[0]);
+    criterion.low = operands[1];
+    criterion.high = operands[2];
+    return true;
+  }
+  if (Expr::TransposeType(type) == kNoExprType || type == kNotEqual) return false;
+  criterion.convertsValues = isOwnColumn(operands[0]) && IsKnown(*operands[1], table, known);
+  Expression* const column = operands[criterion.convertsValues ? 0 : 1];
+  Expression* const value = operands[criterion.convertsValues ? 1 : 0];
+  if (!isOwnColumn(column) || !IsKnown(*value, table, known)) return false;
+  if (!criterion.convertsValues) type = Expr::TransposeType(type);
+  criterion.column = columnOf(column);
+  if (type == kEqual) {
+    criterion.values = {value};
+  } else {
+    (type == kLess || type == kLessEqual ? criterion.high : criterion.low) = value;
+  }
+  return true;
+}
+
+// Conditions that give both ends of a range are taken together.
+double SelectPlanner::ChooseRows(TableInfo& table, std::vector<Condition> const& conditions, Mask known,
+                                 RowSource::Criterion& best, bool& isHashed) const {
+  auto const all = static_cast<double>(RowSource(table).GetRowCount());
+  if (table.IsSystemTable()) return all;
+  double least = all;
+  std::vector<RowSource::Criterion> ranges;
+  for (Condition const& condition : conditions) {
+    RowSource::Criterion criterion;
+    if (!GetCriterion(*condition.expression, table, known, criterion)) continue;
+    if (criterion.values.empty()) {
+      auto const other = std::find_if(ranges.begin(), ranges.end(), [&](RowSource::Criterion const& range) {
+        return range.column == criterion.column && range.convertsValues == criterion.convertsValues &&
+               !(range.low && criterion.low) && !(range.high && criterion.high);
+      });
+      if (other != ranges.end()) {
+        (criterion.low ? other->low : other->high) = criterion.low ? criterion.low : criterion.high;
+        criterion = *other;
+      } else {
+        ranges.push_back(criterion);
+      }
+    }
+    double const rows = RowSource::Estimate(table, criterion, all);
+    bool const needsHash = rows < 0 && criterion.values.size() == 1 && criterion.column->field &&
+                           (condition.tables & ~GetBit(table)) != 0;
+    if (rows < 0 && !needsHash) continue;
+    if ((needsHash ? all / 2 : rows) >= least) continue;
+    least = needsHash ? all / 2 : rows;
+    best = std::move(criterion);
+    isHashed = needsHash;
+  }
+  return least;
+}
+
+}  // namespace VQL

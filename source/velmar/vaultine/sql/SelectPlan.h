@@ -1,0 +1,72 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "vaultine/sql/RowSource.h"
+
+namespace VQL {
+
+class SelectQuery;
+
+// What is done with each combination of rows: an error code, or 0 to go on. Lives as long as what it calls.
+class SelectStep {
+public:
+  template <class Step>
+  SelectStep(Step const& step) noexcept
+      : mObject(&step), mCall([](void const* object) { return (*static_cast<Step const*>(object))(); }) {}
+  int operator()() const { return mCall(mObject); }
+
+private:
+  void const* mObject;
+  int (*mCall)(void const*);
+};
+
+// What a FROM clause joins: a table, or for each row before it all that match it in some tables, and NULLs
+// when nothing does.
+struct SelectJoin {
+  TableInfo* table = nullptr;
+  std::vector<SelectJoin> outer;
+  std::vector<Expression*> on;
+};
+
+// One step of a plan. For each combination of rows of the steps before it, it goes through the rows of a
+// table, or of the tables of an outer join.
+struct SelectLevel {
+  TableInfo* table = nullptr;
+  std::unique_ptr<RowSource> rows;
+  std::vector<SelectLevel> outer;
+  std::vector<TableInfo*> outerTables;
+  std::vector<Expression*> conditions;  // that can be decided here and not before
+};
+
+// Chooses the order of the tables, and an index for each that helps.
+class SelectPlanner {
+public:
+  explicit SelectPlanner(SelectQuery& query) noexcept : mQuery(query) {}
+  // 202 with the field in it: its user may not read one that decides about rows.
+  DBError CheckFields(std::vector<Expression*> const& conditions, std::vector<SelectJoin> const& joins) const;
+  std::vector<SelectLevel> Plan(std::vector<SelectJoin> const& joins,
+                                std::vector<Expression*> const& conditions);
+
+private:
+  using Mask = std::uint64_t;  // a bit for each table of the query
+  struct Condition {
+    Expression* expression;
+    Mask tables;
+  };
+  Mask GetBit(TableInfo const& table) const;
+  Mask GetTables(Expression& expression) const;
+  Mask GetTables(SelectJoin const& join) const;
+  std::vector<SelectLevel> Plan(std::vector<SelectJoin const*> joins, std::vector<Condition> conditions,
+                                Mask known);
+  double ChooseRows(TableInfo& table, std::vector<Condition> const& conditions, Mask known,
+                    RowSource::Criterion& best, bool& isHashed) const;
+  bool GetCriterion(Expression& expression, TableInfo& table, Mask known,
+                    RowSource::Criterion& criterion) const;
+  bool IsKnown(Expression& expression, TableInfo const& table, Mask known) const;
+
+  SelectQuery& mQuery;
+};
+
+}  // namespace VQL

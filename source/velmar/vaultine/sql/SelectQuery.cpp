@@ -1,0 +1,146 @@
+#include "vaultine/sql/SelectQuery.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "vaultine/sql/SelectGroups.h"
+#include "vaultine/sql/SelectPlan.h"
+
+namespace VQL {
+
+namespace {
+
+enum : int { kNotFound = 101, kNotReadable = 202, kNoAccess = 200, kDenied = 9 };
+constexpr int kEnough = -1'000'000;  // nobody wants more rows
+
+}  // namespace
+
+DBError SelectQuery::Prepare() {
+  for (std::unique_ptr<TableInfo> const& table : mTables) {
+    if (DBError const error = table->GetAccess(); error != 0) return error;
+  }
+  SelectPlanner planner(*this);
+  if (DBError const error = planner.CheckFields(mConditions, mJoins); error != 0) return error;
+  mPlan = planner.Plan(mJoins, mConditions);
+  return 0;
+}
+
+int SelectQuery::Gather(std::size_t most) {
+  mMost = most;
+  mRows.Reset(mOutputs.size());
+  if (most == 0) return 0;
+  if (IsGrouped()) return GatherGroups();
+  auto const addRow = [this] { return AddRow(); };
+  int const error = RunLevels(mPlan, 0, addRow);
+  return error == kEnough ? 0 : error;
+}
+
+// --- Going through the tables ------------------------------------------------------------------------------
+
+int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
+  if (at == levels.size()) return next();
+  return levels[at].rows ? RunTable(levels, at, next) : RunOuterJoin(levels, at, next);
+}
+
+int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
+  SelectLevel& level = levels[at];
+  if (int const error = level.rows->Begin(mEnv.run); error != 0) return error;
+  for (std::uint64_t row = 0; level.rows->Next(row);) {
+    if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+    if (!level.table->SetRow(row)) continue;
+    bool passes = false;
+    if (int const error = Passes(level.conditions, passes); error != 0) return error;
+    if (!passes) continue;
+    if (int const error = RunLevels(levels, at + 1, next); error != 0) return error;
+  }
+  return 0;
+}
+
+int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
+  SelectLevel& level = levels[at];
+  auto const goOn = [&] {
+    bool passes = false;
+    int const error = Passes(level.conditions, passes);
+    return error == 0 && passes ? RunLevels(levels, at + 1, next) : error;
+  };
+  bool hasMatch = false;
+  auto const match = [&] {
+    hasMatch = true;
+    return goOn();
+  };
+  int const error = RunLevels(level.outer, 0, match);
+  if (error != 0 || hasMatch) return error;
+  for (TableInfo* const table : level.outerTables) table->SetToNull(true);
+  int const result = goOn();
+  for (TableInfo* const table : level.outerTables) table->SetToNull(false);
+  return result;
+}
+
+// A record that has gone while it was looked at does not pass.
+int SelectQuery::Passes(std::vector<Expression*> const& conditions, bool& passes) {
+  for (Expression* const condition : conditions) {
+    int const error = condition->Solve(mTest);
+    if (error == kNotFound || (error == 0 && !mTest.IsTrue())) return 0;
+    if (error != 0) return error;
+  }
+  passes = true;
+  return 0;
+}
+
+int SelectQuery::AddRow() {
+  Value* const row = mRows.Add();
+  for (std::size_t i = 0; i < mOutputs.size(); ++i) {
+    int const error = mOutputs[i]->Solve(row[i]);
+    if (error == kNotFound) {
+      mRows.RemoveLast();
+      return 0;
+    }
+    // What its user may not read stays empty.
+    if (error != 0 && error != kNotReadable && error != kNoAccess && error != kDenied) return error;
+  }
+  if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
+  // Of many rows in order only the first ones are kept.
+  if (mMost != kAllRows && mRows.GetCount() >= 4 * mMost + 1000) KeepFirst(mMost);
+  return 0;
+}
+
+// --- Groups ------------------------------------------------------------------------------------------------
+
+// COUNT(*) of a whole table is known without looking at its rows.
+bool SelectQuery::CountsAllRows() const {
+  if (!mGroupBy.empty() || mTables.size() != 1 || !mConditions.empty() || mTables[0]->IsSystemTable())
+    return false;
+  bool const countsRows = std::all_of(mAggregates.begin(), mAggregates.end(), [](Aggregate const* aggregate) {
+    return aggregate->GetExprType() == kAggCount && !aggregate->GetOperand();
+  });
+  DBTableProxy& table = mTables[0]->GetProxy();
+  return countsRows &&
+         DBAccess(table.GetFileUser(), table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+             DBAccess::kAllRows;
+}
+
+int SelectQuery::GatherGroups() {
+  SelectGroups groups(mGroupBy, mAggregates);
+  if (CountsAllRows()) {
+    groups.AddCount(static_cast<std::int64_t>(mTables[0]->GetProxy().GetRowCount()));
+  } else {
+    auto const addRow = [&groups] { return groups.AddRow(); };
+    if (int const error = RunLevels(mPlan, 0, addRow); error != 0) return error;
+  }
+  if (mGroupBy.empty()) groups.AddWholeIfMissing();
+  int error = 0;
+  for (std::size_t const group : groups.GetOrder()) {
+    groups.Show(group, mTables);
+    bool passes = false;
+    error = Passes(mGroupConditions, passes);
+    if (error == 0 && passes) error = AddRow();
+    if (error != 0) break;
+  }
+  groups.Hide(mTables);
+  return error == kEnough ? 0 : error;
+}
+
+}  // namespace VQL

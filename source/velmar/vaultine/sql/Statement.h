@@ -1,0 +1,98 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "DBFileUser.h"
+#include "VQLQuery.h"
+#include "vaultine/sql/RowQuery.h"
+
+namespace VQL {
+
+// What a statement does, with all that belongs to it.
+class Statement {
+public:
+  Statement(DBFileUser& fileUser, Query::QueryType type);
+  virtual ~Statement() = default;
+  Statement(Statement const&) = delete;
+  Statement& operator=(Statement const&) = delete;
+
+  Query::QueryType GetType() const noexcept { return mType; }
+  void SetType(Query::QueryType type) noexcept { mType = type; }
+  DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  QueryEnv& GetEnv() noexcept { return mEnv; }
+  std::shared_ptr<Parameters> parameters;
+
+  template <class Node, class... Arguments>
+  Node& Add(Arguments&&... arguments) {
+    auto node = std::make_unique<Node>(std::forward<Arguments>(arguments)...);
+    Node& added = *node;
+    if constexpr (std::derived_from<Node, RowQuery>) {
+      mQueries.push_back(std::move(node));
+    } else {
+      mExpressions.push_back(std::move(node));
+    }
+    return added;
+  }
+
+  DBError Execute(DBTransaction& transaction, Task& task);
+  RowQuery* GetResult() const noexcept { return mResult; }  // null: it gives no rows
+  void SetResult(RowQuery& result) noexcept { mResult = &result; }
+  std::int64_t GetResultSize() const noexcept { return mResultSize; }
+  HBSerialKey<9> const& GetLastModifiedRow() const noexcept { return mLastModifiedRow; }
+  // The column in which a row of the result has the number of its record; 0: it has none.
+  std::size_t GetRowIdColumn() const noexcept { return mRowIdColumn; }
+  void SetRowIdColumn(std::size_t column) noexcept { mRowIdColumn = column; }
+
+protected:
+  virtual DBError Run() = 0;
+  // Runs one of its queries.
+  DBError RunQuery(RowQuery& query);
+
+  DBFileUser& mFileUser;
+  std::int64_t mResultSize = 0;
+  HBSerialKey<9> mLastModifiedRow = KUnknown;
+
+private:
+  std::shared_ptr<DBFileUser> const mOwner;
+  Query::QueryType mType;
+  std::uint32_t const mSchemaVersion;
+  QueryEnv mEnv;
+  std::vector<std::unique_ptr<Expression>> mExpressions;
+  std::vector<std::unique_ptr<RowQuery>> mQueries;
+  RowQuery* mResult = nullptr;
+  std::size_t mRowIdColumn = 0;
+  bool mIsPrepared = false;
+};
+
+class SelectStatement final : public Statement {
+public:
+  explicit SelectStatement(DBFileUser& fileUser) : Statement(fileUser, Query::kSelectQuery) {}
+  void LockRows(TableInfo* table) noexcept {  // null: its rows are no records
+    mLocksRows = true;
+    mTable = table;
+  }
+
+protected:
+  DBError Run() override;
+
+private:
+  bool mLocksRows = false;
+  TableInfo* mTable = nullptr;
+};
+
+// A query that joins the rows of others.
+class UnionQuery final : public RowQuery {
+public:
+  using RowQuery::RowQuery;
+  void AddInput(RowQuery& input) { mInputs.push_back(&input); }
+  DBError Prepare() override { return 0; }
+
+protected:
+  int Gather(std::size_t most) override;
+
+private:
+  std::vector<RowQuery*> mInputs;
+};
+
+}  // namespace VQL

@@ -1,0 +1,136 @@
+#include "vaultine/sql/TableInfo.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBTableProxy.h"
+
+namespace VQL {
+
+namespace {
+
+constexpr int kNoAccess = 200;
+
+}  // namespace
+
+TableInfo::TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table)
+    : mName(name), mKey(table), mFileUser(&fileUser), mProxy(&fileUser.GetTableProxy(table)) {}
+
+TableInfo::TableInfo(unistring const& name, std::shared_ptr<SystemTable const> table)
+    : mName(name), mSystemTable(std::move(table)) {
+  for (SystemTable::Column const& described : mSystemTable->columns) {
+    Column& column = mColumns.emplace_back();
+    column.name = described.name;
+    column.type = described.type;
+    column.index = static_cast<std::uint16_t>(mColumns.size() - 1);
+  }
+}
+
+TableInfo::~TableInfo() = default;
+
+DBError TableInfo::GetAccess() {
+  if (mSystemTable) return 0;
+  if (DBError const status = mProxy->GetStatus(); status != 0) return status;
+  DBAccess const access(mProxy->GetFileUser(), mProxy->GetTableKey());
+  DBAccess::RowLevel const level = access.GetRowAccessLevel(DBAccess::kView);
+  if (level == DBAccess::kNoRows) return DBFieldError(kNoAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
+  mChecksRows = level == DBAccess::kLimitedRows;
+  return OpenCursor();
+}
+
+DBError TableInfo::OpenCursor() {
+  if (!mCursor) mCursor = std::make_unique<DBRecordCursor>(*mFileUser, mKey);
+  return mCursor->GetRowSet()->GetStatus();
+}
+
+// --- Columns -----------------------------------------------------------------------------------------------
+
+TableInfo::Column& TableInfo::GetSpecialColumn(Column::Kind kind) {
+  for (Column& column : mColumns) {
+    if (column.kind == kind) return column;
+  }
+  Column& column = mColumns.emplace_back();
+  column.kind = kind;
+  column.name = kind == Column::kRowId ? u"ROWID" : u"ROWMODID";
+  return column;
+}
+
+TableInfo::Column& TableInfo::AddField(HBSerialKey<5> const& field) {
+  for (Column& column : mColumns) {
+    if (column.field && column.key == field) return column;
+  }
+  Column& column = mColumns.emplace_back();
+  column.key = field;
+  column.field = std::make_unique<DBField>(mProxy->GetFieldCatalog(), field);
+  column.name = column.field->GetName();
+  column.type = column.field->GetDataType();
+  column.repetitions = column.field->GetMaxRepetitions();
+  return column;
+}
+
+TableInfo::Column* TableInfo::FindColumn(HBSerialKey<5> const& field) {
+  return DBField(mProxy->GetFieldCatalog(), field).Exists() ? &AddField(field) : nullptr;
+}
+
+TableInfo::Column* TableInfo::FindColumn(unistring const& name) {
+  if (mSystemTable) {
+    for (Column& column : mColumns) {
+      if (column.name.CaseInsensitiveEqual(name)) return &column;
+    }
+    return nullptr;
+  }
+  HBSerialKey<7> key = KUnknown;
+  if (mProxy->GetFieldCatalog().GetKeyByName(name, key, true)) return &AddField(HBSerialKey<5>(key));
+  return name.CaseInsensitiveEqual(u"ROWMODID") ? &GetSpecialColumn(Column::kRowModId) : nullptr;
+}
+
+std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
+  std::vector<Column*> all;
+  if (mSystemTable) {
+    for (Column& column : mColumns) {
+      if (column.kind == Column::kField) all.push_back(&column);
+    }
+    return all;
+  }
+  DBMemberTypedIterator<DBField> fields(mProxy->GetFieldCatalog(), DBCatalog::kByKey);
+  while (DBField const* const field = fields.GetNext())
+    all.push_back(&AddField(HBSerialKey<5>(field->GetKey())));
+  return all;
+}
+
+// --- Rows --------------------------------------------------------------------------------------------------
+
+bool TableInfo::SetRow(std::uint64_t row) {
+  mRow = row;
+  if (mSystemTable) return true;
+  mCursor->Set(HBSerialKey<9>(row));
+  return !mChecksRows || mCursor->IsReadable();
+}
+
+int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value) {
+  value.SetNull();
+  if (mGroup) {
+    auto const found = std::find_if(mGroup->begin(), mGroup->end(), [&](GroupValue const& known) {
+      return known.table == this && known.column == &column && known.repetition == repetition;
+    });
+    if (found != mGroup->end()) value = found->value;
+    return 0;
+  }
+  if (mIsNull) return 0;
+  if (column.kind == Column::kRowId) {
+    value = Value(FixPt(mRow));
+  } else if (column.kind == Column::kRowModId) {
+    value = Value(FixPt(mCursor->GetModCount()));
+  } else if (mSystemTable) {
+    if (repetition == 1) value = mSystemTable->rows[mRow - 1][column.index];
+  } else {
+    DBError const error = mCursor->GetData(mData, DBFieldSpec(mKey, column.key, repetition), *column.field);
+    if (error != 0) return error.GetCode();
+    value.Set(mData, column.type);
+  }
+  return 0;
+}
+
+}  // namespace VQL

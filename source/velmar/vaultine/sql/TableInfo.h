@@ -1,0 +1,82 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "DBRecordCursor.h"
+#include "vaultine/sql/SystemTable.h"
+#include "vaultine/sql/Value.h"
+
+namespace VQL {
+
+// A table of a FROM clause, and the row of it that a statement works on. Expressions read their columns here.
+class TableInfo {
+public:
+  struct Column {
+    enum Kind : std::uint8_t { kField, kRowId, kRowModId };
+    Kind kind = kField;
+    unistring name;
+    DBDataType type = kDataNumber;
+    HBSerialKey<5> key = KUnknown;   // of a field
+    std::unique_ptr<DBField> field;  // null in a system table
+    std::uint16_t index = 0;         // there
+    std::uint16_t repetitions = 1;
+  };
+
+  TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table);
+  TableInfo(unistring const& name, std::shared_ptr<SystemTable const> table);
+  ~TableInfo();
+
+  unistring const& GetName() const noexcept { return mName; }  // its label, if it has one
+  HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
+  bool IsSystemTable() const noexcept { return mSystemTable != nullptr; }
+  SystemTable const& GetSystemTable() const noexcept { return *mSystemTable; }
+  DBTableProxy& GetProxy() const noexcept { return *mProxy; }
+  DBFileUser& GetFileUser() const noexcept { return *mFileUser; }  // that knows the occurrence
+  // 200 with the table's name in it: its user sees no records there.
+  DBError GetAccess();
+  DBError OpenCursor();  // for new records, which take no right to see others
+
+  Column* FindColumn(unistring const& name);  // null: there is none
+  Column* FindColumn(HBSerialKey<5> const& field);
+  Column& GetRowId() { return GetSpecialColumn(Column::kRowId); }
+  std::vector<Column*> GetAllColumns();  // in the order of their keys, without those that are hidden
+
+  // The row. Those that the user may not see, or that have gone, are not there.
+  bool SetRow(std::uint64_t row);
+  std::uint64_t GetRow() const noexcept { return mRow; }
+  DBRecordCursor& GetCursor() const noexcept { return *mCursor; }
+  void SetToNull(bool isNull) noexcept { mIsNull = isNull; }  // all its columns are
+  // An error leaves the value NULL. 101: the record has gone meanwhile.
+  int Read(Column const& column, std::int16_t repetition, Value& value);
+
+  // While a statement looks at groups, it reads the columns by which rows were grouped from these.
+  struct GroupValue {
+    TableInfo const* table;
+    Column const* column;
+    std::int16_t repetition;
+    Value value;
+  };
+  void SetGroup(std::vector<GroupValue> const* group) noexcept { mGroup = group; }
+
+private:
+  Column& GetSpecialColumn(Column::Kind kind);
+  Column& AddField(HBSerialKey<5> const& field);
+
+  unistring const mName;
+  HBSerialKey<5> const mKey = KUnknown;
+  DBFileUser* mFileUser = nullptr;
+  DBTableProxy* mProxy = nullptr;
+  std::shared_ptr<SystemTable const> const mSystemTable;
+  std::deque<Column> mColumns;
+  std::unique_ptr<DBRecordCursor> mCursor;
+  std::uint64_t mRow = 0;
+  bool mIsNull = false;
+  bool mChecksRows = false;
+  std::vector<GroupValue> const* mGroup = nullptr;
+  DBData mData;
+};
+
+}  // namespace VQL

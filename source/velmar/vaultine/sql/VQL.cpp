@@ -1,0 +1,175 @@
+#include "VQL.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBSession.h"
+#include "DBTransaction.h"
+#include "VQLParserDriver.h"
+#include "support/Task.h"
+#include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBOpcodes.h"
+#include "vaultine/sql/Sql.h"
+
+namespace VQL {
+
+namespace {
+
+enum : int { kRefused = 3, kFileClosed = 100 };
+
+// Keeps the last error that a commit meets, and goes on.
+class ErrorCounter final : public InteractiveErrorHandler {
+public:
+  void Process(Error& error) override { mError = error; }
+  Error const& GetError() const noexcept { return mError; }
+
+private:
+  Error mError;
+};
+
+bool IsAllowed(Query::QueryType type, bool selectsOnly) noexcept {
+  bool const isSelection = type == Query::kSelectQuery || type == Query::kUnionQuery;
+  return isSelection || (!selectsOnly && type != Query::kValuesQuery && type != Query::kCursorQuery);
+}
+
+// What the commit leaves out was not changed: when nothing is left, the statement has failed.
+DBError Commit(DBTransaction& transaction, Query::QueryType type) {
+  ErrorCounter errors;
+  std::int64_t const rows = transaction.GetRowCount();
+  bool const mayDrop = type != Query::kDeleteQuery;
+  DBError const error = transaction.Commit(&errors, true, mayDrop);
+  if (error != 0) {
+    transaction.Abort();
+    return error;
+  }
+  return rows > 0 && transaction.GetAbortedRowCount() >= rows ? DBError(errors.GetError()) : DBError();
+}
+
+DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
+                        std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
+                        std::unique_ptr<Query>& query) {
+  SQLCursors cursors;
+  VQLParserDriver driver(sql, fileUser, parameters, &cursors);
+  if (DBError const error = driver.ParseQuery(); error != 0) return error;
+  query = driver.TakeQuery();
+  Query::QueryType const type = query->GetQueryType();
+  if (!IsAllowed(type, selectsOnly)) return kRefused;
+  Task task(0, Task::kCancellable, 0, 0);
+  DBTransaction transaction;
+  DBError const error = query->Execute(transaction, task);
+  return error == 0 ? Commit(transaction, type) : error;
+}
+
+DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<DBFileUser>& fileUser) {
+  if (!env || !env->GetFileUser()) return kFileClosed;
+  auto& own = const_cast<DBFileUser&>(*env->GetFileUser());
+  if (name.IsEmpty()) {
+    fileUser = own.shared_from_this();
+  } else if (!own.GetSession().FindFileUser(fileUser, name.AsUnistring(), &own)) {
+    return kFileClosed;
+  }
+  return fileUser->IsOpen() ? DBError() : DBError(kFileClosed);
+}
+
+std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {
+  auto parameters = std::make_shared<Parameters>();
+  for (unsigned i = 0; i < values.Size(); ++i) parameters->SetDynamicParameter(i, values.At(i));
+  return parameters;
+}
+
+void SetError(DBError const& error, Locale const& locale, DBData& value) {
+  static_cast<void>(value.SetAsText(u"ERROR: " + ErrorToString(error), locale));
+}
+
+DBError ExecuteSQLToText(DBFileUser& fileUser, unistring const& sql, DBDataVect const& parameters,
+                         unistring const& fieldSeparator, unistring const& rowSeparator, bool selectsOnly,
+                         DBData& result) {
+  result.Clear(kDataText);
+  std::unique_ptr<Query> query;
+  DBError const error = ParseAndExecute(fileUser, sql, MakeParameters(parameters), selectsOnly, query);
+  if (error != 0) {
+    SetError(error, fileUser.GetLocale(), result);
+    return error;
+  }
+  unistring text;
+  DBData value;
+  std::int64_t const rows = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
+  for (std::int64_t row = 1; row <= rows; ++row) {
+    if (row > 1) text += rowSeparator;
+    for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
+      if (column > 0) text += fieldSeparator;
+      query->GetData(row, column, value);
+      text += value.GetAsText().View();
+    }
+  }
+  if (!text.empty()) static_cast<void>(result.SetAsText(text, fileUser.GetLocale()));
+  return 0;
+}
+
+// ExecuteSQL(statement; field separator; row separator {; parameters...})
+DBError SolveExecuteSQL(DBArguments const& arguments) {
+  auto const* const fileUser = arguments.GetFileUser();
+  if (!fileUser) return kFileClosed;
+  auto const getSeparator = [&](std::uint32_t index, char16_t const* usual) {
+    unistring const given = arguments.GetText(index).AsUnistring();
+    return given.empty() ? unistring(usual) : given;
+  };
+  unistring const sql = arguments.GetText(0).AsUnistring();
+  unistring const fieldSeparator = getSeparator(1, u",");
+  unistring const rowSeparator = getSeparator(2, u"\r");
+  DBDataVect parameters;
+  for (std::uint32_t i = 3; i < arguments.count; ++i) parameters.PushBack(arguments[i].GetData(fileUser));
+  DBData result;
+  static_cast<void>(ExecuteSQLCalc(const_cast<DBFileUser&>(*fileUser), sql, fieldSeparator, rowSeparator,
+                                   parameters, result));
+  return arguments.SetText(result.GetAsText().View());
+}
+
+}  // namespace
+
+DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& fileName,
+                       DBDataVect const& parameters, DBRowVect& rows) {
+  rows.Clear();
+  std::shared_ptr<DBFileUser> fileUser;
+  DBError error = FindFile(env, fileName, fileUser);
+  std::unique_ptr<Query> query;
+  if (error == 0)
+    error = ParseAndExecute(*fileUser, sql.AsUnistring(), MakeParameters(parameters), false, query);
+  DBData value;
+  if (error != 0) {
+    SetError(error, Locale(), value);
+    rows.Add().PushBack(value);
+    return error;
+  }
+  std::int64_t const count = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
+  for (std::int64_t row = 1; row <= count; ++row) {
+    DBDataVect& values = rows.Add();
+    for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
+      query->GetData(row, column, value);
+      values.PushBack(value);
+    }
+  }
+  return 0;
+}
+
+DBError ExecuteFileSQLTextResult(DBExpressionEnv const* env, Text const& sql, Text const& fileName,
+                                 DBDataVect const& parameters, DBData& result, std::uint16_t fieldSeparator,
+                                 std::uint16_t rowSeparator) {
+  std::shared_ptr<DBFileUser> fileUser;
+  if (DBError const error = FindFile(env, fileName, fileUser); error != 0) {
+    SetError(error, Locale(), result);
+    return error;
+  }
+  auto const toText = [](std::uint16_t unit) { return unistring(1, static_cast<char16_t>(unit)); };
+  return ExecuteSQLToText(*fileUser, sql.AsUnistring(), parameters, toText(fieldSeparator),
+                          toText(rowSeparator), false, result);
+}
+
+DBError ExecuteSQLCalc(DBFileUser& fileUser, unistring const& sql, unistring const& fieldSeparator,
+                       unistring const& rowSeparator, DBDataVect const& parameters, DBData& result) {
+  return ExecuteSQLToText(fileUser, sql, parameters, fieldSeparator, rowSeparator, true, result);
+}
+
+void InstallSql() { DBOpcodes::InstallExecuteSQL(SolveExecuteSQL); }
+
+}  // namespace VQL

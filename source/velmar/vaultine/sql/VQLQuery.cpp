@@ -1,0 +1,32 @@
+#include "VQLQuery.h"
+
+#include "vaultine/sql/Statement.h"
+
+namespace VQL {
+
+Query::Query(std::unique_ptr<Statement> statement) : mStatement(std::move(statement)) {}
+Query::~Query() = default;
+
+Query::QueryType Query::GetQueryType() const noexcept { return mStatement->GetType(); }
+DBError Query::Execute(DBTransaction& transaction, Task& task) {
+  return mStatement->Execute(transaction, task);
+}
+std::int64_t Query::GetResultSize() const noexcept { return mStatement->GetResultSize(); }
+HBSerialKey<9> const& Query::GetLastModifiedRow() const noexcept { return mStatement->GetLastModifiedRow(); }
+
+unsigned Query::GetColumnCount() const noexcept {
+  RowQuery const* const result = mStatement->GetResult();
+  return result ? static_cast<unsigned>(result->GetColumns().size()) : 0;
+}
+unistring const& Query::GetColumnName(unsigned column) const {
+  return mStatement->GetResult()->GetColumns().at(column).name;
+}
+DBDataType Query::GetColumnType(unsigned column) const {
+  DBDataType const type = mStatement->GetResult()->GetColumns().at(column).type;
+  return type == kUndetermined ? kDataText : type;
+}
+void Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
+  mStatement->GetResult()->GetRows()[static_cast<std::size_t>(row) - 1][column].Get(value);
+}
+
+}  // namespace VQL

@@ -1,0 +1,172 @@
+#include "vaultine/sql/Value.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "DBMetaTree.h"
+
+namespace VQL {
+
+Locale GetSqlLocale() noexcept { return Locale(Locale::FixedInternationals(Locale::kExact)); }
+
+void Value::Drop() noexcept {
+  if (--mText->references == 0) std::free(mText);
+}
+
+void Value::SetText(std::u16string_view text) {
+  SetNull();
+  if (text.empty()) return;
+  void* const memory = std::malloc(sizeof(Characters) + 2 * text.size());
+  if (!memory) throw std::bad_alloc();
+  mText = new (memory) Characters{1, static_cast<std::uint32_t>(text.size())};
+  std::memcpy(static_cast<void*>(mText + 1), text.data(), 2 * text.size());
+  mType = kDataText;
+}
+
+void Value::SetTime(DateTime const& time, DBDataType type) noexcept {
+  SetNull();
+  switch (type) {
+    case kDataDate:
+      if (!time.IsValidDate()) return;
+      mTime = time.GetDaysSinceEpoch();
+      break;
+    case kDataTime:
+      if (!time.IsValidTime()) return;
+      mTime = time.GetMicroSecsSinceMidnight();
+      break;
+    default:
+      if (!time.IsValidTimeStamp()) return;
+      mTime = time.GetMicroSecsSinceYearOne();
+  }
+  mType = type;
+}
+
+DateTime Value::GetTime() const noexcept {
+  DateTime time;
+  switch (mType) {
+    case kDataDate:
+      time.SetDaysSinceEpoch(mTime);
+      break;
+    case kDataTime:
+      time.SetMicroSecsSinceMidnight(mTime);
+      break;
+    default:
+      time.SetMicroSecsSinceYearOne(mTime);
+  }
+  return time;
+}
+
+bool Value::IsTrue() const {
+  if (IsNumeric(mType)) return !mNumber.IsZero();
+  if (mType != kDataText) return !IsNull();
+  return !FixPt(GetText(), GetSqlLocale()).IsZero();
+}
+
+void Value::Set(DBData const& data, DBDataType type) {
+  if (data.IsEmpty()) return SetNull();
+  switch (type) {
+    case kDataNumber:
+    case kDataBoolean: {
+      FixPt const& number = data.GetAsNumber();
+      FixPt::ParsingResults const state = number.LastParsingResults();
+      if (state != FixPt::kNumber && state != FixPt::kNumberAndText) return SetNull();
+      *this = Value(number);
+      mNumber.ForgetOtherText();
+      mType = type;
+      return;
+    }
+    case kDataDate:
+      return SetTime(data.GetAsDate(), type);
+    case kDataTime:
+      return SetTime(data.GetAsTime(), type);
+    case kDataTimeStamp:
+      return SetTime(data.GetAsTimeStamp(), type);
+    default:
+      return SetText(data.GetAsText().View());
+  }
+}
+
+// --- Other kinds -------------------------------------------------------------------------------------------
+
+unistring Value::AsText() const {
+  if (IsNull()) return {};
+  if (mType == kDataText) return unistring(GetText());
+  return IsNumeric(mType) ? mNumber.AsUnistring(GetSqlLocale()) : GetTime().AsUnistring(GetSqlLocale());
+}
+
+void Value::ConvertTo(DBDataType type) {
+  if (IsNull() || type == mType) return;
+  if (type == kDataText || type == kDataContainer) return SetText(AsText());
+  if (IsNumeric(type)) {
+    if (IsNumeric(mType)) {
+      mType = type;
+    } else {
+      FixPt const number = mType == kDataText ? FixPt(GetText(), GetSqlLocale()) : FixPt();
+      *this = number.LastParsingResults() == FixPt::kNumber ? Value(number) : Value();
+    }
+    return;
+  }
+  // A timestamp has a date and a time; neither has the other.
+  if (mType == kDataTimeStamp) return SetTime(GetTime(), type);
+  if (mType != kDataText) return SetNull();
+  DateTime const time(GetText(), GetSqlLocale());
+  bool const isRead = time.LastParsingResults() != DateTime::kUnreadable;
+  bool const hasTime = time.GetTimeStyle() != DateTime::kNoTime;
+  bool const suits = type == kDataDate   ? time.HasDate()
+                     : type == kDataTime ? hasTime
+                                         : time.HasDate() && hasTime;
+  if (!isRead || !suits) return SetNull();
+  SetTime(time, type);
+}
+
+void Value::Get(DBData& data) const {
+  data.SetLocale(GetSqlLocale());
+  switch (mType) {
+    case kDataNone:
+      return data.Clear(kDataText);
+    case kDataText:
+      static_cast<void>(data.SetAsText(GetText(), GetSqlLocale()));
+      return;
+    case kDataDate:
+      return data.SetAsDate(GetTime());
+    case kDataTime:
+      return data.SetAsTime(GetTime());
+    case kDataTimeStamp:
+      return data.SetAsTimeStamp(GetTime());
+    default:
+      return data.SetAsNumber(mNumber);
+  }
+}
+
+// --- Order -------------------------------------------------------------------------------------------------
+
+int Value::Compare(Value const& a, Value const& b) noexcept {
+  if (a.IsNull() || b.IsNull()) return !a.IsNull() - !b.IsNull();
+  if (a.mType == kDataText && b.mType == kDataText) {
+    int const order = a.mText == b.mText ? 0 : a.GetText().compare(b.GetText());
+    return (order > 0) - (order < 0);
+  }
+  if (IsNumeric(a.mType) && IsNumeric(b.mType)) return a.mNumber.Compare(b.mNumber);
+  if (a.mType != b.mType) return a.mType < b.mType ? -1 : 1;
+  return (a.mTime > b.mTime) - (a.mTime < b.mTime);
+}
+
+std::size_t Value::GetHash() const {
+  constexpr auto kFactor = 0x9E3779B97F4A7C15u;
+  auto const mix = [](std::uint64_t bits) {
+    bits *= kFactor;
+    return static_cast<std::size_t>(bits ^ bits >> 32);
+  };
+  if (IsNull()) return 0;
+  if (mType == kDataText) return std::hash<std::u16string_view>()(GetText());
+  if (!IsNumeric(mType)) return mix(static_cast<std::uint64_t>(mTime));
+  // Equal numbers may differ in their guard digits, which keys leave out.
+  std::int64_t const whole = mNumber.AsLongLong();
+  if (mNumber == FixPt(whole)) return mix(static_cast<std::uint64_t>(whole));
+  DBFixPtKey const key(mNumber, false);
+  return std::hash<std::string_view>()(
+      {reinterpret_cast<char const*>(key.GetKeyString()), static_cast<std::size_t>(key.Length()) + 1});
+}
+
+}  // namespace VQL

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <utility>
+
+#include "DBData.h"
+
+namespace VQL {
+
+using namespace Velmar;
+
+// A value of a statement: NULL, a text, a number, a truth value, a date, a time or both. An empty text is
+// NULL, too. Copies share the characters of their text; for one thread.
+class Value {
+public:
+  Value() noexcept {}
+  explicit Value(FixPt const& number) noexcept : mNumber(number), mType(kDataNumber) {}
+  explicit Value(FixPt&& number) noexcept : mNumber(std::move(number)), mType(kDataNumber) {}
+  explicit Value(std::u16string_view text) { SetText(text); }
+  Value(DateTime const& time, DBDataType type) noexcept { SetTime(time, type); }
+  explicit Value(DBData const& data) { Set(data, data.GetNativeType()); }
+  static Value FromBool(bool truth) noexcept {
+    Value value{FixPt(truth ? 1 : 0)};
+    value.mType = kDataBoolean;
+    return value;
+  }
+  Value(Value const& other) noexcept : mNumber(other.mNumber), mTime(other.mTime), mType(other.mType) {
+    if (mType == kDataText) ++mText->references;
+  }
+  Value(Value&& other) noexcept
+      : mNumber(std::move(other.mNumber)), mTime(other.mTime), mType(std::exchange(other.mType, kDataNone)) {}
+  Value& operator=(Value const& other) noexcept {
+    if (this != &other) *this = Value(other);
+    return *this;
+  }
+  Value& operator=(Value&& other) noexcept {
+    std::swap(mNumber, other.mNumber);
+    std::swap(mTime, other.mTime);
+    std::swap(mType, other.mType);
+    return *this;
+  }
+  ~Value() {
+    if (mType == kDataText) Drop();
+  }
+
+  DBDataType GetType() const noexcept { return mType; }  // kDataNone: it is NULL
+  bool IsNull() const noexcept { return mType == kDataNone; }
+  bool IsTime() const noexcept { return IsDateTimeType(mType); }
+  std::u16string_view GetText() const noexcept {  // of a text
+    return {reinterpret_cast<char16_t const*>(mText + 1), mText->length};
+  }
+  FixPt const& GetNumber() const noexcept { return mNumber; }  // of a number or truth value
+  DateTime GetTime() const noexcept;                           // of a date, time or both
+  bool IsTrue() const;  // as a condition: a number that is not 0; NULL isn't true
+
+  void SetNull() noexcept { *this = Value(); }
+  void SetText(std::u16string_view text);
+  void SetBool(bool truth) noexcept { *this = FromBool(truth); }
+  void SetTime(DateTime const& time, DBDataType type) noexcept;  // NULL when it isn't valid
+  void Set(DBData const& data, DBDataType type);                 // a value that a field of that type has
+
+  // Turns it into another kind. What can't be read whole as one becomes NULL. Texts of numbers and times are
+  // those of statements: 1234.5, 2024-05-07, 13:04:05.
+  void ConvertTo(DBDataType type);
+  unistring AsText() const;
+  void Get(DBData& data) const;
+
+  // -1, 0 or 1, for two values of one kind; NULL comes before all others. Texts by their code units.
+  static int Compare(Value const& a, Value const& b) noexcept;
+  friend bool operator==(Value const& a, Value const& b) noexcept { return Compare(a, b) == 0; }
+  std::size_t GetHash() const;
+  std::size_t GetMemory() const noexcept {
+    return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * mText->length : 0);
+  }
+
+private:
+  struct Characters {  // followed by its units
+    std::uint32_t references;
+    std::uint32_t length;
+  };
+  void Drop() noexcept;
+  static constexpr bool IsNumeric(DBDataType type) noexcept { return IsNumberType(type); }
+
+  FixPt mNumber;
+  union {
+    std::int64_t mTime = 0;  // days, or microseconds
+    Characters* mText;
+  };
+  DBDataType mType = kDataNone;
+};
+
+Locale GetSqlLocale() noexcept;
+
+}  // namespace VQL

@@ -1,0 +1,247 @@
+#include "VQLQuery.h"
+
+#include "DBFieldCatalog.h"
+#include "DBPrivileges.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "DBUserAccount.h"
+#include "SqlFile.h"
+#include "VQLParserDriver.h"
+#include "support/Task.h"
+
+namespace VQL {
+namespace {
+
+DBData MakeText(unistring const& text) {
+  DBData data;
+  static_cast<void>(data.SetAsText(text, Locale()));
+  return data;
+}
+DBData MakeNumber(int number) {
+  DBData data;
+  data.SetAsNumber(FixPt(number));
+  return data;
+}
+
+class VQLQueryTest : public SqlFile {
+protected:
+  void SetUp() override {
+    SqlFile::SetUp();
+    Ask("CREATE TABLE stock (id INT, name VARCHAR(20), amount INT)");
+    Ask("CREATE TABLE items (id INT, name VARCHAR(20), amount INT)");
+    ASSERT_EQ(Ask("INSERT INTO items VALUES (1, 'nail', 70), (2, 'saw', 3), (3, 'rope', 12)"), "");
+  }
+  // As a caller does it who keeps his transaction and cursors.
+  std::string Run(std::string const& sql) {
+    VQLParserDriver driver(unistring::FromUTF8(sql), *file, nullptr, &cursors);
+    DBError error = driver.ParseQuery();
+    if (error == 0) error = driver.TakeQuery()->Execute(transaction, task);
+    return error == 0 ? "" : ErrorToString(error).ToUTF8();
+  }
+  std::string Items() { return Ask("SELECT id, name, amount FROM items ORDER BY id"); }
+
+  SQLCursors cursors;
+  DBTransaction transaction;
+  Task task{0, Task::kCancellable, 0, 0};
+};
+
+TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
+  auto const parameters = std::make_shared<Parameters>();
+  VQLParserDriver driver(u"SELECT id FROM items WHERE name = :name OR amount > :least", *file, parameters);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  auto const run = [&] {
+    EXPECT_EQ(query->Execute(transaction, task), 0);
+    std::string ids;
+    DBData id;
+    for (std::int64_t row = 1; row <= query->GetResultSize(); ++row) {
+      query->GetData(row, 0, id);
+      ids += id.GetAsText().AsUnistring().ToUTF8();
+    }
+    return ids;
+  };
+  EXPECT_EQ(run(), "");  // with NULL for both
+  parameters->SetParameter(u"NAME", MakeText(u"saw"));
+  EXPECT_EQ(run(), "2");
+  parameters->SetParameter(u"least", MakeNumber(20));
+  EXPECT_EQ(run(), "12");
+  parameters->SetParameter(u"name", MakeText(u"x' OR '1' = '1"));
+  EXPECT_EQ(run(), "1");
+
+  EXPECT_EQ(Ask("DELETE FROM items WHERE name = ?", {MakeText(u"")}), "");
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+  EXPECT_EQ(Ask("INSERT INTO items VALUES (?, ?, ?)", {MakeNumber(4), MakeText(u"O'Hara"), MakeText(u"")}),
+            "");
+  EXPECT_EQ(Ask("SELECT * FROM items WHERE id = ? AND name = ?", {MakeNumber(4), MakeText(u"O'Hara")}),
+            "4,O'Hara,");
+  EXPECT_TRUE(Ask("SELECT id FROM items WHERE id = ? AND name = :x").starts_with("ERROR: VQL0032/"));
+  EXPECT_TRUE(Ask("SELECT id FROM items WHERE ? = ?").starts_with("ERROR: VQL0031/"));
+}
+
+TEST_F(VQLQueryTest, ParametersAreReadFromLiterals) {
+  struct {
+    char16_t const* text;
+    int error;
+    char const* value;
+  } const cases[] = {{u"'It''s'", 0, "It's"}, {u"-12.5", 0, "-12.5"}, {u"DATE '2024-05-07'", 0, "2024-05-07"},
+                     {u"NULL", 0, ""},        {u"", 20401, ""},       {u"abc", 8310, ""},
+                     {u"-'a'", 8310, ""},     {u"DATE 5", 8310, ""}};
+  for (auto const& [text, error, value] : cases) {
+    Parameters parameters;
+    VQLParserDriver driver(text, *file);
+    EXPECT_EQ(parameters.SetDynamicParameter(0, driver), error) << unistring(text).ToUTF8();
+    EXPECT_EQ(parameters.GetDynamicParameter(0).GetAsText().AsUnistring().ToUTF8(), value);
+  }
+}
+
+TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
+  auto const ask = [&](std::string const& open, int count, std::string const& inner,
+                       std::string const& close) {
+    std::string sql = "SELECT id FROM items WHERE id = ";
+    for (int i = 0; i < count; ++i) sql += open;
+    sql += inner;
+    for (int i = 0; i < count; ++i) sql += close;
+    return Ask(sql);
+  };
+  EXPECT_EQ(ask("ABS(", 200, "2", ")"), "2");
+  EXPECT_EQ(ask("((", 200, "2", "))"), "2");
+  for (char const* const open :
+       {"(", "ABS(", "- (", "CASE WHEN id = ", "(SELECT id FROM items WHERE id = ", "1 ** "}) {
+    ask(open, 100'000, "1", open[std::strlen(open) - 1] == '(' ? ")" : "");
+    EXPECT_TRUE(lastError == 7 || lastError == VQLError::kSyntax) << open << lastError.GetCode();
+  }
+  std::string all = "SELECT id FROM items WHERE id = 1";
+  for (int i = 0; i < 20'000; ++i) all += " OR id = 1 + 0";
+  EXPECT_EQ(Ask(all), "1");
+}
+
+TEST_F(VQLQueryTest, CursorsStandOnRecords) {
+  EXPECT_EQ(Run("DECLARE c CURSOR FOR SELECT name FROM items ORDER BY name"), "");
+  EXPECT_TRUE(Run("DECLARE C CURSOR FOR SELECT id FROM items").starts_with("VQL0036/"));
+  EXPECT_TRUE(Run("FETCH c").starts_with("VQL0039/"));
+  EXPECT_EQ(Run("OPEN c"), "");
+  SQLCursorEntry* const cursor = cursors.FindCursor(u"c");
+  ASSERT_TRUE(cursor);
+  auto const fetch = [&](char const* where) {
+    EXPECT_EQ(Run("FETCH " + std::string(where) + " FROM c"), "");
+    DBData name;
+    return cursor->GetData(0, name) == 0 ? name.GetAsText().AsUnistring().ToUTF8() : "-";
+  };
+  EXPECT_EQ(fetch("NEXT"), "nail");
+  EXPECT_EQ(fetch("LAST"), "saw");
+  EXPECT_EQ(fetch("ABSOLUTE 2"), "rope");
+  EXPECT_EQ(Run("UPDATE items SET amount = 99 WHERE CURRENT OF c"), "");
+  EXPECT_EQ(fetch("NEXT"), "saw");
+  EXPECT_EQ(Run("DELETE FROM items WHERE CURRENT OF c"), "");
+  EXPECT_EQ(fetch("NEXT"), "-");
+  EXPECT_FALSE(cursor->IsInRange());
+  EXPECT_EQ(Run("UPDATE items SET amount = 1 WHERE CURRENT OF c"), "The cursor is not open.");
+  EXPECT_TRUE(Run("DELETE FROM stock WHERE CURRENT OF c").starts_with("VQL0041/"));
+  EXPECT_EQ(Run("CLOSE c"), "");
+  EXPECT_EQ(Run("DEALLOCATE c"), "");
+  EXPECT_TRUE(Run("OPEN c").starts_with("VQL0037/"));
+  EXPECT_EQ(Run("DECLARE d CURSOR FOR SELECT COUNT(*) FROM items"), "");
+  EXPECT_TRUE(Run("DELETE FROM items WHERE CURRENT OF d").starts_with("VQL0040/"));
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Items(), "1,nail,70|3,rope,99");
+}
+
+// All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
+TEST_F(VQLQueryTest, ChangesAreWhole) {
+  Ask("CREATE TABLE strict (id INT NOT NULL, name VARCHAR(3))");
+  EXPECT_EQ(Ask("INSERT INTO strict VALUES (1, 'abc'), (2, 'abcd'), (3, 'x')"), "");
+  EXPECT_EQ(Ask("SELECT * FROM strict"), "1,abc|3,x");
+  EXPECT_EQ(Ask("UPDATE strict SET id = id + 10, name = name + 'y'"), "");
+  EXPECT_EQ(Ask("SELECT * FROM strict"), "1,abc|13,xy");
+  Ask("UPDATE strict SET name = 'long', id = 5");
+  EXPECT_NE(lastError, 0);
+  EXPECT_EQ(Ask("SELECT * FROM strict"), "1,abc|13,xy");
+
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
+  EXPECT_EQ(Run("SELECT id, name FROM items WHERE id = 2 FOR UPDATE"), "");
+  for (char const* const sql : {"DELETE FROM items", "UPDATE items SET amount = 0"}) {
+    Ask(*other, sql);
+    EXPECT_EQ(lastError, 301) << sql;
+  }
+  EXPECT_EQ(Run("SELECT id + 1 FROM items FOR UPDATE"), ErrorToString(8307).ToUTF8());
+  transaction.Abort();
+  EXPECT_EQ(Items(), "1,nail,70|2,saw,3|3,rope,12");
+  EXPECT_EQ(Ask(*other, "UPDATE items SET amount = 0 WHERE id > 1"), "");
+  EXPECT_EQ(Items(), "1,nail,70|2,saw,0|3,rope,0");
+}
+
+TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  HBSerialKey<7> alias = KUnknown;
+  ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(u"items", alias));
+  HBSerialKey<5> const table = file->GetTableAliasCatalog().GetBaseTableKey(alias);
+  HBSerialKey<7> amount = KUnknown;
+  ASSERT_TRUE(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"amount", amount));
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(table, access);
+  set.SetFieldAccess(table, HBSerialKey<5>(amount), DBAccessLevel::kNone);
+  ASSERT_EQ(set.SetCalculation(table, DBAccess::kView, HBSerialKey<5>(alias), Text(u"id < 3"), Locale()), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  ASSERT_EQ(account.SetName(u"Kim"), 0);
+  account.SetPrivilegesKey(set.GetKey());
+  ASSERT_EQ(account.SetPassword(u"x", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(otherSession.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
+
+  EXPECT_EQ(Ask(*clerk, "SELECT * FROM items"), "1,nail|2,saw");
+  EXPECT_EQ(Ask(*clerk, "SELECT COUNT(*), SUM(amount), MAX(id) FROM items"), "2,,2");
+  EXPECT_EQ(Ask(*clerk, "SELECT id FROM items ORDER BY amount"), "1|2");
+  EXPECT_EQ(Ask(*clerk, "SELECT amount, COUNT(*) FROM items GROUP BY amount"), ",2");
+  for (auto const& [sql, error] : std::initializer_list<std::pair<char const*, int>>{
+           {"SELECT id FROM items WHERE amount > 10", 202},
+           {"SELECT a.id FROM items a LEFT JOIN items b ON a.id = b.amount", 202},
+           {"SELECT id FROM stock", 200},
+           {"INSERT INTO items (id) VALUES (9)", 200},
+           {"UPDATE items SET name = 'x'", 9},
+           {"DELETE FROM items", 200},
+           {"DROP TABLE items", 207},
+           {"TRUNCATE TABLE items", 9}}) {
+    Ask(*clerk, sql);
+    EXPECT_EQ(lastError, error) << sql;
+  }
+  EXPECT_EQ(Items(), "1,nail,70|2,saw,3|3,rope,12");
+}
+
+TEST_F(VQLQueryTest, FormulasAsk) {
+  DBExpressionEnv const env(file.get());
+  auto const evaluate = [&](char16_t const* formula) {
+    DBData result;
+    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), result), 0);
+    return result.GetAsText().AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT id, name FROM items WHERE amount > ?\" ; \"\" ; \"/\" ; 5 )"),
+            "1,nail/3,rope");
+  EXPECT_TRUE(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )").starts_with("ERROR: "));
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+}
+
+TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {
+  VQLParserDriver driver(u"SELECT id FROM items", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  EXPECT_EQ(query->Execute(transaction, task), 0);
+  EXPECT_EQ(Ask("ALTER TABLE items DROP COLUMN amount"), "");
+  DBError const error = query->Execute(transaction, task);
+  EXPECT_EQ(VQLError(error).GetMessageNumber(), 47);
+}
+
+}  // namespace
+}  // namespace VQL
