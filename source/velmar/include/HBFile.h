@@ -29,6 +29,17 @@ struct HVerifyStats {
   std::uint32_t processedBlocks = 0;
 };
 
+// What a recovery met, in pages.
+struct HRecoverStats {
+  std::uint32_t badNodes = 0;    // their nodes are damaged; nothing of them is taken
+  std::uint32_t zeroed = 0;      // nothing but zeros
+  std::uint32_t duplicates = 0;  // hold in part what others held before them; only the rest is taken
+  std::uint32_t unreadable = 0;
+  std::uint32_t free = 0;
+  std::uint32_t found = 0;    // data pages with sound nodes
+  std::uint32_t rebuilt = 0;  // of these, the ones taken whole
+};
+
 // One database file: its header, its free pages, its locks and the root of its tree. Any thread may use an
 // open file; whoever works on the tree holds the storage lock (ReaderGrab, WriterGrab) meanwhile, as
 // positions do by themselves. Opening and closing belong to one thread at a time; a closed file can be opened
@@ -73,6 +84,10 @@ public:
   virtual Error GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize);
   virtual Error Flush();
   virtual Error Close();
+  // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait in
+  // memory until Resume. Only a flush that somebody asks for writes them nevertheless; DidFirstWrite tells.
+  virtual Error Pause();
+  virtual bool Resume();
   virtual std::uint16_t GetRemoteHostVersion() { return 0; }
 
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
@@ -80,6 +95,9 @@ public:
   Error PrepareForHibernation();
   // Checks every page. With statistics it counts the damaged ones, without it ends at the first.
   Error Verify(HVerifyStats* stats);
+  // Brings all that can be read in a damaged file, perhaps opened by ForceOpen, to a new one. Destination and temporary
+  // file have just been created. 1 when cancelled; other errors are those of the files that could not be written.
+  static Error RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary, HRecoverStats& stats);
 
   // Whether a path holds a database, and what its header tells of a cleanly closed one.
   static bool IsHBAMFile(UniversalPath const& path);
@@ -130,7 +148,7 @@ public:
   // cache: between two operations the pages on disk can be made to fit together, in the midst of one they
   // can't.
   void MakeRoomInCache() {
-    if (mFillsCache.load(std::memory_order_relaxed) && mWholeChanges.load(std::memory_order_relaxed) == 0)
+    if (mFillsCache.load(std::memory_order_relaxed) && mWholeChanges.load(std::memory_order_relaxed) == 0 && !mPaused)
       WriteOut();
   }
 

@@ -2,6 +2,7 @@
 #include "HBPosition.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
+#include "vaultine/btree/HBRecover.h"
 #include "vaultine/btree/HBVerify.h"
 #include "vaultine/btree/HPageVerify.h"
 #include "vaultine/btree/HPosChange.h"
@@ -36,6 +37,9 @@ public:
   Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override {
     return Velmar::VerifyFilePages(file, stats);
   }
+  Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) override {
+    return RecoverFilePages(source, destination, temporary, stats);
+  }
   bool VerifySlots(HFrame& frame) override {
     std::string message;
     return Velmar::VerifySlots(frame, message, false);
@@ -45,12 +49,13 @@ public:
     FileLock const lock(root.GetFilePtr());
     return HPosChange::RemoveFreePages(*root.GetFilePtr(), nullptr);
   }
-  // NOT BUILT YET: joining thin pages and laying out a file in key order.
   Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) override {
     pagesFreed = 0;
-    return root.IsAssociated() ? kErrorNotPossible : 3;
+    return root.IsAssociated() ? HPosChange::MergeThinPages(*root.GetFilePtr(), pagesFreed) : 3;
   }
-  Error Cluster(HBPosition& root) override { return root.IsAssociated() ? kErrorNotPossible : 3; }
+  Error Cluster(HBPosition& root) override {
+    return root.IsAssociated() ? HPosChange::OrderPages(*root.GetFilePtr()) : 3;
+  }
 
   bool ReadTraceConfiguration() override { return HBOpTracer::Instance().ParseConfigFile(); }
 };

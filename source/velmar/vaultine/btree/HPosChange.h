@@ -52,6 +52,11 @@ public:
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
   static Error RemoveFreePages(HBFile& file, Task* task);
   static void CreateInitialPages(HBFile& file);
+  // Joins neighbours that have room for each other, while others use the file between two joins, and then removes the
+  // free pages.
+  static Error MergeThinPages(HBFile& file, std::uint32_t& pagesFreed);
+  // Removes the free pages, and numbers the others level by level in key order.
+  static Error OrderPages(HBFile& file);
 
 private:
   // The free bytes of a page that make a merge worth trying.
@@ -87,6 +92,8 @@ private:
   bool TryMerge(HFrame* left, HFrame* right);
   void MergeThinPage(HFrame*& frame);
   Error MovePage(std::uint32_t from, std::uint32_t to);
+  std::uint32_t FindFirstPage(std::uint16_t level) const;  // 0: a page on the way can't be read
+  Error MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& passed, std::uint32_t& freed);
 
   bool const mMayOutgrow = false;  // the page its block, until the next owner of the file splits it
   bool mHasOutgrown = false;

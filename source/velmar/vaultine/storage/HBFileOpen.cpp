@@ -227,6 +227,7 @@ Error HBFile::PrepareForHibernation() {
 
 Error HBFile::Close() {
   mShared = false;
+  mPaused = false;
   HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
   if (!IsOpen()) {
     if (mType == kCurrentFormat && cache)
@@ -297,6 +298,43 @@ Error HBFile::GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize) {
 Error HBFile::Verify(HVerifyStats* stats) {
   if (!HBTree::Get().IsAnchored(*mRootPosition)) return 807;
   return HBTree::Get().VerifyFilePages(*this, stats);
+}
+
+Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary, HRecoverStats& stats) {
+  return HBTree::Get().RecoverFile(*source, *destination, *temporary, stats);
+}
+
+// --- Pausing -----------------------------------------------------------------------------------------------
+
+Error HBFile::Pause() {
+  if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
+  // Nobody may change a page between the last that is written and the mark.
+  WriterGrab();
+  Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
+  if (error == 0 && mFirstWriteDone) {
+    error = RemoveFreeBlocks();
+    if (error == 0) error = WriteCleanCloseAndSCN(true);
+    if (error == 0) {
+      mFirstWriteDone = false;
+      mDirty = false;
+      error = File::Flush(false);
+    }
+  }
+  if (error == 0 && mPaused.exchange(true)) {
+    DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
+  }
+  WriterRelease();
+  return error;
+}
+
+bool HBFile::Resume() {
+  if (mFirstWriteDone) {
+    DebugPrint(14) << "**Resume: DidFirstWrite already on file " << GetPath().GetUserEntryFormat();
+  }
+  if (!mPaused.exchange(false)) {
+    DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
+  }
+  return true;
 }
 
 bool HBFile::IsRootPageSane() {

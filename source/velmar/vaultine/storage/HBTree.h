@@ -11,6 +11,7 @@ class HBAbstractKey;
 class HBFile;
 class HBPosition;
 class HFrame;
+struct HRecoverStats;
 struct HVerifyStats;
 
 // What the file layer asks of the tree that stands on it: a file owns its root position and rebuilds,
@@ -34,6 +35,7 @@ public:
   virtual void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) = 0;
   virtual void CreateInitialPages(HBFile& file) = 0;
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
+  virtual Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) = 0;
   virtual bool VerifySlots(HFrame& frame) = 0;
   virtual Error RemoveFreeBlocks(HBPosition& root) = 0;
   virtual Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) = 0;

@@ -371,7 +371,8 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
   // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
   for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
     // A file that could not be written has been closed by force.
-    if (GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
+    bool const isCopied = file->IsFilePaused();
+    if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
       busy.push_back(file);
     } else {
       file->EndFlush();

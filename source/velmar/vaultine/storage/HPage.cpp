@@ -56,6 +56,7 @@ void HPage::FormatEmpty() noexcept {
   BeforeChange();
   mPrevious = mNext = 0;
   mLevel = 0;
+  mIsWhole = true;  // whatever stood in this memory before
   ClearNodes();
   if (mOwnSlots) ReleaseSlots();
 }

@@ -1,0 +1,259 @@
+#include "vaultine/btree/HBRecover.h"
+
+#include <string>
+
+#include "HBPosition.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPageVerify.h"
+#include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+namespace {
+
+// Neither the index nor the links between pages are trusted. Each data page tells by itself where its nodes belong: a
+// page that starts in the middle of a list repeats the ancestors of its first node. So all data pages are looked for
+// first, and then taken in the order of their first keys, node by node.
+//
+// The temporary file keeps that order. Below its root stands for each page
+//   <first key as one sub-key> . <page number, 4 bytes>   without a value
+class Recovery {
+public:
+  Recovery(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats)
+      : mSource(source),
+        mDestination(destination),
+        mStats(stats),
+        mCache(*HBEngine::sEngine->GetCacheMgr()),
+        mOrder(&temporary, KNull),
+        mTarget(&destination, KNull) {}
+
+  Error Run();
+
+private:
+  enum class Kind { kUnreadable, kFree, kIndex, kZeroed, kBad, kSound };
+
+  Kind ReadPage(std::uint32_t number);
+  Error Scan(std::uint32_t pages);
+  void NotePage(std::uint32_t number);
+  Error Rebuild();
+  void TakePage(std::uint32_t number);
+  void TakeNode(HSlotPos leaf, bool mayBeThere);
+  void Tell(std::int32_t event, std::uint32_t page) const {
+    HBKey<255> key;
+    mPage.GetFirstKey(key);
+    EngineEventSender::Send(event, mSource, key, page, 0, 0);
+  }
+
+  HBFile& mSource;
+  HBFile& mDestination;
+  HRecoverStats& mStats;
+  HCacheMgr& mCache;
+  HBPosition mOrder;
+  HBPosition mTarget;
+  HPage mPage;                 // a copy of the source's, so that only one file is locked at a time
+  HBKey<255> mLastKey{KNull};  // of all that was taken
+};
+
+class RecoverMark {
+public:
+  explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }
+  ~RecoverMark() { mFile.SetInRecoverCode(false); }
+  RecoverMark(RecoverMark const&) = delete;
+  RecoverMark& operator=(RecoverMark const&) = delete;
+
+private:
+  HBFile& mFile;
+};
+
+// A key as one sub-key that stands in the same order: each of its sub-keys ends with two zeros, and a zero within it is
+// followed by FF. Of very long keys the end is left out, which puts their pages at worst into a less handy order.
+HBKey<255> MakeOrderKey(HBAbstractKey const& key) {
+  constexpr int kMost = 200;
+  unsigned char bytes[kMost + 2];
+  int size = 0;
+  unsigned char const* at = key.GetKeyString() + 1;
+  unsigned char const* const end = at + key.Length();
+  while (at < end && size < kMost) {
+    unsigned char const length = *at++;
+    if (length == 0) {
+      if (*at++ == 0xFF) bytes[size++] = 0xFF;
+      continue;
+    }
+    for (int i = 0; i < length && size < kMost; ++i, ++at) {
+      bytes[size++] = *at;
+      if (*at == 0) bytes[size++] = 0xFF;
+    }
+    if (size < kMost) {
+      bytes[size++] = 0;
+      bytes[size++] = 0;
+    }
+  }
+  if (size == 0) bytes[size++] = 0;
+  HBKey<255> order(KNull);
+  order.Append(bytes, size);
+  return order;
+}
+
+Error Recovery::Run() {
+  mStats = {};
+  mPage.SetNodeAreaSize(static_cast<std::uint16_t>(mSource.GetPageDataSize()));
+  RecoverMark const mark(mSource);
+  // What was changed and is in memory alone belongs to the file, too.
+  if (!mSource.IsReadOnly()) {
+    if (Error const error = mSource.Flush(); error != 0) return error;
+  }
+  std::uint32_t pages = 0;
+  if (Error const error = mSource.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
+  if (Error const error = Scan(pages); error != 0) return error;
+  if (Error const error = Rebuild(); error != 0) return error;
+  // Whoever could not be written to has been closed by force, and tells why.
+  return mDestination.Flush();
+}
+
+// Leaves a copy of a data page with sound nodes in mPage.
+Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
+  FileLock const lock(&mSource);
+  HFrame* const frame = mCache.PinPage(160, &mSource, number, kPinNoFreeCheck | kPinTolerant);
+  if (!frame) return Kind::kUnreadable;
+  HPage const& page = frame->GetPage();
+  Kind kind = Kind::kSound;
+  std::string message;
+  if (page.IsFree()) {
+    kind = Kind::kFree;
+  } else if (page.IsIndex()) {
+    kind = Kind::kIndex;
+  } else if (page.GetPreviousPage() == 0 && page.GetNextPage() == 0 && page.GetFreeSpace() == 0 &&
+             (page.CountOf(1) == 0 || page.GetNode({1, 0}).Bytes()[0] == 0)) {
+    kind = Kind::kZeroed;
+  } else if (!page.IsWhole() || page.CountOf(1) == 0 || !VerifySlots(*frame, message, false) ||
+             !mPage.CopyNodes(page)) {
+    kind = Kind::kBad;
+  }
+  mCache.UnpinPage(160, frame);
+  // Nobody else may find a page that lacks nodes, and the others would push out what is in use.
+  if (kind != Kind::kIndex) mCache.Forget(&mSource, number);
+  return kind;
+}
+
+Error Recovery::Scan(std::uint32_t pages) {
+  Task task(171, Task::kCancellable, 0, pages);
+  task.Begin(mSource.GetPath().GetUserEntryFormat());
+  for (std::uint32_t number = 1; number < pages; ++number) {
+    switch (ReadPage(number)) {
+      case Kind::kUnreadable:
+        ++mStats.unreadable;
+        DebugPrint(25) << "Recover(1): Page " << number << " could not be pinned";
+        EngineEventSender::Send(83, mSource, number, 824, 0);
+        break;
+      case Kind::kFree:
+        ++mStats.free;
+        DebugPrint(25) << "Recover(1): Free page " << number;
+        break;
+      case Kind::kIndex:
+        break;
+      case Kind::kZeroed:
+        ++mStats.zeroed;
+        DebugPrint(25) << "Recover(1): Page " << number << " has invalid all zero header";
+        EngineEventSender::Send(81, mSource, KNull, number, 0, 0);
+        break;
+      case Kind::kBad:
+        ++mStats.badNodes;
+        DebugPrint(25) << "Recover(1): Bad slot matrix in page " << number;
+        EngineEventSender::Send(82, mSource, KNull, number, 0, 0);
+        break;
+      case Kind::kSound:
+        ++mStats.found;
+        NotePage(number);
+        break;
+    }
+    if (!task.Continue(number)) return kErrorCancelled;
+  }
+  task.End();
+  DebugPrint(25) << "Recover(1): Scan complete, found " << mStats.found << " pages to process";
+  EngineEventSender::Send(84, mSource, mStats.found, 0, 0);
+  return 0;
+}
+
+void Recovery::NotePage(std::uint32_t number) {
+  HBKey<255> key;
+  mPage.GetFirstKey(key);
+  HBKey<255> order(MakeOrderKey(key));
+  unsigned char bytes[4];
+  PutBig32(bytes, number);
+  order.Append(bytes, 4);
+  mOrder.Put(order, nullptr, 0);
+}
+
+Error Recovery::Rebuild() {
+  Task task(172, Task::kCancellable, 0, mStats.found);
+  task.Begin(mSource.GetPath().GetUserEntryFormat());
+  std::uint32_t taken = 0;
+  HBKey<255> first;
+  HBKey<255> number;
+  mOrder.GetBegin();
+  while (mOrder.GetNext(first) != HBPosition::kNoNode) {
+    HBPosition pages;
+    if (!pages.GetAnchor(mOrder, first)) continue;
+    while (pages.GetNext(number) != HBPosition::kNoNode) {
+      TakePage(GetBig32(number.GetKeyString() + 2));
+      if (!mDestination.IsOpen()) return mDestination.Flush();
+      if (!task.Continue(++taken)) return kErrorCancelled;
+    }
+  }
+  task.End();
+  DebugPrint(25) << "Recover(2): Rebuild processed " << mStats.rebuilt << " pages, completing end of file";
+  EngineEventSender::Send(86, mSource, mStats.rebuilt, 0, 0);
+  return 0;
+}
+
+// A crash can leave nodes in two pages, the one from which they were moved and the one where they went. What only one of
+// them holds is taken from there.
+void Recovery::TakePage(std::uint32_t number) {
+  if (ReadPage(number) != Kind::kSound) {
+    ++mStats.unreadable;
+    DebugPrint(25) << "Recover(2): Page " << number << " could not be pinned";
+    EngineEventSender::Send(83, mSource, number, 824, 0);
+    return;
+  }
+  HBKey<255> key;
+  mPage.GetFirstKey(key);
+  bool const overlaps = !mLastKey.IsEmpty() && key.Compare(mLastKey) <= 0;
+  if (overlaps) {
+    ++mStats.duplicates;
+    DebugPrint(25) << "Recover(2): Page " << number << " contains duplicate data, dropping it";
+    Tell(85, number);
+  } else {
+    ++mStats.rebuilt;
+  }
+  for (HSlotPos leaf = mPage.FirstLeafBelow({0, 0}); leaf; leaf = mPage.NextLeaf(leaf))
+    TakeNode(leaf, overlaps);
+  mPage.GetLastKey(key);
+  if (mLastKey.IsEmpty() || key.Compare(mLastKey) > 0) mLastKey = key;
+}
+
+void Recovery::TakeNode(HSlotPos leaf, bool mayBeThere) {
+  HNode const node = mPage.GetNode(leaf);
+  HBKey<255> key;
+  if (node.IsMarker()) {
+    // Lists can be empty, and have to be there all the same.
+    if (leaf.level == 1) return;
+    mPage.GetKeyOfSlot(mPage.GetParent(leaf), key);
+    mTarget.PutNodeIfMissing(key);
+    return;
+  }
+  mPage.GetKeyOfSlot(leaf, key);
+  if (mayBeThere && mTarget.NodeExists(key)) return;
+  mTarget.Put(key, node.Data(), node.DataLength());
+}
+
+}  // namespace
+
+Error RecoverFilePages(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) {
+  return Recovery(source, destination, temporary, stats).Run();
+}
+
+}  // namespace Velmar

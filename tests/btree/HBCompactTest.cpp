@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "TreeFile.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kValues = 30000;
+
+// Every tenth value, spread over the whole file, and none of the others.
+void FillAndDeleteNineTenths(HBFile* file) {
+  HBPosition root(file, KNull);
+  std::string const value(100, 'v');
+  for (int i = 1; i <= kValues; ++i) root.Put(HBSerialKey<9>(i), value.data(), 100);
+  for (int i = 1; i <= kValues; ++i) {
+    if (i % 10 != 0) root.Delete(HBSerialKey<9>(i));
+  }
+}
+
+std::uint32_t CountPages(HBFile& file) {
+  std::uint32_t pages = 0;
+  EXPECT_EQ(file.GetPagedEOF(pages, 4096), 0);
+  return pages;
+}
+
+void ExpectTenth(HBFile* file) {
+  EXPECT_EQ(file->Verify(nullptr), 0);
+  HBPosition root(file, KNull);
+  for (int i = 1; i <= kValues; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(i)) == HBPosition::kLeafNode, i % 10 == 0) << i;
+  }
+}
+
+TEST(HBCompactTest, GivesBackTheRoomOfWhatWasDeleted) {
+  TreeFile file;
+  HBPosition root(file.Get(), KNull);
+  FillAndDeleteNineTenths(file.Get());
+  ASSERT_EQ(file->Flush(), 0);
+  std::uint32_t const before = CountPages(*file);
+  std::uint32_t freed = 0;
+  EXPECT_EQ(file->MergeBlocks(freed), 0);
+  EXPECT_LE(CountPages(*file), before / 5);
+  ExpectTenth(file.Get());
+}
+
+TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
+  TreeFile file;
+  HBPosition root(file.Get(), KNull);
+  std::string const value(300, 'v');
+  for (int i = 1; i <= 6000; ++i) root.Put(HBSerialKey<9>(i * 7919 % 6007), value.data(), 300);
+  ASSERT_EQ(file->Cluster(), 0);
+  EXPECT_EQ(file->Verify(nullptr), 0);
+  ASSERT_EQ(file->Close(), 0);
+  std::ifstream stream(file.GetPath().StdioPath(), std::ios::binary);
+  std::string const bytes{std::istreambuf_iterator<char>(stream), {}};
+  int level = 255;
+  for (std::size_t page = 1; page < bytes.size() / 4096; ++page) {
+    unsigned char const* const header = reinterpret_cast<unsigned char const*>(bytes.data()) + page * 4096;
+    ASSERT_LE(header[13], level);
+    std::uint32_t const next = GetBig32(header + 8);
+    if (page > 1 && next != 0) {
+      ASSERT_EQ(next, page + 1);
+    }
+    level = header[13];
+  }
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(HBPosition(file.Get(), KNull).Get(HBSerialKey<9>(6000)), HBPosition::kLeafNode);
+}
+
+TEST(HBCompactTest, PausedFilesCanBeCopied) {
+  TreeFile file;
+  FillAndDeleteNineTenths(file.Get());
+  ASSERT_EQ(file->Pause(), 0);
+  HBPosition root(file.Get(), KNull);
+  root.Put(HBSerialKey<9>(1), "later", 5);
+  HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // as the engine does by itself
+  EXPECT_FALSE(file->DidFirstWrite());
+  UniversalPath const path = file.GetPath("copy.jkd12");
+  std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
+  EXPECT_TRUE(file->Resume());
+
+  HBFile copy(path);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(copy.OpenedClean());
+  ExpectTenth(&copy);
+  EXPECT_EQ(copy.Close(), 0);
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(HBPosition(file.Get(), KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
+}
+
+TEST(HBCompactThreadsTest, OthersWorkMeanwhile) {
+  TreeFile file;
+  FillAndDeleteNineTenths(file.Get());
+  std::thread writer([&] {
+    HBPosition root(file.Get(), KNull);
+    for (int i = 1; i <= 5000; ++i) root.Put(HBSerialKey<9>(kValues + i), "new", 3);
+  });
+  std::uint32_t freed = 0;
+  EXPECT_EQ(file->MergeBlocks(freed), 0);
+  writer.join();
+  ExpectTenth(file.Get());
+  HBPosition root(file.Get(), KNull);
+  for (int i = 1; i <= 5000; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(kValues + i)), HBPosition::kLeafNode);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
