@@ -5,8 +5,10 @@
 #include "Benchmark.h"
 #include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
+#include "DBRelation.h"
 #include "DBSession.h"
 #include "DBTable.h"
+#include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "VaultineController.h"
@@ -18,6 +20,7 @@ namespace {
 constexpr int kRecords = 100;  // in one commit
 constexpr int kIdle = 500;
 constexpr int kThreads = 8;
+constexpr int kTables = 500;  // all related
 
 void Try(DBError const& error) {
   if (error == 0) return;
@@ -53,6 +56,54 @@ public:
     Try(file->SetShareable(true));
   }
 
+  // More tables, each related to the one before it.
+  void AddTables(int count) {
+    DBSchema schema(*file);
+    Try(schema.Open());
+    Try(schema.GetTableCatalog().Open());
+    Try(schema.GetRelationCatalog().Open());
+    HBSerialKey<5> former = schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+    HBSerialKey<5> formerField = keys.front();
+    for (int i = 0; i < count; ++i) {
+      DBTable table(schema.GetTableCatalog(), KUnknown);
+      Try(table.Create());
+      Try(table.SetName(u"Table" + unistring::FromASCII(std::to_string(i))));
+      Try(table.Commit());
+      HBSerialKey<5> const key(table.GetKey());
+      DBFieldCatalog& fields = schema.GetFieldCatalog(key);
+      Try(fields.Open());
+      DBField field(fields, KUnknown);
+      Try(field.Create());
+      Try(field.SetName(u"Id"));
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(kDataText);
+      Try(field.Commit());
+      HBSerialKey<5> const alias = schema.GetTableAliasCatalog().GetFirstTableAliasKey(key);
+      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+      Try(relation.Create());
+      Try(relation.SetTables(former, alias));
+      relation.AddJoinPredicate(
+          DBJoinPred(DBJoinPred::kJoinEqual, formerField, HBSerialKey<5>(field.GetKey())));
+      Try(relation.Commit());
+      former = alias;
+      formerField = HBSerialKey<5>(field.GetKey());
+    }
+    Try(schema.Commit());
+  }
+  void AddField() {
+    DBSchema schema(*file);
+    Try(schema.Open());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    Try(fields.Open());
+    DBField field(fields, KUnknown);
+    Try(field.Create());
+    Try(field.SetName(u"New" + unistring::FromASCII(std::to_string(++mAdded))));
+    field.SetFieldType(DBField::kDataField);
+    field.SetDataType(kDataText);
+    Try(field.Commit());
+    Try(schema.Commit());
+  }
+
   void Fill(DBFileUser& user, int commits) const {
     DBRecordCursor record(user, orders);
     std::vector<DBField> fields;
@@ -75,6 +126,9 @@ public:
   std::shared_ptr<DBFileUser> file;
   HBSerialKey<5> orders;
   std::vector<HBSerialKey<5>> keys;
+
+private:
+  int mAdded = 0;
 };
 
 // Others who have a file open; they have looked at its records, and do nothing.
@@ -105,7 +159,13 @@ int main() {
         [&] { alone.Fill(*alone.file, 1); });
   }
   {
-    constexpr int kCommits = 4;
+    Shop small(folder.GetPath() + "/Small.jkd12"), large(folder.GetPath() + "/Large.jkd12");
+    large.AddTables(kTables);
+    CompareWithPeer(
+        "new_field_among_500_tables", "alone", 1, [&] { large.AddField(); }, [&] { small.AddField(); });
+  }
+  {
+    constexpr int kCommits = 50;  // so that it takes longer than a thread's turn on a busy machine
     Shop const one(folder.GetPath() + "/One.jkd12"), many(folder.GetPath() + "/Many.jkd12");
     Users const users(many, kThreads);
     CompareWithPeer(

@@ -7,6 +7,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
+#include "DBValueListIter.h"
 
 namespace Velmar {
 namespace {
@@ -23,6 +24,19 @@ protected:
     AddAccount(u"Office", AddSet(u"Managers", 0x6314));
     AddAccount(u"Host", AddSet(u"Sharers", 0x6308));
     AddAccount(u"Ann", DBPrivileges::KReadOnly());
+    AddAccount(u"Foreigner", AddSet(u"Without orders", 0x6300,
+                                    [&](DBPrivileges& set) { set.SetTableAccess(orders, DBAccess()); }));
+    AddAccount(u"Limited", AddSet(u"Only Ben's", 0x6300, [&](DBPrivileges& set) {
+                 for (auto const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete}) {
+                   DBAccess access = set.GetTableAccess(orders);
+                   access.SetRowAccessLevel(selector, DBAccess::kLimitedRows);
+                   set.SetTableAccess(orders, access);
+                   EXPECT_EQ(set.SetCalculation(orders, selector,
+                                                file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                                Text(unistring(u"Customer = \"Ben\"")), Locale()),
+                             0);
+                 }
+               }));
     DBUserAccount guest(*file, DBUserAccount::KGuestAccount());
     ASSERT_EQ(guest.Open(), 0);
     guest.SetEnabled(true);
@@ -42,11 +56,14 @@ protected:
     ASSERT_EQ(account.SetPassword(u"x", false), 0);
     ASSERT_EQ(account.Commit(), 0);
   }
-  HBSerialKey<7> AddSet(unistring const& name, std::uint16_t options) {
+  HBSerialKey<7> AddSet(
+      unistring const& name, std::uint16_t options,
+      std::function<void(DBPrivileges&)> const& define = [](DBPrivileges&) {}) {
     DBPrivileges set(*file, KUnknown);
     EXPECT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
     EXPECT_EQ(set.SetName(name), 0);
     set.SetFileOptions(options);
+    define(set);
     EXPECT_EQ(set.Commit(), 0);
     return set.GetKey();
   }
@@ -215,12 +232,37 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          aliases.Abort();
          return error;
        }},
-      {"AOHRG", "read a record",
+      {"AOHLRG", "read a record",
        [&](DBFileUser& user) {
          DBRecordCursor cursor(user, orders);
          return cursor.GetNext() && Get(cursor, u"Customer") == "Ben" ? DBError() : DBError(200);
        }},
-      {"AOH", "change a record",
+      {"AOHRG", "read a record of somebody else",
+       [&](DBFileUser& user) {
+         DBRecordCursor cursor(user, orders, HBSerialKey<9>(2));
+         return Get(cursor, u"Customer") == "Zoe" ? DBError() : DBError(200);
+       }},
+      {"AOHRG", "find it in a list of values",
+       [&](DBFileUser& user) {
+         DBFieldSpec const customer(orders, FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+         DBValueListIterPtr values;
+         values.Setup(user, customer, user.GetLocale(), true, false);
+         for (DBData value; values->GetNextPrimary(value);) {
+           if (value.GetAsText().AsUnistring() == u"Zoe") return DBError();
+         }
+         return DBError(200);
+       }},
+      {"AOH", "delete it",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;  // and goes without a commit
+         return DBRecordCursor(user, orders, HBSerialKey<9>(2)).Delete(transaction);
+       }},
+      {"AOHL", "add a record",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         return DBRecordCursor(user, orders).Create(transaction);
+       }},
+      {"AOHL", "change a record",
        [&](DBFileUser& user) {
          DBTransaction transaction;
          DBRecordCursor cursor(user, orders);
@@ -230,9 +272,11 @@ TEST_F(AccessTest, WhoMayDoWhat) {
        }},
   };
   AddOrder(u"Ben", u"2", u"3");
+  AddOrder(u"Zoe", u"2", u"3");
   for (auto const& c : cases) {
     std::string may;
-    for (char const* const name : {"Admin", "Office", "Host", "Reader", "Guest", "Nobody"}) {
+    for (char const* const name :
+         {"Admin", "Office", "Host", "Limited", "Foreigner", "Reader", "Guest", "Nobody"}) {
       if (!DBUserAccount(*file, u"Victim").Exists()) AddAccount(u"Victim", DBPrivileges::KReadOnly());
       if (!DBUserAccount(*file, u"Reader").Exists()) AddAccount(u"Reader", DBPrivileges::KReadOnly());
       unistring const login = unistring::FromASCII(name);
@@ -248,6 +292,7 @@ TEST_F(AccessTest, WhoMayDoWhat) {
         ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr, {login, *name == 'A' ? u"" : u"x"}), 0);
       }
       if (c.act(*user) == 0) may += *name;
+      if (&c != cases) continue;
       for (char16_t const* const changed : {u"Office", u"Host", u"Reader", u"Admin"}) {
         DBUserAccount account(*file, changed);
         ASSERT_EQ(account.Open(), 0);

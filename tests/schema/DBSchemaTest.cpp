@@ -2,6 +2,7 @@
 #include "DBPrivileges.h"
 #include "SchemaTest.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBDepend.h"
 
 namespace Velmar {
@@ -214,7 +215,11 @@ TEST_F(DBSchemaTest, HasOneEditorAtATimeAndTellsTheOthers) {
                               [](DBField& field) { EXPECT_EQ(field.SetName(u"Cost"), 0); }),
               0);
     DBSchema second(*theirs);
-    EXPECT_EQ(second.Open(), 303);
+    DBError const error = second.Open();
+    EXPECT_EQ(error, 303);
+    DBLockError conflict(0);
+    ASSERT_TRUE(conflict.Retrieve(error));  // and who it is
+    EXPECT_FALSE(conflict.GetConflictNameList().empty());
     EXPECT_EQ(second.GetTableCatalog().Open(), 303);
     ASSERT_EQ(schema.Commit(), 0);
     other.ProcessNotifications();

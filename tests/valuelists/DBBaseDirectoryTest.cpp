@@ -27,11 +27,15 @@ TEST_F(DBBaseDirectoryTest, KnowsWhereFoldersAre) {
   EXPECT_EQ(Add(u"C:/data/Sales", false, 7), 0);
   EXPECT_EQ(Add(u"x", false, 7), -1);
   EXPECT_EQ(Add(u"More/", true), 0);
+  EXPECT_EQ(Add(u"/data/Here", false), 0);
+  EXPECT_EQ(Add(u"/data/Nowhere", true), 0);
   ASSERT_EQ(folders().Commit(), 0);
   Reopen();
   EXPECT_EQ(Where(7), u"C:\\data\\Sales\\");
   EXPECT_TRUE(Where(0).ends_with(u"\\Shop\\"));
   EXPECT_TRUE(Where(8).ends_with(u"\\More\\"));
+  EXPECT_EQ(Where(9), u"\\data\\Here\\");
+  EXPECT_EQ(Where(10), u"");
   EXPECT_EQ(folders().Find(1), nullptr);
   folders().InitPathPrefix(u"/copy");
   EXPECT_EQ(Where(8), u"\\copy\\More\\");
@@ -42,11 +46,12 @@ TEST_F(DBBaseDirectoryTest, KnowsWhereFoldersAre) {
   // The header of the file tells of them, too.
   std::vector<unistring> paths;
   ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
-  EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"C:/data/Sales", u"More/"}));
+  EXPECT_EQ(paths,
+            (std::vector<unistring>{u"Shop/", u"C:/data/Sales", u"More/", u"/data/Here", u"/data/Nowhere"}));
   ASSERT_EQ(folders().Find(7)->DeleteEntry(), 0);
   ASSERT_EQ(folders().Commit(), 0);
   ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
-  EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"More/"}));
+  EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"More/", u"/data/Here", u"/data/Nowhere"}));
 }
 
 TEST_F(DBBaseDirectoryTest, SaysWhatFitsIntoTheHeader) {

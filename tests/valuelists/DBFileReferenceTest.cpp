@@ -2,7 +2,9 @@
 
 #include "../cursors/Shop.h"
 #include "DBAuthFile.h"
+#include "DBRelation.h"
 #include "DBValueListIter.h"
+#include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
 namespace {
@@ -141,6 +143,64 @@ TEST_F(DBFileReferenceTest, UsesTablesOfTheOtherFile) {
   ASSERT_EQ(list.Commit(), 0);
   EXPECT_EQ(DBValueList::CycleCheck(list), 8205);
   EXPECT_EQ(DBValueListIterPtr(external, order, kDataText, file->GetLocale())->GetStatus(), 8205);
+}
+
+// Both files know of the relationship that one of them has.
+TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
+  InstallFinds();
+  Authorize();
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBFieldCatalog& names = file->GetTableProxy(occurrence).GetFieldCatalog();
+  HBSerialKey<7> name;
+  HBSerialKey<7> customer;
+  names.GetKeyByName(u"Name", name, true);
+  file->GetTableProxy(orders).GetFieldCatalog().GetKeyByName(u"Customer", customer, true);
+  auto const relate = [&](bool fromCustomers) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBRelationCatalog& relations = schema.GetRelationCatalog();
+    ASSERT_EQ(relations.Open(), 0);
+    HBSerialKey<7> known;
+    schema.GetTableAliasCatalog().GetNextRelation(occurrence, sales, known);
+    DBRelation relation(relations, known.IsEmpty() ? HBSerialKey<7>(KUnknown) : known);
+    if (known.IsEmpty()) {
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(occurrence, sales), 0);
+      relation.AddJoinPredicate(
+          DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(name), HBSerialKey<5>(customer)));
+    } else {
+      ASSERT_EQ(relation.Open(), 0);
+    }
+    relation.SetOption(DBRelation::kCascadeDeletes, fromCustomers, true);
+    relation.SetOption(DBRelation::kCascadeDeletes, !fromCustomers, false);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  auto const remove = [](DBFileUser& fileUser, HBSerialKey<5> const& table, std::uint64_t row) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(fileUser, table, HBSerialKey<9>(row));
+    DBError const error = cursor.Delete(transaction);
+    return error != 0 ? error : transaction.Commit();
+  };
+  auto const count = [](DBFileUser& fileUser, HBSerialKey<5> const& table) {
+    return fileUser.GetTableProxy(table).GetRowCount();
+  };
+  for (char16_t const* const who : {u"Adams", u"Jørgensen", u"Adams", u"Brown"}) AddOrder(who, u"1", u"2");
+  relate(true);
+  // Related records are found from a record of the other file, too.
+  DBRecordCursor const adams(*file, occurrence, HBSerialKey<9>(2));
+  std::unique_ptr<DBCursor> related;
+  ASSERT_EQ(adams.GetRelated(sales, related), 0);
+  EXPECT_EQ(related->GetRowSet()->GetRowCount(), 2);
+  // Whoever deletes the customer in its own file leaves no orders behind in this one.
+  EXPECT_EQ(remove(*people, customers, 2), 0);
+  EXPECT_EQ(count(*people, customers), 1u);
+  EXPECT_EQ(count(*file, orders), 2u);
+  // And the other way round: what goes is the customer, no record of this file with the same number.
+  relate(false);
+  EXPECT_EQ(remove(*file, orders, 2), 0);
+  EXPECT_EQ(count(*people, customers), 0u);
+  EXPECT_EQ(count(*file, orders), 1u);
 }
 
 TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {

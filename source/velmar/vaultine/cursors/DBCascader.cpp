@@ -2,6 +2,7 @@
 
 #include "DBFileUser.h"
 #include "DBRelation.h"
+#include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -10,7 +11,7 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNoRecord = 101, kNoAccess = 200 };
+enum : int { kNoRecord = 101, kRelatedMissing = 110, kNoAccess = 200 };
 
 }  // namespace
 
@@ -27,16 +28,16 @@ DBCascader::~DBCascader() {
   }
 }
 
-DBCascader::Table& DBCascader::FindTable(DBFileUser& fileUser, HBSerialKey<5> const& table) {
-  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+// In the file that has it: occurrences may stand for tables of others.
+DBCascader::Table& DBCascader::FindTable(DBTableProxy& proxy) {
   std::unique_ptr<Table>& found = mTables[&proxy];
-  if (!found) found = std::make_unique<Table>(fileUser, proxy.GetTableKey());
+  if (!found) found = std::make_unique<Table>(proxy.GetFileUser(), proxy.GetTableKey());
   return *found;
 }
 
 DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows,
                            bool cascades) {
-  Table& first = FindTable(cursor.GetFileUser(), cursor.GetTableProxy().GetTableKey());
+  Table& first = FindTable(cursor.GetTableProxy());
   first.cursor.SetAccessFlags(cursor.GetAccessFlags() &
                               static_cast<std::uint16_t>(~DBCursor::kCheckedAccess));
   for (std::uint64_t const row : rows) first.next.Add(HBSerialKey<9>(row));
@@ -103,24 +104,50 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
   return 0;
 }
 
-// The records that go with these.
-DBError DBCascader::Follow(Table& table, DBAbstractRidList& rows) {
-  DBFileUser& fileUser = table.cursor.GetFileUser();
+std::vector<HBSerialKey<5>> DBCascader::GetOccurrences(DBFileUser& fileUser, DBTableProxy const& table) {
   DBTableAliasCatalog& aliases = fileUser.GetTableAliasCatalog();
+  std::vector<HBSerialKey<5>> found;
+  if (!fileUser.IsOpen()) return found;
+  if (&fileUser == &table.GetFileUser()) return aliases.GetAllLocalTableAliases(table.GetTableKey());
+  DBMemberTypedIterator<DBTableAlias> members(aliases, DBCatalog::kByKey);
+  members.SetIgnorePrivileges(true);
+  while (DBTableAlias const* const alias = members.GetNext()) {
+    std::shared_ptr<DBFileUser> owner;  // which nobody opens for this
+    if (alias->IsExternalTable() && alias->GetBaseTableKey() == table.GetTableKey() &&
+        fileUser.GetReferencedFileUser(alias->GetBaseTableFileKey(), owner, false) == 0 &&
+        owner.get() == &table.GetFileUser())
+      found.emplace_back(alias->GetKey());
+  }
+  return found;
+}
+
+// The records that go with these, by the relationships of every file that the session has open: others may
+// refer to this one.
+DBError DBCascader::Follow(Table& table, DBAbstractRidList& rows) {
+  DBTableProxy const& proxy = table.cursor.GetTableProxy();
   if (rows.IsClear()) return 0;
-  for (HBSerialKey<5> const& from :
-       aliases.GetAllLocalTableAliases(table.cursor.GetTableProxy().GetTableKey())) {
-    for (auto const& [to, key] : DBTableAlias(aliases, from).GetLinks()) {
-      DBRelation const relation(fileUser.GetRelationCatalog(), key);
-      if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) continue;
-      DBTempRidList related(fileUser);
-      DBError const error = sJoin ? sJoin(fileUser, from, to, rows, related) : DBError(kErrorNotPossible);
-      if (error != 0) return error;
-      Table& target = FindTable(fileUser, to);
-      related.PruneRids(target.all);
-      target.all.OrRids(related);
-      target.next.OrRids(related);
+  for (auto const& fileUser : proxy.GetFileUser().GetSession().GetFileUserListCopy()) {
+    for (HBSerialKey<5> const& from : GetOccurrences(*fileUser, proxy)) {
+      if (DBError const error = Follow(*fileUser, from, rows); error != 0) return error;
     }
+  }
+  return 0;
+}
+
+DBError DBCascader::Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows) {
+  for (auto const& [to, key] : DBTableAlias(fileUser.GetTableAliasCatalog(), from).GetLinks()) {
+    DBRelation const relation(fileUser.GetRelationCatalog(), key);
+    if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) continue;
+    DBTableProxy& proxy = fileUser.GetTableProxy(to);
+    // Records that can't be reached would stay behind.
+    if (proxy.GetStatus() != 0) return kRelatedMissing;
+    DBTempRidList related(proxy.GetFileUser());
+    DBError const error = sJoin ? sJoin(fileUser, from, to, rows, related) : DBError(kErrorNotPossible);
+    if (error != 0) return error;
+    Table& target = FindTable(proxy);
+    related.PruneRids(target.all);
+    target.all.OrRids(related);
+    target.next.OrRids(related);
   }
   return 0;
 }

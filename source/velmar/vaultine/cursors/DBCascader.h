@@ -21,6 +21,9 @@ public:
 
   DBError Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows, bool cascades);
 
+  // The occurrences by which a file knows a table, which may be another file's.
+  static std::vector<HBSerialKey<5>> GetOccurrences(DBFileUser& fileUser, DBTableProxy const& table);
+
   // Finds lie above records, and hand in what finds all rows that are related to given ones, whoever may see
   // them.
   using Join = DBError (*)(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
@@ -37,10 +40,11 @@ private:
     std::vector<std::uint64_t> rows;
     std::vector<std::uint64_t> held;  // for this alone
   };
-  Table& FindTable(DBFileUser& fileUser, HBSerialKey<5> const& table);
+  Table& FindTable(DBTableProxy& proxy);
   DBError Hold(Table& table);
   DBError HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut);
   DBError Follow(Table& table, DBAbstractRidList& rows);
+  DBError Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows);
   void MarkDeleted(Table& table);
 
   static Join sJoin;

@@ -64,12 +64,13 @@ void DBRecordCursor::ResetState() const noexcept {
 bool DBRecordCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
   // Formulas go to their own occurrence and back, for each record.
   std::uint32_t const version = fileUser.GetLocalSchemaVersion();
-  if (&fileUser == mFileUser && table == mFormerAlias && version == mAliasVersion) {
+  bool const isSameFile = &fileUser == mAliasFileUser;
+  if (isSameFile && table == mFormerAlias && version == mAliasVersion) {
     std::swap(mTable, mFormerAlias);
   } else {
     HBSerialKey<5> const former = mTable;
     if (!DBCursor::SetTableAlias(fileUser, table)) return false;
-    mFormerAlias = former;
+    mFormerAlias = isSameFile ? former : mTable;  // another file has other occurrences under the same keys
     mAliasVersion = version;
   }
   mOwnAlias = KUnknown;

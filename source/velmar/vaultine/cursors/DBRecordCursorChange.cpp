@@ -264,12 +264,20 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
 
 // Whether other records go with those of the table.
 bool DBRecordCursor::HasCascades() const {
-  std::uint64_t const version = std::uint64_t{mFileUser->GetLocalSchemaVersion()} + 1;
+  std::vector<std::shared_ptr<DBFileUser>> const files = mFileUser->GetSession().GetFileUserListCopy();
+  std::uint64_t version = 1;
+  for (auto const& file : files) {
+    constexpr std::uint64_t kPrime = 0x9E3779B97F4A7C15;  // tells files and their versions apart
+    version =
+        (version ^ (std::uint64_t{file->GetCreateStamp()} << 32 | file->GetLocalSchemaVersion())) * kPrime;
+    version ^= version >> 32;
+  }
   if (mCascadesVersion == version) return mHasCascades;
-  DBTableAliasCatalog& aliases = mFileUser->GetTableAliasCatalog();
-  std::vector<HBSerialKey<5>> const occurrences = aliases.GetAllLocalTableAliases(mProxy->GetTableKey());
-  mHasCascades = std::any_of(occurrences.begin(), occurrences.end(), [&](HBSerialKey<5> const& key) {
-    return DBTableAlias(aliases, key).HasCascade();
+  mHasCascades = std::any_of(files.begin(), files.end(), [&](std::shared_ptr<DBFileUser> const& file) {
+    auto const occurrences = DBCascader::GetOccurrences(*file, *mProxy);
+    return std::any_of(occurrences.begin(), occurrences.end(), [&](HBSerialKey<5> const& key) {
+      return DBTableAlias(file->GetTableAliasCatalog(), key).HasCascade();
+    });
   });
   mCascadesVersion = version;
   return mHasCascades;

@@ -96,7 +96,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     return 0;
   }
   if (type != kLookupLower && type != kLookupHigher) return kNoMatch;
-  DBRelation relation(mFileUser->GetRelationCatalog(), KUnknown);
+  DBRelation relation(mAliasFileUser->GetRelationCatalog(), KUnknown);
   bool fromLeft = true;
   if (!relation.SetAtLast(mTable, table, fromLeft)) return kNoRelationship;
   std::unique_ptr<DBCursor> source = MakeCursor();
@@ -105,10 +105,11 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     if (error != 0) return error;
     if (!source->GetNext()) return kNoMatch;
   }
-  DBTableProxy& proxy = mFileUser->GetTableProxy(table);
-  DBTempRidList candidates(*mFileUser);
+  DBTableProxy& proxy = mAliasFileUser->GetTableProxy(table);
+  DBFileUser& owner = proxy.GetFileUser();
+  DBTempRidList candidates(owner);
   candidates.Copy(proxy.GetMasterRecList());
-  candidates.FilterByAccess(*mFileUser, table);
+  candidates.FilterByAccess(owner, proxy.GetTableKey());
   Task task(137, Task::kCancellable, 0, 0);
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
@@ -120,8 +121,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     error = wanted.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue));
     if (error != 0) return error;
     HBPosition index;
-    HBFile* const file =
-        IsTempTableKey(proxy.GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    HBFile* const file = IsTempTableKey(proxy.GetTableKey()) ? owner.GetTempFile() : owner.GetMainFile();
     if (!DBIndexTree::GetIndexPosition(index, file, proxy.GetTableKey(), HBSerialKey<5>(wanted.GetKey()),
                                        DBIndexTree::kByValue))
       return kNoMatch;
@@ -129,12 +129,11 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     range.SetRangeEnds(fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType());
     range.SetBeginKey(key);
     range.SetEndKey(key);
-    DBTempRidList matching(*mFileUser);
+    DBTempRidList matching(owner);
     error = range.Find(index, matching, candidates, task);
     if (error != 0) return error;
     matching.AndRids(candidates);
-    if (matching.IsClear())
-      return FindNearest(*mFileUser, index, key, type == kLookupHigher, candidates, row);
+    if (matching.IsClear()) return FindNearest(owner, index, key, type == kLookupHigher, candidates, row);
     candidates.Copy(matching);
   }
   return kNoMatch;
@@ -149,7 +148,7 @@ public:
   Linker(DBTransaction& transaction, DBRecordCursor& origin) : mTransaction(transaction), mOrigin(origin) {}
 
   DBError Link(DBRecordCursor& made) {
-    DBFileUser& fileUser = mOrigin.GetFileUser();
+    DBFileUser& fileUser = mOrigin.GetAliasFileUser();
     DBRelation relation(fileUser.GetRelationCatalog(), KUnknown);
     bool fromLeft = true;
     if (!relation.SetAtLast(mOrigin.GetTableAliasKey(), made.GetTableAliasKey(), fromLeft))

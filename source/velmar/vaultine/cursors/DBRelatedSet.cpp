@@ -22,7 +22,8 @@ DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
 
 DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related,
                            HBAbstractKey const& key, std::int16_t repetition, bool isUnrestricted)
-    : DBRecordSet(parent.GetFileUser(), related, parent.GetFileUser().GetTableProxy(related), key, kGivenKey),
+    : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
+                  kGivenKey),
       mParent(parent),
       mRows(std::make_unique<DBRidList>(GetPosition(), KItems)),
       mRepetition(repetition),
@@ -31,7 +32,7 @@ DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& r
 std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
                                                    HBSerialKey<5> const& related, std::int16_t repetition,
                                                    DBError* error) {
-  DBFileUser& fileUser = parent.GetFileUser();
+  DBFileUser& fileUser = parent.GetAliasFileUser();
   bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
   HBKey<30> key;
   key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(),

@@ -145,10 +145,15 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) 
   task.Begin();
   DBTempRidList rows(fileUser);
   rows.Add(set.GetParent().GetRowKey());
+  // Who sees everything in this file may see less in another one that is on the way.
+  auto const seesAll = [&](HBSerialKey<5> const& table) {
+    DBFileUser const& owner = fileUser.GetTableProxy(table).GetFileUser();
+    return &owner == &fileUser || owner.GetAllAccess(set.GetParent().GetAccessFlags()) != DBFileUser::kNotAll;
+  };
   DBError error;
   for (std::size_t i = 1; i < way.size() && error == 0; ++i) {
     DBJoin join(fileUser, way[i - 1], way[i]);
-    join.mIsUnrestricted = set.IsUnrestricted();
+    join.mIsUnrestricted = set.IsUnrestricted() && seesAll(way[i - 1]) && seesAll(way[i]);
     if (i == 1) join.mRepetition = set.GetParentRepetition();
     DBTempRidList related(fileUser);
     error = join.Find(related, rows, task);

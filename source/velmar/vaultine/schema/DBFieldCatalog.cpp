@@ -5,6 +5,7 @@
 #include "DBTableProxy.h"
 #include "support/Collation.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -107,7 +108,7 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
     }
   }
   mHasTableLock = error == 0;
-  return error == kLockedElsewhere ? DBError(kInUse) : error;
+  return error == kLockedElsewhere ? DBLockError::WithCode(error, kInUse) : error;
 }
 
 void DBFieldCatalog::ReleaseTableLock() {

@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "support/Unicode.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -36,7 +37,8 @@ DBError DBSchema::Open() {
   if (!mFileUser.HasGlobalAccess()) return 207;
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
-  if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0) return error == 8003 ? DBError(303) : error;
+  if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0)
+    return error == 8003 ? DBLockError::WithCode(error, 303) : error;
   mLock = std::move(lock);
   mFileUser.FollowSchema();
   return 0;

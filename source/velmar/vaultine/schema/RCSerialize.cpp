@@ -4,6 +4,7 @@
 #include "DBKeys.h"
 #include "HBPosition.h"
 #include "support/Unicode.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -17,7 +18,7 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
               flags == kRead ? kDBLockR : kDBLockX);
   DBError error = lock.Lock(0xFFFFFFFF);
-  if (error != 0) return error == kLockedElsewhere ? DBError(303) : error;
+  if (error != 0) return error == kLockedElsewhere ? DBLockError::WithCode(error, 303) : error;
   HBPosition position;
   if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
     error = 102;

@@ -83,8 +83,8 @@ bool DBBaseDirectoryEntry::GetRelative() const {
 DBError DBBaseDirectoryEntry::GetAbsoluteDirectory(unistring& path) const {
   path.clear();
   unistring folder = GetName();
-  if (IsMacAbsolutePath(folder)) return kNoSuchPath;
   if (GetRelative()) {
+    if (IsMacAbsolutePath(folder)) return kNoSuchPath;
     auto const& catalog = static_cast<DBBaseDirectoryCatalog const&>(GetParentCatalog());
     unistring base = catalog.GetPathPrefix();
     if (base.empty()) {
