@@ -1,6 +1,9 @@
 #pragma once
 
+#include <bit>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -76,6 +79,11 @@ public:
     if (IsOwner()) Drop();
     mNumber.CopyFields(kBooleans[value].mNumber);
   }
+  void SetCount(std::uint32_t count) noexcept {
+    if (IsOwner()) Drop();
+    mNumber.CopyFields(kZero);
+    mNumber.mCoefficient = count;
+  }
   void SetToNaN() { TakeNumber().SetToNaN(); }
   void SetNumberAs(FixPt const& number, DBDataType type,
                    DBFileUser const* fileUser);  // the number behind a date or time
@@ -97,9 +105,17 @@ public:
         a.mNumber.mExtraPrecision == 0 || IsOwner())
       return false;
     FixPt product;
-    product.CopyFields(a.mNumber);
+    product.mPrecision = a.mNumber.mPrecision;
     if (!a.mNumber.SetProduct(b.mNumber, product)) return false;
-    mNumber.CopyFields(product);
+    // All but the digits is that of the first one, with another exponent. Written in pieces, it would have to be
+    // waited for when it is read as a whole.
+    static_assert(std::endian::native == std::endian::little && offsetof(FixPt::Scale, exponent) == 2);
+    std::uint64_t rest;
+    std::memcpy(&rest, &a.mNumber.mScale, sizeof rest);
+    rest = (rest & ~std::uint64_t{0xFFFF0000}) |
+           static_cast<std::uint32_t>(static_cast<std::uint16_t>(product.mScale.exponent)) << 16;
+    mNumber.mCoefficient = product.mCoefficient;
+    std::memcpy(static_cast<void*>(&mNumber.mScale), &rest, sizeof rest);
     return true;
   }
   bool SetRest(DBDataArg const& a, DBDataArg const& b) noexcept {
@@ -112,10 +128,14 @@ public:
   }
   // -1, 0 or 1, or kOther.
   static constexpr int kOther = 2;
-  static int Compare(DBDataArg const& a, DBDataArg const& b) noexcept {
-    if (!a.mNumber.HasScaleOf(b.mNumber)) return kOther;
-    return (a.mNumber.mCoefficient > b.mNumber.mCoefficient) -
-           (a.mNumber.mCoefficient < b.mNumber.mCoefficient);
+  static int Compare(DBDataArg const& a, DBDataArg const& b) {
+    if (a.mNumber.HasScaleOf(b.mNumber)) {
+      return (a.mNumber.mCoefficient > b.mNumber.mCoefficient) -
+             (a.mNumber.mCoefficient < b.mNumber.mCoefficient);
+    }
+    bool const areExact =
+        (a.Kind() | b.Kind()) == 0 && (a.mNumber.mScale.flags | b.mNumber.mScale.flags) == FixPt::kNumber;
+    return areExact ? a.mNumber.CompareUnaligned(b.mNumber) : kOther;
   }
 
   // The field that it was read from, or null. Belongs to the program that read it.
@@ -177,6 +197,8 @@ private:
   static void GiveBack(Shared* shared) noexcept;
 
   static DBDataArg const kBooleans[2];
+  // Copied whole: a new one would be written in pieces, and have to be waited for when it is read.
+  static FixPt const kZero;
 
   mutable FixPt mNumber;
 };

@@ -256,6 +256,13 @@ int FixPt::SetRounded(DecimalDigits& value, int trueDigits, bool rounded) {
 }
 
 int FixPt::CompareUnaligned(FixPt const& b) const {
+  // Prices and the like.
+  if (int const distance = mScale.exponent - b.mScale.exponent;
+      (mScale.flags | b.mScale.flags) == kNumber && distance >= -kLimbDigits && distance <= kLimbDigits) {
+    Int128 const x = Int128(mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(distance, 0)]);
+    Int128 const y = Int128(b.mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(-distance, 0)]);
+    return (x > y) - (x < y);
+  }
   if (mScale.flags == (kNumber | kLong) && b.mScale.flags == mScale.flags) {
     if (mScale.exponent != b.mScale.exponent) return mScale.exponent < b.mScale.exponent ? -1 : 1;
     int const sign = mScale.exponent < 0 ? -1 : 1;

@@ -185,11 +185,11 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
   HSlotPos const node = search.parent;
   mSlot.current = {};
   mSlot.currentKey = key;
-  HPage::Range const children = page.GetChildRange(node);
-  if (children.IsEmpty()) return true;
-  // All of it is read at once, from wherever it lies.
-  page.PrefetchNode(node.level + 1, (children.first + children.end) / 2);
-  page.PrefetchNode(node.level + 1, children.end - 1);
+  // Mostly it follows its node in the page, and can be on its way while the slots tell where it really lies.
+  constexpr int kUsualBytes = 384;
+  char const* const bytes = page.GetNode(node).GetBytes(0).data();
+  for (int at = 0; at < kUsualBytes; at += 64) __builtin_prefetch(bytes + at);
+  if (page.GetChildRange(node).IsEmpty()) return true;
   if (!page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node)) {
     page.AppendListTo(nodes, node);
     return true;

@@ -7,10 +7,10 @@ namespace Velmar {
 
 namespace {
 constexpr std::size_t kKeptValues = 64;
-FixPt const kZero;
 FixPt const kOne(1);
 }  // namespace
 
+FixPt const DBDataArg::kZero;
 DBDataArg const DBDataArg::kBooleans[2] = {{FixPt(0), kDataBoolean}, {FixPt(1), kDataBoolean}};
 
 // Values come and go with every step of a formula: each thread keeps some.
@@ -47,7 +47,7 @@ void DBDataArg::GiveBack(Shared* shared) noexcept {
   }
   shared->data.Clear(kDataText);
   shared->data.SetIsFindRequest(false);
-  shared->data.GetNumberBuffer() = FixPt();  // its precision would go on in the next value's results
+  shared->data.GetNumberBuffer() = kZero;  // its precision would go on in the next value's results
   kept.emplace_back(shared);
 }
 
@@ -68,8 +68,12 @@ FixPt const& DBDataArg::GetOtherNumber() const {
 }
 
 void DBDataArg::MakeNumber() noexcept {
-  FixPt number;
-  if (IsNumber()) number = GetOtherNumber();
+  if (!IsNumber()) {
+    if (IsShared()) Drop();
+    mNumber.CopyFields(kZero);
+    return;
+  }
+  FixPt number(GetOtherNumber());
   if (IsShared()) Drop();
   mNumber.mScale.kind = 0;
   mNumber = std::move(number);

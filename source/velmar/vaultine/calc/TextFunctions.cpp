@@ -34,20 +34,21 @@ DBError Exact(DBArguments const& a) {
 }
 
 DBError Length(DBArguments const& a) {
-  bool const isContainer =
-      a[0].GetType() == kDataContainer && a[0].GetData(a.GetFileUser()).GetBinaryData().GetCount() > 0;
-  a.Result().SetNumber(FixPt(isContainer ? a[0].GetData(a.GetFileUser()).GetBinaryData().GetMasterSize()
-                                         : a.GetText(0).CountGraphemes()));
+  if (a[0].GetType() == kDataContainer && a[0].GetData(a.GetFileUser()).GetBinaryData().GetCount() > 0) {
+    a.Result().SetNumber(FixPt(a[0].GetData(a.GetFileUser()).GetBinaryData().GetMasterSize()));
+  } else {
+    a.Result().SetCount(a.GetText(0).CountGraphemes());
+  }
   return 0;
 }
 
 DBError WordCount(DBArguments const& a) {
   TextIterator words(a.GetText(0), a.GetLocale(0));
-  int count = 0;
+  std::uint32_t count = 0;
   while (words.GetNextValue()) {
     while (words.GetNextWord()) ++count;
   }
-  a.Result().SetNumber(FixPt(count));
+  a.Result().SetCount(count);
   return 0;
 }
 
@@ -138,11 +139,11 @@ DBError MiddleWords(DBArguments const& a) {
 DBError PatternCount(DBArguments const& a) {
   Text const& text = a.GetText(0);
   Text const& pattern = a.GetText(1);
-  int count = 0;
+  std::uint32_t count = 0;
   for (std::uint32_t at = 0; !pattern.IsEmpty() && (at = text.FindFoldingCase(pattern, at)) != kPastEnd;
        at += pattern.GetLength())
     ++count;
-  a.Result().SetNumber(FixPt(count));
+  a.Result().SetCount(count);
   return 0;
 }
 
@@ -169,7 +170,7 @@ DBError Position(DBArguments const& a) {
       at = found - length;
     }
   }
-  a.Result().SetNumber(FixPt(found == kPastEnd ? 0u : text.GetGraphemeCountFromPosition(found)));
+  a.Result().SetCount(found == kPastEnd ? 0 : text.GetGraphemeCountFromPosition(found));
   return 0;
 }
 
