@@ -10,6 +10,7 @@
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
 #include "Engine.h"
+#include "HBEncryptionHandler.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -210,6 +211,32 @@ TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
     EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(c.formula)), value), 0);
     EXPECT_EQ(value.GetAsText().AsUnistring(), c.expected);
   }
+}
+
+TEST_F(DBSessionTest, AnEncryptedFileAsksForItsPassPhrase) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  unistring passPhrase = u"Quiet Harbour 7";
+  unistring const sharedID = u"harbour";
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
+                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                HBEncryptionInfo::kAES256, &passPhrase, nullptr, &sharedID, false, 4096, 4096),
+            0);
+  EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+        answer = *static_cast<unistring const*>(context);
+        return Error(0);
+      },
+      &passPhrase);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
+  EXPECT_TRUE(file->GetTempFile()->IsEncrypted());
+  DBData value;
+  EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(u"Get ( EncryptionState )")), value), 0);
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"1\rharbour");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  passPhrase = u"quiet harbour 7";
+  EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 
 TEST_F(DBSessionTest, FilesTellWhatTheyAllow) {

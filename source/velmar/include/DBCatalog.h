@@ -89,6 +89,8 @@ protected:
   DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options);
   void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
+  // Puts the edit in place, with all that belongs to it in the file.
+  virtual DBError StoreCommitted() { return Store(false); }
   virtual void DoAbortProcessing() {}
   // What Validate asks of the whole catalog, for a member that changes by itself.
   virtual DBError ValidateChange(DBCatalogMember const& /*member*/, bool /*deleting*/) { return 0; }

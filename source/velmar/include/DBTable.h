@@ -51,6 +51,7 @@ public:
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+  DBError StoreCommitted() override;
 
 private:
   bool mHoldsDeletedLists = false;

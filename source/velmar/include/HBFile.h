@@ -9,6 +9,7 @@
 #include "support/BitList.h"
 #include "support/File.h"
 #include "support/Locks.h"
+#include "support/Unistring.h"
 
 namespace Velmar {
 
@@ -20,6 +21,7 @@ class HBTranLogManager;
 class HFileLock;
 class HFlushJournal;
 class HFrame;
+class HPage;
 class Thread;
 
 // What a verification counted, in pages.
@@ -93,6 +95,8 @@ public:
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
   void ForceClose(Error const& error);
   Error PrepareForHibernation();
+  // Writes the mark of a clean close in the form of today.
+  bool ConvertCleanClose();
   // Checks every page. With statistics it counts the damaged ones, without it ends at the first.
   Error Verify(HVerifyStats* stats);
   // Brings all that can be read in a damaged file, perhaps opened by ForceOpen, to a new one. Destination and temporary
@@ -115,6 +119,8 @@ public:
     return mNextSerialNumber.fetch_add(1, std::memory_order_relaxed);
   }
   unistring const& GetUUID() const noexcept { return mName; }
+  HBEncryptionInfo const& GetEncryptionInfo() const noexcept { return *mEncryptionInfo; }
+  bool IsEncrypted() const noexcept { return mEncryptionType != 0; }
   std::uint32_t GetPageSize() const noexcept { return mBlockSize; }
   std::uint32_t GetPageDataSize() const noexcept { return mPageDataSize; }
   std::int64_t GetPageOffset(std::uint32_t page) const noexcept {
@@ -122,6 +128,13 @@ public:
   }
   // The largest value that one node holds.
   static constexpr std::uint32_t GetChunkSize() noexcept { return 1000; }
+  // Whatever brings pages out of memory, or back, goes through these, so that those of an encrypted file stand
+  // nowhere in the clear. A page that can't be encrypted leaves zeros in the block, and closes the file by
+  // force.
+  void PageToBlock(HPage const& page, std::uint32_t number, unsigned char* block);
+  Error DecryptBlock(unsigned char* block, std::uint32_t number) const;  // 824 when it was changed
+  // The change number of a page in its form for the disk, 0 for a damaged one.
+  std::uint64_t GetChangeOfBlock(unsigned char const* block, std::uint32_t number) const;
   std::uint32_t GetRndSeed() const noexcept { return ~mRandomSeed; }
 
   void SetOpeningFlags(std::uint32_t flags);
@@ -258,9 +271,12 @@ private:
   Error WriteCleanCloseAndSCN(bool clean);
   std::uint8_t ReadCleanCloseAndSCN();
   Error RequestEncryptionKeyIfNeeded();
+  Error FindPassPhrase(unistringSecure& passPhrase, bool& remember);
+  Error AskForPassPhrase(unistringSecure& passPhrase, bool& remember);
+  void ForgetPassPhrase();
   Error VerifyAtOpen(Permission permission);
   Error CheckHardLinks();
-  Error SettleFlush(Permission permission);
+  Error SettleFlush(Permission permission, bool keyMissing);
   bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();
@@ -283,6 +299,8 @@ private:
   std::uint32_t mBlockSize = 0;
   std::uint32_t mPageDataSize = 0;
   std::uint8_t mEncryptionType = 0;
+  std::unique_ptr<HBEncryptionInfo> const mEncryptionInfo;
+  std::atomic<bool> mHoldsPassPhrase{false};  // in the cache of those of open files
   std::uint32_t mOpeningFlags = 0;
   std::uint32_t mRandomSeed = 0;
   unistring mName;
@@ -322,7 +340,7 @@ private:
   // this never waits for that.
   Mutex mFlushing;
   std::atomic<std::uint32_t> mPagesToFlush{0};  // marked, and not yet where the next opening finds them
-  std::uint32_t mFlushers = 0;  // flushes of the whole cache that hold a pointer to this file
+  std::uint32_t mFlushers = 0;                  // flushes of the whole cache that hold a pointer to this file
 
   std::atomic<bool> mTranLogEnable{false};
   std::atomic<bool> mTranLogTrace{true};

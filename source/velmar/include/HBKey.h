@@ -4,6 +4,7 @@
 #include <concepts>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "support/Locale.h"
@@ -13,6 +14,8 @@ namespace Velmar {
 class CRCContext;
 class HBPosition;
 class Text;
+template <int N>
+class HBKey;
 
 // A path of sub-keys from one node of a file's tree down to another. The bytes are the same in memory and in
 // files: the length of what follows, then each sub-key as its length and its bytes. A sub-key without bytes
@@ -51,6 +54,7 @@ public:
   friend std::weak_ordering operator<=>(HBAbstractKey const& a, HBAbstractKey const& b) noexcept {
     return a.Compare(b) <=> 0;
   }
+  std::unique_ptr<HBKey<255>> CreateCopy() const;
   std::uint32_t Hash() const noexcept;
   std::uint32_t SubKeyHash(int i) const noexcept;
   void UpdateCRC(CRCContext& context) const;
@@ -110,8 +114,10 @@ public:
 
   // Hexadecimal sub-keys with "." between them.
   void KeyToText(unistring& text) const;
+  void KeyToText(Text& text) const;
   unistring KeyToText() const;
   bool TextToKey(unistring const& text, int capacity) noexcept;
+  bool TextToKey(Text const& text, int capacity);
 
 protected:
   constexpr HBAbstractKey() noexcept = default;

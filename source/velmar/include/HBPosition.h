@@ -178,6 +178,9 @@ public:
   // The reverse below this anchor: a node for each, with all that lies below it. Notes are passed over.
   void PutTrees(std::string_view nodes);
 
+  // As SerializeSubTree, for what lies below this anchor.
+  bool SerializeNode(unsigned char* buffer, std::uint32_t* used, std::uint32_t capacity, std::int16_t& depth);
+
   std::int64_t SizeOfBelow();  // the bytes of all values below
   bool ContentsIdentical(HBPosition const& other);
   // Makes the node `toKey` here equal to the node `fromKey` there, with everything below. When the source is

@@ -65,6 +65,11 @@ bool SerializeSubTree(unsigned char* buffer, std::uint32_t& used, std::uint32_t 
       .CopyNodesTo(buffer, used, capacity, depth);
 }
 
+bool HBPosition::SerializeNode(unsigned char* buffer, std::uint32_t* used, std::uint32_t capacity,
+                               std::int16_t& depth) {
+  return SerializeSubTree(buffer, *used, capacity, depth, *this);
+}
+
 bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::uint32_t end,
                         HBKey<255>& openList, HBPosition& position, bool& failed) {
   failed = false;

@@ -33,6 +33,9 @@ public:
   void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) override {
     HPosChange::SplitOutgrownPages(file, pages);
   }
+  Error MakeRoomInPages(HBFile& file, std::int32_t bytes) override {
+    return HPosChange::MakeRoomInPages(file, bytes);
+  }
   void CreateInitialPages(HBFile& file) override { HPosChange::CreateInitialPages(file); }
   Error VerifyFilePages(HBFile& file, HVerifyStats* stats) override {
     return Velmar::VerifyFilePages(file, stats);

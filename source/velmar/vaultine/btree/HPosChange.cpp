@@ -164,6 +164,32 @@ void HPosChange::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> con
   walker.mCache.RemoveOutgrownPages(pages.size());
 }
 
+Error HPosChange::MakeRoomInPages(HBFile& file, std::int32_t bytes) {
+  // The entries of new pages may fill index pages that have been passed already.
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    std::uint32_t pages = 0;
+    if (Error const error = file.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
+    for (std::uint32_t page = 1; page < pages; ++page) {
+      FileLock const lock(&file);
+      HBAMSlot slot;
+      slot.file = &file;
+      HPosChange walker(slot);
+      HChangeUnit const unit(&file);
+      HFrame* const frame = walker.mCache.PinPage(2, &file, page, kPinNoFreeCheck);
+      if (!frame) return 805;
+      if (!frame->GetPage().IsFree() && frame->GetPage().GetFreeSpace() < bytes) {
+        isDone = false;
+        walker.SplitPage(frame, frame->GetPage(), HPageSplit::InHalves(frame->GetPage()));
+      }
+      walker.mCache.UnpinPage(2, frame);
+      if (!file.IsOpen()) return 805;
+    }
+    if (Error const error = file.Flush(); error != 0) return error;
+  }
+  return 0;
+}
+
 // Keys that ascend between others, as when several threads put keys that are nearly in order: to split their
 // pages would leave them half empty for good. What lies behind the gap moves to the next page, or what lies
 // before it to the previous one, when there is room.
@@ -256,7 +282,8 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
-  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || nodes.size() > GetMostInPage()) return false;
+  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || nodes.size() > GetMostInPage())
+    return false;
   unsigned char tree[HPage::kBlockSize];
   unsigned char* end = HNode::Write(tree, search.keys.keys[search.keys.count - 1], nullptr, 0);
   tree[0] |= HNode::kChildren;
@@ -273,7 +300,8 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   HSlotPos node;
   auto const put = [&](HPageChange page) {
     page.InsertTree(search.parent, search.index, bytes);
-    return node = {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)};
+    return node = {static_cast<std::uint16_t>(search.parent.level + 1),
+                   static_cast<std::uint16_t>(search.index)};
   };
   // What is appended leaves some room for its first changes.
   constexpr std::int32_t kForChanges = 160;
@@ -331,7 +359,8 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
     place.exists = page.SearchLevel(HSubKey(node.KeyBytes(), node.KeyLength()), level, children, place.index);
     room += static_cast<std::int32_t>(place.size);
     if (place.exists)
-      room -= static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(place.index)}).Size());
+      room -=
+          static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(place.index)}).Size());
   };
   for (std::size_t at = 0; at < nodes.size();) {
     auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data()) + at;

@@ -49,6 +49,7 @@ public:
   }
 
   static void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages);
+  static Error MakeRoomInPages(HBFile& file, std::int32_t bytes);
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
   static Error RemoveFreePages(HBFile& file, Task* task);
   static void CreateInitialPages(HBFile& file);

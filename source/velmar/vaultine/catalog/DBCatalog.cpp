@@ -116,7 +116,7 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (!IsOpen()) return 0;
   DBError error = MayStore(nullptr, false);
   if (error == 0) error = DoCommitProcessing(handler);
-  if (error == 0) error = Store(false);
+  if (error == 0) error = StoreCommitted();
   if (error != 0) {
     if (abortOnError || error == kHostLost) Abort();
     return error;

@@ -7,6 +7,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "HBEncryptionInfo.h"
 #include "support/ApplicationInfo.h"
 #include "support/Machine.h"
 #include "support/Random.h"
@@ -239,8 +240,12 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return number(0);
     case 1104:  // CurrentTimeUTCMilliseconds
       return number(static_cast<std::int64_t>(DateTime::NowAsMicroSecSinceEpoch() / 1000));
-    case 1108:  // EncryptionState. NOT BUILT YET: encrypted files
-      return text(u"0");
+    case 1108:  // EncryptionState
+      return textOfOpenFile([&] {
+        DBFile const* const file = GetMainFile();
+        return file && file->IsEncrypted() ? unistring(u"1\r" + file->GetEncryptionInfo().GetSharedID())
+                                           : unistring(u"0");
+      });
     case 1115:  // ApplicationArchitecture
       return text(Machine::GetAppArchitecture());
     case 1120: {  // AccountGroupName

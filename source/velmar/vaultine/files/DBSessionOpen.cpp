@@ -331,7 +331,10 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
 // Its temporary file begins with what the file says about itself.
 std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {
   auto tempFile = std::make_unique<HBFile>();
-  if (Error const failure = tempFile->CreateOpen(); failure != 0) {
+  // What an encrypted file holds stands nowhere in the clear.
+  HBEncryptionInfo const* const encryption =
+      file.IsEncrypted() ? &HBEngine::sEngine->GetDefaultEncryptionInfo() : nullptr;
+  if (Error const failure = tempFile->CreateOpen(nullptr, encryption); failure != 0) {
     error = DBError(DBFileError(kNoTempFile, failure, tempFile->GetPath(), unistring()));
     return nullptr;
   }

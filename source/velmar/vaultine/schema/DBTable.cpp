@@ -1,9 +1,11 @@
 #include "DBTable.h"
 
 #include "DBFieldCatalog.h"
+#include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -148,8 +150,23 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
 
 DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   DBError const error = DBSchemaCatalog::Commit(abortOnError, handler);
-  FinishDeletion(error == 0);
+  FinishDeletion(false);
   return error;
+}
+
+// The records of deleted tables go with their entries, as one change of the file. What others may hold is taken
+// before it.
+DBError DBTableCatalog::StoreCommitted() {
+  if (mDeleted.empty()) return DBSchemaCatalog::StoreCommitted();
+  if (GetLock()->GetLock()) {
+    if (DBError const error = GetLock()->Upgrade(); error != 0) return error;
+  }
+  HoldDeletedLists();
+  DBFile::SchemaChange change(GetFileUser().GetMainFile());
+  DBError const error = DBSchemaCatalog::StoreCommitted();
+  if (error == 0) FinishDeletion(true);
+  DBError const closed = change.End();
+  return error != 0 ? error : closed;
 }
 
 void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {

@@ -1,5 +1,6 @@
 #include "vaultine/storage/HBEngine.h"
 
+#include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "vaultine/storage/EngineEvents.h"
@@ -36,18 +37,21 @@ void HBEngine::Shutdown() {
   if (sEngine && --sEngine->mStartCount == 0) delete sEngine;
 }
 
-// NOT BUILT YET: page-level locking, the transaction log that needs it, and encrypted files. An engine that
-// is asked for them serves its files without, each under its storage lock.
-HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const*,
+// NOT BUILT YET: page-level locking, and the transaction log that needs it. An engine that is asked for them
+// serves its files without, each under its storage lock.
+HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                    bool pageLevelLocking, bool)
-    : mMultithreadedAccess(multithreadedAccess) {
+    : mEncryptionInfo(encryption ? std::make_unique<HBEncryptionInfo>(*encryption)
+                                 : std::make_unique<HBEncryptionInfo>()),
+      mMultithreadedAccess(multithreadedAccess) {
+  if (!encryption) mEncryptionInfo->GenerateForThisProcess();
   if (pageLevelLocking) DebugPrint(2) << "Page-level locking is not available; files are locked as a whole.";
   sEngine = this;
   EngineEventSender::Accept(true);
   mCache = std::make_unique<HCacheMgr>(cacheSizeKB, multithreadedAccess);
   mTempFile = std::make_unique<HBFile>();
   // Without its temporary file the engine still serves all others.
-  static_cast<void>(mTempFile->CreateOpen());
+  static_cast<void>(mTempFile->CreateOpen(nullptr, mEncryptionInfo.get()));
   mUnusedPosition = HBTree::Get().NewTempPosition();
   mOpTracing = HBTree::Get().ReadTraceConfiguration();
 }

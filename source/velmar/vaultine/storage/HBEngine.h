@@ -47,7 +47,10 @@ public:
   unistring const& GetDefaultExtension() const noexcept { return mDefaultExtension; }
   unistring const& SetDefaultExtension(unistring const& extension) { return mDefaultExtension = extension; }
   std::int32_t GetDefaultPageSize() const noexcept { return mDefaultPageSize; }
-  std::int32_t SetDefaultPageSize(std::int32_t size) noexcept { return mDefaultPageSize = size; }
+  // Returns the size that new files get: the format has just one.
+  std::int32_t SetDefaultPageSize(std::int32_t) noexcept { return mDefaultPageSize; }
+  // With keys that end with the process, for temporary files.
+  HBEncryptionInfo const& GetDefaultEncryptionInfo() const noexcept { return *mEncryptionInfo; }
 
   HBFile* GetGlobalTempFile() const noexcept { return mTempFile.get(); }
   HBPosition& GetGlobalUnusedPosition() const noexcept { return *mUnusedPosition; }  // belongs to no file
@@ -67,6 +70,21 @@ public:
   std::vector<HBFile*> HoldChangedFiles();
   void SyncFiles();
 
+  // A copy of a file at work, in a file that the caller has made and closes. Add the pair, begin, back up, and, while
+  // nobody changes the source, end: the mirror is then what the source is at that moment. An error of
+  // BackupMirroredFile forgets all pairs. With `transform` the mirror keeps its own keys.
+  Error AddMirrorFile(HBFile* source, HBFile* mirror);
+  HBFile* FindMirrorFile(HBFile const* source);  // null before the begin
+  void BeginMirroring();
+  Error BackupMirroredFile(HBFile* source, bool transform);
+  void FlushMirroredFiles();
+  void EndMirroring();
+  void ClearMirrorFiles();
+  // What was written to a file, or cut off, follows in its mirror.
+  void MirrorPages(HBFile const& source, unsigned char const* blocks, std::uint32_t firstPage,
+                   std::uint32_t count);
+  void MirrorLength(HBFile const& source, std::uint32_t pages);
+
 protected:
   HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
            bool pageLevelLocking, bool transactSupport);
@@ -75,7 +93,8 @@ private:
   std::uint16_t mStartCount = 0;
   LockableList<HBFile*> mFiles;
   unistring mDefaultExtension = u".jkd12";
-  std::int32_t mDefaultPageSize = 4096;
+  std::int32_t const mDefaultPageSize = 4096;
+  std::unique_ptr<HBEncryptionInfo> const mEncryptionInfo;
   bool const mMultithreadedAccess;
   bool mPageLevelLocking = false;
   bool mTransactSupport = false;

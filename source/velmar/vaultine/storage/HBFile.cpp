@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "HBEncryptionInfo.h"
 #include "support/Clock.h"
 #include "support/Machine.h"
 #include "support/Task.h"
@@ -31,6 +32,7 @@ HBFile::HBFile() : HBFile(UniversalPath()) {}
 HBFile::HBFile(UniversalPath const& path)
     : File(path),
       mSerialNumber(GetNewSerialNumber()),
+      mEncryptionInfo(std::make_unique<HBEncryptionInfo>()),
       mRandomSeed((Tick::CurrentTick().GetValue() + 35) * 11),
       mName(path.GetBasename()),
       mFileLock(std::make_unique<HFileLock>(*this)),
@@ -224,8 +226,7 @@ void HBFile::NoteChangedFrame(HFrame* frame) {
   if (GetKind() == kKindTemporary) return;  // no flush ever asks for them
   MutexHolder lock(mChangedFramesMutex);
   mChangedFrames.push_back(frame);
-  if (HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size()))
-    mFillsCache = true;
+  if (HBEngine::sEngine->GetCacheMgr()->IsFilledBy(mChangedFrames.size())) mFillsCache = true;
 }
 
 // Frames that meanwhile hold pages of other files are left out.

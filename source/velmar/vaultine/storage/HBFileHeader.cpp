@@ -2,6 +2,7 @@
 #include <array>
 #include <cstring>
 
+#include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
@@ -15,7 +16,7 @@ namespace Velmar {
 //      0  signature, 19 bytes, with the text "HBAM" at 15
 //     19  "7" plain, "e" encrypted ("3": an older layout)
 //     20  block size, u32: 4096
-//     48  encryption record, 384 bytes, zeros in a plain file
+//     48  encryption record, 384 bytes, zeros in a plain file; see HBEncryptionInfo.cpp
 //    512  a constant of 40 bytes
 //   2048  0xAC when the file was closed cleanly
 //   2050  change sequence number at that close, u64
@@ -54,6 +55,7 @@ Error HBFile::SetHBType() {
   mType = kNotADatabase;
   mBlockSize = mDataStart = mPageDataSize = 0;
   mEncryptionType = 0;
+  *mEncryptionInfo = HBEncryptionInfo();
   std::int64_t eof = 0;
   Error error = GetEOF(eof);
   if (error != 0 || eof < 1024) return error;
@@ -73,10 +75,11 @@ Error HBFile::SetHBType() {
       mType = kCurrentFormat;
       mBlockSize = mDataStart = blockSize;
       mPageDataSize = blockSize - 20;
-      unsigned char encryptionType = 0;
-      if (format == 'e' && ReadWhole(*this, &encryptionType, 1, kEncryptionAt) && encryptionType != 0) {
-        mEncryptionType = encryptionType;
-        mPageDataSize -= 32;
+      EncryptionInfoRec record;
+      if (format == 'e' && ReadWhole(*this, record.bytes, sizeof record.bytes, kEncryptionAt)) {
+        mEncryptionInfo->FromDiskFormat(record);
+        mEncryptionType = record.bytes[0];
+        if (mEncryptionType != 0) mPageDataSize -= 32;
       }
     } else if (format == '3' && eof >= 2 * static_cast<std::int64_t>(blockSize) + 2048) {
       mType = kOlderLayout;
@@ -116,6 +119,12 @@ bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
   std::copy(kSignature.begin(), kSignature.end(), block.begin());
   block[kFormatAt] = '7';
   PutBig32(&block[kBlockSizeAt], blockSize);
+  if (mEncryptionType != 0) {
+    block[kFormatAt] = 'e';
+    EncryptionInfoRec record;
+    mEncryptionInfo->ToDiskFormat(&record);
+    std::copy(std::begin(record.bytes), std::end(record.bytes), &block[kEncryptionAt]);
+  }
   if (!write(0)) return false;
   block.fill(0);
   std::copy(kSecondBlock.begin(), kSecondBlock.end(), block.begin());
@@ -137,10 +146,17 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   if (error == 0 && count != kHeaderSize) error = kErrorEndOfFile;
   if (error != 0) return error;
   header[kCleanCloseAt] = clean ? kClean : 0;
+  header[kCleanCloseAt + 1] = 0;
   if (clean) PutBig64(&header[kSCNAt], GetSCN());
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
   return error;
+}
+
+bool HBFile::ConvertCleanClose() {
+  unsigned char mark = 0;
+  if (!ReadWhole(*this, &mark, 1, kCleanCloseAt)) return false;
+  return mark == kClean || WriteCleanCloseAndSCN(mOpenedClean) == 0;
 }
 
 std::uint8_t HBFile::ReadCleanCloseAndSCN() {

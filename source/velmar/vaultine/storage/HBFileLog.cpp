@@ -28,12 +28,13 @@ Error HBFile::WritePages(unsigned char const* blocks, std::uint32_t firstPage, s
     MutexHolder lock(mRedoLogMutex);
     for (std::uint32_t i = 0; mRedoLog && i < count; ++i) {
       unsigned char const* const block = blocks + std::size_t{i} * mBlockSize;
-      mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HPage::GetModificationCount(block), firstPage + i,
-                                                           block, mBlockSize));
+      mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(GetChangeOfBlock(block, firstPage + i),
+                                                           firstPage + i, block, mBlockSize));
     }
   }
   std::uint32_t written = 0;
   Error const error = File::Write(blocks, count * mBlockSize, GetPageOffset(firstPage), written);
+  if (error == 0) HBEngine::sEngine->MirrorPages(*this, blocks, firstPage, count);
   return error == 0 && written != count * mBlockSize ? Error(kErrorReadWrite) : error;
 }
 

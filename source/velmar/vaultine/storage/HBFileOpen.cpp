@@ -1,3 +1,4 @@
+#include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Task.h"
@@ -17,7 +18,8 @@ namespace Velmar {
 
 Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
   if (mType == kHosted) return 20403;
-  if (info) return kErrorNotPossible;  // NOT BUILT YET: encrypted files
+  bool const encrypts = info && info->GetEncryptionType() != HBEncryptionInfo::kPlain;
+  if (encrypts && !info->HasKeys()) return kErrorKeyMissing;
   bool created = false;
   Error error;
   if (GetKind() != kKindTemporary || !Exists()) {
@@ -30,8 +32,9 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
     if (created) HFlushJournal::Delete(*this);
     mType = kCurrentFormat;
     mBlockSize = mDataStart = HBEngine::sEngine->GetDefaultPageSize();
-    mPageDataSize = mBlockSize - 20;
-    mEncryptionType = 0;
+    *mEncryptionInfo = encrypts ? *info : HBEncryptionInfo();
+    mEncryptionType = static_cast<std::uint8_t>(mEncryptionInfo->GetEncryptionType());
+    mPageDataSize = mBlockSize - (encrypts ? 52 : 20);
     mOpenedClean = true;
     if (CreateSmallBlockHeader(true, mBlockSize)) {
       HBTree::Get().CreateInitialPages(*this);
@@ -72,7 +75,7 @@ Error HBFile::Open(Permission permission) {
       if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     }
     if (error == 0) {
-      error = SettleFlush(permission);
+      error = SettleFlush(permission, keyMissing);
       if (!keyMissing && error == 0) {
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
@@ -87,16 +90,19 @@ Error HBFile::Open(Permission permission) {
   if (error != 0) {
     static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     static_cast<void>(File::Close());  // the first error is the one to report
+    // Who opens it again to verify it need not ask again.
+    if (error != 16 || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
   }
   return error;
 }
 
-// Each way of opening comes through here before it reads a page. Only a probe may look at a file in use.
-Error HBFile::SettleFlush(Permission permission) {
+// Each way of opening comes through here before it reads a page. Only a probe may look at a file in use, and
+// without the key no page is read.
+Error HBFile::SettleFlush(Permission permission, bool keyMissing) {
   bool const clean = ReadCleanCloseAndSCN() != 0;
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
-  return permission == kPermissionProbe ? Error(0)
-                                        : HFlushJournal::Settle(*this, clean, permission != kPermissionRead);
+  if (permission == kPermissionProbe || keyMissing) return 0;
+  return HFlushJournal::Settle(*this, clean, permission != kPermissionRead);
 }
 
 Error HBFile::CheckHardLinks() {
@@ -109,10 +115,6 @@ Error HBFile::CheckHardLinks() {
   DebugPrint(10) << "Open returning Permission error because " << reason << GetHardLinkCount() << " on "
                  << GetPath().GetUserEntryFormat();
   return 20402;
-}
-
-Error HBFile::RequestEncryptionKeyIfNeeded() {
-  return mEncryptionType == 0 ? 0 : 20414;  // NOT BUILT YET: the keys of encrypted files
 }
 
 // The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission
@@ -177,12 +179,13 @@ Error HBFile::ForceOpen(Permission permission) {
     error = RequestEncryptionKeyIfNeeded();
     keyMissing = error == 20414;
     if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
-    if (error == 0) error = SettleFlush(permission);
+    if (error == 0) error = SettleFlush(permission, keyMissing);
   } else {
     error = mType == kOlderLayout ? 806 : 807;
   }
   if (error != 0) {
     static_cast<void>(File::Close());
+    ForgetPassPhrase();
     return error;
   }
   if (!keyMissing) {
@@ -229,6 +232,7 @@ Error HBFile::Close() {
   mShared = false;
   mPaused = false;
   HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
+  ForgetPassPhrase();
   if (!IsOpen()) {
     if (mType == kCurrentFormat && cache)
       static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
@@ -272,6 +276,7 @@ void HBFile::ForceClose(Error const& error) {
   mShared = false;
   if (!IsOpen()) return;
   mForcedBy = error.GetCode();
+  ForgetPassPhrase();
   std::int32_t ordinal = 0;
   std::int64_t detail = 0;
   ErrorDetail::Retrieve(error, ordinal, detail);
@@ -285,7 +290,9 @@ void HBFile::ForceClose(Error const& error) {
 }
 
 Error HBFile::SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize) {
-  return SetEOF(static_cast<std::int64_t>(pages) * pageSize);
+  Error const error = SetEOF(static_cast<std::int64_t>(pages) * pageSize);
+  if (error == 0) HBEngine::sEngine->MirrorLength(*this, pages);
+  return error;
 }
 
 Error HBFile::GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize) {

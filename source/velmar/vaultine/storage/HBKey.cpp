@@ -351,6 +351,13 @@ void HBAbstractKey::KeyToText(unistring& text) const {
   }
 }
 
+std::unique_ptr<HBKey<255>> HBAbstractKey::CreateCopy() const { return std::make_unique<HBKey<255>>(*this); }
+
+void HBAbstractKey::KeyToText(Text& text) const { text = Text(KeyToText()); }
+bool HBAbstractKey::TextToKey(Text const& text, int capacity) {
+  return TextToKey(text.AsUnistring(), capacity);
+}
+
 unistring HBAbstractKey::KeyToText() const {
   unistring text;
   KeyToText(text);

@@ -33,6 +33,8 @@ public:
 
   // Called by the storage lock; see there.
   virtual void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) = 0;
+  // Splits pages until each has so many bytes free.
+  virtual Error MakeRoomInPages(HBFile& file, std::int32_t bytes) = 0;
   virtual void CreateInitialPages(HBFile& file) = 0;
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
   virtual Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) = 0;

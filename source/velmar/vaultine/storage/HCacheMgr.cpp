@@ -84,9 +84,8 @@ HCacheMgr::FrameMemory::FrameMemory(std::uint64_t mostFrames) {
 HCacheMgr::FrameMemory::~FrameMemory() { ::munmap(mMapping, mSize); }
 
 std::uint32_t HCacheMgr::FrameMemory::Provide(std::uint32_t frames) noexcept {
-  std::size_t const room = (mSize - (mSlabs - static_cast<unsigned char*>(mMapping))) / HFrame::kSlabSize;
   std::size_t const wanted =
-      std::min<std::size_t>((frames - 1) / HFrame::kFramesPerSlab + 1, room) * HFrame::kSlabSize;
+      std::min<std::size_t>((frames - 1) / HFrame::kFramesPerSlab + 1, CountSlabs()) * HFrame::kSlabSize;
   if (wanted > mUsable) {
     std::size_t const more = wanted - mUsable;
     if (::mprotect(mSlabs + mUsable, more, PROT_READ | PROT_WRITE) == 0) {
@@ -190,6 +189,21 @@ void HCacheMgr::UnhashLocked(HFrame& frame, std::uint32_t hash) noexcept {
   }
   frame.mBucketLink = nullptr;
   frame.mHashed = false;
+}
+
+std::uint32_t HCacheMgr::GetMaxHashDepth() const {
+  std::uint32_t most = 0;
+  for (std::uint32_t stripe = 0; stripe < kStripes; ++stripe) {
+    std::lock_guard const lock(mStripes[stripe].mutex);
+    BucketTable const& table = *mBuckets.load();
+    for (std::uint32_t bucket = stripe; bucket <= table.mask; bucket += kStripes) {
+      std::uint32_t depth = 0;
+      for (HFrame const* at = table.heads[bucket].load(std::memory_order_relaxed); at; at = at->mBucketLink)
+        ++depth;
+      most = std::max(most, depth);
+    }
+  }
+  return most;
 }
 
 // --- Pinning -----------------------------------------------------------------------------------------------
@@ -549,8 +563,21 @@ StatsItem<2>& HCacheMgr::GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisse
 }
 
 void HCacheMgr::DumpCacheInfo() const {
-  DebugPrint(0) << "Cache: " << GetCacheSize() << " KB in " << mFrameCount.load(std::memory_order_relaxed)
-                << " frames, " << GetDirtyCount() << " changed pages, " << GetFlushCount() << " flushes";
+  std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
+  std::uint32_t pinned = 0;
+  for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i) pinned += Frame(i).IsPinned();
+  std::string const line(96, '-');
+  DebugPrint(2) << "-- HBAM info: " << line.substr(14);
+  DebugPrint(2) << "Cache: current " << GetCacheSize() << ", min " << GetMinCacheSize() << ", max "
+                << GetMaxCacheSize() << ", delay " << mFlushDelay.load(std::memory_order_relaxed);
+  DebugPrint(2) << "Machine: memory " << Machine::GetPhysicalMemorySize() << " MB, processors "
+                << Machine::GetProcessorCount();
+  DebugPrint(2) << "Pages: total " << frames << ", hash depth " << GetMaxHashDepth() << ", dirty "
+                << GetDirtyCount() << ", swapped " << mSwapCount.load(std::memory_order_relaxed) << ", faults "
+                << mFaultCount.load(std::memory_order_relaxed);
+  DebugPrint(2) << " Pin Cnt : " << pinned << "; flushed " << GetFlushCount() << ", memory of small nodes "
+                << HPage::GetSlotMemory();
+  DebugPrint(2) << line;
 }
 
 }  // namespace Velmar

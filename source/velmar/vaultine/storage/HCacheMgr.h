@@ -50,6 +50,8 @@ public:
     return mFrameCount.load(std::memory_order_relaxed) * kKBPerFrame;
   }
   std::uint32_t GetMinCacheSize() const noexcept { return mLeastFrames * kKBPerFrame; }
+  std::uint32_t GetMaxCacheSize() const noexcept { return mFrames.GetCapacity() * kKBPerFrame; }
+  std::uint32_t GetMaxHashDepth() const;  // of all buckets
 
   // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
   // caller last saw the page.
@@ -154,10 +156,16 @@ private:
       std::size_t const slab = index / HFrame::kFramesPerSlab;
       return reinterpret_cast<HFrame*>(mSlabs + slab * HFrame::kSlabSize) + index % HFrame::kFramesPerSlab;
     }
+    std::uint32_t GetCapacity() const noexcept {
+      return static_cast<std::uint32_t>(CountSlabs() * HFrame::kFramesPerSlab);
+    }
     std::uint32_t Provide(std::uint32_t frames) noexcept;  // returns for how many there is room
     void GiveBackPages(std::uint32_t first, std::uint32_t end) noexcept;
 
   private:
+    std::size_t CountSlabs() const noexcept {
+      return (mSize - (mSlabs - static_cast<unsigned char*>(mMapping))) / HFrame::kSlabSize;
+    }
     std::size_t mSize = 0;
     std::size_t mUsable = 0;
     void* mMapping = nullptr;

@@ -42,6 +42,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
     error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
     if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
   }
+  if (error == 0) error = file->DecryptBlock(image.GetImage(), page);
   if (error != 0) {
     if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) return error;
     return fail(error, "read error");
@@ -71,7 +72,7 @@ Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uin
 
 Error HCacheMgr::WritePage(HFrame* frame) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
-  frame->GetPage().ToDiskFmt(block);
+  frame->GetFile()->PageToBlock(frame->GetPage(), frame->GetPageNumber(), block);
   return WriteBlocks(*frame->GetFile(), block, frame->GetPageNumber(), 1);
 }
 
@@ -85,8 +86,8 @@ std::uint64_t HCacheMgr::NeededLog(HFrame const& frame, HBFile const& file) {
 // Brings a changed page out of the cache before the next flush. Temporary files need none.
 void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
-  frame.GetPage().ToDiskFmt(block);
   std::uint32_t const page = frame.GetPageNumber();
+  file.PageToBlock(frame.GetPage(), page, block);
   if (file.GetKind() == File::kKindTemporary) {
     static_cast<void>(WriteBlocks(file, block, page, 1));
   } else {
@@ -203,7 +204,7 @@ void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
   if (page.BeginCopy()) {
     HFrame const& frame = HFrame::OfPage(page);
     alignas(64) unsigned char block[HPage::kBlockSize];
-    page.ToDiskFmt(block);
+    frame.GetFile()->PageToBlock(page, frame.GetPageNumber(), block);
     StoreForFlush(*frame.GetFile(), block, frame.GetPageNumber(), 1);
     page.EndCopy();
   } else {
@@ -232,7 +233,7 @@ void HCacheMgr::WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>&
     if (frame->GetPage().BeginCopy()) {
       if (count == kMost || marked.page != first + count || marked.page == before) store();
       if (count == 0) first = marked.page;
-      frame->GetPage().ToDiskFmt(run->blocks[count]);
+      file.PageToBlock(frame->GetPage(), marked.page, run->blocks[count]);
       frame->GetPage().EndCopy();
       run->frames[count++] = frame;
     } else {

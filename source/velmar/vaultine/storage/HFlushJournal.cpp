@@ -130,10 +130,8 @@ std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uin
     std::uint32_t count = 0;
     static_cast<void>(
         file.Read(blocks.get(), std::min(kAtOnce, end - first) * kBlock, file.GetPageOffset(first), count));
-    for (unsigned char const* page = blocks.get(); page < blocks.get() + count / kBlock * kBlock;
-         page += kBlock) {
-      newest = std::max(newest, HPage::GetModificationCount(page));
-    }
+    for (std::uint32_t i = 0; i < count / kBlock; ++i)
+      newest = std::max(newest, file.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], first + i));
   }
   return newest;
 }
@@ -458,7 +456,8 @@ Error HFlushJournal::WriteAll(Write const& write) {
     std::uint32_t const count = static_cast<std::uint32_t>(end - begin);
     if (Error const error = write(blocks.get(), pages[begin].first, count); error != 0) return error;
     for (std::uint32_t i = 0; i < count; ++i)
-      mNewest = std::max(mNewest, HPage::GetModificationCount(&blocks[std::size_t{i} * kBlock]));
+      mNewest = std::max(
+          mNewest, mDatabase.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], pages[begin + i].first));
   }
   return 0;
 }
@@ -502,10 +501,11 @@ namespace {
 // Pages behind the last one that the root knows of are from a flush that was not committed. This asks the
 // file alone: what the journal says of its length may be older than a flush that has reached the disk.
 Error CutToLastPage(HBFile& file) {
-  unsigned char root[HPage::kHeaderSize];
+  unsigned char root[kBlock];
   std::uint32_t pages = 0;
   if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
   if (!ReadWhole(file, root, sizeof root, file.GetPageOffset(1))) return kErrorReadWrite;
+  if (Error const error = file.DecryptBlock(root, 1); error != 0) return error;
   std::uint32_t const last = GetBig32(root + 8);
   return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);
 }

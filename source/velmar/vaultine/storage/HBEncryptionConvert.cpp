@@ -1,0 +1,220 @@
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include <unistd.h>
+
+#include "HBEncryptionHandler.h"
+#include "HBFile.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBTree.h"
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+
+// Whole files between their plain and their encrypted form. The new file is written beside the old one, reaches
+// the disk, and only then takes its place.
+
+namespace {
+
+constexpr int kNotClean = 16;
+constexpr int kNoSpace = 20418;
+constexpr int kPagesTooFull = 20650;
+constexpr std::uint32_t kBlock = HPage::kBlockSize;
+constexpr std::int32_t kTrailer = HBEncryptionHandler::kTrailerSize;
+constexpr std::size_t kFormatAt = 19;
+constexpr std::size_t kRecordAt = 48;
+constexpr std::size_t kFlagAt = kRecordAt + 314;
+constexpr std::size_t kCleanCloseAt = 2048;
+
+// A file beside another one, deleted unless it is put in a place of its own.
+class NewFile {
+public:
+  explicit NewFile(UniversalPath const& neighbour) : mFile(MakePath(neighbour)) {}
+  ~NewFile() {
+    if (!mIsMade) return;
+    static_cast<void>(mFile.Close());
+    static_cast<void>(mFile.GetPath().Delete());
+  }
+  NewFile(NewFile const&) = delete;
+  NewFile& operator=(NewFile const&) = delete;
+
+  Error Create() {
+    Error const error = mFile.Create();
+    mIsMade = error == 0;
+    return error != 0 ? error : mFile.Open(File::kPermissionExclusive);
+  }
+  File& Get() noexcept { return mFile; }
+  UniversalPath const& GetPath() const noexcept { return mFile.GetPath(); }
+  Error CloseOnDisk() {
+    Error error = mFile.Flush(true);
+    error.Set(mFile.Close());
+    return error;
+  }
+
+  // The file of before stays at the backup's path, if there is one.
+  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup) {
+    if (backup) {
+      if (Error const error = File(path).Rename(*backup); error != 0) return error;
+    }
+    Error const error = mFile.Rename(path);
+    if (error == 0) {
+      mIsMade = false;
+    } else if (backup) {
+      static_cast<void>(File(*backup).Rename(path));  // the first error is the one to report
+    }
+    return error;
+  }
+
+private:
+  static UniversalPath MakePath(UniversalPath path) {
+    static std::atomic<std::uint32_t> sCount{0};
+    path.SetName(unistring(kTempFilePrefix) +
+                 unistring::FromASCII(std::to_string(::getpid()) + "E" + std::to_string(++sCount)) +
+                 unistring(kTempFileExtension));
+    return path;
+  }
+
+  File mFile;
+  bool mIsMade = false;
+};
+
+struct Form {
+  char type = HBEncryptionInfo::kPlain;
+  HBEncryptionInfo info;
+  std::int32_t GetTrailer() const noexcept { return type == HBEncryptionInfo::kPlain ? 0 : kTrailer; }
+};
+
+// The free bytes of a page are counted without the trailer.
+Error ConvertPage(unsigned char* block, std::uint32_t page, Form const& from, Form const& to) {
+  if (from.type != HBEncryptionInfo::kPlain) {
+    Error const error = HBEncryptionHandler::DecryptPage(from.type, block, kBlock, page, from.info);
+    if (error != 0) return error;
+  }
+  std::int32_t const area = static_cast<std::int32_t>(kBlock - HPage::kHeaderSize) - from.GetTrailer();
+  std::int32_t const free = GetBig16(block + 14);
+  if (free > area) return 824;
+  std::int32_t const stillFree = free + from.GetTrailer() - to.GetTrailer();
+  if (stillFree < 0) return kPagesTooFull;
+  PutBig16(block + 14, static_cast<std::uint16_t>(stillFree));
+  unsigned char* const end = block + HPage::kHeaderSize + (area - free);
+  std::memset(end, 0, block + kBlock - end);
+  return to.type == HBEncryptionInfo::kPlain
+             ? Error(0)
+             : HBEncryptionHandler::EncryptPage(to.type, block, kBlock, page, to.info);
+}
+
+Error ConvertPages(File const& from, File& to, Form const& oldForm, Form const& newForm) {
+  alignas(64) unsigned char block[kBlock];
+  for (std::uint32_t page = 1;; ++page) {
+    std::uint32_t count = 0;
+    Error error = from.Read(block, kBlock, std::int64_t{kBlock} * page, count);
+    if (error == kErrorEndOfFile && count == 0) return 0;
+    if (error == 0) error = ConvertPage(block, page, oldForm, newForm);
+    if (error == 0) error = to.Write(block, kBlock, std::int64_t{kBlock} * page, count);
+    if (error != 0) return error;
+  }
+}
+
+Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
+  unsigned char header[kBlock];
+  std::uint32_t count = 0;
+  if (Error const error = from.Read(header, kBlock, 0, count); error != 0) return error;
+  if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return 807;
+  if (header[kCleanCloseAt] != 0xAC) return kNotClean;  // pages may wait beside the file
+  if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
+  EncryptionInfoRec record;
+  if (newForm.type != HBEncryptionInfo::kPlain) newForm.info.ToDiskFormat(&record);
+  std::memcpy(header + kRecordAt, record.bytes, sizeof record.bytes);
+  if (newForm.type != HBEncryptionInfo::kPlain) header[kFlagAt] = flag;
+  header[kFormatAt] = newForm.type == HBEncryptionInfo::kPlain ? '7' : 'e';
+  return to.Write(header, kBlock, 0, count);
+}
+
+// A copy of a plain file in which each page has room for the trailer.
+Error CopyWithRoom(UniversalPath const& source, NewFile& copy) {
+  File from(source);
+  Error error = from.Open(File::kPermissionRead);
+  if (error == 0) error = copy.Create();
+  if (error == 0) error = from.CopyData(copy.Get(), 1 << 20, nullptr);
+  if (error == 0) error = copy.CloseOnDisk();
+  if (error != 0) return error;
+  HBFile file(copy.GetPath());
+  error = file.Open(File::kPermissionReadWrite);
+  if (error == 0) error = HBTree::Get().MakeRoomInPages(file, kTrailer);
+  Error const closed = file.Close();
+  return error != 0 ? error : closed;
+}
+
+Error TryConvert(UniversalPath const& source, NewFile& made, Form const& from, Form const& to, bool flag) {
+  File file(source);
+  Error error = file.Open(File::kPermissionRead);
+  if (error == 0) error = made.Create();
+  if (error == 0) error = ConvertFile(file, made.Get(), from, to, flag);
+  return error == 0 ? made.CloseOnDisk() : error;
+}
+
+}  // namespace
+
+Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, UniversalPath const* backup,
+                                              UniversalPath const* destination,
+                                              HBEncryptionInfo const& sourceInfo, UUniqueID const*,
+                                              char sourceType, char newType, unistring const* newPassPhrase,
+                                              unistring const* newHint, unistring const* newSharedID,
+                                              bool flag, int blockSize, std::int64_t headerSize) {
+  if (blockSize != static_cast<int>(kBlock) || headerSize != kBlock) return kErrorOutOfRange;
+  Form from{sourceType, sourceInfo};
+  Form to;
+  if (sourceType != HBEncryptionInfo::kPlain && !sourceInfo.HasKeys()) return kErrorKeyMissing;
+  if (newType != HBEncryptionInfo::kPlain) {
+    if (!newPassPhrase) return kErrorKeyMissing;
+    to.type = newType;
+    to.info.GenerateWithUserKeyAndType(*newPassPhrase, newType, HBEncryptionInfo::kFromPassPhrase);
+    if (newHint) to.info.SetEncryptionHint(*newHint);
+    if (newSharedID) to.info.SetSharedID(*newSharedID);
+    if (!to.info.HasKeys()) return kErrorKeyMissing;
+  }
+  std::int64_t size = 0;
+  {
+    File file(source);
+    Error error = file.Open(File::kPermissionRead);
+    if (error == 0) error = file.GetEOF(size);
+    if (error != 0) return error;
+  }
+  std::uint64_t const room = FreeSpaceOnLocalVol(source);
+  if (room <= 2 * static_cast<std::uint64_t>(size)) return kNoSpace;
+
+  UniversalPath const& place = destination ? *destination : source;
+  Error error;
+  {
+    NewFile made(place);
+    error = TryConvert(source, made, from, to, flag);
+    if (error == 0) return made.TakePlaceOf(place, destination ? nullptr : backup);
+  }
+  if (error != kPagesTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
+  NewFile copy(place);
+  NewFile made(place);
+  error = CopyWithRoom(source, copy);
+  if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
+  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup) : error;
+}
+
+Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
+  char const type = HBEncryptionInfoFileReader().GetEncryptionType(path);
+  if (type != 0 && type != static_cast<char>(-1)) return 0;
+  bool isFull = false;
+  {
+    File file(path);
+    if (Error const error = file.Open(File::kPermissionRead); error != 0) return error;
+    unsigned char block[HPage::kHeaderSize];
+    std::uint32_t count = 0;
+    for (std::int64_t at = kBlock; !isFull && file.Read(block, sizeof block, at, count) == 0; at += kBlock)
+      isFull = GetBig16(block + 14) < kTrailer;
+  }
+  if (!isFull) return 0;
+  NewFile copy(path);
+  Error const error = CopyWithRoom(path, copy);
+  return error == 0 ? copy.TakePlaceOf(path, nullptr) : error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,240 @@
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <map>
+
+#include "HBEncryptionHandler.h"
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+// Copies of files at work. While the bytes of a file are copied, its pages go on being written, and are only
+// noted; then they are copied again, and from there on each page that is written goes to both files. At the end a
+// flush makes the mirror what the file is at that moment.
+
+namespace {
+
+constexpr std::uint32_t kBlock = HPage::kBlockSize;
+
+struct Mirror {
+  HBFile* file;
+  bool isCopying;
+  BitList pages;  // written meanwhile
+};
+
+// The mutex comes after the storage lock of a file, and is held while a mirror is written.
+Mutex sMutex;
+std::map<HBFile const*, Mirror> sMirrors;
+std::atomic<bool> sIsActive{false};
+
+// The same pages under the mirror's own keys. One that was damaged stays so.
+Error WriteToMirror(HBFile const& source, HBFile& mirror, unsigned char const* blocks,
+                    std::uint32_t firstPage, std::uint32_t count) {
+  bool const hasOwnKeys =
+      source.IsEncrypted() && mirror.IsEncrypted() &&
+      source.GetEncryptionInfo().GetEncryptionSalt() != mirror.GetEncryptionInfo().GetEncryptionSalt();
+  for (std::uint32_t i = 0; i < count; ++i) {
+    unsigned char block[kBlock];
+    std::memcpy(block, blocks + std::size_t{i} * kBlock, kBlock);
+    std::uint32_t const page = firstPage + i;
+    if (hasOwnKeys && source.DecryptBlock(block, page) == 0) {
+      HBEncryptionInfo const& info = mirror.GetEncryptionInfo();
+      Error const error =
+          HBEncryptionHandler::EncryptPage(info.GetEncryptionType(), block, kBlock, page, info);
+      if (error != 0) return error;
+    }
+    std::uint32_t written = 0;
+    Error const error = mirror.File::Write(block, kBlock, mirror.GetPageOffset(page), written);
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+// Re-encrypts the blocks of a file on their way into its mirror.
+class HBEncryptedFileCopyTransformer final : public FileCopyTransformer {
+public:
+  HBEncryptedFileCopyTransformer(HBFile const& source, HBEncryptionInfo const& mirror)
+      : mSource(source), mMirror(mirror) {}
+
+  Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) override {
+    if (length % kBlock != 0 || offset % kBlock != 0) return 0;
+    auto* block = static_cast<unsigned char*>(buffer);
+    std::uint32_t page = static_cast<std::uint32_t>(offset / kBlock);
+    for (unsigned char const* const end = block + length; block < end; block += kBlock, ++page) {
+      if (page == 0) {
+        EncryptionInfoRec record;
+        mMirror.ToDiskFormat(&record);
+        std::memcpy(block + 48, record.bytes, sizeof record.bytes);
+      } else if (mSource.DecryptBlock(block, page) == 0) {
+        Error const error =
+            HBEncryptionHandler::EncryptPage(mMirror.GetEncryptionType(), block, kBlock, page, mMirror);
+        if (error != 0) return error;
+      }
+    }
+    return 0;
+  }
+
+private:
+  HBFile const& mSource;
+  HBEncryptionInfo const& mMirror;
+};
+
+Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
+  HBEncryptionInfo const info = mirror.GetEncryptionInfo();
+  HBEncryptedFileCopyTransformer transformer(source, info);
+  bool const transforms = transform && source.IsEncrypted() && mirror.IsEncrypted();
+  File file(mirror.GetPath());
+  Error error = file.Open(File::kPermissionExclusive);
+  if (error == 0) error = source.CopyData(file, 256 * kBlock, transforms ? &transformer : nullptr);
+  error.Set(file.Close());
+  return error;
+}
+
+// Of a page as it is now, in the cache or not.
+Error CopyPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  source.WriterGrab();
+  HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck);
+  Error error = frame ? 0 : 824;
+  if (frame) {
+    alignas(64) unsigned char block[kBlock];
+    MutexHolder const lock(sMutex);
+    mirror.PageToBlock(frame->GetPage(), page, block);
+    std::uint32_t written = 0;
+    error = mirror.File::Write(block, kBlock, mirror.GetPageOffset(page), written);
+  }
+  cache.UnpinPage(405, frame);
+  source.WriterRelease();
+  return error;
+}
+
+Error CopyPages(HBFile& source, HBFile& mirror, BitList const& pages) {
+  Task task(0, Task::kCancellable, 0, pages.Count());
+  task.Begin();
+  int count = 0;
+  for (std::uint32_t page = pages.First(); page != BitList::kNone; page = pages.Next(page)) {
+    std::uint32_t end = 0;
+    if (Error const error = source.GetPagedEOF(end, kBlock); error != 0) return error;
+    if (page >= end) break;
+    if (Error const error = CopyPage(source, mirror, page); error != 0) return error;
+    if (++count % 25 == 0) Thread::Sleep(0);
+    if (!task.ContinueIncrement(1)) return task.GetError();
+  }
+  return 0;
+}
+
+}  // namespace
+
+Error HBEngine::AddMirrorFile(HBFile* source, HBFile* mirror) {
+  if (!source || !mirror) return -1;
+  if (!mirror->IsOpen()) return kErrorFileNotOpen;
+  if (mirror->IsReadOnly()) return -1;
+  {
+    MutexHolder const lock(sMutex);
+    if (!sMirrors.try_emplace(source, Mirror{mirror, sIsActive, {}}).second) return -1;
+  }
+  return mCache->FlushFile(mirror, kFlushInvalidate);
+}
+
+HBFile* HBEngine::FindMirrorFile(HBFile const* source) {
+  if (!sIsActive) return nullptr;
+  MutexHolder const lock(sMutex);
+  auto const found = sMirrors.find(source);
+  return found == sMirrors.end() ? nullptr : found->second.file;
+}
+
+void HBEngine::BeginMirroring() {
+  MutexHolder const lock(sMutex);
+  for (auto& [source, mirror] : sMirrors) mirror.isCopying = true;
+  sIsActive = true;
+}
+
+void HBEngine::ClearMirrorFiles() {
+  MutexHolder const lock(sMutex);
+  sIsActive = false;
+  sMirrors.clear();
+}
+
+Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
+  HBFile* const mirror = FindMirrorFile(source);
+  Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(824);
+  if (error == 0) error = CopyBytes(*source, *mirror, transform);
+  if (error == 0) {
+    mirror->SetOpeningFlags(HBFile::kOpenNoTranLog | HBFile::kOpenForceClean);
+    mirror->SetStatsGathering(false);
+    error = mirror->Open(File::kPermissionReadWrite);
+  }
+  if (error == 0) error = mirror->DoFirstWrite();
+  if (error == 0) {
+    BitList pages;
+    {
+      MutexHolder const lock(sMutex);
+      Mirror& entry = sMirrors.at(source);
+      entry.isCopying = false;
+      pages = std::move(entry.pages);
+    }
+    error = CopyPages(*source, *mirror, pages);
+  }
+  if (error != 0) {
+    DebugPrint(10) << "BackupMirroredFile error " << error.GetCode() << " file "
+                   << source->GetPath().GetUserEntryFormat();
+    ClearMirrorFiles();
+  }
+  return error;
+}
+
+void HBEngine::FlushMirroredFiles() {
+  std::map<HBFile const*, HBFile*> pairs;
+  {
+    MutexHolder const lock(sMutex);
+    for (auto const& [source, mirror] : sMirrors) pairs.emplace(source, mirror.file);
+  }
+  if (pairs.empty()) return;
+  mCache->FlushPages(0, false);
+  for (auto const& [from, mirror] : pairs) {
+    HBFile* const source = const_cast<HBFile*>(from);
+    // What the cache has of the mirror is older than what was written past it.
+    static_cast<void>(mCache->FlushFile(mirror, kFlushInvalidate | kFlushDiscard));
+    HBFile::ReadWriteGrab(source, mirror);
+    mirror->GetFreeList() = source->GetFreeList();
+    mirror->SetSCN(source->GetSCN());
+    HBFile::ReadWriteRelease(source, mirror);
+  }
+}
+
+void HBEngine::EndMirroring() {
+  FlushMirroredFiles();
+  ClearMirrorFiles();
+}
+
+void HBEngine::MirrorPages(HBFile const& source, unsigned char const* blocks, std::uint32_t firstPage,
+                           std::uint32_t count) {
+  if (!sIsActive) return;
+  MutexHolder const lock(sMutex);
+  auto const found = sMirrors.find(&source);
+  if (found == sMirrors.end()) return;
+  Mirror& mirror = found->second;
+  if (mirror.isCopying) {
+    for (std::uint32_t i = 0; i < count; ++i) mirror.pages.Add(firstPage + i);
+  } else if (mirror.file->IsOpen()) {
+    // Who closes a mirror that lacks pages learns why.
+    Error const error = WriteToMirror(source, *mirror.file, blocks, firstPage, count);
+    if (error != 0) mirror.file->ForceClose(error);
+  }
+}
+
+void HBEngine::MirrorLength(HBFile const& source, std::uint32_t pages) {
+  if (!sIsActive) return;
+  MutexHolder const lock(sMutex);
+  auto const found = sMirrors.find(&source);
+  if (found == sMirrors.end() || found->second.isCopying || !found->second.file->IsOpen()) return;
+  if (Error const error = found->second.file->SetEOF(std::int64_t{pages} * kBlock); error != 0)
+    found->second.file->ForceClose(error);
+}
+
+}  // namespace Velmar

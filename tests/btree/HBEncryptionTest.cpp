@@ -1,0 +1,345 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "HBEncryptionHandler.h"
+#include "TreeFile.h"
+#include "support/Debug.h"
+#include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+constexpr char16_t const* kPassPhrase = u"Quiet Harbour 7";
+constexpr std::uint32_t kValues = 3000;
+
+// What the application answers when it is asked.
+struct Answers {
+  std::vector<unistring> passPhrases;
+  int asked = 0;
+
+  Answers(std::vector<unistring> texts) : passPhrases(std::move(texts)) {
+    HBEncryptionHandler::SetFileEncryptionKeyCallback(
+        [](HBFile const*, int attempt, unistring& passPhrase, bool& askAgain, bool&, void* context) {
+          Answers& answers = *static_cast<Answers*>(context);
+          ++answers.asked;
+          if (static_cast<std::size_t>(attempt) >= answers.passPhrases.size()) return Error(kErrorCancelled);
+          passPhrase = answers.passPhrases[attempt];
+          askAgain = static_cast<std::size_t>(attempt) + 1 < answers.passPhrases.size();
+          return Error(0);
+        },
+        this);
+  }
+  ~Answers() { HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr); }
+};
+
+HBEncryptionInfo MakeInfo(char type = HBEncryptionInfo::kAES256) {
+  HBEncryptionInfo info;
+  info.GenerateWithUserKeyAndType(kPassPhrase, type, HBEncryptionInfo::kFromPassPhrase);
+  info.SetEncryptionHint(u"a place");
+  info.SetSharedID(u"set");
+  return info;
+}
+
+std::string ValueOf(std::uint32_t i) {
+  return "plain and readable " + std::to_string(i) + std::string(300, 'x');
+}
+void Fill(HBFile& file) {
+  HBPosition at(&file, HBKey<2>(5));
+  for (std::uint32_t i = 1; i <= kValues; ++i) {
+    std::string const value = ValueOf(i);
+    at.Put(HBSerialKey<9>(i), value.data(), static_cast<std::uint32_t>(value.size()));
+  }
+}
+std::uint32_t CountValues(HBFile& file) {
+  HBPosition at(&file, HBKey<2>(5));
+  std::uint32_t count = 0;
+  for (std::uint32_t i = 1; i <= kValues; ++i) {
+    char value[1000];
+    std::uint32_t size = 0;
+    count += at.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kLeafNode &&
+             std::string(value, size) == ValueOf(i);
+  }
+  return count;
+}
+
+std::string ReadAll(std::string const& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class HBEncryptionTest : public ::testing::Test {
+protected:
+  HBEncryptionTest() { HBEngine::Startup(true, 0, nullptr, false, false); }
+  ~HBEncryptionTest() override { HBEngine::Shutdown(); }
+
+  void Create(char type = HBEncryptionInfo::kAES256) {
+    HBEncryptionInfo const info = MakeInfo(type);
+    HBFile file(path);
+    ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
+    Fill(file);
+    ASSERT_EQ(file.Close(), 0);
+  }
+
+  TestFolder folder;
+  UniversalPath const path = folder.Get("secret.jkd12");
+};
+
+TEST_F(HBEncryptionTest, OpensWithItsPassPhraseAlone) {
+  for (char const type : {HBEncryptionInfo::kAES128, HBEncryptionInfo::kAES256}) {
+    Create(type);
+    struct Case {
+      std::vector<unistring> answers;
+      int error;
+      int asked;
+    };
+    for (Case const& c : {Case{{u"quiet harbour 7"}, kErrorKeyMissing, 1}, Case{{}, kErrorCancelled, 1},
+                          Case{{u"", u"wrong", kPassPhrase}, 0, 3}}) {
+      Answers const answers(c.answers);
+      HBFile file(path);
+      EXPECT_EQ(file.Open(File::kPermissionReadWrite), c.error);
+      EXPECT_EQ(answers.asked, c.asked);
+      if (c.error != 0) continue;
+      EXPECT_EQ(CountValues(file), kValues);
+      EXPECT_EQ(file.Verify(nullptr), 0);
+      EXPECT_EQ(file.Close(), 0);
+    }
+    std::filesystem::remove(folder.GetPath() + "/secret.jkd12");
+  }
+  HBFile file(path);
+  HBEncryptionInfo const withoutKeys = [] {
+    EncryptionInfoRec record;
+    MakeInfo().ToDiskFormat(&record);
+    HBEncryptionInfo info;
+    info.FromDiskFormat(record);
+    return info;
+  }();
+  EXPECT_EQ(file.CreateOpen(nullptr, &withoutKeys), kErrorKeyMissing);
+}
+
+TEST_F(HBEncryptionTest, FilesOfOneSetAskOnce) {
+  Create();
+  Answers const answers({kPassPhrase});
+  HBFile first(path);
+  ASSERT_EQ(first.Open(File::kPermissionReadWrite), 0);
+  UniversalPath const copy = folder.Get("copy.jkd12");
+  {
+    HBEncryptionInfo info;
+    info.GenerateWithNewSalt(first.GetEncryptionInfo());
+    ASSERT_TRUE(info.HasKeys());
+    EXPECT_NE(info.GetEncryptionSalt(), first.GetEncryptionInfo().GetEncryptionSalt());
+    HBFile second(copy);
+    ASSERT_EQ(second.CreateOpen(nullptr, &info), 0);
+    Fill(second);
+    ASSERT_EQ(second.Close(), 0);
+  }
+  HBFile second(copy);
+  ASSERT_EQ(second.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(answers.asked, 1);
+  EXPECT_EQ(CountValues(second), kValues);
+  ASSERT_EQ(second.Close(), 0);
+  ASSERT_EQ(first.Close(), 0);
+  ASSERT_EQ(first.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(answers.asked, 2);  // with the last file the pass phrase is forgotten
+}
+
+TEST_F(HBEncryptionTest, AChangedByteIsFound) {
+  Create();
+  Answers const answers({kPassPhrase, kPassPhrase});
+  for (std::size_t const at : {0u, 2000u, 4063u, 4070u, 4095u}) {
+    std::string const name = folder.GetPath() + "/secret.jkd12";
+    std::string const whole = ReadAll(name);
+    std::string damaged = whole;
+    damaged[5 * 4096 + at] ^= 1;
+    std::ofstream(name, std::ios::binary) << damaged;
+    HBFile file(path);
+    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(HBEngine::sEngine->GetCacheMgr()->PinPage(0, &file, 5), nullptr) << at;
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(file.Close(), 824);
+    std::ofstream(name, std::ios::binary) << whole;
+  }
+}
+
+// Killed in the midst of a change that is larger than the cache: the journal lies beside the file then.
+TEST_F(HBEncryptionTest, NothingReadableReachesTheDisk) {
+  Create();
+  int reports[2];
+  ASSERT_EQ(::pipe(reports), 0);
+  pid_t const child = ::fork();
+  if (child == 0) {
+    HBEngine::sEngine = nullptr;  // its threads are not here
+    HBEngine::Startup(true, 0, nullptr, false, false);
+    Answers const answers({kPassPhrase});
+    HBFile file(path);
+    if (file.Open(File::kPermissionReadWrite) != 0) ::_exit(1);
+    file.WriterGrab();
+    HBPosition at(&file, HBKey<2>(6));
+    for (std::uint32_t i = 1; i <= 20000; ++i) at.Put(HBSerialKey<9>(i), ValueOf(i).data(), 300);
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    root.Delete(HBKey<2>(5));
+    char const done = 1;
+    static_cast<void>(!::write(reports[1], &done, 1));
+    ::pause();
+  }
+  char done = 0;
+  ASSERT_EQ(::read(reports[0], &done, 1), 1);
+  ::kill(child, SIGKILL);
+  ::waitpid(child, nullptr, 0);
+  int files = 0;
+  for (auto const& entry : std::filesystem::directory_iterator(folder.GetPath())) {
+    std::string const bytes = ReadAll(entry.path());
+    ++files;
+    EXPECT_EQ(bytes.find("readable"), std::string::npos) << entry.path();
+    for (std::string_view const secret : {std::string_view("Quiet"), std::string_view("Q\0u\0i\0e\0t\0", 10)})
+      EXPECT_EQ(bytes.find(secret), std::string::npos) << entry.path();
+  }
+  EXPECT_EQ(files, 2);
+  Answers const answers({kPassPhrase});
+  HBFile file(path);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(CountValues(file), kValues);
+  EXPECT_EQ(file.Verify(nullptr), 0);
+}
+
+// Pages are full to the last byte in a plain file that was filled in order, and have less room when encrypted.
+TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  UniversalPath const backup = folder.Get("backup.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    Fill(file);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  std::string const before = ReadAll(folder.GetPath() + "/plain.jkd12");
+  unistring const passPhrase = kPassPhrase;
+  auto const convert = [&](UniversalPath const& source, UniversalPath const* kept, UniversalPath const* to,
+                           HBEncryptionInfo const& info, char newType) {
+    return HBEncryptionHandler::EncryptDecryptFile(source, kept, to, info, nullptr, info.GetEncryptionType(),
+                                                   newType, &passPhrase, nullptr, nullptr, false, 4096, 4096);
+  };
+  ASSERT_EQ(convert(plain, nullptr, &path, HBEncryptionInfo(), HBEncryptionInfo::kAES256), 0);
+  EXPECT_EQ(ReadAll(folder.GetPath() + "/plain.jkd12"), before);
+  Answers const answers({passPhrase});
+  HBEncryptionInfo keys;
+  {
+    HBFile file(path);
+    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(CountValues(file), kValues);
+    EXPECT_EQ(file.Verify(nullptr), 0);
+    keys = file.GetEncryptionInfo();
+    ASSERT_EQ(file.Close(), 0);
+  }
+  std::string const encrypted = ReadAll(folder.GetPath() + "/secret.jkd12");
+  ASSERT_EQ(convert(path, &backup, nullptr, keys, HBEncryptionInfo::kPlain), 0);
+  EXPECT_EQ(ReadAll(folder.GetPath() + "/backup.jkd12"), encrypted);
+  HBFile file(path);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_FALSE(file.IsEncrypted());
+  EXPECT_EQ(CountValues(file), kValues);
+  EXPECT_EQ(file.Verify(nullptr), 0);
+  ASSERT_EQ(file.Close(), 0);
+
+  std::string damaged = encrypted;
+  damaged[20 * 4096] ^= 1;
+  std::ofstream(folder.GetPath() + "/backup.jkd12", std::ios::binary) << damaged;
+  EXPECT_EQ(convert(backup, nullptr, nullptr, keys, HBEncryptionInfo::kPlain), 824);
+  EXPECT_EQ(ReadAll(folder.GetPath() + "/backup.jkd12"), damaged);
+  std::size_t files = 0;
+  for ([[maybe_unused]] auto const& entry : std::filesystem::directory_iterator(folder.GetPath())) ++files;
+  EXPECT_EQ(files, 3u);
+}
+
+// Values change while the file is copied; each round writes the same number into all of them as one change.
+TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
+  HBEngine& engine = *HBEngine::sEngine;
+  Answers const answers({kPassPhrase});
+  for (bool const encrypts : {false, true}) {
+    HBEncryptionInfo info = MakeInfo();
+    if (encrypts) Create();
+    HBFile source(encrypts ? path : folder.Get("plain.jkd12"));
+    ASSERT_EQ(encrypts ? source.Open(File::kPermissionReadWrite) : source.CreateOpen(), 0);
+    Fill(source);
+    HBFile mirror(folder.Get(encrypts ? "mirror2.jkd12" : "mirror1.jkd12"));
+    HBEncryptionInfo own;
+    if (encrypts) own.GenerateWithNewSalt(source.GetEncryptionInfo());
+    ASSERT_EQ(mirror.CreateOpen(nullptr, encrypts ? &own : nullptr), 0);
+    ASSERT_EQ(engine.AddMirrorFile(&source, &mirror), 0);
+    EXPECT_EQ(engine.AddMirrorFile(&source, &mirror), -1);
+    EXPECT_EQ(engine.FindMirrorFile(&source), nullptr);
+    engine.BeginMirroring();
+    EXPECT_EQ(engine.FindMirrorFile(&source), &mirror);
+
+    constexpr std::uint32_t kCounters = 500;
+    std::atomic<bool> ends{false};
+    std::uint32_t round = 0;
+    std::thread writer([&] {
+      HBPosition at(&source, HBKey<2>(6));
+      while (!ends) {
+        HBWholeChange const change(&source);
+        ++round;
+        for (std::uint32_t i = 1; i <= kCounters; ++i) at.PutSwapped(HBSerialKey<9>(i * 7), round);
+      }
+    });
+    std::thread flusher([&] {
+      while (!ends) EXPECT_EQ(source.Flush(), 0);
+    });
+    Error const error = engine.BackupMirroredFile(&source, encrypts);
+    ends = true;
+    writer.join();
+    flusher.join();
+    ASSERT_EQ(error, 0);
+    engine.EndMirroring();
+    ASSERT_EQ(mirror.Close(), 0);
+    ASSERT_EQ(source.Close(), 0);
+
+    HBFile copy(mirror.GetPath());
+    copy.SetOpeningFlags(HBFile::kOpenForceVerify);
+    ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(copy.IsEncrypted(), encrypts);
+    EXPECT_EQ(CountValues(copy), kValues);
+    HBPosition at(&copy, HBKey<2>(6));
+    for (std::uint32_t i = 1; i <= kCounters; ++i) {
+      std::uint32_t value = 0;
+      ASSERT_TRUE(at.GetSwapped(HBSerialKey<9>(i * 7), value));
+      ASSERT_EQ(value, round);
+    }
+  }
+}
+
+TEST_F(HBEncryptionTest, TheHeaderTellsWhatItMay) {
+  Create();
+  HBEncryptionInfoFileReader reader;
+  EXPECT_EQ(reader.GetEncryptionType(path), HBEncryptionInfo::kAES256);
+  unistring text;
+  EXPECT_EQ(reader.GetHint(path, text), 0);
+  EXPECT_EQ(text, u"a place");
+  EXPECT_EQ(reader.GetSharedID(path, text), 0);
+  EXPECT_EQ(text, u"set");
+  EXPECT_EQ(reader.GetSharedID(folder.Get("missing"), text), kErrorDoesNotExist);
+  EXPECT_EQ(reader.GetSharedID(folder.Get("missing"), text), kErrorDoesNotExist);
+
+  HBEncryptionInfo info = MakeInfo();
+  info.SetEncryptionHint(unistring(120, u'h'));
+  info.SetSharedID(unistring(40, u's'));
+  EncryptionInfoRec record;
+  info.ToDiskFormat(&record);
+  HBEncryptionInfo read;
+  read.FromDiskFormat(record);
+  EXPECT_EQ(read.GetEncryptionHint(), unistring(100, u'h'));
+  EXPECT_EQ(read.GetSharedID(), unistring(32, u's'));
+  EXPECT_TRUE(read.CheckEncryptionWithUserKey(kPassPhrase));
+  EXPECT_FALSE(read.CheckEncryptionWithUserKey(u""));
+  EXPECT_FALSE(read.HasKeys());
+}
+
+}  // namespace
+}  // namespace Velmar
