@@ -131,8 +131,34 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   EXPECT_EQ(Evaluate(u"Fail(0)"), "7");
 }
 
-// A call that never returns keeps its own code in memory, and holds up nobody.
 class DBPlugInThreadsTest : public DBPlugInTest {};
+
+// Its code may have to stay for calls that others make meanwhile.
+TEST_F(DBPlugInThreadsTest, ComesBackWhileOthersCallIt) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  DBPlugIn* const plugIn = DBPlugIn::FindPlugIn(QuadChar("Twic"));
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> callers(3);
+  for (std::thread& caller : callers) {
+    caller = std::thread([&] {
+      while (!isOver) {
+        DBData value;
+        bool const isThere = DBExpressionEnv().Evaluate(Text(u"Twice(4)"), value) == 0;
+        EXPECT_EQ(value.GetAsText(), Text(isThere ? u"8" : u"?"));
+      }
+    });
+  }
+  for (int times = 0; times < 100;) {
+    times += plugIn->SetStatus(DBPlugIn::kDisabled) == 0;
+    EXPECT_EQ(plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature), 0);
+    std::this_thread::yield();
+  }
+  isOver = true;
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+}
+
+// A call that never returns keeps its own code in memory, and holds up nobody.
 TEST_F(DBPlugInThreadsTest, GoesOnBesideCallsThatDoNotReturn) {
   ASSERT_EQ(Enable("Faulty.qnx64"), "");
   ASSERT_EQ(Enable("Twice.qnx64"), "");

@@ -140,9 +140,13 @@ DBError DBPlugIn::LoadCode(int flags) {
   return 0;
 }
 
-// Functions that it registered stay known, without code: it registers them anew when it is enabled again.
+// Functions that it registered stay known, without code: it registers them anew when it is enabled again, also
+// when its code had to stay for a call.
 bool DBPlugIn::Unload() {
-  if (!PrepareUnloadPlugin()) return false;
+  if (!PrepareUnloadPlugin()) {
+    if (mCall.library) ForgetFunctions(mId, std::exchange(mWasEnabled, false));
+    return false;
+  }
   if (mCall.library) {
     DebugPrint(kPrint) << "PluginUnload of " << mPath.GetCommandLineFormat();
     ::dlclose(mCall.library);
