@@ -175,6 +175,17 @@ TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
   EXPECT_GT(tested, 100);
 }
 
+// One word may be as long as its text, as coded data are.
+TEST_F(DBFindTest, LooksThroughLongWords) {
+  Locale const locale(Locale::kEnglish);
+  Pair const pair = AddPair(kDataText, Locale::kEnglish);
+  AddRecords(pair, {unistring(1'000'000, u'a')}, locale);
+  DBTempRidList records(*file);
+  records.Add(HBSerialKey<9>(1));
+  EXPECT_EQ(Find(pair.unindexed, u"b", locale, records, 0), "0");
+  EXPECT_EQ(Find(pair.unindexed, u"aa", locale, records, 0), "1");
+}
+
 // Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no
 // key has.
 TEST_F(DBFindTest, IndexesAnswerLikeRows) {

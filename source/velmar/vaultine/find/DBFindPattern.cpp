@@ -59,6 +59,7 @@ bool DBFindPattern::Matches(TextBuffer const& text) {
   if (!mIsComplete) return false;
   auto const count = static_cast<std::uint32_t>(mElements.size());
   mChoices.clear();
+  mPlaces.clear();
   mTries = 0;
   std::uint32_t element = 0;
   std::uint32_t at = 0;
@@ -71,6 +72,20 @@ bool DBFindPattern::Matches(TextBuffer const& text) {
     at = mChoices.back().at;
     mChoices.pop_back();
   }
+}
+
+// All words at once: one may be as long as the text, and be asked about at each of its letters.
+DBFindPattern::Place DBFindPattern::GetPlace(TextBuffer const& text, std::uint32_t at) {
+  if (mPlaces.empty()) {
+    mPlaces.assign(text.GetLength(), kBetweenWords);
+    std::size_t begin = 0;
+    std::size_t end = 0;
+    for (std::size_t from = 0; Unicode::FindWord(text.View(), from, begin, end); from = end) {
+      std::fill(mPlaces.data() + begin, mPlaces.data() + end, kInWord);
+      mPlaces[begin] = kWordBegin;
+    }
+  }
+  return mPlaces[at];
 }
 
 bool DBFindPattern::TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept {
@@ -109,13 +124,13 @@ bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::ui
       TakeCharacter(text, at);
       break;
     case kRegexWordChar:
-      if (at >= length || text.IsWordBreak(at, mLocale) ||
-          (at > 0 && text.IsWordBegin(at, mLocale) && !text.IsWordBreak(at - 1, mLocale)))
+      if (at >= length || GetPlace(text, at) == kBetweenWords ||
+          (at > 0 && GetPlace(text, at) == kWordBegin && GetPlace(text, at - 1) != kBetweenWords))
         return false;
       TakeCharacter(text, at);
       break;
     case kRegexWordBoundary:
-      if (at < length && !text.IsWordBreak(at, mLocale) && !text.IsWordBegin(at, mLocale)) return false;
+      if (at < length && GetPlace(text, at) == kInWord) return false;
       break;
     case kRegexOptionalChar:
     case kRegexAnyChars: {

@@ -35,6 +35,8 @@ private:
     std::uint32_t at;
   };
   bool Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at);
+  enum Place : std::uint8_t { kBetweenWords, kWordBegin, kInWord };
+  Place GetPlace(TextBuffer const& text, std::uint32_t at);
   bool TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept;
   bool WasTried(TextBuffer const& text, std::uint32_t element, std::uint32_t at);
 
@@ -44,6 +46,7 @@ private:
   bool mIsComplete = true;
   std::vector<Choice> mChoices;
   std::vector<bool> mTried;
+  std::vector<Place> mPlaces;  // of the text's units, once they are asked for
   std::uint32_t mTries = 0;
 };
 
