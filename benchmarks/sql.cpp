@@ -52,7 +52,7 @@ public:
     double sum = 0;
     for (std::int64_t row = 1; mQuery->GetColumnCount() > 0 && row <= mQuery->GetResultSize(); ++row) {
       mQuery->GetData(row, 0, mValue);
-      sum += mValue.GetAsNumber().AsDouble();
+      sum += static_cast<double>(mValue.GetAsNumber().AsLongLong());
     }
     return sum;
   }

@@ -330,6 +330,19 @@ constexpr std::uint32_t kExactEntry = DBField::kEnterCalculation | DBField::kRep
 
 unistring FunctionName(int opcode) { return DBResource::GetResourceString(kFunctionNames, opcode, 1); }
 
+// What is entered is cut off after so many decimals, and nothing becomes the constant, if there is one. Made
+// anew each time: the formula's text has a name under which a new field is not known yet.
+void SetRounding(DBField& field, int scale, unistring const& constant) {
+  HBSerialKey<5> const context = field.GetTableAliasCatalog().GetFirstTableAliasKey(field.GetBaseTableKey());
+  unistring const entered = DBFormulaContext::Get().GetFieldReference(context, field.GetKey());
+  unistring formula =
+      FunctionName(53) + u"(" + entered + u";" + unistring::FromASCII(std::to_string(scale)) + u")";
+  if (!constant.empty())
+    formula = FunctionName(75) + u"(" + FunctionName(78) + u"(" + entered + u");" + constant + u";" +
+              formula + u")";
+  static_cast<void>(field.SetCalculation(DBField::kEntryFormula, context, Text(formula)));
+}
+
 }  // namespace
 
 void DBField::SetSqlDataType(DBDataType type, int precision, int scale) {
@@ -345,13 +358,9 @@ void DBField::SetSqlDataType(DBDataType type, int precision, int scale) {
       break;
     case kDataNumber:
       validation |= kMustBeNumber | kStrictType;
-      if (unistring const truncate = FunctionName(53); scale >= 0 && !truncate.empty()) {
-        HBSerialKey<5> const context = GetTableAliasCatalog().GetFirstTableAliasKey(GetBaseTableKey());
+      if (scale >= 0 && !FunctionName(53).empty()) {
         SetOptions(GetOptions() | kExactEntry);
-        unistring const formula(truncate + u"(" +
-                                DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u";" +
-                                unistring::FromASCII(std::to_string(scale)) + u")");
-        static_cast<void>(SetCalculation(kEntryFormula, context, Text(formula)));
+        SetRounding(*this, scale, {});
       }
       break;
     case kDataDate:
@@ -385,14 +394,10 @@ void DBField::SetSqlEntryVariable(EntryVariable variable) {
 }
 
 void DBField::SetSqlEntryConstant(unistring const& text) {
-  HBSerialKey<5> context;
-  Text formula;
-  if (GetSqlScale() >= 0 && GetCalculationText(kEntryFormula, context, formula) == 0) {
-    unistring const choice(FunctionName(75) + u"(" + FunctionName(78) + u"(" +
-                           DBFormulaContext::Get().GetFieldReference(context, GetKey()) + u");" + text +
-                           u";" + formula.AsUnistring() + u")");
-    static_cast<void>(SetCalculation(kEntryFormula, context, Text(choice)));
-    SetOptions(GetOptions() | kAlwaysEvaluate);
+  if (int const scale = GetSqlScale(); scale >= 0) {
+    SetRounding(*this, scale, text);
+    std::uint32_t const others = GetOptions() & ~std::uint32_t{kAlwaysEvaluate};
+    SetOptions(text.empty() ? others : others | kAlwaysEvaluate);
     return;
   }
   if (text.empty()) {

@@ -42,7 +42,9 @@ DBError VQLParserDriver::GetParamValue(DBData& value) {
   bool const hasSign = at->symbol == kPlus || at->symbol == kMinus;
   bool const isNegative = at->symbol == kMinus;
   at += hasSign;
-  ExprNode literal{.kind = ExprNode::kNull, .token = at};
+  ExprNode literal;
+  literal.kind = ExprNode::kNull;
+  literal.token = at;
   DBDataType& type = literal.dataType.type;
   if (at->symbol == kWordDate) type = kDataDate;
   if (at->symbol == kWordTime) type = kDataTime;
