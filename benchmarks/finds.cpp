@@ -74,7 +74,7 @@ public:
               {u"City", kDataText},
               {u"Amount", kDataNumber},
               {u"Note", kDataText},
-              {u"Plain", kDataNumber}});
+              {u"Unindexed", kDataNumber}});
     AddTable(schema, u"Orders", {{u"Buyer", kDataNumber}, {u"Sum", kDataNumber}});
     DBRelationCatalog& relations = schema.GetRelationCatalog();
     Check(relations.Open() == 0, "can't open the relationships");
@@ -141,7 +141,7 @@ private:
       Check(field.Create() == 0 && field.SetName(fieldName) == 0, "can't create a field");
       field.SetFieldType(DBField::kDataField);
       field.SetDataType(type);
-      if (fieldName == std::u16string_view(u"Plain")) field.SetOptions(DBField::kNotIndexable);
+      if (fieldName == std::u16string_view(u"Unindexed")) field.SetOptions(DBField::kNotIndexable);
       Check(field.Commit() == 0, "can't commit a field");
       mKeys.back().emplace_back(field.GetKey());
     }

@@ -4,6 +4,7 @@
 #include "../cursors/Shop.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
+#include "DBQueryProgramRunner.h"
 #include "DBQuickFind.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
@@ -299,6 +300,65 @@ TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
               expected)
         << type;
   }
+}
+
+// The two halves of a join, as instructions, give what the relationship gives.
+TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
+  AddSales();
+  DBQueryProgramRunner runner(*file);
+  EXPECT_EQ(runner.Execute(&session), -1);
+  auto const join = [&](Table const& from, Table const& to, Rows const& given) {
+    HBSerialKey<7> key;
+    EXPECT_TRUE(file->GetTableAliasCatalog().GetNextRelation(from.alias, to.alias, key));
+    DBRelation const relation(file->GetRelationCatalog(), key);
+    bool const fromLeft = relation.GetDirection(from.alias);
+    runner.SetRemoteConnection(file.get());
+    DBProgramPosition& program = runner.GetProgram();
+    HBKey<15> source, projected, predicates, found;
+    program.GetNextUploadDataKey(source);
+    program.GetNextDownloadDataKey(projected);
+    EXPECT_EQ(program.CreateProjection(*file, from.alias, source, projected, relation, !fromLeft), 0);
+    program.GetNextUploadDataKey(predicates);
+    program.GetNextDownloadDataKey(found);
+    HBPosition data;
+    program.GetDataPosition(data, predicates);
+    EXPECT_EQ(DBQueryProgram::WriteJoinPredicates(data, relation, fromLeft), 0);
+    HBPosition instruction;
+    HBSerialKey<5> number;
+    program.CreateNextInstruction(DBQueryProgram::kJoinProjectionOp, instruction, number);
+    EXPECT_EQ(number.GetValue(), 2u);
+    instruction.PutSwapped(KFileId, file->GetSerialNumber());
+    instruction.Put(KTableKey, to.alias);
+    instruction.Put(KSrc, projected);
+    instruction.Put(KJoinPreds, predicates);
+    instruction.Put(KDest, found);
+    {
+      DBRidList rows(program.GetRoot(), source);
+      for (std::uint64_t const row : given) rows.Add(HBSerialKey<9>(row));
+    }
+    EXPECT_EQ(runner.Execute(&session), 0);
+    DBRidList rows(program.GetRoot(), found);
+    return ToRows(rows);
+  };
+  EXPECT_EQ(join(customers, sales, {1, 4}), (Rows{1, 2, 4}));
+  EXPECT_EQ(join(sales, customers, {4}), (Rows{3, 4}));
+  EXPECT_EQ(join(sales, items, {1, 4}), (Rows{1, 4}));
+  EXPECT_EQ(join(sales, customers, {}), Rows{});
+
+  // What fails ends the program, and what came before it stays.
+  DBProgramPosition& program = runner.GetProgram();
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  program.GetRoot().Put(KDownload, nullptr, 0);
+  program.CreateNextInstruction(DBQueryProgram::kDeleteNodeOp, instruction, number);
+  instruction.Put(KDest, KDownload);
+  program.CreateNextInstruction(99, instruction, number);
+  program.CreateNextInstruction(DBQueryProgram::kDeleteNodeOp, instruction, number);
+  instruction.Put(KDest, KUpload);
+  program.GetRoot().PutNodeIfMissing(KUpload);
+  EXPECT_EQ(runner.Execute(&session), -1);
+  EXPECT_FALSE(program.GetRoot().NodeExists(KDownload));
+  EXPECT_TRUE(program.GetRoot().NodeExists(KUpload));
 }
 
 // What a user may not see he neither finds, nor does it lead him to anything else.

@@ -131,6 +131,16 @@ protected:
   std::string Read(Table const& table, std::uint64_t row, char16_t const* name) {
     return Read(*file, table, row, name);
   }
+  std::string Evaluate(DBRecordCursor const& cursor, Table const& table, char16_t const* formula) {
+    DBExpressionEnv env(file.get(), table.alias);
+    env.SetCursors(&cursor, nullptr);
+    DBData value;
+    DBError const error = env.Evaluate(Text(unistring(formula)), value);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
+  }
+  std::string Evaluate(Table const& table, std::uint64_t row, char16_t const* formula) {
+    return Evaluate(DBRecordCursor(*file, table.alias, HBSerialKey<9>(row)), table, formula);
+  }
   std::int64_t Count(Table const& table) {
     return static_cast<std::int64_t>(file->GetTableProxy(table.base).GetRowCount());
   }
@@ -190,17 +200,26 @@ TEST_F(DBRelatedRecordsTest, FunctionsOverRelatedValues) {
       {u"Lookup ( Sales::Sum ; \"none\" )", "2", "none"},
       {u"Sum ( Sales::Sum ; 1 ; 2 )", "5", "3"},  // of one record, where there are several arguments
   };
-  auto const evaluate = [&](std::uint64_t row, char16_t const* formula) {
-    DBRecordCursor const cursor(*file, customers.alias, HBSerialKey<9>(row));
-    DBExpressionEnv env(file.get(), customers.alias);
-    env.SetCursors(&cursor, nullptr);
-    DBData value;
-    DBError const error = env.Evaluate(Text(unistring(formula)), value);
-    return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
-  };
   for (auto const& [formula, ofAnn, ofBob] : cases) {
-    EXPECT_EQ(evaluate(ann, formula), ofAnn) << unistring(formula).ToUTF8();
-    EXPECT_EQ(evaluate(bob, formula), ofBob) << unistring(formula).ToUTF8();
+    EXPECT_EQ(Evaluate(customers, ann, formula), ofAnn) << unistring(formula).ToUTF8();
+    EXPECT_EQ(Evaluate(customers, bob, formula), ofBob) << unistring(formula).ToUTF8();
+  }
+  EXPECT_EQ(Evaluate(customers, ann, u"NPV ( Sales::Sum ; 1 )"), "3.125");
+}
+
+TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
+  for (auto const& [what, price] :
+       {std::pair(u"Cup", u"5"), std::pair(u"Pen", u"3"), std::pair(u"Top", u"9")})
+    Add(prices, {{u"What", what}, {u"Price", price}});
+  struct {
+    char16_t const* what;
+    char const* lower;
+    char const* higher;
+  } const cases[] = {{u"Pen", "3", "3"}, {u"Ink", "5", "3"}, {u"Ant", "#401", "5"}, {u"Zip", "9", "#401"}};
+  for (auto const& [what, lower, higher] : cases) {
+    std::uint64_t const item = Add(items, {{u"What", what}});
+    EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )"), lower);
+    EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), higher);
   }
 }
 
@@ -466,6 +485,16 @@ TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
   ASSERT_EQ(customer.GetData(value, DBFieldSpec(sales.alias, total.GetKey()), total), 0);
   EXPECT_EQ(value.GetAsNumber(), FixPt(20));
   EXPECT_EQ(Read(sales, 5, u"SumTotal"), "120");
+
+  // Of a group of a sorted set.
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldKey(fields, u"Who"))});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  DBRecordCursor const first(sorted, HBSerialKey<9>(1));
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; SumTotal )"), "120");
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "20");
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Sum )"), "");  // it is not sorted by that
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

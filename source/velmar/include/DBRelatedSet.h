@@ -7,7 +7,8 @@ namespace Velmar {
 
 // The records of one occurrence that are related to one record of another, however long the way is. They are
 // looked for when the set is made, and again when the record, the tables on the way or the schema have
-// changed since; meanwhile they lie in the temporary file of their user.
+// changed since. Few of them stay in memory; many lie in the temporary file of their user, where the next set of
+// the same record finds them.
 class VELMAR_EXPORT DBRelatedSet : public DBRecordSet {
 public:
   // With a repetition only that one of the record's match fields counts, otherwise all. 103: no way leads
@@ -34,12 +35,14 @@ public:
 private:
   DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related, HBAbstractKey const& key,
                std::int16_t repetition, bool isUnrestricted);
+  class Rows;
   std::string GetVersion() const;
   DBError SortByRelation();
 
   static Finder sFinder;
   DBRecordCursor mParent;
-  std::unique_ptr<DBRidList> mRows;
+  std::unique_ptr<DBAbstractRidList> mRows;
+  std::string mVersion;  // by which the rows were found; empty before that
   std::int16_t const mRepetition;
   bool const mIsUnrestricted;
 };

@@ -9,14 +9,25 @@
 namespace Velmar {
 
 // Below 0F, the keys of both occurrences, that of the record, and two bytes for the repetition, whose first
-// bit tells that all records may be seen:
+// bit tells that all records may be seen, when there are many:
 //     05  the rows     FE  the version of all that they were found by
 
 namespace {
 
 enum : int { kNotPossible = 5, kNoRelationship = 103 };
+constexpr std::int64_t kFew = 1000;  // found again sooner than stored and read
 
 }  // namespace
+
+// At the node of the set, but stored only when somebody says so.
+class DBRelatedSet::Rows : public DBAbstractRidList {
+public:
+  explicit Rows(HBPosition const& set) : DBAbstractRidList(true) { Initialize(set, KItems, true); }
+
+private:
+  HBPosition& GetRidListPosition() override { return mPosition; }
+  HBPosition mPosition;
+};
 
 DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
 
@@ -25,7 +36,7 @@ DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& r
     : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
                   kGivenKey),
       mParent(parent),
-      mRows(std::make_unique<DBRidList>(GetPosition(), KItems)),
+      mRows(std::make_unique<Rows>(GetPosition())),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {}
 
@@ -71,11 +82,16 @@ DBError DBRelatedSet::Refresh(bool force) {
   DBError const status = GetTableProxy().GetStatus();
   if (status != 0) return status;
   std::string const version = GetVersion();
+  if (!force && version == mVersion) return 0;
+  mVersion.clear();
   char known[200] = {};
   std::uint32_t size = 0;
   bool const hasKnown = GetPosition().Get(KModified, known, size, sizeof known) == HBPosition::kLeafNode;
-  if (!force && hasKnown && version == std::string_view(known, std::min<std::size_t>(size, sizeof known)))
+  if (!force && hasKnown && version == std::string_view(known, std::min<std::size_t>(size, sizeof known))) {
+    mRows->Flush(true);  // they are read anew
+    mVersion = version;
     return 0;
+  }
   DBError error = sFinder ? sFinder(*this, *mRows) : DBError(kNotPossible);
   SetStatus(error);
   if (error == 0) {
@@ -84,11 +100,12 @@ DBError DBRelatedSet::Refresh(bool force) {
   }
   ResetCursorOffsets();
   // What was found by half must not pass for the whole.
-  if (error == 0) {
+  if (error != 0) mRows->Clear();
+  if (error == 0) mVersion = version;
+  if (error == 0 && mRows->GetCount() > kFew) {
     mRows->Flush(false);
     GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
-  } else {
-    mRows->Clear();
+  } else if (hasKnown) {
     GetPosition().Delete(KModified);
   }
   return error;

@@ -6,13 +6,14 @@
 
 namespace Velmar {
 
-// Reads one field of many records, with all its repetitions.
+// Reads one field of many records, with all its repetitions, or only one when it has that.
 class DBFieldTester {
 public:
-  DBFieldTester(DBFieldSpec const& spec, DBField const& field)
-      : mSpec(spec.GetTableKey(), spec.GetFieldKey()),
+  DBFieldTester(DBFieldSpec const& spec, DBField const& field, std::int16_t repetition = 0)
+      : mIsOne(repetition != 0 && repetition <= field.GetMaxRepetitions()),
+        mSpec(spec.GetTableKey(), spec.GetFieldKey(), mIsOne ? repetition : std::int16_t{1}),
         mField(field),
-        mRepeats(field.GetMaxRepetitions() > 1) {}
+        mRepeats(!mIsOne && field.GetMaxRepetitions() > 1) {}
 
   // Whether a value of the cursor's record passes a test. Not when one can't be read.
   template <class Test>
@@ -34,6 +35,7 @@ public:
   DBError const& GetError() const noexcept { return mError; }  // of the last record
 
 private:
+  bool const mIsOne;
   DBFieldSpec const mSpec;
   DBField const& mField;
   bool const mRepeats;

@@ -1,7 +1,6 @@
 #include "vaultine/find/DBJoin.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -23,16 +22,21 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoRelationship = 103;
+enum : int { kAccessDenied = 9, kNoField = 102, kNoRelationship = 103 };
 constexpr int kJoinTask = 138;
 
-HBKey<220> MakeKey(std::string_view bytes) noexcept {
+}  // namespace
+
+HBKey<220> DBJoin::MakeKey(std::string_view bytes) noexcept {
   HBKey<220> key(KNull);
   key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
   return key;
 }
 
-}  // namespace
+bool DBJoin::IsMatchable(std::string_view key) noexcept {
+  return !key.empty() && key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) &&
+         static_cast<unsigned char>(key[0]) < 0xFE;
+}
 
 // Reads one match field of the given rows.
 class DBJoin::Projection {
@@ -40,36 +44,22 @@ public:
   Projection(DBJoin const& join, Predicate const& predicate)
       : mWanted(join.mFileUser.GetTableProxy(join.mTo).GetFieldCatalog(), predicate.wanted),
         mGiven(join.mFileUser.GetTableProxy(join.mFrom).GetFieldCatalog(), predicate.given),
-        mSpec(join.mFrom, predicate.given, join.mRepetition),
-        mIsOne(join.mRepetition != 0 && join.mRepetition <= mGiven.GetMaxRepetitions()),
-        mValues(mSpec, mGiven),
+        mValues(DBFieldSpec(join.mFrom, predicate.given), mGiven, join.mRepetition),
         mKeys(mWanted, 1 << DBIndexTree::kByValue, mWanted.GetFileUser().GetLocale()) {}
 
   // Adds the keys of a row, and those values whose keys were cut.
   DBError Read(DBRecordCursor const& row, Keys& keys, std::vector<unistring>* longValues) {
     mKeys.Clear();
-    bool hasLong = false;
-    auto const add = [&](DBData const& value) {
+    mValues.Any(row, [&](DBData const& value) {
       mKeys.Add(value);
       if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
       return false;
-    };
-    DBError error;
-    if (mIsOne) {
-      error = row.GetData(*mValue, mSpec, mGiven, 0);
-      if (error == 0) add(*mValue);
-    } else {
-      mValues.Any(row, add);
-      error = mValues.GetError();
-    }
+    });
     mKeys.Any([&](std::string_view key) {
-      bool const isValue = !key.empty() && key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) &&
-                           static_cast<unsigned char>(key[0]) < 0xFE;
-      hasLong = DBFinderByRows::MayBeCut(key);
-      if (isValue && !(hasLong && longValues)) keys.emplace_back(key);
+      if (IsMatchable(key) && !(longValues && DBFinderByRows::MayBeCut(key))) keys.emplace_back(key);
       return false;
     });
-    return error;
+    return mValues.GetError();
   }
 
 private:
@@ -86,10 +76,7 @@ private:
 
   DBField const mWanted;
   DBField const mGiven;
-  DBFieldSpec const mSpec;
-  bool const mIsOne;
   DBFieldTester mValues;
-  DBTempDataPtr mValue;
   DBIndexKeys mKeys;
 };
 
@@ -141,6 +128,12 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) 
   HBSerialKey<5> const& from = set.GetParent().GetTableAliasKey();
   if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(from, set.GetTableKey(), way))
     return kNoRelationship;
+  if (way.size() == 2) {
+    DBJoin join(fileUser, way[0], way[1]);
+    join.mIsUnrestricted = set.IsUnrestricted();
+    join.mRepetition = set.GetParentRepetition();
+    if (join.FindFew(result, set.GetParent().GetRowKey())) return 0;
+  }
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
@@ -198,6 +191,40 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   return error;
 }
 
+// Nearly always one record leads to a few, and the index names them: then no other lists are needed. False when
+// it takes more than that; nothing is said about the result then.
+bool DBJoin::FindFew(DBAbstractRidList& result, HBSerialKey<9> const& row) {
+  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
+  // In another file its user may have other rights.
+  if (&table.GetFileUser() != &mFileUser || &mFileUser.GetTableProxy(mFrom).GetFileUser() != &mFileUser)
+    return false;
+  if (Setup() != 0 || mIsHidden || mPredicates.size() != 1 || mPredicates[0].type != DBJoinPred::kJoinEqual)
+    return false;
+  // The index does not have what this user's transactions have changed.
+  if (DBRidList none(false); table.GetHeldRows(none)) return false;
+  DBRecordCursor cursor(mFileUser, mFrom, row);
+  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  Keys keys;
+  std::vector<unistring> longValues;
+  if (Projection(*this, mPredicates[0]).Read(cursor, keys, &longValues) != 0 || !longValues.empty())
+    return false;
+  DBField field(table.GetFieldCatalog(), mPredicates[0].wanted);
+  HBPosition index;
+  if (!DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) return false;
+  result.Clear();
+  DBAbstractRidList& all = table.GetMasterRecList();
+  DBIndexRows entry(index, result);
+  for (std::string const& key : keys) {
+    if (!entry.Read(MakeKey(key))) continue;
+    if (!entry.HasAllRows()) return false;
+    for (std::uint64_t const found : entry.GetRows()) {
+      if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
+    }
+  }
+  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mTo);
+  return true;
+}
+
 DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
@@ -252,40 +279,83 @@ DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, 
 
 // --- Everything else ---------------------------------------------------------------------------------------
 
-// Rows with the same values are related to the same ones, which are looked for once.
 DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   std::vector<std::unique_ptr<Projection>> projections;
   for (Predicate const& predicate : mPredicates)
     projections.push_back(std::make_unique<Projection>(*this, predicate));
-  DBAbstractRidList& all = mFileUser.GetTableProxy(mTo).GetMasterRecList();
   DBRecordCursor cursor(mFileUser, mFrom);
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
-  std::unordered_set<std::string> known;
   std::vector<Keys> keys(mPredicates.size());
   DBRidListIter iterator(rows);
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     if (!task.Continue()) return task.GetError();
     cursor.Set(row);
-    std::string values;
-    bool isComplete = true;
     for (std::size_t i = 0; i < keys.size(); ++i) {
       keys[i].clear();
-      DBError const error = projections[i]->Read(cursor, keys[i], nullptr);
-      isComplete = isComplete && error == 0 && !keys[i].empty();
-      for (std::string const& key : keys[i]) values.append(1, static_cast<char>(key.size())).append(key);
-      values.append(1, '\0');
+      if (projections[i]->Read(cursor, keys[i], nullptr) != 0) keys[i].clear();
     }
-    if (!isComplete || !known.insert(values).second) continue;
-    DBTempRidList related(mFileUser);
-    related.Copy(all);
-    for (std::size_t i = 0; i < keys.size() && !related.IsClear(); ++i) {
-      DBTempRidList fewer(mFileUser);
-      if (DBError const error = FindPredicate(fewer, related, mPredicates[i], keys[i], task); error != 0)
-        return error;
-      related.Copy(fewer);
-    }
-    result.OrRids(related);
+    if (DBError const error = AddRelated(result, keys, task); error != 0) return error;
   }
+  return 0;
+}
+
+DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                              HBSerialKey<5> const& table, HBPosition& projected, DBAbstractRidList& result) {
+  result.Clear();
+  DBJoin join(fileUser, KUnknown, table);
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  for (DBJoinPred const& predicate : predicates) {
+    DBField const wanted(proxy.GetFieldCatalog(), predicate.GetLeftField());
+    if (wanted.GetDataType() == kDataNone) return kNoField;
+    if (wanted.GetAccessLevel() == DBField::kNoAccess) return kAccessDenied;
+    if (predicate.GetType() < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
+      join.mPredicates.push_back({predicate.GetType(), predicate.GetLeftField(), predicate.GetRightField()});
+  }
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  std::vector<Keys> keys(join.mPredicates.size());
+  HBPosition fields;
+  HBPosition values;
+  DBError error;
+  for (HBKey<255> row; error == 0 && projected.GetNext(row) != HBPosition::kNoNode;) {
+    if (!fields.GetAnchor(projected, row)) continue;
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+      keys[i].clear();
+      if (!values.GetAnchor(fields, join.mPredicates[i].given)) continue;
+      values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+        keys[i].emplace_back(DBFinderByRows::GetBytes(key));
+      });
+    }
+    error = task.Continue() ? join.AddRelated(result, keys, task) : DBError(task.GetError());
+  }
+  if (error != 0) {
+    result.Clear();
+    return error;
+  }
+  result.AndRids(proxy.GetMasterRecList());
+  result.FilterByAccess(fileUser, table);
+  return 0;
+}
+
+// Rows with the same values are related to the same ones, which are looked for once. A row without a value is
+// related to nothing.
+DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Keys> const& keys, Task& task) {
+  std::string values;
+  for (Keys const& one : keys) {
+    if (one.empty()) return 0;
+    for (std::string const& key : one) values.append(1, static_cast<char>(key.size())).append(key);
+    values.append(1, '\0');
+  }
+  if (!mKnown.insert(values).second) return 0;
+  DBTempRidList related(mFileUser);
+  related.Copy(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+  for (std::size_t i = 0; i < keys.size() && !related.IsClear(); ++i) {
+    DBTempRidList fewer(mFileUser);
+    if (DBError const error = FindPredicate(fewer, related, mPredicates[i], keys[i], task); error != 0)
+      return error;
+    related.Copy(fewer);
+  }
+  result.OrRids(related);
   return 0;
 }
 

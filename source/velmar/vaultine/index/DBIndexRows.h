@@ -40,6 +40,7 @@ public:
     return true;
   }
   std::vector<std::uint64_t> const& GetRows() const noexcept { return mRows; }
+  bool HasAllRows() const noexcept { return mRows.size() <= kMostAtOnce; }
 
 private:
   static constexpr std::size_t kMostAtOnce = 256;

@@ -17,6 +17,25 @@ constexpr std::uint32_t kRowsDeleted = std::uint32_t{DBNotifications::kDeleted} 
 
 }  // namespace
 
+DBQueryProgramRunner::DBQueryProgramRunner(DBFileUser& fileUser)
+    : mFileUser(fileUser), mPosition(fileUser.GetTempFile()) {}
+
+void DBQueryProgramRunner::Clear() {
+  mProgram.reset();
+  mPosition.DeleteBelow();
+}
+
+// NOT BUILT YET: programs for files on hosts, which travel there. All others run here.
+void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* /*fileUser*/) {
+  Clear();
+  mProgram = std::make_unique<DBProgramPosition>();
+  mProgram->SetRootPosition(mPosition, KIndex);
+}
+
+DBError DBQueryProgramRunner::Execute(DBSession* session) {
+  return mProgram ? DBQueryProgram(mProgram->GetRoot()).Execute(session) : DBError(-1);
+}
+
 DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool truncate,
                                           std::uint32_t transactionId) {
   if (!mFileUser.GetMainFile()) return -1;

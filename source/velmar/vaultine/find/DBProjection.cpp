@@ -1,0 +1,168 @@
+#include <memory>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBMetaTree.h"
+#include "DBQueryProgram.h"
+#include "DBRidList.h"
+#include "DBTableProxy.h"
+#include "support/BloomFilter.h"
+#include "support/Task.h"
+#include "support/TextIterator.h"
+#include "vaultine/find/DBFieldTester.h"
+#include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/DBJoin.h"
+
+namespace Velmar {
+
+// A join in two halves, which may run on two machines: one writes down the keys of the match fields of its
+// rows, the other looks for them in its indexes. A row 7 whose field 2 holds two values:
+//     07 02 key1 = (nothing)     07 02 key2 = (nothing)
+
+namespace {
+
+enum : int { kFileClosed = 100, kNoRelationship = 103, kNoType = 407 };
+constexpr int kJoinTask = 137;
+
+// The keys of all values in a text, as an index of a type and language has them.
+void AddKeys(DBData const& value, DBJoinFieldInfo const& info, std::vector<std::string>& keys) {
+  if (value.IsEmpty()) return;
+  Locale const locale = value.GetLocale();
+  International const& rules = info.GetDataType() == kDataText
+                                   ? Locale::FixedInternationals(info.GetIndexLanguage())
+                                   : locale.international();
+  HBKey<225> key;
+  for (TextIterator values(value.GetAsText().View(), locale); values.GetNextValue();) {
+    if (values.GetValueView().empty()) continue;
+    DBMetaTree::MakeSortIndexKey(key, values, info.GetDataType(), &rules, DBMetaTree::kIndexValue, false, 0);
+    if (std::string_view const bytes = DBFinderByRows::GetBytes(key); DBJoin::IsMatchable(bytes))
+      keys.emplace_back(bytes);
+  }
+}
+
+// Both machines must take the same units: each is one byte of a key.
+bool PassesFilter(std::string_view key, BloomFilter* filter, bool adds) {
+  if (!filter) return true;
+  std::u16string units;
+  for (char const byte : key) units.push_back(static_cast<unsigned char>(byte));
+  if (!adds) return filter->Exists(units.data(), units.size());
+  filter->Add(units.data(), units.size());
+  return true;
+}
+
+class Projector {
+public:
+  Projector(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,
+            std::vector<DBJoinFieldInfo> const& infos, std::int16_t repetition, HBPosition const& position,
+            HBAbstractKey const& key)
+      : mRows(position, key) {
+    for (std::size_t i = 0; i < specs.size(); ++i)
+      mFields.push_back(std::make_unique<MatchField>(fileUser, specs[i], infos[i], repetition));
+  }
+
+  DBError Add(DBRecordCursor const& record, BloomFilter* filter, bool addToFilter) {
+    bool isComplete = !mFields.empty();
+    for (auto const& one : mFields) {
+      one->keys.clear();
+      one->values.Any(record, [&](DBData const& value) {
+        AddKeys(value, one->info, one->keys);
+        return false;
+      });
+      if (one->values.GetError() == kFileClosed) return kFileClosed;
+      isComplete = isComplete && !one->keys.empty();
+    }
+    if (!isComplete) {
+      mRows.Delete(record.GetRowKey());
+      return 0;
+    }
+    for (auto const& one : mFields) {
+      HBPosition keys;
+      for (std::string const& key : one->keys) {
+        if (!PassesFilter(key, filter, addToFilter)) continue;
+        if (!keys.IsAssociated()) {
+          HBKey<15> path(record.GetRowKey());
+          path.Append(one->field.GetKey());
+          keys.SetAnchor(mRows, path);
+        }
+        keys.Put(DBJoin::MakeKey(key), nullptr, 0);
+      }
+    }
+    return 0;
+  }
+
+private:
+  struct MatchField {
+    MatchField(DBFileUser& fileUser, DBFieldSpec const& spec, DBJoinFieldInfo const& info,
+               std::int16_t repetition)
+        : field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey()),
+          values(spec, field, repetition),
+          info(info) {}
+    DBField const field;
+    DBFieldTester values;
+    DBJoinFieldInfo const info;
+    std::vector<std::string> keys;  // of the last record
+  };
+  HBPosition mRows;
+  std::vector<std::unique_ptr<MatchField>> mFields;
+};
+
+}  // namespace
+
+DBJoinFieldInfo::DBJoinFieldInfo(DBField const& indexed)
+    : DBJoinFieldInfo(indexed.GetDataType(),
+                      indexed.GetDataType() == kDataText ? indexed.GetIndexLanguage() : Locale::Type{}) {}
+
+DBError DBQueryProgram::CreateFieldSpecList(std::vector<DBFieldSpec>& specs,
+                                            std::vector<DBJoinFieldInfo>& infos, HBSerialKey<5> const& table,
+                                            DBRelation const& relation, bool side) {
+  HBSerialKey<5> const& indexed = side ? relation.GetLeftTable() : relation.GetRightTable();
+  DBFieldCatalog& fields = relation.GetFileUser().GetTableProxy(indexed).GetFieldCatalog();
+  auto const predicates = relation.GetJoinPredicates();
+  for (auto const& [number, predicate] : predicates) {
+    DBField const field(fields, predicate.GetRelatedField(!side));
+    if (field.GetDataType() == kDataNone) return kNoType;
+    if (field.HasOptions(DBField::kGlobal)) continue;  // one value for the whole table tells no rows apart
+    specs.emplace_back(table, predicate.GetRelatedField(side));
+    infos.emplace_back(field);
+  }
+  return predicates.empty() ? kNoRelationship : 0;
+}
+
+DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,
+                                        std::vector<DBJoinFieldInfo> const& infos,
+                                        HBSerialKey<5> const& table, DBAbstractRidList& rows,
+                                        HBPosition& position, HBAbstractKey const& key, BloomFilter* filter,
+                                        bool addToFilter) {
+  Projector projector(fileUser, specs, infos, 0, position, key);
+  DBRecordCursor record(fileUser, table);
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBRidListIter iterator(rows);
+  DBError error;
+  for (HBSerialKey<9> row; error == 0 && iterator.NextRid(row);) {
+    if (!task.Continue()) return task.GetError();
+    record.Set(row);
+    error = projector.Add(record, filter, addToFilter);
+  }
+  return error;
+}
+
+DBError DBQueryProgram::LocalProjection(DBRecordCursor const& cursor, std::int16_t repetition,
+                                        std::vector<DBFieldSpec> const& specs,
+                                        std::vector<DBJoinFieldInfo> const& infos, HBPosition& position,
+                                        HBAbstractKey const& key) {
+  return Projector(cursor.GetFileUser(), specs, infos, repetition, position, key).Add(cursor, nullptr, false);
+}
+
+DBError DBQueryProgram::LocalJoinProjection(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                                            HBSerialKey<5> const& table, HBPosition const& position,
+                                            HBAbstractKey const& source, DBAbstractRidList& result,
+                                            DBFilterCalc* filter) {
+  HBPosition projected;
+  projected.GetAnchor(position, source);
+  DBError const error = DBJoin::FindProjected(fileUser, predicates, table, projected, result);
+  if (error == 0) result.FilterByPortalCalc(fileUser, table, filter);
+  return error;
+}
+
+}  // namespace Velmar

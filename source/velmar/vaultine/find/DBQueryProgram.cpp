@@ -1,0 +1,243 @@
+#include "DBQueryProgram.h"
+
+#include <memory>
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFilterCalc.h"
+#include "DBRidList.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "HBStreams.h"
+#include "support/BloomFilter.h"
+
+namespace Velmar {
+
+// Below the root of a program:
+//     01 n            an instruction; n counts from 1
+//     01 n 00         its opcode, 1 byte
+//     01 n 01 ...     its parameters: numbers big-endian, keys without their total length
+//     02 n, 03 n      data that it reads, and that it answers; both areas share one count
+// A node is named by its key from the root. An instruction that copies a node, created first:
+//     01 01 00 = 04     01 01 01 = 01 02 01 01 (node 02 01)     01 01 02 = 01 03 01 02 (node 03 02)
+
+namespace {
+
+enum : int {
+  kRefused = -1,
+  kNotPossible = 5,
+  kFileClosed = 100,
+  kNoRelationship = 103,
+};
+
+HBKey<255> ReadKey(HBPosition& instruction, HBAbstractKey const& name) {
+  HBKey<255> key(KNull);
+  instruction.Get(name, key, 255);
+  return key.IsValid() ? key : HBKey<255>(KNull);
+}
+
+}  // namespace
+
+DBError DBQueryProgram::Execute(DBSession* session) {
+  // NOT BUILT YET: without a session it is a guest's program, which its host runs.
+  if (!session) return kNotPossible;
+  HBPosition instructions;
+  if (!instructions.GetAnchor(*this, KInstructions)) return kRefused;
+  HBPosition instruction;
+  HBKey<255> key;
+  DBError error;
+  while (error == 0 && instructions.GetNext(key) != HBPosition::kNoNode)
+    error = instruction.GetAnchor(instructions, key) ? Run(*session, instruction) : DBError(kRefused);
+  return error;
+}
+
+DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
+  std::uint8_t opcode = kNoQueryOp;
+  if (!instruction.GetSwapped(KOpcode, opcode)) return kRefused;
+  switch (opcode) {
+    case kQueryVersionOp:
+      return QueryVersion(instruction);
+    case kDeleteNodeOp:
+    case kCopyNodeOp:
+      return NodeManipulation(instruction, opcode);
+    case kProjectionOp:
+      return Projection(session, instruction);
+    case kJoinProjectionOp:
+      return JoinProjection(session, instruction);
+    // NOT BUILT YET: what only hosts are asked for. Here the same is done without a program.
+    case kAndRidlistOp:
+    case kOrRidlistOp:
+    case kDiffRidlistOp:
+    case kInvertRidlistOp:
+    case kSimpleFindOp:
+    case kSortListOp:
+    case kLookupRowOp:
+    case kExistsInIndexOp:
+    case kCreateValueListExOp:
+    case kUploadMultipleOp:
+    case kNodeExistsOp:
+    case kGetKeyOp:
+    case kGenerateMemberKeyOp:
+    case kDeleteTableOp:
+    case kTruncateTableOp:
+      return kNotPossible;
+    default:
+      return kRefused;
+  }
+}
+
+// --- Instructions ------------------------------------------------------------------------------------------
+
+DBError DBQueryProgram::QueryVersion(HBPosition& instruction) {
+  constexpr std::uint16_t kVersion = 70;
+  std::uint16_t version = 0;
+  return instruction.GetSwapped(KSrc, version) && version == kVersion ? 0 : kNotPossible;
+}
+
+DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t opcode) {
+  HBKey<255> const source = ReadKey(instruction, KSrc);
+  HBKey<255> const destination = ReadKey(instruction, KDest);
+  if (destination.IsEmpty()) return kRefused;
+  if (opcode == kDeleteNodeOp) {
+    Delete(destination);
+    return 0;
+  }
+  return !source.IsEmpty() && CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
+}
+
+// What both halves of a join are given.
+struct DBQueryProgram::Operands {
+  Operands(DBSession& session, HBPosition& instruction, HBAbstractKey const& listName)
+      : source(ReadKey(instruction, KSrc)),
+        destination(ReadKey(instruction, KDest)),
+        list(ReadKey(instruction, listName)),
+        table(KNull) {
+    std::int32_t file = 0;
+    if (!instruction.GetSwapped(KFileId, file) || source.IsEmpty() || destination.IsEmpty() || list.IsEmpty())
+      return;
+    HBKey<255> const name = ReadKey(instruction, KTableKey);
+    if (name.Length() > 5) return;
+    table = name;
+    fileUser = session.GetFileUserRefFromID(file);
+    error = fileUser ? fileUser->GetTableProxy(table).GetStatus() : DBError(kFileClosed);
+  }
+  HBKey<255> const source;
+  HBKey<255> const destination;
+  HBKey<255> const list;
+  HBSerialKey<5> table;
+  std::shared_ptr<DBFileUser> fileUser;
+  DBError error = kRefused;
+};
+
+DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KProjList);
+  if (operands.error != 0) return operands.error;
+  std::optional<BloomFilter> filter;
+  if (std::uint32_t length = 0; instruction.GetSwapped(KOperand1, length)) {
+    if (length > BloomFilter::kSize) return kRefused;
+    std::vector<char> bytes(length);
+    std::uint32_t size = 0;
+    instruction.Get(KOperand2, bytes.data(), size, length);
+    filter.emplace(bytes.data(), bytes.size());
+  }
+  std::vector<DBFieldSpec> specs;
+  std::vector<DBJoinFieldInfo> infos;
+  HBPosition fields;
+  if (!fields.GetAnchor(*this, operands.list)) return 0;
+  HBKey<255> field;
+  unsigned char info[2] = {};
+  for (std::uint32_t size = 0; fields.GetNext(field, info, size, sizeof info) != HBPosition::kNoNode;) {
+    if (field.Length() > 5 || info[0] == kDataNone || info[0] >= kDataContainer) return kRefused;
+    specs.emplace_back(operands.table, field);
+    infos.emplace_back(static_cast<DBDataType>(info[0]), static_cast<Locale::Type>(info[1]));
+  }
+  DBRidList rows(*this, operands.source);
+  return LocalProjection(*operands.fileUser, specs, infos, operands.table, rows, *this, operands.destination,
+                         filter ? &*filter : nullptr);
+}
+
+DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KJoinPreds);
+  if (operands.error != 0) return operands.error;
+  std::vector<DBJoinPred> predicates;
+  HBPosition stored;
+  stored.GetAnchor(*this, operands.list);
+  for (HBKey<255> number; stored.GetNext(number) != HBPosition::kNoNode;) {
+    HBCharIStream stream(stored, number);
+    if (DBJoinPred predicate; predicate.Read(stream)) predicates.push_back(predicate);
+  }
+  std::optional<DBFilterCalc> filter;
+  if (HBKey<255> const formula = ReadKey(instruction, KFilter); !formula.IsEmpty()) {
+    bool const isOptimizable = ReadKey(instruction, KOperand1) == KTrue;
+    filter.emplace(*operands.fileUser, *this, formula,
+                   isOptimizable ? DBFilterCalc::kOptimizableFilter : DBFilterCalc::kClientOnlyFilter);
+  }
+  DBRidList result(*this, operands.destination);
+  return LocalJoinProjection(*operands.fileUser, predicates, operands.table, *this, operands.source, result,
+                             filter ? &*filter : nullptr);
+}
+
+// --- Relationships in programs -----------------------------------------------------------------------------
+
+DBError DBQueryProgram::WriteJoinPredicates(HBPosition& position, DBRelation const& relation, bool reverse) {
+  auto const predicates = relation.GetJoinPredicates();
+  for (auto const& [number, predicate] : predicates) {
+    HBCharOStream stream(static_cast<HBPosition const&>(position), number);
+    predicate.Write(stream, reverse);
+  }
+  return predicates.empty() ? kNoRelationship : 0;
+}
+
+// --- Building ----------------------------------------------------------------------------------------------
+
+void DBProgramPosition::SetRootPosition(HBPosition const& parent, HBAbstractKey const& key) {
+  mParent = parent;
+  mProgramKey = key;
+  mRoot.SetAnchor(parent, key);
+}
+
+void DBProgramPosition::CreateNextInstruction(std::uint8_t opcode, HBPosition& instruction,
+                                              HBSerialKey<5>& key) {
+  key = mNextInstruction;
+  mNextInstruction.IncrementSerialKey(1);
+  HBKey<9> path(KInstructions);
+  path.Append(key);
+  instruction.SetAnchor(mRoot, path);
+  instruction.PutSwapped(KOpcode, opcode);
+}
+
+void DBProgramPosition::GetNextDataKey(HBAbstractKey const& area, HBAbstractKey& key) noexcept {
+  key = area;
+  key.Append(mNextData);
+  mNextData.IncrementSerialKey(1);
+}
+
+// Only hosts want a proof that an instruction comes from somebody with full access: files here need none.
+DBError DBProgramPosition::CreateProjection(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                            HBAbstractKey const& source, HBAbstractKey const& destination,
+                                            DBRelation const& relation, bool side) {
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  CreateNextInstruction(DBQueryProgram::kProjectionOp, instruction, number);
+  instruction.Put(KTableKey, table);
+  instruction.PutSwapped(KFileId, fileUser.GetSerialNumber());
+  instruction.Put(KSrc, source);
+  HBKey<15> list;
+  GetNextUploadDataKey(list);
+  instruction.Put(KProjList, list);
+  instruction.Put(KDest, destination);
+  auto const predicates = relation.GetJoinPredicates();
+  if (predicates.empty()) return kNoRelationship;
+  HBPosition fields;
+  GetDataPosition(fields, list);
+  HBSerialKey<5> const& indexed = side ? relation.GetLeftTable() : relation.GetRightTable();
+  DBFieldCatalog& catalog = relation.GetFileUser().GetTableProxy(indexed).GetFieldCatalog();
+  for (auto const& [key, predicate] : predicates) {
+    DBJoinFieldInfo const info(DBField(catalog, predicate.GetRelatedField(!side)));
+    fields.Put(predicate.GetRelatedField(side), &info, sizeof info);
+  }
+  return 0;
+}
+
+}  // namespace Velmar
