@@ -218,5 +218,42 @@ TEST_F(DBIndexSetTest, CursorsWalkSortedSetsByGroups) {
   cursor.SetTraversalLevels(0, 0xFFFF);
 }
 
+// Only what has changed moves, and then the set is as if sorted anew.
+TEST_F(DBIndexSetTest, SortedSetsFollowChangedRecordsWhenTheyAreAsked) {
+  for (char16_t letter = u'a'; letter <= u'h'; ++letter) AddOrder(unistring(1, letter), u"1", u"1");
+  std::shared_ptr<DBResultSet> const set = DBResultSet::Create(*file, orders);
+  DBRecordCursor cursor(set);
+  DBFieldSpec const field(orders, FieldOf(cursor, u"Customer").GetKey());
+  DBSortSpec spec;
+  spec.Add({DBSortSpec::Entry::kAscending, field});
+  ASSERT_EQ(set->Sort(spec), 0);
+  EXPECT_FALSE(set->UpdateOrder());
+  auto const change = [&](std::uint64_t row, unistring const& name) {
+    DBTransaction transaction;
+    DBRecordCursor changed(*file, orders, HBSerialKey<9>(row));
+    ASSERT_EQ(Put(changed, transaction, u"Customer", name), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_TRUE(set->AdjustOrder(0x100, orders, &changed.GetRowKey(), nullptr, &field));
+  };
+  change(1, u"z");
+  change(8, u"a");
+  change(4, u"y");
+  AddOrder(u"cc", u"1", u"1");
+  EXPECT_EQ(Walk(cursor, true), "1 2 3 4 5 6 7 8 9");
+  EXPECT_TRUE(set->UpdateOrder());
+  EXPECT_EQ(Walk(cursor, true), "8 2 3 9 5 6 7 4 1");
+  EXPECT_FALSE(set->UpdateOrder());
+  DBFieldSpec const other(orders, FieldOf(cursor, u"Price").GetKey());
+  EXPECT_FALSE(set->AdjustOrder(0x100, orders, &cursor.GetRowKey(), nullptr, &other));
+
+  spec.SetFlags(1);
+  ASSERT_EQ(set->Sort(spec), 0);
+  HBSerialKey<9> const first(8);
+  EXPECT_TRUE(set->AdjustOrder(0x100, orders, &first, nullptr, &field));
+  EXPECT_EQ(set->GetRowOrder(), DBRowSet::kPartlySorted);
+  EXPECT_FALSE(set->UpdateOrder());
+  EXPECT_EQ(Walk(cursor, true), "8 2 3 9 5 6 7 4 1");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -74,12 +74,19 @@ public:
   virtual void IncludeRows(DBAbstractRidList& /*rows*/) {}
   virtual void PruneRows(DBAbstractRidList& /*rows*/) {}
   virtual void FilterRows();
-  virtual void FlushSummary(HBSerialKey<9> const* /*row*/, HBSerialKey<5> const* /*field*/) {}
+  virtual void FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
   // Sorts the rows. From then on those that come stand at the end, or where a user makes them, and changed ones
-  // where they were, until the set is sorted again. 1: cancelled, and then the set is not sorted at all.
+  // where they were, until the order is brought up to date. 1: cancelled, and then the set is not sorted at all.
   DBError Sort(DBSortSpec const& spec);
   DBError Resort();
+  void ResortRow(HBSerialKey<9> const& row);
+  // Notes a change that DBFileUser::OnDataChange has told of: one row or several, or all when there are neither.
+  // Whether the order no longer follows the records; UpdateOrder then puts in place what is out of it, unless
+  // the order is one that its user wants to keep (flag 1 of the sort specification), which is partly sorted now.
+  bool AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HBSerialKey<9> const* row,
+                   DBAbstractRidList* rows, DBFieldSpec const* field);
+  bool UpdateOrder();  // whether there was anything to do
   void ClearOrder();
   RowOrder GetRowOrder() const noexcept { return mOrder; }
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
@@ -95,6 +102,7 @@ protected:
   void LoadOrder();
   void CopyOrder(DBRowSet const& other);
   void AppendToOrder(HBSerialKey<9> const& row);
+  void NoteMisplaced(HBSerialKey<9> const& row);
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
   void RebuildOrderLater() noexcept;                        // many rows have come or gone
 
@@ -119,6 +127,8 @@ private:
   bool mIsSorting = false;  // formulas that it calculates may ask for places
   std::unique_ptr<DBSortTree> mSortTree;
   std::unique_ptr<DBTempRidList> mSortedRows;  // the list may be ahead of it
+  std::unique_ptr<DBTempRidList> mMisplacedRows;
+  bool mNeedsResort = false;
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
   std::uint64_t mRowChanges = 0;          // of the list

@@ -74,6 +74,7 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   if (before != 0) {
     mSortTree->AddAt(row.GetKey(), before + 1);
     mSortedRows->Add(row.GetKey());
+    NoteMisplaced(row.GetKey());
   } else {
     AppendToOrder(row.GetKey());
   }
@@ -137,8 +138,72 @@ DBError DBRowSet::Resort() {
   }
   mSortTree = std::move(sorted);
   mSortedRows = std::move(rows);
+  mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
+  mNeedsResort = false;
+  if (mOrder == kPartlySorted) SetRowOrder(kSorted);
   ResetCursorOffsets();
   return 0;
+}
+
+void DBRowSet::ResortRow(HBSerialKey<9> const& row) {
+  if (!mSortTree || !mSortedRows->IsSet(row)) return;
+  mSortTree->Remove(row);
+  mSortTree->Add(row);
+  mMisplacedRows->Remove(row);
+  ResetCursorOffsets();
+}
+
+void DBRowSet::NoteMisplaced(HBSerialKey<9> const& row) {
+  if (mSortTree && mSortedRows->IsSet(row)) mMisplacedRows->Add(row);
+}
+
+void DBRowSet::FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* /*field*/) {
+  if (row) NoteMisplaced(*row);
+}
+
+bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HBSerialKey<9> const* row,
+                           DBAbstractRidList* rows, DBFieldSpec const* field) {
+  constexpr std::uint32_t kValuesChanged = 0x300;
+  constexpr std::uint16_t kKeepsOrder = 1;
+  bool const isOwn = table == mTable || table == mProxy.GetTableKey();
+  if (mOrder != kSorted || !(change & kValuesChanged)) return false;
+  if (field ? !mSortSpec.HasField(*field) : !isOwn && !mSortSpec.HasTable(table)) return false;
+  if (mSortSpec.HasFlags(kKeepsOrder)) {
+    if (isOwn && row && !HasRow(*row)) return false;
+    SetRowOrder(kPartlySorted);
+    return true;
+  }
+  if (!mSortTree) return true;  // it will be made of what the records are then
+  if (!isOwn || (!row && !rows)) {
+    mNeedsResort = true;  // any row may be related to those of another table
+    return true;
+  }
+  if (row) {
+    NoteMisplaced(*row);
+    return mSortedRows->IsSet(*row);
+  }
+  DBTempRidList changed(mFileUser);
+  changed.AndRids(*rows, *mSortedRows);
+  mMisplacedRows->OrRids(changed);
+  return !changed.IsClear();
+}
+
+bool DBRowSet::UpdateOrder() {
+  constexpr std::int64_t kFew = 50;  // each is searched for
+  if (mOrder != kSorted || !mSortTree || (!mNeedsResort && mMisplacedRows->IsClear())) return false;
+  if (mNeedsResort || mMisplacedRows->GetCount() > kFew) {
+    static_cast<void>(Resort());  // an error leaves the set unsorted, which its order tells
+    return true;
+  }
+  // All of them go first: the others are in order, and so places among them can be searched for.
+  std::vector<HBSerialKey<9>> rows;
+  DBRidListIter misplaced(*mMisplacedRows);
+  for (HBSerialKey<9> row; misplaced.NextRid(row);) rows.push_back(row);
+  for (HBSerialKey<9> const& row : rows) mSortTree->Remove(row);
+  for (HBSerialKey<9> const& row : rows) mSortTree->Add(row);
+  mMisplacedRows->Clear();
+  ResetCursorOffsets();
+  return true;
 }
 
 void DBRowSet::ClearOrder() {
@@ -173,10 +238,13 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   if (!mSortTree || mSortedRows->IsSet(row)) return;
   mSortTree->AddAtEnd(row);
   mSortedRows->Add(row);
+  NoteMisplaced(row);
 }
 
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
-  return mSortTree && mSortedRows->Remove(row) ? mSortTree->Remove(row) : 0;
+  if (!mSortTree || !mSortedRows->Remove(row)) return 0;
+  mMisplacedRows->Remove(row);
+  return mSortTree->Remove(row);
 }
 
 void DBRowSet::RebuildOrderLater() noexcept { mSortTree.reset(); }
