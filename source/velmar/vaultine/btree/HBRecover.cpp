@@ -56,6 +56,7 @@ private:
   HBPosition mTarget;
   HPage mPage;                 // a copy of the source's, so that only one file is locked at a time
   HBKey<255> mLastKey{KNull};  // of all that was taken
+  HBKey<255> mBadKey{KNull};   // where a damaged page belonged, as far as it tells
 };
 
 class RecoverMark {
@@ -132,6 +133,8 @@ Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
   } else if (!page.IsWhole() || page.CountOf(1) == 0 || !VerifySlots(*frame, message, false) ||
              !mPage.CopyNodes(page)) {
     kind = Kind::kBad;
+    mBadKey.Clear();
+    if (page.CountOf(1) != 0) page.GetFirstKey(mBadKey);
   }
   mCache.UnpinPage(160, frame);
   // Nobody else may find a page that lacks nodes, and the others would push out what is in use.
@@ -163,7 +166,7 @@ Error Recovery::Scan(std::uint32_t pages) {
       case Kind::kBad:
         ++mStats.badNodes;
         DebugPrint(25) << "Recover(1): Bad slot matrix in page " << number;
-        EngineEventSender::Send(82, mSource, KNull, number, 0, 0);
+        EngineEventSender::Send(82, mSource, mBadKey, number, 0, 0);
         break;
       case Kind::kSound:
         ++mStats.found;

@@ -1,0 +1,122 @@
+#include "DBDamagedFile.h"
+
+#include "DBFile.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBSession.h"
+#include "DBUserAccount.h"
+#include "vaultine/files/DamagedFileLogThread.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kInUse = 20407;
+constexpr int kOtherFormat = 412;
+constexpr int kDamagedAccess = 808;
+
+std::unique_ptr<DamagedFileLogThread> LogTo(DBLogger* logger) {
+  return logger ? std::make_unique<DamagedFileLogThread>(*logger) : nullptr;
+}
+
+}  // namespace
+
+DBDamagedFile::DBDamagedFile(UniversalPath const& path) : mFile(std::make_unique<DBFile>(path, nullptr)) {}
+DBDamagedFile::~DBDamagedFile() = default;
+
+DBError DBDamagedFile::Open() {
+  bool isOpen = false;
+  HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
+    isOpen = isOpen || (file->IsOpen() && file->GetPath() == mFile->GetPath());
+    return !isOpen;
+  });
+  if (isOpen) return kInUse;
+  Error error = mFile->ForceOpen(File::kPermissionRead);
+  if (error == kErrorPermission) {
+    // A flush that a crash broke off has to be ended first. Nothing else is written to the file.
+    mFile->DetachFreeListOnClose(false);
+    error = mFile->ForceOpen(File::kPermissionReadWrite);
+    if (error == 0) error = mFile->Close();
+    if (error == 0) error = mFile->ForceOpen(File::kPermissionRead);
+  }
+  if (error == 806 || error == 807) return DBFileError(kOtherFormat, mFile->GetPath(), unistring());
+  return error;
+}
+
+DBError DBDamagedFile::Verify(HVerifyStats* stats, DBLogger* logger, bool* isInsecure) {
+  DBError error = Open();
+  if (error != 0) {
+    if (!logger) return error;
+    error = DBError::GetFileBasedMappedError(error, &mFile->GetPath());
+    logger->Log(151, 34, error.GetCode(), std::int64_t{error.GetCode()});
+    logger->Flush();
+    return error;
+  }
+  {
+    auto const log = LogTo(logger);
+    error = mFile->Verify(stats);
+  }
+  error.Set(mFile->Close());
+  return error == 0 ? VerifyCatalogs(isInsecure) : error;
+}
+
+DBError DBDamagedFile::VerifyCatalogs(bool* isInsecure) {
+  constexpr std::uint32_t kCatalogsOnly = 32;
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> fileUser;
+  DBError const error = session.OpenFileUser(fileUser, mFile->GetPath(), nullptr,
+                                             DBAuthenticationInfo::EmptyInfo(), kCatalogsOnly);
+  if (error == 806 || error == 816) return error;
+  if (error != 0) return DBFileError(kDamagedAccess, mFile->GetPath(), unistring());
+  if (isInsecure) *isInsecure = fileUser->GetUserAccountCatalog().IsInsecure();
+  return session.CloseFileUser(fileUser);
+}
+
+DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& stats, DBLogger* logger) {
+  if (DBError const error = Open(); error != 0) return error;
+  HBFile target(destination);
+  HBFile order;
+  Error error = target.CreateOpen(nullptr, mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr);
+  if (error == 0) {
+    error = order.CreateOpen();
+    if (error == 0) {
+      auto const log = LogTo(logger);
+      error = HBFile::RecoverFile(mFile.get(), &target, &order, stats);
+    }
+    static_cast<void>(order.Close());
+    if (error == 0) {
+      HBKey<15> version;
+      version.Concat(KStatus, KVersion);
+      HBPosition root(&target, KNull);
+      std::uint16_t known = 0;
+      if (!root.GetSwapped(version, known)) root.PutSwapped(version, DBFile::kCurrentVersion);
+      error = mFile->CopyRemoteContainerHeaderTo(target);
+    }
+    // What is not whole must not look like it.
+    if (error != 0) target.ForceClose(error);
+    Error const closed = target.Close();
+    if (error == 0) error = closed;
+  }
+  static_cast<void>(mFile->Close());
+  return error;
+}
+
+DBError DBDamagedFile::Copy(UniversalPath const& destination) {
+  if (DBError const error = Open(); error != 0) return error;
+  static_cast<void>(mFile->Close());
+  HBFile target(destination);
+  Error error = target.CreateOpen();
+  if (error == 0) error = target.Close();
+  if (error != 0) return error;
+  File from(mFile->GetPath());
+  File to(destination);
+  error = from.Open(File::kPermissionRead);
+  if (error == 0) error = to.Open(File::kPermissionReadWrite);
+  if (error == 0) error = from.CopyData(to, kDefaultCopyBufferSize, nullptr);
+  if (to.IsOpen()) error.Set(to.Close());
+  if (from.IsOpen()) error.Set(from.Close());
+  return error;
+}
+
+}  // namespace Velmar

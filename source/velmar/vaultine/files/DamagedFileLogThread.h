@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+
+#include "DBLogger.h"
+#include "HBKey.h"
+#include "support/Thread.h"
+
+namespace Velmar {
+
+// Writes what the storage engine finds in a damaged file to a log, from its beginning to its end. Where the application
+// takes the engine's events itself, it keeps them, and the log stays empty.
+class DamagedFileLogThread : public Thread {
+public:
+  explicit DamagedFileLogThread(DBLogger& logger);
+  ~DamagedFileLogThread() override;  // once everything is written
+  unistring GetName() const override { return u"Vaultine::DamagedFileLogThread"; }
+
+protected:
+  void Main() override;
+
+private:
+  static constexpr std::int32_t kEnd = 100;
+
+  void Write(Msg const& message);
+
+  DBLogger& mLogger;
+  bool mIsInstalled = false;
+};
+
+// Which part of a file a key belongs to, for people; empty for none that they know.
+unistring DescribeStorageKey(HBAbstractKey const& key);
+
+}  // namespace Velmar

@@ -1,0 +1,49 @@
+#include <fstream>
+
+#include "DBDamagedFile.h"
+#include "DBFileUser.h"
+#include "DBLogger.h"
+#include "Engine.h"
+
+namespace Velmar {
+namespace {
+
+std::string ReadFile(UniversalPath const& path) {
+  std::ifstream stream(path.StdioPath(), std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
+  Engine engine;
+  UniversalPath const path = engine.GetPath();
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(session.CreateFileUser(user, path), 0);
+  DBDamagedFile damaged(path);
+  EXPECT_EQ(damaged.Verify(nullptr, nullptr, nullptr), 20407);  // in use
+  ASSERT_EQ(session.CloseFileUser(user), 0);
+  bool isInsecure = false;
+  EXPECT_EQ(damaged.Verify(nullptr, nullptr, &isInsecure), 0);
+  EXPECT_TRUE(isInsecure);
+
+  // The first page, which leads to all others.
+  std::string bytes = ReadFile(path);
+  bytes.replace(4096, 4096, 4096, '\x55');
+  std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
+  HRecoverStats stats;
+  UniversalPath const log = engine.GetPath("Recover.log");
+  {
+    DBLogger logger(log, false);
+    HVerifyStats found;
+    EXPECT_EQ(damaged.Verify(&found, &logger, nullptr), 805);
+    EXPECT_EQ(damaged.Recover(engine.GetPath("New.jkd12"), stats, &logger), 0);
+  }
+  EXPECT_NE(ReadFile(log).find("Recovered " + std::to_string(stats.rebuilt) + " pages."), std::string::npos);
+  ASSERT_EQ(session.OpenFileUser(user, engine.GetPath("New.jkd12")), 0);
+  EXPECT_EQ(session.CloseFileUser(user), 0);
+  EXPECT_EQ(damaged.Copy(engine.GetPath("Copy.jkd12")), 0);
+  EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes);
+}
+
+}  // namespace
+}  // namespace Velmar
