@@ -283,11 +283,11 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
     std::uint32_t round = 0;
     std::thread writer([&] {
       HBPosition at(&source, HBKey<2>(6));
-      while (!ends) {
+      do {
         HBWholeChange const change(&source);
         ++round;
         for (std::uint32_t i = 1; i <= kCounters; ++i) at.PutSwapped(HBSerialKey<9>(i * 7), round);
-      }
+      } while (!ends);
     });
     std::thread flusher([&] {
       while (!ends) EXPECT_EQ(source.Flush(), 0);

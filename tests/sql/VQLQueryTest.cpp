@@ -1,5 +1,8 @@
 #include "VQLQuery.h"
 
+#include <atomic>
+#include <thread>
+
 #include "DBFieldCatalog.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
@@ -75,6 +78,8 @@ TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
             "");
   EXPECT_EQ(Ask("SELECT * FROM items WHERE id = ? AND name = ?", {MakeNumber(4), MakeText(u"O'Hara")}),
             "4,O'Hara,");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE ? PART OF '1' OR ? LIKE name", {MakeNumber(1), MakeNumber(5)}),
+            "1|2|3|4");
   EXPECT_TRUE(Ask("SELECT id FROM items WHERE id = ? AND name = :x").starts_with("ERROR: VQL0032/"));
   EXPECT_TRUE(Ask("SELECT id FROM items WHERE ? = ?").starts_with("ERROR: VQL0031/"));
 }
@@ -147,6 +152,48 @@ TEST_F(VQLQueryTest, CursorsStandOnRecords) {
   EXPECT_EQ(Items(), "1,nail,70|3,rope,99");
 }
 
+// A statement sees its own user's new records, and later those of all others.
+TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
+  VQLParserDriver driver(u"SELECT id FROM items WHERE amount > 0", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  auto const count = [&] { return query->Execute(transaction, task) == 0 ? query->GetResultSize() : -1; };
+  EXPECT_EQ(count(), 3);
+  EXPECT_EQ(Run("INSERT INTO items VALUES (4, 'axe', 1)"), "");
+  EXPECT_EQ(count(), 4);
+  EXPECT_EQ(transaction.Commit(), 0);
+  Ask("INSERT INTO items VALUES (5, 'file', 2)");
+  EXPECT_EQ(count(), 5);
+  EXPECT_EQ(Run("DELETE FROM items WHERE id > 3"), "");
+  EXPECT_EQ(count(), 3);
+  transaction.Abort();
+  EXPECT_EQ(count(), 5);
+}
+
+// Sessions add to the same number, and none of their steps is lost.
+TEST_F(VQLQueryTest, NoChangeIsLostBetweenReadingAndWriting) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  constexpr int kSteps = 200;
+  std::atomic<int> done{0};
+  auto const work = [&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    DBExpressionEnv const env(user.get());
+    DBData result;
+    for (int i = 0; i < kSteps; ++i) {
+      DBError const error = ExecuteFileSQLTextResult(
+          &env, Text(unistring(u"UPDATE items SET amount = amount + 1 WHERE id = 2")), Text(), {}, result,
+          u',', u'|');
+      if (error == 0) ++done;
+    }
+  };
+  std::thread other(work);
+  work();
+  other.join();
+  EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), std::to_string(3 + done));
+}
+
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
 TEST_F(VQLQueryTest, ChangesAreWhole) {
   Ask("CREATE TABLE strict (id INT NOT NULL, name VARCHAR(3))");
@@ -211,6 +258,7 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
            {"SELECT id FROM stock", 200},
            {"INSERT INTO items (id) VALUES (9)", 200},
            {"UPDATE items SET name = 'x'", 9},
+           {"INSERT INTO items (id) SELECT amount FROM items", 202},
            {"DELETE FROM items", 200},
            {"DROP TABLE items", 207},
            {"TRUNCATE TABLE items", 9}}) {

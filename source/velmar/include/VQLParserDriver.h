@@ -31,6 +31,8 @@ public:
   DBError GetParamValue(DBData& value);
 
 private:
+  DBError Read(bool parseOnly);
+
   unistring const mText;
   DBFileUser& mFileUser;
   std::shared_ptr<Parameters> const mParameters;

@@ -470,18 +470,24 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
       if (fields.empty()) continue;
       DBRecordCursor cursor(*file->fileUser, key);
       cursor.SetAccessFlags(kAsEngine);
-      std::vector<DBHeldRow*> failed;
-      for (DBHeldRow& held : table) {
-        if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
-        if (held.state == kDeleted) continue;
-        cursor.Set(HBSerialKey<9>(held.row));
-        DBError const error = ValidateRow(cursor, fields, uniqueValues, handler);
-        if (error == 0) continue;
-        if (!dropFailed) return error;
-        failed.push_back(&held);
+      for (bool isDone = false; !isDone;) {
+        std::vector<DBHeldRow*> failed;
+        for (DBHeldRow& held : table) {
+          if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
+          if (held.state == kDeleted) continue;
+          cursor.Set(HBSerialKey<9>(held.row));
+          DBError const error = ValidateRow(cursor, fields, uniqueValues, handler);
+          if (error == 0) continue;
+          if (!dropFailed) return error;
+          failed.push_back(&held);
+          uniqueValues.Drop(*table.proxy, held.row);
+        }
+        // They have their former values again, which others may have taken.
+        for (DBHeldRow* const held : failed) DropRow(*file, table, *held);
+        mAbortedRows += static_cast<std::int64_t>(failed.size());
+        isDone = failed.empty();
+        if (!isDone) uniqueValues.BeginAgain();
       }
-      for (DBHeldRow* const held : failed) DropRow(*file, table, *held);
-      mAbortedRows += static_cast<std::int64_t>(failed.size());
     }
   }
   return 0;

@@ -52,7 +52,8 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   };
   DBError missing = build();
   for (auto const start = std::chrono::steady_clock::now();
-       missing == kFieldInUse && std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
+       missing == kFieldInUse &&
+       std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
     missing = build();
   }
@@ -100,6 +101,11 @@ bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstract
   return false;
 }
 
+void DBUniqueValues::BeginAgain() {
+  mDropped.clear();
+  for (auto& [key, index] : mIndexes) index.checked.clear();
+}
+
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
   HBKey<255> key;
   if (value.IsEmpty()) return 0;
@@ -113,7 +119,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   DBRecordCursor other(cursor);
   other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   auto const isAnother = [&](std::uint64_t row) {
-    if (row == own) return false;
+    if (row == own || mDropped.contains({&cursor.GetTableProxy(), row})) return false;
     other.Set(HBSerialKey<9>(row));
     return Has(other, field, key, value);
   };

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -26,6 +27,10 @@ public:
 
   // 504: another record has it, and must not; 505: none has it. The value is that of the cursor's record.
   DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
+  // A record that failed brings no values.
+  void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
+  // When failed records have their former values back, the others are to be checked again.
+  void BeginAgain();
 
 private:
   struct Index {
@@ -43,6 +48,7 @@ private:
   DBTransaction const& mTransaction;
   bool const mLocks;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
+  std::set<std::pair<DBTableProxy const*, std::uint64_t>> mDropped;
 };
 
 }  // namespace Velmar

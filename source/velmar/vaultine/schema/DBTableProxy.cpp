@@ -337,6 +337,26 @@ void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> cons
   for (auto const& set : sets) set->FlushSummary(row, field);
 }
 
+namespace {
+
+// Which kinds of entries it has stands in their counts: without them nobody would write to it again.
+void EmptyIndex(HBPosition& indexes, HBAbstractKey const& name) {
+  constexpr int kFirstCount = 0x10;
+  constexpr int kLastCount = 0x1F;
+  std::vector<HBKey<2>> counts;
+  HBPosition index;
+  HBKey<255> key;
+  for (bool more = index.GetAnchor(indexes, name); more && index.GetNext(key) != HBPosition::kNoNode;) {
+    if (key.Length() == 2 && key[2] >= kFirstCount && key[2] <= kLastCount) counts.emplace_back(key);
+  }
+  indexes.PutNode(name);
+  if (counts.empty() || !index.GetAnchor(indexes, name)) return;
+  std::uint64_t const none[2] = {};
+  for (HBKey<2> const& count : counts) index.Put(count, none, sizeof none);
+}
+
+}  // namespace
+
 void DBTableProxy::DeleteAllRows() {
   HBFile* const file = IsTempTableKey(mTable)   ? mFileUser.GetTempFile()
                        : IsBaseTableKey(mTable) ? mFileUser.GetMainFile()
@@ -348,7 +368,7 @@ void DBTableProxy::DeleteAllRows() {
   std::vector<HBKey<30>> names;
   for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;)
     names.emplace_back(index);
-  for (HBKey<30> const& name : names) indexes.PutNode(name);
+  for (HBKey<30> const& name : names) EmptyIndex(indexes, name);
   PruneRecordSets(KAll);
   table.Delete(KItems);
   table.Delete(KLibrary);

@@ -148,10 +148,16 @@ void Expr::ForEach(std::function<void(Expression&)> const& visit) {
 
 bool Expr::DataCompare(ExprType type, Value const& a, Value b) {
   if (a.IsNull()) return false;
+  if (type == kLike || type == kPart) {
+    Value text = a;
+    text.ConvertTo(kDataText);
+    b.ConvertTo(kDataText);
+    if (b.IsNull()) return false;
+    return type == kLike ? MatchesPattern(text.GetText(), b.GetText())
+                         : b.GetText().find(text.GetText()) != std::u16string_view::npos;
+  }
   if (a.GetType() != b.GetType()) b.ConvertTo(a.GetType());
   if (b.IsNull()) return false;
-  if (type == kLike) return MatchesPattern(a.GetText(), b.GetText());
-  if (type == kPart) return b.GetText().find(a.GetText()) != std::u16string_view::npos;
   int const order = Value::Compare(a, b);
   switch (type) {
     case kEqual:

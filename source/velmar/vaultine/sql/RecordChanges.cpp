@@ -106,36 +106,38 @@ DBError UpdateStatement::Run() {
     return DBFieldError(kDenied, mFileUser,
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
-  if (DBError const error = RunQuery(query); error != 0) return error;
+  if (DBError const error = HoldRows(query, 0); error != 0) return error;
+  if (!GetEnv().task->Continue()) return kCancelled;
   ResultRows const& rows = query.GetRows();
-  DBRecordCursor& cursor = table.GetCursor();
-  DBTransaction& transaction = *GetEnv().transaction;
-  std::vector<bool> wereChanged(rows.GetCount());  // by what came before in the transaction
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-    cursor.Set(GetRowKey(rows[row][0]));
-    wereChanged[row] = !transaction.IsEmpty() && transaction.IsDirty(cursor);
-    if (DBError const error = cursor.OpenRow(transaction); error != 0) return error;
-  }
-  for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
-    cursor.Set(GetRowKey(rows[row][0]));
-    if (!Write(table, rows[row] + 1, wereChanged[row])) continue;
+    HBSerialKey<9> const key = GetRowKey(rows[row][0]);
+    table.GetCursor().Set(key);
+    if (!Write(table, rows[row] + 2)) continue;
     ++mResultSize;
-    mLastModifiedRow = cursor.GetRowKey();
+    mLastModifiedRow = key;
   }
   return Finish();
 }
 
 // After a failure the record is as it was before the statement.
-bool UpdateStatement::Write(TableInfo& table, Value const* values, bool wasChanged) {
-  std::vector<Value> former(wasChanged ? mTargets.size() : 0);
+bool UpdateStatement::Write(TableInfo& table, Value const* values) {
+  DBRecordCursor& cursor = table.GetCursor();
+  DBTransaction& transaction = *GetEnv().transaction;
+  bool const isOwn = HoldsByItself(cursor.GetRowKey().GetValue());
+  std::vector<DBData> former(isOwn ? 0 : mTargets.size());
+  auto const getSpec = [&](std::size_t i) {
+    return DBFieldSpec(table.GetKey(), mTargets[i].column->key, mTargets[i].repetition);
+  };
   for (std::size_t i = 0; i < former.size(); ++i)
-    static_cast<void>(table.Read(*mTargets[i].column, mTargets[i].repetition, former[i]));
+    static_cast<void>(cursor.GetData(former[i], getSpec(i), *mTargets[i].column->field));
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
     DBError const error = Put(table, mTargets[i], values[i]);
     if (error == 0) continue;
     NoteFailure(error);
-    if (!wasChanged) static_cast<void>(GetEnv().transaction->RemoveRow(table.GetCursor()));
-    for (std::size_t k = 0; wasChanged && k < i; ++k) static_cast<void>(Put(table, mTargets[k], former[k]));
+    if (isOwn) static_cast<void>(transaction.RemoveRow(cursor));
+    for (std::size_t k = 0; !isOwn && k < i; ++k)
+      static_cast<void>(
+          cursor.PutData(transaction, former[k], getSpec(k), *mTargets[k].column->field, nullptr, false));
     return false;
   }
   return true;
@@ -143,21 +145,21 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values, bool wasChang
 
 // --- DELETE ------------------------------------------------------------------------------------------------
 
-// A record may have gone with another one to which it belongs.
 DBError DeleteStatement::Run() {
   auto& query = static_cast<SelectQuery&>(*GetResult());
-  if (DBError const error = RunQuery(query); error != 0) return error;
+  if (DBError const error = HoldRows(query, 0); error != 0) return error;
+  if (!GetEnv().task->Continue()) return kCancelled;
   ResultRows const& rows = query.GetRows();
-  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
-  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-    if (!GetEnv().task->Continue()) return kCancelled;
-    HBSerialKey<9> const key = GetRowKey(rows[row][0]);
-    cursor.Set(key);
-    DBError const error = cursor.Delete(*GetEnv().transaction);
-    if (error != 0 && error != kNoRecord) return error;
-    mLastModifiedRow = key;
-    ++mResultSize;
-  }
+  if (rows.GetCount() == 0) return 0;
+  TableInfo const& table = *query.GetTables()[0];
+  DBError error;
+  auto const found = DBResultSet::Create(table.GetFileUser(), table.GetKey(), KNull, false, &error);
+  if (error != 0) return error;
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) found->GetRowIdList().Add(GetRowKey(rows[row][0]));
+  error = DBRecordCursor(found).DeleteAll(*GetEnv().transaction);
+  if (error != 0) return error;
+  mLastModifiedRow = GetRowKey(rows[rows.GetCount() - 1][0]);
+  mResultSize = static_cast<std::int64_t>(rows.GetCount());
   return 0;
 }
 

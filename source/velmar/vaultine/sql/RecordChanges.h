@@ -24,7 +24,9 @@ public:
   std::vector<TargetField> const& GetTargets() const noexcept { return mTargets; }
 
 protected:
-  using Statement::Statement;
+  RecordChange(DBFileUser& fileUser, Query::QueryType type) : Statement(fileUser, type) {
+    GetEnv().writes = true;
+  }
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error) { mRowError = error; }
   DBError Finish();  // the result, when all was tried
@@ -65,7 +67,7 @@ protected:
   DBError Run() override;
 
 private:
-  bool Write(TableInfo& table, Value const* values, bool wasChanged);
+  bool Write(TableInfo& table, Value const* values);
 };
 
 // All that it finds, or none.

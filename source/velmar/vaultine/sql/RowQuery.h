@@ -17,6 +17,7 @@ struct QueryEnv {
   DBFileUser* fileUser;
   DBTransaction* transaction = nullptr;
   Task* task = nullptr;
+  bool writes = false;    // then nothing that its user may not read is taken for empty
   std::uint64_t run = 0;  // the number of the run: what was found in others is found anew
   DBError error = 0;      // the first one that has more to say than its code
 

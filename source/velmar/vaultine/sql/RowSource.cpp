@@ -55,7 +55,7 @@ std::size_t RowSource::GetRowCount() {
 void RowSource::BeginAll() {
   mTakesAll = true;
   if (mTable.IsSystemTable()) return;
-  if (!mAll.IsAssociated()) mAll.Associate(mTable.GetProxy().GetMasterRecList());
+  if (!std::exchange(mHasAll, true)) mAll.Associate(mTable.GetProxy().GetMasterRecList());
   mAll.GetBegin();
 }
 
@@ -67,6 +67,7 @@ int RowSource::Begin(std::uint64_t run) {
     mRun = run;
     mRowsByValue.clear();
     mHasIndex = false;
+    mHasAll = false;  // while its user has new records, he sees a list of his own
   }
   if (!mCriterion.column) {
     BeginAll();

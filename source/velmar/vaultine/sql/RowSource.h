@@ -58,6 +58,7 @@ private:
   std::uint64_t mRun = 0;
 
   bool mTakesAll = false;
+  bool mHasAll = false;
   DBRidListIter mAll;  // must go before its list
   std::vector<std::uint64_t> mRows;
   std::size_t mAt = 0;

@@ -24,6 +24,13 @@ DBError SelectQuery::Prepare() {
   }
   SelectPlanner planner(*this);
   if (DBError const error = planner.CheckFields(mConditions, mJoins); error != 0) return error;
+  if (mEnv.writes) {
+    std::vector<Expression*> read = mOutputs;
+    for (Aggregate const* const aggregate : mAggregates) {
+      if (aggregate->GetOperand()) read.push_back(aggregate->GetOperand());
+    }
+    if (DBError const error = planner.CheckFields(read, {}); error != 0) return error;
+  }
   mPlan = planner.Plan(mJoins, mConditions);
   return 0;
 }
@@ -73,10 +80,15 @@ int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, 
   };
   int const error = RunLevels(level.outer, 0, match);
   if (error != 0 || hasMatch) return error;
-  for (TableInfo* const table : level.outerTables) table->SetToNull(true);
-  int const result = goOn();
-  for (TableInfo* const table : level.outerTables) table->SetToNull(false);
-  return result;
+  struct Nulls {  // also when memory ends
+    explicit Nulls(std::vector<TableInfo*> const& all) noexcept : tables(all) { Set(true); }
+    ~Nulls() { Set(false); }
+    void Set(bool areNull) const noexcept {
+      for (TableInfo* const table : tables) table->SetToNull(areNull);
+    }
+    std::vector<TableInfo*> const& tables;
+  } const nulls(level.outerTables);
+  return goOn();
 }
 
 // A record that has gone while it was looked at does not pass.
@@ -131,6 +143,10 @@ int SelectQuery::GatherGroups() {
     if (int const error = RunLevels(mPlan, 0, addRow); error != 0) return error;
   }
   if (mGroupBy.empty()) groups.AddWholeIfMissing();
+  struct Hidden {
+    ~Hidden() { SelectGroups::Hide(tables); }
+    std::vector<std::unique_ptr<TableInfo>> const& tables;
+  } const hidden{mTables};
   int error = 0;
   for (std::size_t const group : groups.GetOrder()) {
     groups.Show(group, mTables);
@@ -139,7 +155,6 @@ int SelectQuery::GatherGroups() {
     if (error == 0 && passes) error = AddRow();
     if (error != 0) break;
   }
-  groups.Hide(mTables);
   return error == kEnough ? 0 : error;
 }
 

@@ -1,13 +1,15 @@
 #include "vaultine/sql/Statement.h"
 
+#include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/sql/SelectQuery.h"
 
 namespace VQL {
 
 namespace {
 
-enum : int { kOutOfStack = 7, kFileClosed = 100, kNoRecords = 8307, kSchemaChanged = 47 };
+enum : int { kNoRecord = 101, kOutOfStack = 7, kFileClosed = 100, kNoRecords = 8307, kSchemaChanged = 47 };
 
 }  // namespace
 
@@ -27,15 +29,20 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   mEnv.task = &task;
   mEnv.error = 0;
   ++mEnv.run;
+  mHeldRows.clear();
   mResultSize = 0;
   mLastModifiedRow = KUnknown;
-  if (!mIsPrepared) {
-    for (std::unique_ptr<RowQuery> const& query : mQueries) {
-      if (DBError const error = query->Prepare(); error != 0) return error;
+  try {
+    if (!mIsPrepared) {
+      for (std::unique_ptr<RowQuery> const& query : mQueries) {
+        if (DBError const error = query->Prepare(); error != 0) return error;
+      }
+      mIsPrepared = true;
     }
-    mIsPrepared = true;
+    return Run();
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
   }
-  return Run();
 }
 
 DBError Statement::RunQuery(RowQuery& query) {
@@ -43,18 +50,41 @@ DBError Statement::RunQuery(RowQuery& query) {
   return error != 0 && mEnv.error == error ? mEnv.error : DBError(error);
 }
 
-DBError SelectStatement::Run() {
-  RowQuery& query = *GetResult();
-  if (DBError const error = RunQuery(query); error != 0) return error;
-  ResultRows const& rows = query.GetRows();
-  mResultSize = static_cast<std::int64_t>(rows.GetCount());
-  if (!mLocksRows) return 0;
-  if (!mTable) return kNoRecords;
-  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-    mTable->SetRow(static_cast<std::uint64_t>(rows[row][GetRowIdColumn()].GetNumber().AsLongLong()));
-    if (DBError const error = mTable->GetCursor().OpenRow(*GetEnv().transaction); error != 0) return error;
+// When somebody has changed a record before it was held, the query runs again.
+DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
+  DBTransaction& transaction = *mEnv.transaction;
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+  for (bool isCurrent = false; !isCurrent; ++mEnv.run) {
+    if (DBError const error = RunQuery(query); error != 0) return error;
+    isCurrent = true;
+    ResultRows const& rows = query.GetRows();
+    for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+      auto const number = static_cast<std::uint64_t>(rows[row][column].GetNumber().AsLongLong());
+      cursor.Set(HBSerialKey<9>(number));
+      bool const wasHeld = transaction.IsHeld(cursor);
+      DBError const error = cursor.OpenRow(transaction);
+      if (error != 0 && error != kNoRecord) {
+        for (std::uint64_t const held : mHeldRows) {
+          cursor.Set(HBSerialKey<9>(held));
+          static_cast<void>(transaction.RemoveRow(cursor));
+        }
+        mHeldRows.clear();
+        return error;
+      }
+      if (error == 0 && !wasHeld) mHeldRows.insert(number);
+      if (error != 0 || FixPt(cursor.GetModCount()) != rows[row][column + 1].GetNumber()) isCurrent = false;
+    }
   }
   return 0;
+}
+
+DBError SelectStatement::Run() {
+  RowQuery& query = *GetResult();
+  if (mLocksRows && !mTable) return kNoRecords;
+  DBError const error =
+      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : RunQuery(query);
+  if (error == 0) mResultSize = static_cast<std::int64_t>(query.GetRows().GetCount());
+  return error;
 }
 
 int UnionQuery::Gather(std::size_t most) {

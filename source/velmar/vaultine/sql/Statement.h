@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -8,6 +9,8 @@
 #include "vaultine/sql/RowQuery.h"
 
 namespace VQL {
+
+class SelectQuery;
 
 // What a statement does, with all that belongs to it.
 class Statement {
@@ -48,6 +51,10 @@ protected:
   virtual DBError Run() = 0;
   // Runs one of its queries.
   DBError RunQuery(RowQuery& query);
+  // Runs one whose rows are records, with their numbers and modification counts from this column on, and holds
+  // them all: nobody can change any more what was found. After an error it holds none.
+  DBError HoldRows(SelectQuery& query, std::size_t column);
+  bool HoldsByItself(std::uint64_t row) const { return mHeldRows.contains(row); }
 
   DBFileUser& mFileUser;
   std::int64_t mResultSize = 0;
@@ -62,6 +69,7 @@ private:
   std::vector<std::unique_ptr<RowQuery>> mQueries;
   RowQuery* mResult = nullptr;
   std::size_t mRowIdColumn = 0;
+  std::unordered_set<std::uint64_t> mHeldRows;  // that were free before it ran
   bool mIsPrepared = false;
 };
 
@@ -85,7 +93,10 @@ private:
 class UnionQuery final : public RowQuery {
 public:
   using RowQuery::RowQuery;
-  void AddInput(RowQuery& input) { mInputs.push_back(&input); }
+  void AddInput(RowQuery& input) {
+    mInputs.push_back(&input);
+    for (TableInfo* const table : input.GetOuterTables()) AddOuterTable(*table);
+  }
   DBError Prepare() override { return 0; }
 
 protected:

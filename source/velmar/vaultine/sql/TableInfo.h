@@ -42,6 +42,7 @@ public:
   Column* FindColumn(unistring const& name);  // null: there is none
   Column* FindColumn(HBSerialKey<5> const& field);
   Column& GetRowId() { return GetSpecialColumn(Column::kRowId); }
+  Column& GetModCount() { return GetSpecialColumn(Column::kRowModId); }
   std::vector<Column*> GetAllColumns();  // in the order of their keys, without those that are hidden
 
   // The row. Those that the user may not see, or that have gone, are not there.

@@ -24,6 +24,14 @@ VQLParserDriver::~VQLParserDriver() = default;
 DBError VQLParserDriver::ParseQuery(bool parseOnly) {
   mQuery.reset();
   if (!mFileUser.IsOpen()) return kFileClosed;
+  try {
+    return Read(parseOnly);
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
+  }
+}
+
+DBError VQLParserDriver::Read(bool parseOnly) {
   SqlTree tree;
   if (DBError const error = tree.Parse(mText); error != 0 || parseOnly) return error;
   std::unique_ptr<Statement> statement;

@@ -47,7 +47,7 @@ private:
   std::unique_ptr<Statement> MakeInsert(StatementNode const& node);
   std::unique_ptr<Statement> MakeUpdate(StatementNode const& node);
   std::unique_ptr<Statement> MakeDelete(StatementNode const& node);
-  // Over the one table whose records are changed. Its first column has their numbers.
+  // Over the one table whose records are changed. Its first columns have their numbers and modification counts.
   SelectQuery& MakeTargetQuery(StatementNode const& node, SqlScope& scope);
   void AddTargetRows(StatementNode const& node);
   Expression& MakeCursorRow(Token const& nameToken, TableInfo& table);

@@ -9,7 +9,7 @@ namespace VQL {
 
 namespace {
 
-enum : int { kValueMissing = 509 };
+enum : int { kNotBuilt = 5, kValueMissing = 509 };
 
 // The numbers of the messages.
 enum : int {
@@ -58,6 +58,7 @@ bool VQLSQLSemanticAnalyzer::IsAssignable(TableInfo::Column const& column, Expre
     if (lacksValue) *lacksValue = isMissing;
     return !isMissing;
   }
+  if (type == kDataContainer) throw DBError(kNotBuilt);  // NOT BUILT YET: values of containers
   return type == column.type || type == kUndetermined || (column.type == kDataContainer && type == kDataText);
 }
 
@@ -91,6 +92,7 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode cons
       TableInfo::Column const& column = *targets[i].column;
       bool const isAssignable = select ? IsAssignable(column, *select->GetOutputs()[i])
                                        : source.GetColumns()[i].type == column.type;
+      if (column.type == kDataContainer && !select) throw DBError(kNotBuilt);
       if (!isAssignable) Fail(at, kWrongType);
     }
     statement->SetSource(source);
@@ -122,6 +124,7 @@ SelectQuery& VQLSQLSemanticAnalyzer::MakeTargetQuery(StatementNode const& node, 
   TableInfo& table = *scope.query.GetTables()[0];
   scope.query.AddJoin({.table = &table, .outer = {}, .on = {}});
   scope.query.AddOutput(Refer(table, table.GetRowId(), scope));
+  scope.query.AddOutput(Refer(table, table.GetModCount(), scope));
   return scope.query;
 }
 

@@ -108,10 +108,13 @@ void Value::ConvertTo(DBDataType type) {
     }
     return;
   }
-  // A timestamp has a date and a time; neither has the other.
   if (mType == kDataTimeStamp) return SetTime(GetTime(), type);
-  if (mType != kDataText) return SetNull();
-  DateTime const time(GetText(), GetSqlLocale());
+  bool const becomesTimeStamp = type == kDataTimeStamp;
+  if (mType != kDataText && !(mType == kDataDate && becomesTimeStamp)) return SetNull();
+  DateTime time = mType == kDataText ? DateTime(GetText(), GetSqlLocale()) : GetTime();
+  // A date alone is its midnight.
+  if (becomesTimeStamp && time.HasDate() && time.GetTimeStyle() == DateTime::kNoTime)
+    time.SetTime(0, 0, 0, 0);
   bool const isRead = time.LastParsingResults() != DateTime::kUnreadable;
   bool const hasTime = time.GetTimeStyle() != DateTime::kNoTime;
   bool const suits = type == kDataDate   ? time.HasDate()
