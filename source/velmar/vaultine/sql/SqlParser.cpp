@@ -239,7 +239,8 @@ private:
   // A value alone comes back, too, for whoever opened a parenthesis.
   ExprNode* ParsePredicate() {
     if (Is(kWordExists) || Is(kWordUnique)) {
-      ExprNode* const node = Make(Is(kWordExists) ? kExists : kUnique, mAt++);
+      ExprNode* const node = Make(Is(kWordExists) ? kExists : kUnique, mAt);
+      ++mAt;
       Match(kOpen);
       node->query = ParseQueryExpression();
       Match(kClose);

@@ -11,7 +11,7 @@ namespace VQL {
 Locale GetSqlLocale() noexcept { return Locale(Locale::FixedInternationals(Locale::kExact)); }
 
 void Value::Drop() noexcept {
-  if (--mText->references == 0) std::free(mText);
+  if (--GetCharacters().references == 0) std::free(&GetCharacters());
 }
 
 void Value::SetText(std::u16string_view text) {
@@ -19,8 +19,9 @@ void Value::SetText(std::u16string_view text) {
   if (text.empty()) return;
   void* const memory = std::malloc(sizeof(Characters) + 2 * text.size());
   if (!memory) throw std::bad_alloc();
-  mText = new (memory) Characters{1, static_cast<std::uint32_t>(text.size())};
-  std::memcpy(static_cast<void*>(mText + 1), text.data(), 2 * text.size());
+  auto* const characters = new (memory) Characters{1, static_cast<std::uint32_t>(text.size())};
+  std::memcpy(static_cast<void*>(characters + 1), text.data(), 2 * text.size());
+  mTime = reinterpret_cast<std::int64_t>(characters);
   mType = kDataText;
 }
 
@@ -148,7 +149,7 @@ void Value::Get(DBData& data) const {
 int Value::Compare(Value const& a, Value const& b) noexcept {
   if (a.IsNull() || b.IsNull()) return !a.IsNull() - !b.IsNull();
   if (a.mType == kDataText && b.mType == kDataText) {
-    int const order = a.mText == b.mText ? 0 : a.GetText().compare(b.GetText());
+    int const order = a.mTime == b.mTime ? 0 : a.GetText().compare(b.GetText());
     return (order > 0) - (order < 0);
   }
   if (IsNumeric(a.mType) && IsNumeric(b.mType)) return a.mNumber.Compare(b.mNumber);

@@ -27,7 +27,7 @@ public:
     return value;
   }
   Value(Value const& other) noexcept : mNumber(other.mNumber), mTime(other.mTime), mType(other.mType) {
-    if (mType == kDataText) ++mText->references;
+    if (mType == kDataText) ++GetCharacters().references;
   }
   Value(Value&& other) noexcept
       : mNumber(std::move(other.mNumber)), mTime(other.mTime), mType(std::exchange(other.mType, kDataNone)) {}
@@ -49,7 +49,7 @@ public:
   bool IsNull() const noexcept { return mType == kDataNone; }
   bool IsTime() const noexcept { return IsDateTimeType(mType); }
   std::u16string_view GetText() const noexcept {  // of a text
-    return {reinterpret_cast<char16_t const*>(mText + 1), mText->length};
+    return {reinterpret_cast<char16_t const*>(&GetCharacters() + 1), GetCharacters().length};
   }
   FixPt const& GetNumber() const noexcept { return mNumber; }  // of a number or truth value
   DateTime GetTime() const noexcept;                           // of a date, time or both
@@ -72,7 +72,7 @@ public:
   friend bool operator==(Value const& a, Value const& b) noexcept { return Compare(a, b) == 0; }
   std::size_t GetHash() const;
   std::size_t GetMemory() const noexcept {
-    return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * mText->length : 0);
+    return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * GetCharacters().length : 0);
   }
 
 private:
@@ -80,14 +80,12 @@ private:
     std::uint32_t references;
     std::uint32_t length;
   };
+  Characters& GetCharacters() const noexcept { return *reinterpret_cast<Characters*>(mTime); }
   void Drop() noexcept;
   static constexpr bool IsNumeric(DBDataType type) noexcept { return IsNumberType(type); }
 
   FixPt mNumber;
-  union {
-    std::int64_t mTime = 0;  // days, or microseconds
-    Characters* mText;
-  };
+  std::int64_t mTime = 0;  // days, or microseconds; or where the characters are
   DBDataType mType = kDataNone;
 };
 
