@@ -287,11 +287,10 @@ TEST_F(DBTransactionTest, EmptiesTables) {
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   EXPECT_EQ(GetOrders(*theirs), before);
-  DBQueryProgramRunner runner(*file);
-  EXPECT_EQ(runner.DeleteTable(orders, false, 0), 3);  // the catalog still has it
+  EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, false, 0), 3);  // the catalog still has it
   DBLockUser const user(*file, 7);
   ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*file, orders), 0, nullptr), 0);
-  EXPECT_EQ(runner.DeleteTable(orders, true, 7), 0);
+  EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, true, 7), 0);
   EXPECT_EQ(GetOrders(*file), Orders());
   other.ProcessNotifications();
   EXPECT_EQ(GetOrders(*theirs), Orders());
