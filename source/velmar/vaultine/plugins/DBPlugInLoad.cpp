@@ -186,7 +186,7 @@ DBError DBPlugIn::ReadStrings() {
   }
   std::uint32_t id = 0;
   for (int i = 3; i >= 0; --i) id = id << 8 | (options[static_cast<std::size_t>(i)] & 0xFF);
-  mId = QuadChar(id);
+  if (!(mId == QuadChar(id))) mId = QuadChar(id);  // who looks it up meanwhile reads it without a lock
   if (!LoadStringW(kNameString, name)) {
     DebugPrint(kPrint) << "PluginLoad kQNXT_NameStr check failed for " << mPath.GetCommandLineFormat();
     return MakeError(kPlugInError, "Missing plug-in name");
