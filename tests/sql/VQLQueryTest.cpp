@@ -171,7 +171,8 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
 }
 
 // Sessions add to the same number, and none of their steps is lost.
-TEST_F(VQLQueryTest, NoChangeIsLostBetweenReadingAndWriting) {
+using VQLQueryThreadsTest = VQLQueryTest;
+TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
   ASSERT_EQ(file->SetShareable(true), 0);
   constexpr int kSteps = 200;
   std::atomic<int> done{0};
