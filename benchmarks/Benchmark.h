@@ -3,12 +3,20 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 // Keeps the compiler from leaving out the work behind a value.
 template <class T>
 void Consume(T const& value) {
   asm volatile("" : : "r"(&value) : "memory");
+}
+
+// Ends the program when something went wrong: its times would mean nothing.
+inline void Check(bool condition, char const* what) {
+  if (condition) return;
+  std::fprintf(stderr, "%s\n", what);
+  std::_Exit(1);
 }
 
 // The last line is for programs to read: how many times as long the peer took.

@@ -31,12 +31,6 @@ constexpr int kBatch = 5'000;
 constexpr int kCities = 5'000;
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 struct Data {
   Data() {
     char const* const syllables[] = {"mar", "lo", "ben", "ta", "su",  "ko", "ri",   "han",

@@ -34,12 +34,6 @@ constexpr int kLookups = 100'000;
 constexpr int kChanges = 100'000;
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 // The same for both: some 60,000 names, and numbers of which most are different.
 struct Data {
   Data() {

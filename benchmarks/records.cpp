@@ -29,12 +29,6 @@ namespace {
 constexpr int kBatch = 1'000;
 constexpr std::uint32_t kCacheKB = 200 << 10;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 // What the records look like: so many texts, numbers and dates, and the product of the first two numbers.
 struct Shape {
   char const* rows;  // before their names in the table

@@ -30,12 +30,6 @@ constexpr int kDeleted = 1'000;  // customers
 constexpr int kBatch = 1'000;
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 // The same for both.
 struct Data {
   Data() {

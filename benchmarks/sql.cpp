@@ -25,19 +25,13 @@ constexpr int kCities = 5'000;
 constexpr int kBatch = 20'000;
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
-void Check(bool condition, std::string const& what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what.c_str());
-  std::_Exit(1);
-}
-
 // A statement of ours that is run many times.
 class OurStatement {
 public:
   OurStatement(DBFileUser& file, std::string const& sql) : mParameters(std::make_shared<Parameters>()) {
     VQLParserDriver driver(unistring::FromUTF8(sql), file, mParameters);
     DBError const error = driver.ParseQuery();
-    Check(error == 0, sql + ": " + ErrorToString(error).ToUTF8());
+    if (error != 0) Check(false, (sql + ": " + ErrorToString(error).ToUTF8()).c_str());
     mQuery = driver.TakeQuery();
   }
   void Bind(unsigned number, int value) {
@@ -48,7 +42,7 @@ public:
   double Run(DBTransaction& transaction) {
     Task task(0, Task::kCancellable, 0, 0);
     DBError const error = mQuery->Execute(transaction, task);
-    Check(error == 0, ErrorToString(error).ToUTF8());
+    if (error != 0) Check(false, ErrorToString(error).ToUTF8().c_str());
     double sum = 0;
     for (std::int64_t row = 1; mQuery->GetColumnCount() > 0 && row <= mQuery->GetResultSize(); ++row) {
       mQuery->GetData(row, 0, mValue);
@@ -72,7 +66,7 @@ private:
 class TheirStatement {
 public:
   TheirStatement(sqlite3* file, std::string const& sql) {
-    Check(sqlite3_prepare_v2(file, sql.c_str(), -1, &mStatement, nullptr) == SQLITE_OK, sql);
+    Check(sqlite3_prepare_v2(file, sql.c_str(), -1, &mStatement, nullptr) == SQLITE_OK, sql.c_str());
   }
   ~TheirStatement() { sqlite3_finalize(mStatement); }
   void Bind(unsigned number, int value) { sqlite3_bind_int(mStatement, static_cast<int>(number) + 1, value); }
@@ -93,6 +87,7 @@ struct Files {
     Check(session.CreateFileUser(ours, path) == 0, "can't create a file");
     Check(sqlite3_open((folder + "/sql.sqlite").c_str(), &theirs) == SQLITE_OK, "can't create a file");
     Both("PRAGMA journal_mode = WAL", "");
+    Both("PRAGMA cache_size = -" + std::to_string(kCacheKB), "");
     Both("CREATE TABLE people (id INT, city INT, amount INT)");
     Both("CREATE TABLE orders (buyer INT, price INT)");
     std::mt19937 random(7);
@@ -109,7 +104,7 @@ struct Files {
 
   void Both(std::string const& their, std::string const& our) {
     char* message = nullptr;
-    Check(sqlite3_exec(theirs, their.c_str(), nullptr, nullptr, &message) == SQLITE_OK, their);
+    Check(sqlite3_exec(theirs, their.c_str(), nullptr, nullptr, &message) == SQLITE_OK, their.c_str());
     if (!our.empty()) OurStatement(*ours, our).Run();
   }
   void Both(std::string const& sql) { Both(sql, sql); }
@@ -134,7 +129,7 @@ struct Files {
       return sum;
     };
     double const ourSum = run(our), theirSum = run(other);
-    Check(std::abs(ourSum - theirSum) <= 1e-6 * std::abs(theirSum), sql + ": other results");
+    Check(std::abs(ourSum - theirSum) <= 1e-6 * std::abs(theirSum), (sql + ": other results").c_str());
     CompareWithPeer(
         row, "sqlite", runs, [&] { Consume(run(our)); }, [&] { Consume(run(other)); });
   }

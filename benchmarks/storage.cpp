@@ -36,12 +36,6 @@ constexpr std::uint32_t kCacheKB = 400 << 10;
 
 using Keys = std::vector<std::uint32_t>;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 struct Value {
   explicit Value(std::uint32_t seed = 0) { std::memset(bytes, static_cast<int>(seed), kValueSize); }
   char bytes[kValueSize];

@@ -28,12 +28,6 @@ constexpr int kBatch = 10'000;
 constexpr int kTyped = 1'000;
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 std::string NameOf(int value) {
   static char const* const syllables[] = {"Ba", "De", "Fi", "Go", "Hu", "Ka", "Le", "Mi", "No", "Pu"};
   std::string name;

@@ -127,7 +127,6 @@ class ValueSet {
 public:
   bool Add(Value const& value) { return mValues.insert(value).second; }  // false: it was there
   bool Has(Value const& value) const { return mValues.contains(value); }
-  std::size_t GetSize() const noexcept { return mValues.size(); }
   void Clear() { mValues.clear(); }
 
 private:

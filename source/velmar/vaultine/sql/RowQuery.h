@@ -19,13 +19,6 @@ struct QueryEnv {
   Task* task = nullptr;
   bool writes = false;    // then nothing that its user may not read is taken for empty
   std::uint64_t run = 0;  // the number of the run: what was found in others is found anew
-  DBError error = 0;      // the first one that has more to say than its code
-
-  // Keeps the detail of an error, and gives its code.
-  int Keep(DBError const& found) {
-    if (error == 0) error = found;
-    return found.GetCode();
-  }
 };
 
 // Rows of values in memory.
@@ -71,13 +64,12 @@ public:
   };
   static constexpr std::size_t kAllRows = ~std::size_t{0};
 
-  RowQuery(QueryEnv& env, RowQuery* parent) noexcept : mEnv(env), mParent(parent) {}
+  explicit RowQuery(QueryEnv& env) noexcept : mEnv(env) {}
   virtual ~RowQuery() = default;
   RowQuery(RowQuery const&) = delete;
   RowQuery& operator=(RowQuery const&) = delete;
 
   QueryEnv& GetEnv() const noexcept { return mEnv; }
-  RowQuery* GetParent() const noexcept { return mParent; }
   std::vector<Column>& GetColumns() noexcept { return mColumns; }
   std::vector<Column> const& GetColumns() const noexcept { return mColumns; }
 
@@ -112,10 +104,8 @@ protected:
   virtual int Gather(std::size_t most) = 0;
   void KeepFirst(std::size_t count);  // of those in order
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
-  Limit const& GetLimit() const noexcept { return mLimit; }
 
   QueryEnv& mEnv;
-  RowQuery* const mParent;
   std::vector<Column> mColumns;
   ResultRows mRows;
 

@@ -31,7 +31,6 @@ public:
   // About how many rows it leaves, for each search; -1 when no index helps. `rows`: without it.
   static double Estimate(TableInfo const& table, Criterion const& criterion, double rows);
   void Use(Criterion criterion) { mCriterion = std::move(criterion); }
-  bool UsesIndex() const noexcept { return mCriterion.column != nullptr; }
   // Without an index: rows are found by their values, which are gathered at the first search.
   void UseValues(Criterion criterion) {
     Use(std::move(criterion));

@@ -41,7 +41,7 @@ int SelectGroups::AddRow() {
   Value* const key = mKeys.Add();
   for (std::size_t i = 0; i < mColumns.size(); ++i) {
     int const error = mColumns[i]->Solve(key[i]);
-    if (error != 0 && error != 9 && error != 200 && error != 202) {
+    if (error != 0 && !IsAccessError(error)) {
       mKeys.RemoveLast();
       return error == 101 ? 0 : error;
     }
@@ -72,7 +72,7 @@ int SelectGroups::Add(Aggregate const& aggregate, Total& total) {
   }
   if (total.isDecided) return 0;
   int const error = aggregate.GetOperand()->Solve(mValue);
-  if (error != 0 && error != 9 && error != 101 && error != 200 && error != 202) return error;
+  if (error != 0 && error != 101 && !IsAccessError(error)) return error;
   if (mValue.IsNull()) return 0;
   if (aggregate.IsDistinct()) {
     if (!total.seen) total.seen = std::make_unique<ValueSet>();

@@ -13,7 +13,7 @@ namespace VQL {
 
 namespace {
 
-enum : int { kNotFound = 101, kNotReadable = 202, kNoAccess = 200, kDenied = 9 };
+constexpr int kNotFound = 101;
 constexpr int kEnough = -1'000'000;  // nobody wants more rows
 
 }  // namespace
@@ -110,8 +110,7 @@ int SelectQuery::AddRow() {
       mRows.RemoveLast();
       return 0;
     }
-    // What its user may not read stays empty.
-    if (error != 0 && error != kNotReadable && error != kNoAccess && error != kDenied) return error;
+    if (error != 0 && !IsAccessError(error)) return error;
   }
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.

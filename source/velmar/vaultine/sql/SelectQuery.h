@@ -15,7 +15,7 @@ class SelectQuery final : public RowQuery {
 public:
   static constexpr std::size_t kMaxTables = 31;
 
-  SelectQuery(QueryEnv& env, RowQuery* parent) noexcept : RowQuery(env, parent) {}
+  using RowQuery::RowQuery;
 
   std::vector<std::unique_ptr<TableInfo>>& GetTables() noexcept { return mTables; }
   void AddJoin(SelectJoin join) { mJoins.push_back(std::move(join)); }

@@ -14,30 +14,6 @@ namespace {
 enum : int { kNotBuilt = 5, kOutOfStack = 7, kManyArguments = 1202 };
 constexpr std::size_t kMostParameters = 65536;
 
-// The numbers of the messages.
-enum : int {
-  kBadSyntax = 1,
-  kCompositeAggregate = 5,
-  kAmbiguousColumn = 6,
-  kUnknownColumn = 7,
-  kUnknownQualifier = 8,
-  kNoSuchColumn = 9,
-  kBadTimeLiteral = 10,
-  kNotComparable = 17,
-  kIncompatible = 18,
-  kAllNull = 19,
-  kArgumentCount = 20,
-  kArgumentType = 21,
-  kOneColumnOnly = 22,
-  kBadCast = 23,
-  kUnqualifiedRowId = 24,
-  kBadRepetition = 28,
-  kUnknownFunction = 30,
-  kUnknownType = 31,
-  kMixedParameters = 32,
-  kBadBinary = 45,
-};
-
 std::vector<DBDataType> GetTypes(std::vector<Expression*> const& operands) {
   std::vector<DBDataType> types;
   for (Expression const* const operand : operands) types.push_back(operand->GetType());

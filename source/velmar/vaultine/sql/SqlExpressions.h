@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "VQLParameters.h"
+#include "vaultine/sql/Messages.h"
 #include "vaultine/sql/SelectQuery.h"
 #include "vaultine/sql/SqlTree.h"
 #include "vaultine/sql/Statement.h"

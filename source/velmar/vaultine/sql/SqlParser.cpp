@@ -2,6 +2,7 @@
 
 #include "support/FixPt.h"
 #include "support/Thread.h"
+#include "vaultine/sql/Messages.h"
 #include "vaultine/sql/SqlTree.h"
 #include "vaultine/sql/Value.h"
 
@@ -134,7 +135,9 @@ public:
 private:
   // --- Tokens ---
 
-  [[noreturn]] void Fail(Token const& at) const { throw DBError(VQLError(VQLError::kSyntax, at.place, 1)); }
+  [[noreturn]] void Fail(Token const& at) const {
+    throw DBError(VQLError(VQLError::kSyntax, at.place, kBadSyntax));
+  }
   [[noreturn]] void Fail() const { Fail(*mAt); }
   static void CheckStack() {
     if (Thread::OutOfStack()) throw DBError(kOutOfStack);

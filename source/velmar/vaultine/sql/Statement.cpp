@@ -3,13 +3,14 @@
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/sql/Messages.h"
 #include "vaultine/sql/SelectQuery.h"
 
 namespace VQL {
 
 namespace {
 
-enum : int { kNoRecord = 101, kOutOfStack = 7, kFileClosed = 100, kNoRecords = 8307, kSchemaChanged = 47 };
+enum : int { kNoRecord = 101, kOutOfStack = 7, kFileClosed = 100, kNoRecords = 8307 };
 
 }  // namespace
 
@@ -27,7 +28,6 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
     return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   mEnv.transaction = &transaction;
   mEnv.task = &task;
-  mEnv.error = 0;
   ++mEnv.run;
   mHeldRows.clear();
   mResultSize = 0;
@@ -45,17 +45,12 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   }
 }
 
-DBError Statement::RunQuery(RowQuery& query) {
-  int const error = query.Run();
-  return error != 0 && mEnv.error == error ? mEnv.error : DBError(error);
-}
-
 // When somebody has changed a record before it was held, the query runs again.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
   DBTransaction& transaction = *mEnv.transaction;
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   for (bool isCurrent = false; !isCurrent; ++mEnv.run) {
-    if (DBError const error = RunQuery(query); error != 0) return error;
+    if (DBError const error = DBError(query.Run()); error != 0) return error;
     isCurrent = true;
     ResultRows const& rows = query.GetRows();
     for (std::size_t row = 0; row < rows.GetCount(); ++row) {
@@ -82,7 +77,7 @@ DBError SelectStatement::Run() {
   RowQuery& query = *GetResult();
   if (mLocksRows && !mTable) return kNoRecords;
   DBError const error =
-      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : RunQuery(query);
+      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : DBError(query.Run());
   if (error == 0) mResultSize = static_cast<std::int64_t>(query.GetRows().GetCount());
   return error;
 }

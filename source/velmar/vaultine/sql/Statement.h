@@ -49,8 +49,6 @@ public:
 
 protected:
   virtual DBError Run() = 0;
-  // Runs one of its queries.
-  DBError RunQuery(RowQuery& query);
   // Runs one whose rows are records, with their numbers and modification counts from this column on, and holds
   // them all: nobody can change any more what was found. After an error it holds none.
   DBError HoldRows(SelectQuery& query, std::size_t column);

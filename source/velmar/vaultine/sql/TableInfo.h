@@ -11,6 +11,9 @@
 
 namespace VQL {
 
+// What its user may not read is shown as nothing.
+constexpr bool IsAccessError(int error) noexcept { return error == 9 || error == 200 || error == 202; }
+
 // A table of a FROM clause, and the row of it that a statement works on. Expressions read their columns here.
 class TableInfo {
 public:

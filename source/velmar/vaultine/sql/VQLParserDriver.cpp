@@ -9,7 +9,6 @@ namespace VQL {
 namespace {
 
 enum : int { kFileClosed = 100, kNothing = 20401 };
-constexpr int kBadSyntax = 1;  // the number of the message
 
 }  // namespace
 

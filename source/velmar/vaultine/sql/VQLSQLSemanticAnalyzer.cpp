@@ -11,26 +11,6 @@ namespace {
 
 enum : int { kNotPossible = 5 };
 
-// The numbers of the messages.
-enum : int {
-  kUnknownTable = 2,
-  kTableTwice = 3,
-  kManyTables = 4,
-  kCompositeAggregate = 5,
-  kAmbiguousColumn = 6,
-  kUnknownColumn = 7,
-  kUnknownQualifier = 8,
-  kBadOrdinal = 12,
-  kNotGrouped = 25,
-  kUnionCount = 26,
-  kUnionTypes = 27,
-  kUnionContainers = 46,
-  kAggregateInWhere = 49,
-  kBadOffset = 50,
-  kTiesWithoutOrder = 51,
-  kBadFetch = 52,
-};
-
 // The parts of a condition that must hold each for itself.
 void Split(Expression& condition, std::vector<Expression*>& parts) {
   auto const* const conjunction = dynamic_cast<Expr*>(&condition);
@@ -129,7 +109,7 @@ RowQuery& VQLSQLSemanticAnalyzer::MakeUnion(QueryNode const& node) {
   }
   auto* all = dynamic_cast<UnionQuery*>(&left);
   if (!all || all->IsDistinct() != node.isDistinct) {
-    all = &Add<UnionQuery>(mStatement->GetEnv(), mScope ? &mScope->query : nullptr);
+    all = &Add<UnionQuery>(mStatement->GetEnv());
     all->SetDistinct(node.isDistinct);
     all->GetColumns() = columns;
     all->AddInput(left);
@@ -141,7 +121,7 @@ RowQuery& VQLSQLSemanticAnalyzer::MakeUnion(QueryNode const& node) {
 // --- Tables ------------------------------------------------------------------------------------------------
 
 SelectQuery& VQLSQLSemanticAnalyzer::MakeSelect(QueryNode const& node, ResultNode const* result) {
-  SelectQuery& query = Add<SelectQuery>(mStatement->GetEnv(), mScope ? &mScope->query : nullptr);
+  SelectQuery& query = Add<SelectQuery>(mStatement->GetEnv());
   SqlScope scope{.query = query, .outer = mScope};
   mScope = &scope;
   std::vector<SelectJoin> joins;

@@ -11,24 +11,6 @@ namespace {
 
 enum : int { kNotBuilt = 5, kValueMissing = 509 };
 
-// The numbers of the messages.
-enum : int {
-  kUnknownColumn = 7,
-  kWrongType = 13,
-  kWrongValueCount = 14,
-  kWrongColumnCount = 15,
-  kReadsTarget = 16,
-  kVariableRepetition = 29,
-  kNoCursorSupport = 35,
-  kCursorExists = 36,
-  kUnknownCursor = 37,
-  kCursorIsOpen = 38,
-  kCursorIsClosed = 39,
-  kCursorHasNoRecords = 40,
-  kCursorOfOtherTable = 41,
-  kSystemTable = 48,
-};
-
 }  // namespace
 
 // --- Targets -----------------------------------------------------------------------------------------------
@@ -139,7 +121,7 @@ void VQLSQLSemanticAnalyzer::AddTargetRows(StatementNode const& node) {
 std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeUpdate(StatementNode const& node) {
   auto statement = std::make_unique<UpdateStatement>(mFileUser);
   mStatement = statement.get();
-  SqlScope scope{.query = Add<SelectQuery>(statement->GetEnv(), nullptr)};
+  SqlScope scope{.query = Add<SelectQuery>(statement->GetEnv())};
   SelectQuery& query = MakeTargetQuery(node, scope);
   std::vector<Expression*> values;
   for (Assignment const& assignment : node.assignments) {
@@ -165,7 +147,7 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeUpdate(StatementNode cons
 // A total of all records that are changed is a query of its own.
 Expression& VQLSQLSemanticAnalyzer::MakeTotal(StatementNode const& node, ExprNode const& value) {
   SqlScope* const outer = mScope;
-  SqlScope scope{.query = Add<SelectQuery>(mStatement->GetEnv(), nullptr)};
+  SqlScope scope{.query = Add<SelectQuery>(mStatement->GetEnv())};
   mScope = &scope;
   scope.query.GetTables().push_back(OpenTarget(*node.name));
   scope.query.AddJoin({.table = scope.query.GetTables()[0].get(), .outer = {}, .on = {}});
@@ -180,7 +162,7 @@ Expression& VQLSQLSemanticAnalyzer::MakeTotal(StatementNode const& node, ExprNod
 std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeDelete(StatementNode const& node) {
   auto statement = std::make_unique<DeleteStatement>(mFileUser);
   mStatement = statement.get();
-  SqlScope scope{.query = Add<SelectQuery>(statement->GetEnv(), nullptr)};
+  SqlScope scope{.query = Add<SelectQuery>(statement->GetEnv())};
   statement->SetResult(MakeTargetQuery(node, scope));
   AddTargetRows(node);
   mScope = nullptr;

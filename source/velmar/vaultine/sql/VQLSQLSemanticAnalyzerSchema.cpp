@@ -11,9 +11,6 @@ namespace {
 
 enum : int { kBadRepetitions = 111 };
 
-// The numbers of the messages.
-enum : int { kUnknownTable = 2, kNoSuchColumn = 9, kWrongDefault = 42, kSystemTable = 48 };
-
 // What a constraint asks of values, which are then of the field's own type, too.
 enum : std::uint32_t {
   kNotNull = std::uint32_t{DBField::kStrictType} | DBField::kNotEmpty,

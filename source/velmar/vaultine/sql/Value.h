@@ -71,9 +71,6 @@ public:
   static int Compare(Value const& a, Value const& b) noexcept;
   friend bool operator==(Value const& a, Value const& b) noexcept { return Compare(a, b) == 0; }
   std::size_t GetHash() const;
-  std::size_t GetMemory() const noexcept {
-    return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * GetCharacters().length : 0);
-  }
 
 private:
   struct Characters {  // followed by its units
