@@ -23,6 +23,7 @@
 #include "DBTransaction.h"
 #include "VaultineController.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexEntries.h"
 
 using namespace Velmar;
 
@@ -106,24 +107,21 @@ public:
     Check(mFields[field]->BuildIndexIfMissing(DBField::kIndexed) == 0, "can't build an index");
   }
   std::int64_t LookUp(std::vector<int> const& rows) {
-    HBPosition index;
-    Check(DBIndexTree::GetIndexPosition(index, mFile->GetMainFile(), mTable, mKeys[1], DBIndexTree::kByValue),
-          "no index");
+    DBIndexEntries entry = OpenIndex(1);
     std::int64_t found = 0;
-    for (int const row : rows) found += CountRows(index, DBFixPtKey(mData.numbers[row], false));
+    for (int const row : rows) {
+      if (entry.Find(DBFixPtKey(mData.numbers[row], false))) found += entry.CountRows();
+    }
     return found;
   }
   std::int64_t LookUpRanges(std::vector<int> const& rows) {
-    HBPosition index;
-    Check(DBIndexTree::GetIndexPosition(index, mFile->GetMainFile(), mTable, mKeys[1], DBIndexTree::kByValue),
-          "no index");
+    DBIndexEntries entries = OpenIndex(1);
     std::int64_t found = 0;
     for (int const row : rows) {
       DBFixPtKey const first(mData.numbers[row], false);
       DBFixPtKey const last(mData.numbers[row] + 200, false);
-      found += CountRows(index, first);
-      HBKey<255> key;
-      while (index.GetNext(key) != HBPosition::kNoNode && !(last < key)) found += CountRows(index, key);
+      entries.SetRange({first}, {last});
+      while (entries.Next()) found += entries.CountRows();
     }
     return found;
   }
@@ -142,15 +140,12 @@ public:
   }
 
 private:
-  std::int64_t CountRows(HBPosition& index, HBAbstractKey const& key) {
-    HBPosition rows;
-    std::int64_t count = 0;
-    if (!rows.GetAnchor(index, key)) return 0;
-    rows.VisitChildren([&](HBAbstractKey const&, HBPosition::NodeState, std::string_view bits) {
-      if (bits.empty()) ++count;
-      for (char const byte : bits) count += __builtin_popcount(static_cast<unsigned char>(byte));
-    });
-    return count;
+  DBIndexEntries OpenIndex(int field) {
+    HBPosition index;
+    Check(DBIndexTree::GetIndexPosition(index, mFile->GetMainFile(), mTable, mKeys[field],
+                                        DBIndexTree::kByValue),
+          "no index");
+    return DBIndexEntries(index);
   }
   void PutAll(DBRecordCursor& cursor, DBTransaction& transaction, int i) {
     DBData value;

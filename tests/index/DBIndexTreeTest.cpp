@@ -8,6 +8,7 @@
 #include "DBIndexRange.h"
 #include "DBMetaTree.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 
 namespace Velmar {
@@ -194,6 +195,63 @@ TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
   EXPECT_FALSE(kept[0].first.empty());
   EXPECT_EQ(kept[0], kept[2]);
   EXPECT_EQ(kept[1], kept[3]);
+}
+
+// Values of one row and of thousands, whose lists fill pages of their own, both ways and from within.
+TEST_F(DBIndexTreeTest, EntriesAreWalkedWithTheirRows) {
+  DBIndexChanges changes;
+  Entries expected;
+  std::mt19937 random(3);
+  for (std::uint64_t number = 0; number < 900; ++number) {
+    DBFixPtKey const key(static_cast<long long>(number), false);
+    std::string_view const bytes(reinterpret_cast<char const*>(key.GetKeyString()) + 2, key[1]);
+    std::uint64_t const count = number % 100 == 50 ? 9000 : number % 7 == 0 ? 40 : 1;
+    Rows& rows = expected[std::string(bytes)];
+    for (std::uint64_t i = 0; i < count; ++i) rows.insert(random() % 5'000'000 + 1);
+    for (std::uint64_t const row : rows) changes.Add(DBIndexTree::kByValue, bytes, row, true);
+  }
+  ASSERT_EQ(Build(1), 0);
+  changes.Sort();
+  Index().Apply(changes);
+  HBPosition list;
+  ASSERT_TRUE(Index().GetIndexPosition(list, DBIndexTree::kByValue));
+  DBIndexEntries entries(list);
+  auto const walk = [&] {
+    Entries found;
+    while (entries.Next()) {
+      std::vector<std::uint64_t> rows;
+      entries.AppendRowsTo(rows);
+      EXPECT_EQ(entries.CountRows(), static_cast<std::int64_t>(rows.size()));
+      HBKey<225> const key = entries.GetKey();
+      found[std::string(reinterpret_cast<char const*>(key.GetKeyString()) + 2, key[1])] =
+          Rows(rows.begin(), rows.end());
+    }
+    return found;
+  };
+  EXPECT_TRUE(walk() == expected);
+  entries.SetRange({DBMetaTree::KNullEntry}, {DBMetaTree::KInvalidEntry}, false);
+  EXPECT_TRUE(walk() == expected);
+  for (int i = 0; i < 50; ++i) {
+    DBFixPtKey const low(static_cast<long long>(random() % 900), false);
+    DBFixPtKey const high(static_cast<long long>(random() % 900), false);
+    Entries part;
+    for (auto const& [bytes, rows] : expected) {
+      HBKey<225> const key(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+      if (low.Compare(key) < 0 && key.Compare(high) <= 0) part[bytes] = rows;
+    }
+    entries.SetRange({low, false}, {high}, i % 2 == 0);
+    EXPECT_TRUE(walk() == part) << i;
+  }
+  entries.SetRange({DBFixPtKey(5, false)}, {DBFixPtKey(800, false)});
+  for (long long const number : {0, 5, 6, 300, 300, 799}) {
+    ASSERT_TRUE(entries.SkipTo(DBFixPtKey(number, false)));
+    EXPECT_EQ(entries.GetKey(), DBFixPtKey(std::max(number, 5LL), false));
+  }
+  EXPECT_TRUE(entries.Next());
+  EXPECT_FALSE(entries.Next());
+  EXPECT_FALSE(entries.SkipTo(DBFixPtKey(801, false)));
+  EXPECT_TRUE(entries.Find(DBFixPtKey(150, false)));
+  EXPECT_FALSE(entries.Next());
 }
 
 TEST_F(DBIndexTreeTest, RangesTakeWhatAComparisonTakes) {

@@ -41,6 +41,24 @@ public:
   bool LastChild();
   bool IsLeaf() const noexcept { return GetPage().GetChildRange(mSlot.current).IsEmpty(); }
   HNode GetNode() const noexcept { return GetPage().GetNode(mSlot.current); }
+  // Calls a function with the nodes below the one where the walker stands, until it answers false or the page ends. Whether
+  // these were all.
+  template <class Visit>
+  bool VisitChildren(Visit&& visit) const {
+    HPage::Range const children = GetPage().GetChildRange(mSlot.current);
+    bool begins = false;
+    for (std::uint32_t i = children.first; i < children.end; ++i) {
+      HNode const node = GetPage().GetNode(
+          {static_cast<std::uint16_t>(mSlot.current.level + 1), static_cast<std::uint16_t>(i)});
+      if (node.IsEnd()) return begins;
+      if (node.IsBegin()) {
+        begins = true;
+      } else if (!visit(node)) {
+        return false;
+      }
+    }
+    return false;
+  }
   HBAbstractKey const& GetCurrentKey() const noexcept { return mSlot.currentKey; }
   // The node where the walker stands becomes the anchor; false when it has no list of children.
   bool EnterChildren();

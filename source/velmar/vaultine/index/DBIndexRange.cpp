@@ -3,7 +3,7 @@
 #include "DBMetaTree.h"
 #include "DBRidList.h"
 #include "support/Task.h"
-#include "vaultine/index/DBIndexRows.h"
+#include "vaultine/index/DBIndexEntries.h"
 
 namespace Velmar {
 
@@ -45,27 +45,10 @@ void DBIndexRange::SetRangeEnds(DBJoinPred const& predicate) {
 DBError DBIndexRange::Find(HBPosition& index, DBAbstractRidList& result, DBAbstractRidList& candidates,
                            Task& task) const {
   result.Clear();
-  DBIndexRows rows(index, result);
-  int const order = mBegin.Compare(mEnd);
-  if (order == 0) {
-    if (mHasBegin && mHasEnd) rows.Add(mBegin);
-    if (mIsInverted) result.InvertRids(candidates);
-    return 0;
-  }
-  if (order > 0) return 0;
-  bool const hasFirst = index.Get(mBegin) != HBPosition::kNoNode;
-  if (hasFirst && mHasBegin) {
-    rows.Add(mBegin);
-    index.Get(mBegin);
-  }
-  HBKey<255> key;
-  while (index.GetNext(key) != HBPosition::kNoNode) {
-    int const place = key.Compare(mEnd);
-    if (place > 0 || (place == 0 && !mHasEnd)) break;
-    rows.Add(key);
-    if (place == 0 || !task.Continue()) break;
-    index.Get(key);
-  }
+  DBIndexEntries entries(index);
+  entries.SetRange({mBegin, mHasBegin}, {mEnd, mHasEnd});
+  while (entries.Next() && task.Continue()) entries.AddRowsTo(result);
+  if (mIsInverted && mBegin == mEnd) result.InvertRids(candidates);
   return task.GetError();
 }
 

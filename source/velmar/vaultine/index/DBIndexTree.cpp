@@ -1,9 +1,8 @@
 #include "DBIndexTree.h"
 
-#include <bit>
-
 #include "DBHistogram.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexWriter.h"
 
 namespace Velmar {
@@ -90,20 +89,6 @@ void DBIndexTree::Apply(DBIndexChanges const& changes) {
 
 // --- Statistics --------------------------------------------------------------------------------------------
 
-namespace {
-
-std::int64_t CountRows(HBPosition const& entry) {
-  std::int64_t count = 0;
-  entry.VisitChildren([&count](HBAbstractKey const& row, HBPosition::NodeState, std::string_view bits) {
-    if (!DBBitmap::IsRowKey(row)) return;
-    if (bits.empty()) ++count;
-    for (char const byte : bits) count += std::popcount(static_cast<unsigned char>(byte));
-  });
-  return count;
-}
-
-}  // namespace
-
 DBError DBIndexTree::RecomputeStatistics(DBField const& field) {
   constexpr int kTask = 132;
   std::int64_t total = 0;
@@ -111,20 +96,18 @@ DBError DBIndexTree::RecomputeStatistics(DBField const& field) {
   GetCounts(kByValue, total, unique);
   DBHistogramCatalog catalog(field.GetFileUser(), mTable);
   DBHistogram histogram(catalog, mField);
-  HBPosition entries;
-  if (total == 0 || !GetIndexPosition(entries, kByValue)) return histogram.Exists() ? histogram.Delete() : 0;
+  HBPosition index;
+  if (total == 0 || !GetIndexPosition(index, kByValue)) return histogram.Exists() ? histogram.Delete() : 0;
   if (DBError const error = histogram.Exists() ? histogram.Open() : histogram.Create(mField); error != 0)
     return error;
   Task task(kTask, Task::kCancellable, 0, unique);
   task.Begin(field.GetName());
   DBError error = histogram.BeginBuild(total, 0, 0) ? DBError() : DBError(kErrorNotPossible);
-  HBPosition entry;
-  HBKey<255> last;
-  for (HBKey<255> key; error == 0 && entries.GetNext(key) != HBPosition::kNoNode;) {
-    std::int64_t const rows = entry.GetAnchor(entries, key) ? CountRows(entry) : 0;
-    if (rows == 0) continue;
-    histogram.NextBuild(key, rows);
-    last = key;
+  HBKey<225> last = KNull;
+  DBIndexEntries entries(index);
+  entries.SetRange({DBMetaTree::KNullEntry}, {DBMetaTree::KTooLongEntry});
+  while (error == 0 && entries.Next()) {
+    histogram.NextBuild(last = entries.GetKey(), entries.CountRows());
     if (!task.ContinueIncrement(1)) error = task.GetError();
   }
   if (error != 0) {

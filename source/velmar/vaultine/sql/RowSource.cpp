@@ -7,7 +7,7 @@
 #include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
-#include "vaultine/index/DBIndexRows.h"
+#include "vaultine/index/DBIndexEntries.h"
 
 namespace VQL {
 
@@ -213,30 +213,14 @@ bool RowSource::MakeKey(Value value, HBAbstractKey& key, bool isRange) {
 }
 
 void RowSource::AddRows(HBAbstractKey const& key) {
-  constexpr std::size_t kFew = 256;
-  DBTempRidList unused;
-  DBIndexRows entry(mIndex, unused);
-  if (!entry.Read(key)) return;
-  if (entry.GetRows().size() <= kFew) {
-    mRows.insert(mRows.end(), entry.GetRows().begin(), entry.GetRows().end());
-    return;
-  }
-  DBRidList many(false);
-  if (!many.Initialize(mIndex, key, false)) return;
-  DBRidListIter rows(many);
-  for (HBSerialKey<9> row; rows.NextRid(row);) mRows.push_back(row.GetValue());
+  DBIndexEntries entry(mIndex);
+  if (entry.Find(key)) entry.AppendRowsTo(mRows);
 }
 
 void RowSource::AddRange(HBAbstractKey const& low, HBAbstractKey const& high) {
-  if (low.Compare(high) > 0) return;
-  if (mIndex.Get(low) != HBPosition::kNoNode) {
-    AddRows(low);
-    mIndex.Get(low);
-  }
-  for (HBKey<255> key; mIndex.GetNext(key) != HBPosition::kNoNode && key.Compare(high) <= 0;) {
-    AddRows(key);
-    mIndex.Get(key);
-  }
+  DBIndexEntries entries(mIndex);
+  entries.SetRange({low}, {high});
+  while (entries.Next()) entries.AppendRowsTo(mRows);
 }
 
 }  // namespace VQL

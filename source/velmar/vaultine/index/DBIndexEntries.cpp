@@ -1,0 +1,138 @@
+#include "vaultine/index/DBIndexEntries.h"
+
+#include <bit>
+
+#include "DBBitmap.h"
+#include "DBRidList.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPosInfo.h"
+
+namespace Velmar {
+
+void DBIndexEntries::Forget() noexcept {
+  mEntries.clear();
+  mKeys.clear();
+  mRows.clear();
+  mAt = 0;
+}
+
+void DBIndexEntries::SetRange(End const& low, End const& high, bool forward) {
+  End const& from = forward ? low : high;
+  End const& to = forward ? high : low;
+  mFrom = from.key;
+  mHasFrom = from.isIncluded;
+  mTo = to.key;
+  mHasTo = to.isIncluded;
+  mIsForward = forward;
+  mHasBegun = false;
+  mIsDone = low.key.Compare(high.key) > 0;
+  mAtOnce = kFirstAtOnce;
+  Forget();
+}
+
+bool DBIndexEntries::Next() {
+  if (mAt + 1 < mEntries.size()) {
+    ++mAt;
+    return true;
+  }
+  return Read();
+}
+
+bool DBIndexEntries::SkipTo(HBAbstractKey const& key) {
+  while (mAt < mEntries.size() && CompareOnWay(GetKey(), key) < 0) ++mAt;
+  if (mAt < mEntries.size()) return true;
+  if (CompareOnWay(mFrom, key) < 0) {
+    mFrom = key;
+    mHasFrom = true;
+    mHasBegun = false;
+    mAtOnce = kFirstAtOnce;
+  }
+  return Read();
+}
+
+bool DBIndexEntries::Find(HBAbstractKey const& key) {
+  Forget();
+  mIsDone = true;
+  if (!mIndex.IsValid(true)) return false;
+  FileShare const share(mIndex.GetFilePtr());
+  HPosInfo walker(mIndex.GetSlot(), HPosInfo::Access::kReadPages);
+  if (!walker.FindKey(key)) return false;
+  Take(walker);
+  return true;
+}
+
+bool DBIndexEntries::Read() {
+  Forget();
+  if (mIsDone || !mIndex.IsValid(true)) return false;
+  FileShare const share(mIndex.GetFilePtr());
+  HPosInfo walker(mIndex.GetSlot(), HPosInfo::Access::kReadPages);
+  auto const step = [&] { return mIsForward ? walker.NextSlot() : walker.PrevSlot(); };
+  bool isThere = !mHasBegun && walker.FindKey(mFrom) && mHasFrom;
+  if (!isThere) isThere = step();
+  mHasBegun = true;
+  for (; isThere && mEntries.size() < mAtOnce; isThere = step()) {
+    int const place = CompareOnWay(walker.GetCurrentKey(), mTo);
+    if (place > 0 || (place == 0 && !mHasTo)) break;
+    Take(walker);
+    if (mEntries.size() == mAtOnce) {
+      mAtOnce = std::min(mAtOnce * 4, kMostAtOnce);
+      return true;  // the next one begins behind this
+    }
+  }
+  mIsDone = true;
+  return !mEntries.empty();
+}
+
+void DBIndexEntries::Take(HPosInfo const& walker) {
+  unsigned char const* const raw = walker.GetCurrentKey().GetKeyString();
+  Entry entry{static_cast<std::uint32_t>(mKeys.size()), static_cast<std::uint32_t>(mRows.size()), 0, false};
+  mKeys.insert(mKeys.end(), raw, raw + raw[0] + 1);
+  bool const isWhole = walker.VisitChildren([&](HNode const& node) {
+    HBSerialKey<9> key;
+    if (node.KeyLength() > 8) return true;
+    key.Set(node.KeyBytes(), static_cast<std::int32_t>(node.KeyLength()));
+    if (!DBBitmap::IsRowKey(key)) return true;
+    std::uint64_t const first = key.GetValue();
+    std::uint32_t const length = node.DataLength();
+    if (length == 0) mRows.push_back(first);
+    // Words are big-endian, with the lowest row in their last bit.
+    for (std::uint32_t at = 0; at + 4 <= length; at += 4) {
+      for (std::uint32_t bits = GetBig32(node.Data() + at); bits != 0; bits &= bits - 1)
+        mRows.push_back(first + at * 8 + static_cast<std::uint32_t>(std::countr_zero(bits)));
+    }
+    return mRows.size() - entry.firstRow <= kMostRows;
+  });
+  entry.rowCount = static_cast<std::uint32_t>(mRows.size()) - entry.firstRow;
+  entry.hasAllRows = isWhole;
+  mEntries.push_back(entry);
+}
+
+// --- Rows --------------------------------------------------------------------------------------------------
+
+std::int64_t DBIndexEntries::CountRows() const {
+  if (HasAllRows()) return mEntries[mAt].rowCount;
+  DBRidList rows(false);
+  return rows.Initialize(mIndex, GetKey(), false) ? rows.GetCount() : 0;
+}
+
+void DBIndexEntries::AddRowsTo(DBAbstractRidList& rows) const {
+  if (HasAllRows()) {
+    for (std::uint64_t const row : GetRows()) rows.Add(HBSerialKey<9>(row));
+    return;
+  }
+  DBRidList all(false);
+  if (all.Initialize(mIndex, GetKey(), false)) rows.OrRids(all);
+}
+
+void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const {
+  if (HasAllRows()) {
+    rows.insert(rows.end(), GetRows().begin(), GetRows().end());
+    return;
+  }
+  DBRidList all(false);
+  if (!all.Initialize(mIndex, GetKey(), false)) return;
+  DBRidListIter next(all);
+  for (HBSerialKey<9> row; next.NextRid(row);) rows.push_back(row.GetValue());
+}
+
+}  // namespace Velmar
