@@ -3,6 +3,7 @@
 #include "DBQueryProgramRunner.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
+#include "vaultine/cursors/DBRowReader.h"
 
 namespace Velmar {
 namespace {
@@ -60,6 +61,16 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
         }));
   Orders const seen{"1 Ann 3 x 7 = 21", "#200 #200 #200 x #200 = #200", "3 Ann 1 x 100 = 100"};
   EXPECT_EQ(GetOrders(*user), seen);
+  DBRecordCursor record(*user, orders);
+  DBField const customer = FieldOf(record, u"Customer");
+  DBRowReader reader(record);
+  reader.AddField(customer);
+  reader.ExpectAll();
+  for (std::uint64_t row = 1; row <= 3; ++row) {
+    DBData value;
+    reader.SetRow(row);
+    EXPECT_EQ(reader.GetData(value, 0), row == 2 ? 200 : 0) << row;
+  }
   DBTempRidList found(*user);
   found.AddRange(HBSerialKey<9>(1), 3);
   found.FilterByAccess(*user, orders);

@@ -86,6 +86,9 @@ public:
   void RemoveHeldRows(DBHeldRows& rows);
   // The values that a transaction gives a record; null when none of this file user changes it.
   DBHeldRow* FindWorkingValues(HBSerialKey<9> const& row);
+  // Whether its transactions hold any record, and this one, be it to make, change or delete it.
+  bool HasHeldRows();
+  bool IsHeld(std::uint64_t row);
   // Adds the records that transactions of this file user have made or changed; whether there are any.
   bool GetHeldRows(DBAbstractRidList& rows);
 

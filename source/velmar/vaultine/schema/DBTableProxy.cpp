@@ -1,5 +1,7 @@
 #include "DBTableProxy.h"
 
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRowSet.h"
@@ -151,6 +153,16 @@ DBHeldRow* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
     if (found && found->state != 0 && found->state != 3) return found;
   }
   return nullptr;
+}
+
+bool DBTableProxy::HasHeldRows() {
+  std::lock_guard const lock(mRowsMutex);
+  return std::any_of(mHeldRows.begin(), mHeldRows.end(), [](DBHeldRows const* held) { return !held->IsEmpty(); });
+}
+
+bool DBTableProxy::IsHeld(std::uint64_t row) {
+  std::lock_guard const lock(mRowsMutex);
+  return std::any_of(mHeldRows.begin(), mHeldRows.end(), [&](DBHeldRows const* held) { return held->Find(row); });
 }
 
 bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
@@ -372,6 +384,7 @@ void DBTableProxy::DeleteAllRows() {
   PruneRecordSets(KAll);
   table.Delete(KItems);
   table.Delete(KLibrary);
+  if (IsBaseTableKey(mTable)) mFileUser.GetMainFile()->TouchRecordStamp();
   FlushSummaries(nullptr, nullptr);
   if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) changes->CountCommit();
   TouchChangeCount();

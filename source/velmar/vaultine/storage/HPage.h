@@ -247,6 +247,10 @@ public:
     char const* const begin = reinterpret_cast<char const*>(this);
     for (int i = 0; i < 8; ++i) __builtin_prefetch(begin + 64 * i);
   }
+  void PrefetchSlots() const noexcept {
+    char const* const slots = reinterpret_cast<char const*>(mSlots);
+    for (std::uint32_t i = 0; i < 8; ++i) __builtin_prefetch(slots + 64 * i);
+  }
 
   // What a new node will be written to.
   void PrefetchEnd() const noexcept {
@@ -366,6 +370,14 @@ public:
 
   // The place of a sub-key among nodes of one level; not found, where it would stand.
   bool SearchLevel(HSubKey const& key, int level, Range range, std::uint32_t& index) const noexcept;
+  // The same among few nodes, for a sub-key of up to four bytes; the end of the range when it is missing.
+  std::uint32_t FindShortKey(HSubKey const& key, int level, Range range) const noexcept {
+    HSlot const* const slots = &mSlots[mStart[level]];
+    std::uint32_t const start = key.Start();
+    std::uint32_t index = range.first;
+    while (index < range.end && !(slots[index].keyStart == start && slots[index].keyLength == key.length)) ++index;
+    return index;
+  }
   // In an index page: the last entry whose key does not lie behind the given one.
   HSlotPos FindEntry(HSubKeys const& key) const noexcept;
   std::uint32_t GetEntryPage(HSlotPos entry) const noexcept { return GetBig32(GetNode(entry).Data()); }

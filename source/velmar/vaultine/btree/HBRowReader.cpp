@@ -1,0 +1,180 @@
+#include "vaultine/btree/HBRowReader.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "HBFile.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPosInfo.h"
+
+namespace Velmar {
+
+class HBRowReader::Walker : HPosInfo {
+public:
+  Walker(HBRowReader& reader, HBAMSlot& slot)
+      : HPosInfo(slot, Access::kReadPages),
+        mReader(reader),
+        mLevel(static_cast<std::uint16_t>(slot.anchorLevel + 1)) {
+    for (HBKey<10> const& column : reader.mColumns) mColumns.emplace_back(column.GetKeyString() + 1);
+  }
+
+  void ReadFrom(std::uint64_t first, std::size_t most) {
+    bool const isFound = FindKey(HBSerialKey<9>(first));
+    if (!IsValid() || mSlot.current.level != mLevel) return;
+    std::uint32_t index = mSlot.current.index + (!isFound && mSlot.state == HBAMSlot::kAfterNode);
+    do {
+      for (; index < GetPage().CountOf(mLevel); ++index) {
+        HSlotPos const row{mLevel, static_cast<std::uint16_t>(index)};
+        HNode const node = GetPage().GetNode(row);
+        if (node.IsEnd()) return;
+        if (node.IsBegin()) continue;
+        if (!Take(row) || mReader.mNumbers.size() == most) return;
+      }
+      index = 0;
+    } while (NextPage());
+  }
+
+  // Rows that lie far from each other are fetched from memory side by side: that takes much longer than all the rest.
+  void Read(std::span<std::uint64_t const> rows) {
+    constexpr std::uint64_t kUsualRowsInPage = 32;
+    if (rows.size() < 2 || (rows.back() - rows.front()) / rows.size() < kUsualRowsInPage / 2) {
+      for (std::uint64_t const row : rows) {
+        HBSerialKey<9> const key(row);
+        Search search(mSlot.anchorKey, key);
+        bool const isFound = Locate(search, Nearby::kYes);
+        if (search.lost) return Lose();
+        if (isFound && !Take(search.parent, key)) return;
+      }
+    } else {
+      Ahead ahead(mCache);
+      std::size_t next = 0;
+      for (std::size_t i = 0; i < rows.size(); ++i) {
+        for (; next < std::min(rows.size(), i + kAhead); ++next) {
+          HFrame*& frame = ahead.frames[next % kAhead];
+          frame = PinPageOf(rows[next], ahead.index);
+          if (!frame) return Lose();
+          frame->GetPage().Prefetch();
+        }
+        if (std::size_t const soon = i + kAhead / 2; soon < next) PrefetchSlots(*ahead.frames[soon % kAhead]);
+        Hold(std::exchange(ahead.frames[i % kAhead], nullptr));
+        HBSerialKey<9> const key(rows[i]);
+        Search search(mSlot.anchorKey, key);
+        if (SearchPage(GetPage(), search) && !Take(search.parent, key)) return;
+      }
+    }
+    mSlot.current = {};
+  }
+
+private:
+  static constexpr std::size_t kAhead = 8;
+  struct Ahead {
+    explicit Ahead(HCacheMgr& from) noexcept : cache(from) {}
+    ~Ahead() {
+      for (HFrame* const frame : frames) cache.UnpinPage(2, frame);
+      cache.UnpinPage(2, index);
+    }
+    HCacheMgr& cache;
+    HFrame* frames[kAhead] = {};
+    HFrame* index = nullptr;  // the index page that led to the last one
+  };
+
+  // Its neighbour's index page mostly leads to it, too: the pages stay as they are while the file is shared.
+  HFrame* PinPageOf(std::uint64_t row, HFrame*& index) {
+    HBSerialKey<9> const key(row);
+    HSubKeys const keys(mSlot.anchorKey, key);
+    HSlotPos entry = index ? index->GetPage().FindEntry(keys) : HSlotPos();
+    if (!entry || !index->GetPage().NextLeaf(entry)) {
+      mCache.UnpinPage(2, index);
+      index = DescendTo(1, keys);
+      if (!index) return nullptr;
+      entry = index->GetPage().FindEntry(keys);
+    }
+    return index->GetPage().GetNode(entry).DataLength() == 4 ? Pin(index->GetPage().GetEntryPage(entry))
+                                                             : nullptr;
+  }
+
+  static void PrefetchSlots(HFrame& frame) noexcept {
+    frame.LockPage(false);
+    frame.GetPage().PrefetchSlots();
+    frame.UnlockPage(false);
+  }
+
+  // False when the page contradicts what was read before.
+  bool Take(HSlotPos row) {
+    HBSerialKey<9> key;
+    HNode const node = GetPage().GetNode(row);
+    key.Set(node.KeyBytes(), static_cast<std::int32_t>(node.KeyLength()));
+    return Take(row, key);
+  }
+
+  bool Take(HSlotPos row, HBSerialKey<9> const& key) {
+    std::uint64_t const number = key.GetValue();
+    if (!mReader.mNumbers.empty() && number <= mReader.mNumbers.back()) return Refuse();
+    mReader.mNumbers.push_back(number);
+    mReader.mCells.resize(mReader.mCells.size() + mColumns.size());
+    TakeValues(row);
+    // What does not fit into the page goes on in the next, behind a copy of the row's node.
+    while (GetPage().ContinuesToNext(row)) {
+      if (!NextPage()) return false;
+      row = {mLevel, 0};
+      if (GetPage().CountOf(mLevel) == 0 ||
+          GetPage().GetNode(row).Compare(HSubKey(key.GetKeyString() + 1)) != 0)
+        return Refuse();
+      TakeValues(row);
+    }
+    return true;
+  }
+
+  void TakeValues(HSlotPos row) {
+    HPage const& page = GetPage();
+    Cell* cell = &mReader.mCells[mReader.mCells.size() - mColumns.size()];
+    HPage::Range const children = page.GetChildRange(row);
+    for (HSubKey const& column : mColumns) {
+      if (std::uint32_t const index = page.FindShortKey(column, row.level + 1, children);
+          index != children.end) {
+        HSlotPos const value{static_cast<std::uint16_t>(row.level + 1), static_cast<std::uint16_t>(index)};
+        cell->state = page.GetChildRange(value).IsEmpty() && cell->state == kMissing ? kValue : kBranch;
+        HNode const node = page.GetNode(value);
+        cell->begin = static_cast<std::uint32_t>(mReader.mBytes.size());
+        cell->length = static_cast<std::uint16_t>(node.DataLength());
+        mReader.mBytes.insert(mReader.mBytes.end(), node.Data(), node.Data() + cell->length);
+      }
+      ++cell;
+    }
+  }
+
+  bool NextPage() {
+    std::uint32_t const next = GetPage().GetNextPage();
+    HFrame* const frame = next ? Pin(next) : nullptr;
+    if (!frame) return false;
+    Hold(frame);
+    mCache.PrefetchPage(mSlot.file, GetPage().GetNextPage());
+    return true;
+  }
+
+  bool Refuse() {
+    mSlot.file->ForceClose(824);
+    Lose();
+    return false;
+  }
+
+  HBRowReader& mReader;
+  std::uint16_t const mLevel;
+  std::vector<HSubKey> mColumns;
+};
+
+void HBRowReader::ReadFrom(std::uint64_t first, std::size_t most) {
+  Clear();
+  if (!mRows.IsValid(true)) return;
+  FileShare const share(mRows.GetFilePtr());
+  Walker(*this, mRows.GetSlot()).ReadFrom(first, most);
+}
+
+void HBRowReader::Read(std::span<std::uint64_t const> rows) {
+  Clear();
+  if (!mRows.IsValid(true)) return;
+  FileShare const share(mRows.GetFilePtr());
+  Walker(*this, mRows.GetSlot()).Read(rows);
+}
+
+}  // namespace Velmar

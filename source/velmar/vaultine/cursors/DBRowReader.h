@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "DBRecordCursor.h"
+#include "vaultine/btree/HBRowReader.h"
+
+namespace Velmar {
+
+// Reads some fields of many records as its cursor does, but from page to page: who goes through a table, or through a long
+// list of rows, gets them in a fraction of the time. Each record has the values that it had when SetRow went there, or
+// later ones. What takes more than a look into the page, such as calculations, records that the session itself changes and
+// those of limited access, is the cursor's business.
+class DBRowReader {
+public:
+  explicit DBRowReader(DBRecordCursor& cursor) noexcept : mCursor(cursor) {}
+
+  // Gives the number by which it is asked for. The field must live as long as the reader.
+  std::size_t AddField(DBField const& field);
+
+  // What will be read next; until somebody says so, each row is fetched by itself. Rows must ascend, and stay where they are.
+  void ExpectAll() noexcept { Expect(true, {}); }
+  void Expect(std::span<std::uint64_t const> rows) noexcept { Expect(false, rows); }
+
+  void SetRow(std::uint64_t row);  // moves the cursor, too
+  DBError GetData(DBData& value, std::size_t field);
+  // The value as it is stored, without a copy; see DBDataStore.cpp. False when only GetData has it.
+  bool GetBytes(std::string_view& bytes, std::size_t field);
+
+private:
+  struct Field {
+    DBField const* field;
+    HBSerialKey<5> key;
+    DBDataType type;
+    std::int32_t column;  // of the reader; -1 when its values aren't simply there
+  };
+  void Expect(bool all, std::span<std::uint64_t const> rows) noexcept {
+    mExpectsAll = all;
+    mExpected = rows;
+    mNext = 0;
+  }
+  bool Prepare();
+  bool Read(std::uint64_t row, bool wasCurrent);
+  bool FindRow(std::uint64_t row);
+  bool IsHeld(std::uint64_t row);
+  HBRowReader::Value Get(Field const& field) const noexcept {
+    return mReader.Get(mAt, static_cast<std::size_t>(field.column));
+  }
+
+  DBRecordCursor& mCursor;
+  std::vector<Field> mFields;
+  HBRowReader mReader;
+  std::size_t mAt = 0;
+  bool mIsAtHand = false;
+  bool mIsPrepared = false;
+  bool mReadsPages = false;
+  std::uint32_t mSchemaVersion = 0;
+  std::uint32_t mFileStamp = 0;
+  std::uint32_t mTableStamp = 0;
+  bool mHasHeld = false;
+  DBData mSupplied;
+
+  bool mExpectsAll = false;
+  std::span<std::uint64_t const> mExpected;
+  std::size_t mNext = 0;
+  std::size_t mRowsAtOnce = 0;
+};
+
+}  // namespace Velmar
