@@ -27,8 +27,20 @@ public:
   };
   static unistring const kPredefined;  // marks the guest, and the login that needs no password
 
+  // What an identity service has given: the two parts of a sign-in, or a token.
+  struct OAuthCredentials {
+    unistringSecure first;
+    unistringSecure second;
+    unistringSecure token;
+  };
+
   DBAuthenticationInfo() = default;
   DBAuthenticationInfo(unistring const& name, unistring const& password) : mName(name), mPassword(password) {}
+  // For a client of a kind that has an extended privilege, by DBPrivilegeExtensions::BuiltInExtensions.
+  DBAuthenticationInfo(unistring const& name, unistring const& password, int keywordIndex);
+  DBAuthenticationInfo(DBAuthenticationInfo const&) = default;
+  DBAuthenticationInfo& operator=(DBAuthenticationInfo const& other);
+  ~DBAuthenticationInfo() { WipeNTAuthentication(); }
   explicit DBAuthenticationInfo(AuthTypes type) { SetToPredefined(type); }
   static DBAuthenticationInfo const& EmptyInfo();
 
@@ -42,6 +54,23 @@ public:
   void SetNewPassword(unistring const& password) { mPassword = password; }
   unistring const& GetPrivilegeExtension() const noexcept { return mPrivilegeExtension; }
   void SetPrivilegeExtension(unistring const& keyword) { mPrivilegeExtension = keyword; }
+  unistring const& GetOAuthGroupName() const noexcept { return mOAuthGroupName; }
+  void SetOAuthGroup(unistring const& name) { mOAuthGroupName = name; }
+  void GetSingleSignonSPN(unistring& name) const { name = mSingleSignonSPN; }
+  void SetSingleSignonSPN(unistring const& name) { mSingleSignonSPN = name; }
+  std::vector<char> const& GetNTAuthentication() const noexcept { return mNTAuthentication; }
+  void SetNTAuthentication(void const* data, std::size_t size);
+  // A name that only repeats the password goes: older clients send it so.
+  void ClearBackwardCompatibilityUserName();
+
+  // What an identity service has given travels packed, as NT authentication.
+  bool GetIsOAuth() const noexcept { return mIsOAuth; }
+  void SetOAuthInfo(OAuthCredentials const& credentials);
+  bool GetOAuthInfo(OAuthCredentials& credentials) const;  // false: there is nothing to sign in with
+  void ClearOAuthInfo();
+  void ResetOAuth();
+  void ExtractOAuth();
+
   std::uint32_t GetAccountType() const noexcept { return mAccountType; }
   void SetAccountType(std::uint32_t type) noexcept { mAccountType = type; }
   bool HasFlag(Flags flag) const noexcept { return mFlags & flag; }
@@ -52,8 +81,14 @@ public:
   friend bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept;
 
 private:
+  void WipeNTAuthentication() noexcept;
+
   unistringSecure mName;
   unistringSecure mPassword;
+  unistringSecure mOAuthGroupName;
+  unistringSecure mSingleSignonSPN;
+  std::vector<char> mNTAuthentication;
+  OAuthCredentials mOAuth;
   unistring mPrivilegeExtension;  // what kind of client this is
   std::uint32_t mFlags = 0;
   std::uint32_t mAccountType = 0;

@@ -163,8 +163,10 @@ public:
     kEngineWork,     // see FullAccess
     kAccessFormula,  // the thread finds out about somebody's access
     kCursorIgnoresPrivileges,
+    kCursorPassesFields,  // for the engine's own formulas; says nothing of records
   };
   AllAccess GetAllAccess(std::uint16_t cursorFlags = 0) const;
+  AllAccess GetAllFieldAccess(std::uint16_t cursorFlags) const;  // to fields that the set hides or protects
   virtual bool HasGlobalAccess() const;
   bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   bool HasNormalMenuAccess() const;
@@ -177,6 +179,8 @@ public:
   unistring GetPrivilegeSetNameNonLocalized() const;
   // What tells this file's accounts from those of others, at the front of their checksums.
   virtual void InitSecureCRC(CRCContext& context) const;
+  // Accounts of older versions get the digests of this one.
+  DBError ResetTamperCRCs(bool commit);
   bool HasFullAccess() const noexcept { return mHasFullAccess; }
   // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
   class FullAccess {
@@ -211,6 +215,9 @@ public:
   void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
+  void SetLangOptions(int option) const;  // noted in the file, once
+  bool IsLangOptionsChecked() const noexcept { return mLangOptionsChecked; }
+  void SetLangOptionsChecked() noexcept { mLangOptionsChecked = true; }
 
   virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
   virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
@@ -222,7 +229,24 @@ public:
   // 10: the application does not supply the value.
   virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) { return 10; }
 
+  // What an application tells of its layouts and of the machine's sensors. The numbers are those of the names
+  // in formulas, -1 for an unknown one.
+  virtual DBError GetLayoutObjectAttribute(DBCursor const*, unistring const& /*object*/,
+                                           std::int16_t /*attribute*/, std::int64_t /*portalRow*/,
+                                           std::int16_t /*repetition*/, DBData& /*value*/) const {
+    return 0;
+  }
+  virtual DBError GetSensor(DBCursor const*, std::int16_t /*sensor*/, double /*option1*/, double /*option2*/,
+                            DBData& /*value*/) const {
+    return 0;
+  }
+  static std::int16_t FindAttribute(unistring const& name);  // of a layout object
+  static std::int16_t FindSensorName(unistring const& name);
+  static std::int16_t FindContainerAttribute(unistring const& name);  // of what a container holds
+
   DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
+  // Deletes a node of the position unless somebody works with it; whether it did.
+  bool SafeDelete(HBPosition& position, HBAbstractKey const& key) const;
   std::uint32_t GetLocalSchemaVersion() const noexcept {
     return mLocalSchemaVersion.load(std::memory_order_relaxed);
   }
@@ -273,6 +297,7 @@ private:
   std::atomic<std::uint32_t> mLocalSchemaVersion{0};
   std::atomic<std::uint32_t> mSeenSchemaVersion{0};  // the file's, when it last forgot everything
   mutable DocumentPrefs mPreferences;
+  mutable std::atomic<bool> mLangOptionsChecked{false};
   mutable DBVarMap mGlobalVars;
   mutable DBVarMap mScopedVars;
   std::unique_ptr<DBSafeDeleteMgr> mSafeDeleteMgr;

@@ -143,6 +143,14 @@ public:
                                                      std::function<void()> const& /*function*/) {
     return false;
   }
+  // Work for the thread that shows something to people. Any thread may queue it; without `asynchronous` it
+  // waits until the function has run, so the thread that processes them must not. With a condition, the
+  // function stays queued as long as that is false.
+  void PerformFunction(std::function<void()> function, bool asynchronous,
+                       std::function<bool()> const& condition = nullptr);
+  void AddFunctions(TaskHandler::FunctionList functions);
+  // The application calls it on that thread. What may not run now waits behind the others.
+  virtual void ProcessFunctions(TaskHandler::FunctionType type);
 
   // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the
   // session takes the jobs over, and drops them when their file is closed. True when the work is taken care
@@ -268,6 +276,10 @@ private:
     bool summariesEnabled = true;
     bool cacheNaNSummaries = true;
   } mSummaries;
+
+  std::mutex mFunctionsMutex;
+  TaskHandler::FunctionList mFunctions;
+  std::atomic<std::uint32_t> mProcessingFunctions{0};
 
   mutable std::mutex mJobsMutex;  // guards those below
   std::condition_variable mJobEnded;

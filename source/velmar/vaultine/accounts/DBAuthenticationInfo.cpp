@@ -1,5 +1,8 @@
 #include "DBAuthenticationInfo.h"
 
+#include <cstring>
+
+#include "DBPrivilegeExtensions.h"
 #include "vaultine/accounts/AccountTexts.h"
 
 namespace Velmar {
@@ -18,13 +21,120 @@ DBAuthenticationInfo::AuthTypes DBAuthenticationInfo::GetType() const noexcept {
   return mName.Get() == kPredefined ? kGuest : kNameAndPassword;
 }
 
+DBAuthenticationInfo::DBAuthenticationInfo(unistring const& name, unistring const& password, int keywordIndex)
+    : DBAuthenticationInfo(name, password) {
+  if (keywordIndex >= 0 &&
+      keywordIndex < static_cast<int>(std::size(DBPrivilegeExtensions::kBuiltInExtensions)))
+    mPrivilegeExtension = DBPrivilegeExtensions::kBuiltInExtensions[keywordIndex];
+}
+
+DBAuthenticationInfo& DBAuthenticationInfo::operator=(DBAuthenticationInfo const& other) {
+  if (this == &other) return *this;
+  mName = other.mName;
+  mPassword = other.mPassword;
+  mOAuthGroupName = other.mOAuthGroupName;
+  mSingleSignonSPN = other.mSingleSignonSPN;
+  SetNTAuthentication(other.mNTAuthentication.data(), other.mNTAuthentication.size());
+  mOAuth = other.mOAuth;
+  mPrivilegeExtension = other.mPrivilegeExtension;
+  mFlags = other.mFlags;
+  mAccountType = other.mAccountType;
+  mIsOAuth = other.mIsOAuth;
+  return *this;
+}
+
 void DBAuthenticationInfo::Clear() noexcept {
   mName.Clear();
   mPassword.Clear();
+  mOAuthGroupName.Clear();
   mPrivilegeExtension.clear();
   mFlags = 0;
-  mAccountType = 0;
+  ClearOAuthInfo();
+}
+
+void DBAuthenticationInfo::WipeNTAuthentication() noexcept {
+  if (!mNTAuthentication.empty()) ::explicit_bzero(mNTAuthentication.data(), mNTAuthentication.size());
+  mNTAuthentication.clear();
+}
+
+void DBAuthenticationInfo::SetNTAuthentication(void const* data, std::size_t size) {
+  std::vector<char> next(static_cast<char const*>(data), static_cast<char const*>(data) + size);
+  WipeNTAuthentication();
+  mNTAuthentication = std::move(next);  // a vector that grew would leave a copy behind
+}
+
+void DBAuthenticationInfo::ClearBackwardCompatibilityUserName() {
+  if (mName == mPassword && !(mName.Get() == kPredefined)) mName.Clear();
+}
+
+// --- Identity services -------------------------------------------------------------------------------------
+
+// Packed it is "OAUTH;first;second", or "OAUTH;QNIDTOKEN;token".
+
+namespace {
+
+constexpr std::string_view kMark = "OAUTH";
+constexpr std::string_view kTokenMark = "QNIDTOKEN";
+constexpr std::uint32_t kIdentityAccount = 42;
+
+}  // namespace
+
+void DBAuthenticationInfo::SetOAuthInfo(OAuthCredentials const& credentials) {
+  mOAuth = credentials;
+  mIsOAuth = true;
+  ResetOAuth();
+}
+
+bool DBAuthenticationInfo::GetOAuthInfo(OAuthCredentials& credentials) const {
+  if ((mOAuth.first.empty() || mOAuth.second.empty()) && mOAuth.token.empty()) return false;
+  credentials = mOAuth;
+  return true;
+}
+
+void DBAuthenticationInfo::ClearOAuthInfo() {
   mIsOAuth = false;
+  mOAuth.first.Clear();
+  mOAuth.second.Clear();
+  mOAuth.token.Clear();
+  WipeNTAuthentication();
+  mAccountType = 0;
+}
+
+// NOT BUILT YET: the token of the identity service that this process is signed in to.
+void DBAuthenticationInfo::ResetOAuth() {
+  mName.Clear();
+  mPassword.Clear();
+  std::string first;
+  std::string second;
+  if (!mOAuth.first.empty() && !mOAuth.second.empty()) {
+    first = mOAuth.first.Get().ToUTF8();
+    second = mOAuth.second.Get().ToUTF8();
+  } else if (!mOAuth.token.empty()) {
+    first = kTokenMark;
+    second = mOAuth.token.Get().ToUTF8();
+    mAccountType = kIdentityAccount;
+  }
+  std::string packed;
+  packed.reserve(kMark.size() + first.size() + second.size() + 2);
+  packed.append(kMark).append(1, ';').append(first).append(1, ';').append(second);
+  SetNTAuthentication(packed.data(), packed.size());
+  for (std::string* const text : {&first, &second, &packed}) ::explicit_bzero(text->data(), text->size());
+}
+
+void DBAuthenticationInfo::ExtractOAuth() {
+  std::string_view const packed(mNTAuthentication.data(), mNTAuthentication.size());
+  std::size_t const one = packed.find(';');
+  std::size_t const two = one == packed.npos ? packed.npos : packed.find(';', one + 1);
+  if (two == packed.npos || packed.find(';', two + 1) != packed.npos) return;
+  std::string_view const first = packed.substr(one + 1, two - one - 1);
+  std::string_view const second = packed.substr(two + 1);
+  mIsOAuth = packed.substr(0, one) == kMark;
+  if (first == kTokenMark) {
+    mOAuth.token = unistring::FromUTF8(second);
+  } else {
+    mOAuth.first = unistring::FromUTF8(first);
+    mOAuth.second = unistring::FromUTF8(second);
+  }
 }
 
 void DBAuthenticationInfo::SetToPredefined(AuthTypes type) {
@@ -34,8 +144,6 @@ void DBAuthenticationInfo::SetToPredefined(AuthTypes type) {
   } else if (type == kDefaultAdministrator) {
     mPrivilegeExtension = kPredefined;
     mName = GetAccountText(121, u"[Full Access]");
-  } else if (type == kOAuth) {
-    mIsOAuth = true;  // NOT BUILT YET: what identity services say
   }
 }
 
@@ -52,7 +160,7 @@ bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) no
   if (type != b.GetType()) return false;
   return type != DBAuthenticationInfo::kNameAndPassword ||
          (a.mName.Get().CaseInsensitiveEqual(b.mName) && a.mPassword == b.mPassword &&
-          a.mPrivilegeExtension == b.mPrivilegeExtension);
+          a.mPrivilegeExtension == b.mPrivilegeExtension && a.mNTAuthentication == b.mNTAuthentication);
 }
 
 }  // namespace Velmar

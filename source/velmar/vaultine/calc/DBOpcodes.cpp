@@ -36,16 +36,14 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions of containers, layouts and queries.
+// NOT BUILT YET: functions of containers and queries.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 DBError (*gExecuteSQL)(DBArguments const&) = NotBuilt;
 DBError ExecuteSQL(DBArguments const& arguments) { return gExecuteSQL(arguments); }
 
 constexpr DBFunctionInfo kNotBuilt[] = {
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
-    {2301, "GetLayoutObjectAttribute", kVarArgs, NotBuilt, {2, 4}},
     {2302, "ExecuteSQL", kVarArgs, ExecuteSQL, {3, 1000}},
-    {2309, "GetSensor", kVarArgs, NotBuilt, {1, 3}},
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
     {3206, "VerifyContainer", kOneArg, NotBuilt},

@@ -147,6 +147,39 @@ DBError TextFontRemove(DBArguments const& a) {
   return 0;
 }
 
+// The application answers into an empty text.
+template <class Ask>
+DBError AskApplication(DBArguments const& a, Ask&& ask) {
+  constexpr int kFileClosed = 100;
+  if (!a.GetFileUser()) return kFileClosed;
+  a.Result().SetEmpty(kDataText);
+  DBError const error = ask(*a.GetFileUser(), a.Result().EditData(a.GetFileUser()));
+  a.Result().Update();
+  return error;
+}
+
+DBError GetLayoutObjectAttribute(DBArguments const& a) {
+  unistring const object = a.GetText(0).AsUnistring();
+  std::int16_t const attribute = DBFileUser::FindAttribute(a.GetText(1).AsUnistring());
+  auto const repetition = static_cast<std::int16_t>(a.count > 2 ? a.GetInteger(2) : 0);
+  std::int64_t const portalRow = a.count > 3 ? a.GetInteger(3) : 0;
+  return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) {
+    return fileUser.GetLayoutObjectAttribute(a.env.GetCursor(), object, attribute, portalRow, repetition,
+                                             value);
+  });
+}
+
+DBError GetSensor(DBArguments const& a) {
+  constexpr int kUnknownName = 1208;
+  std::int16_t const sensor = DBFileUser::FindSensorName(a.GetText(0).AsUnistring());
+  if (a.GetFileUser() && sensor < 0) return kUnknownName;
+  double const option1 = a.count > 1 ? static_cast<std::uint16_t>(a.GetInteger(1)) : 0;
+  double const option2 = a.count > 2 ? a.GetNumber(2).AsFloat() : 0;
+  return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) {
+    return fileUser.GetSensor(a.env.GetCursor(), sensor, option1, option2, value);
+  });
+}
+
 DBError GetAVPlayerAttribute(DBArguments const& a) {
   DBDataArg const attribute = a[0];
   a.Result().SetEmpty(kDataText);
@@ -171,6 +204,8 @@ constexpr DBFunctionInfo kFunctions[] = {
     {169, "TextFontRemove", kVarArgs, TextFontRemove, {1, 3}},
     {186, "TextSizeRemove", kVarArgs, TextSizeRemove, {1, 2}},
     {187, "TextFormatRemove", kOneArg, TextFormatRemove},
+    {2301, "GetLayoutObjectAttribute", kVarArgs, GetLayoutObjectAttribute, {2, 4}},
+    {2309, "GetSensor", kVarArgs, GetSensor, {1, 3}},
     {3208, "GetAVPlayerAttribute", kOneArg, GetAVPlayerAttribute},
 };
 

@@ -252,8 +252,8 @@ DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
   if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kFileClosed;
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   if (!field.Exists()) return kNoField;
-  bool const isHidden = HasAccessFlag(kHideAccessErrors) && (code == kNoWriteAccess || code == kNoReadAccess);
-  return isHidden ? 0 : code;
+  bool const isOfField = code == kNoWriteAccess || code == kNoReadAccess;
+  return isOfField && mFileUser->GetAllFieldAccess(mFlags) != DBFileUser::kNotAll ? 0 : code;
 }
 
 bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {

@@ -7,8 +7,8 @@
 #include "DBBaseDirectory.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
-#include "DBFontMapper.h"
 #include "DBFileReference.h"
+#include "DBFontMapper.h"
 #include "DBFunction.h"
 #include "DBPlugIn.h"
 #include "DBPrivilegeExtensions.h"
@@ -297,6 +297,10 @@ DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const 
   return privileges && privileges->GetKey() == KIndex ? kFullAccessSet : kNotAll;
 }
 
+DBFileUser::AllAccess DBFileUser::GetAllFieldAccess(std::uint16_t cursorFlags) const {
+  return cursorFlags & DBCursor::kHideAccessErrors ? kCursorPassesFields : kNotAll;
+}
+
 bool DBFileUser::HasAccess(std::uint16_t options) const {
   if (HasGlobalAccess()) return true;
   DBPrivileges const* const privileges = GetPrivileges();
@@ -371,6 +375,11 @@ void DBFileUser::InitSecureCRC(CRCContext& context) const {
   context.Update(stamp, sizeof stamp);
 }
 
+DBError DBFileUser::ResetTamperCRCs(bool commit) {
+  DBError const error = mUserAccountCatalog->UpdateCRCMethod();
+  return error == 0 && commit ? mUserAccountCatalog->Commit(true, nullptr) : error;
+}
+
 std::uint8_t DBFileUser::GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   if (HasGlobalAccess()) return DBField::kReadWrite;
   if (!mPrivileges) return DBField::kNoAccess;
@@ -409,6 +418,19 @@ void DBFileUser::SavePreferences() const {
 void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
   mPreferences.flags = allow ? mPreferences.flags & ~DocumentPrefs::kNoCatalogMods
                              : mPreferences.flags | DocumentPrefs::kNoCatalogMods;
+}
+
+void DBFileUser::SetLangOptions(int option) const {
+  constexpr int kNoted = 76;
+  if (option != kNoted || !mFile || mFile->IsReadOnly() || mLangOptionsChecked.exchange(true)) return;
+  HBKey<10> path;
+  path.Concat(KStatus, KLangOption, HBSerialKey<5>(kNoted));
+  HBPosition anchor;
+  anchor.PutAnchor(HBPosition(mFile, KNull), path);
+}
+
+bool DBFileUser::SafeDelete(HBPosition& position, HBAbstractKey const& key) const {
+  return !mSafeDeleteMgr->Exist(key) && position.Delete(key);
 }
 
 void DBFileUser::ExpandVariables(std::vector<UniversalPath>& paths) const {

@@ -3,6 +3,7 @@
 #include "DBCursor.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "DBResource.h"
 #include "DBRowSet.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
@@ -57,6 +58,24 @@ FixPt UniqueNumber() {
   return number;
 }
 
+// The number of a name in a list of texts that formulas may use: first by the names of all languages, then by
+// those of this one. Spaces don't count.
+std::int16_t AttributeSearch(unistring const& name, std::uint32_t list, std::int16_t last) {
+  auto const pack = [](unistring text) {
+    std::erase(text, u' ');
+    return text;
+  };
+  unistring const wanted = pack(name);
+  for (std::uint32_t variant = 1; variant <= 2; ++variant) {
+    for (std::int16_t i = 0; i <= last; ++i) {
+      unistring const known =
+          pack(DBResource::GetResourceString(list, static_cast<std::uint64_t>(i), variant));
+      if (!known.empty() && known.CaseInsensitiveEqual(wanted)) return i;
+    }
+  }
+  return -1;
+}
+
 unistring AccountTypeName(int type, unistring const& name) {
   switch (type) {
     case 0:
@@ -82,6 +101,12 @@ unistring AccountTypeName(int type, unistring const& name) {
 }
 
 }  // namespace
+
+std::int16_t DBFileUser::FindAttribute(unistring const& name) { return AttributeSearch(name, 146, 20); }
+std::int16_t DBFileUser::FindSensorName(unistring const& name) { return AttributeSearch(name, 162, 19); }
+std::int16_t DBFileUser::FindContainerAttribute(unistring const& name) {
+  return AttributeSearch(name, 157, 38);
+}
 
 DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
                              DBData& value) {

@@ -1,6 +1,7 @@
 #include "DBSession.h"
 
 #include <algorithm>
+#include <future>
 #include <unordered_map>
 
 #include "DBNotifications.h"
@@ -287,6 +288,56 @@ void DBSession::DumpDBFiles() {
     DebugStreamMsg() << "************* DumpDBFileInfo ***************";
     return true;
   });
+}
+
+// --- Functions for the thread that shows something ---------------------------------------------------------
+
+void DBSession::PerformFunction(std::function<void()> function, bool asynchronous,
+                                std::function<bool()> const& condition) {
+  TaskHandler::Condition mayRun =
+      TaskHandler::GetExecuteFunction(asynchronous ? TaskHandler::kAsynchronous : TaskHandler::kSynchronous);
+  if (condition) {
+    mayRun = [condition, mayRun](TaskHandler::FunctionType type) { return condition() && mayRun(type); };
+  }
+  TaskHandler::FunctionList one;
+  if (asynchronous) {
+    one.emplace_back(std::move(mayRun), std::move(function));
+    AddFunctions(std::move(one));
+    return;
+  }
+  auto const task = std::make_shared<std::packaged_task<void()>>(std::move(function));
+  std::future<void> const done = task->get_future();
+  one.emplace_back(std::move(mayRun), [task] { (*task)(); });
+  AddFunctions(std::move(one));
+  done.wait();
+}
+
+void DBSession::AddFunctions(TaskHandler::FunctionList functions) {
+  std::lock_guard const lock(mFunctionsMutex);
+  mFunctions.splice(mFunctions.end(), functions);
+}
+
+void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
+  if (mProcessingFunctions != 0 || !Thread::CurrentThread()->CanPresentUI()) return;
+  struct Processing {
+    explicit Processing(std::atomic<std::uint32_t>& depth) : count(depth) { ++count; }
+    ~Processing() { --count; }
+    std::atomic<std::uint32_t>& count;
+  } const processing(mProcessingFunctions);
+  TaskHandler::FunctionList functions;
+  {
+    std::lock_guard const lock(mFunctionsMutex);
+    functions.swap(mFunctions);
+  }
+  for (auto function = functions.begin(); function != functions.end();) {
+    if (!function->first(type)) {
+      ++function;
+      continue;
+    }
+    function->second();
+    function = functions.erase(function);
+  }
+  AddFunctions(std::move(functions));
 }
 
 // --- Notifications -----------------------------------------------------------------------------------------
