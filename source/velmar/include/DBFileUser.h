@@ -240,9 +240,9 @@ public:
                             DBData& /*value*/) const {
     return 0;
   }
-  static std::int16_t FindAttribute(unistring const& name);  // of a layout object
-  static std::int16_t FindSensorName(unistring const& name);
-  static std::int16_t FindContainerAttribute(unistring const& name);  // of what a container holds
+  virtual std::int16_t FindAttribute(unistring const& name) const;  // of a layout object
+  virtual std::int16_t FindSensorName(unistring const& name) const;
+  virtual std::int16_t FindContainerAttribute(unistring const& name) const;  // of what a container holds
 
   DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
   // Deletes a node of the position unless somebody works with it; whether it did.

@@ -160,22 +160,23 @@ DBError AskApplication(DBArguments const& a, Ask&& ask) {
 
 DBError GetLayoutObjectAttribute(DBArguments const& a) {
   unistring const object = a.GetText(0).AsUnistring();
-  std::int16_t const attribute = DBFileUser::FindAttribute(a.GetText(1).AsUnistring());
+  unistring const name = a.GetText(1).AsUnistring();
   auto const repetition = static_cast<std::int16_t>(a.count > 2 ? a.GetInteger(2) : 0);
   std::int64_t const portalRow = a.count > 3 ? a.GetInteger(3) : 0;
   return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) {
-    return fileUser.GetLayoutObjectAttribute(a.env.GetCursor(), object, attribute, portalRow, repetition,
-                                             value);
+    return fileUser.GetLayoutObjectAttribute(a.env.GetCursor(), object, fileUser.FindAttribute(name),
+                                             portalRow, repetition, value);
   });
 }
 
 DBError GetSensor(DBArguments const& a) {
   constexpr int kUnknownName = 1208;
-  std::int16_t const sensor = DBFileUser::FindSensorName(a.GetText(0).AsUnistring());
-  if (a.GetFileUser() && sensor < 0) return kUnknownName;
+  unistring const name = a.GetText(0).AsUnistring();
   double const option1 = a.count > 1 ? static_cast<std::uint16_t>(a.GetInteger(1)) : 0;
   double const option2 = a.count > 2 ? a.GetNumber(2).AsFloat() : 0;
-  return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) {
+  return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) -> DBError {
+    std::int16_t const sensor = fileUser.FindSensorName(name);
+    if (sensor < 0) return kUnknownName;
     return fileUser.GetSensor(a.env.GetCursor(), sensor, option1, option2, value);
   });
 }

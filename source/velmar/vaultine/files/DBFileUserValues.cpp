@@ -102,9 +102,11 @@ unistring AccountTypeName(int type, unistring const& name) {
 
 }  // namespace
 
-std::int16_t DBFileUser::FindAttribute(unistring const& name) { return AttributeSearch(name, 146, 20); }
-std::int16_t DBFileUser::FindSensorName(unistring const& name) { return AttributeSearch(name, 162, 19); }
-std::int16_t DBFileUser::FindContainerAttribute(unistring const& name) {
+std::int16_t DBFileUser::FindAttribute(unistring const& name) const { return AttributeSearch(name, 146, 20); }
+std::int16_t DBFileUser::FindSensorName(unistring const& name) const {
+  return AttributeSearch(name, 162, 19);
+}
+std::int16_t DBFileUser::FindContainerAttribute(unistring const& name) const {
   return AttributeSearch(name, 157, 38);
 }
 
