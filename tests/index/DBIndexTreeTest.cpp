@@ -146,6 +146,34 @@ TEST_F(DBIndexTreeTest, FollowsChangesAsIfBuiltAfresh) {
   }
 }
 
+// Enough for several threads; most rows share a value, whose list then takes pages of its own. Beside it lies the index of
+// another field.
+TEST_F(DBIndexTreeTest, ManyRecordsAreFiledAtOnce) {
+  ASSERT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Quantity").BuildIndexIfMissing(DBField::kIndexed), 0);
+  constexpr int kRecords = 5000;
+  std::map<unistring, Rows> expected;
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (int i = 0; i < kRecords; ++i) {
+    unistring const name =
+        i % 3 ? unistring(u"Ada") : unistring(u"Zoe ") + unistring::FromASCII(std::to_string(i * 7 % 1000));
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", name), 0);
+    expected[name].insert(cursor.GetRowKey().GetValue());
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Build(0b0011), 0);
+  std::multiset<Rows> rows;
+  for (auto const& [name, some] : expected) rows.insert(some);
+  std::multiset<Rows> found;
+  for (auto const& [key, some] : GetEntries(Index(), DBIndexTree::kByValue)) found.insert(some);
+  EXPECT_TRUE(found == rows);
+  EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByValue),
+            std::pair(std::int64_t{kRecords}, static_cast<std::int64_t>(expected.size())));
+  EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByWord).first, kRecords + (kRecords + 2) / 3);
+  EXPECT_EQ(file->GetMainFile()->Verify(nullptr), 0);
+}
+
 // Records come, change and go, some of it is given up, and a kind of the index is added in the midst of it.
 TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
   std::mt19937 random(11);

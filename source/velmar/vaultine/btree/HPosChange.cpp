@@ -330,6 +330,60 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   return true;
 }
 
+std::size_t HPosChange::AppendTrees(std::string_view nodes) {
+  HChangeUnit const unit(mSlot.file);
+  constexpr std::int32_t kForChanges = 160;  // left free, as PutTree does
+  std::size_t done = 0;
+  // The whole ones that fit into so many bytes.
+  auto const take = [&](std::int32_t room) {
+    std::size_t size = 0;
+    while (done + size < nodes.size()) {
+      std::string_view const rest = nodes.substr(done + size);
+      std::uint32_t const next =
+          HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(rest.data()), rest.size());
+      if (static_cast<std::int32_t>(size + next) > room) break;
+      size += next;
+    }
+    return nodes.substr(done, size);
+  };
+  for (bool hasSplit = false; done < nodes.size();) {
+    HBKey<255> first;
+    HNode(reinterpret_cast<unsigned char const*>(nodes.data()) + done).GetKey(first);
+    Search search(mSlot.anchorKey, first);
+    if (!IsValid() || !search.keys.possible || !search.keys.CanBeMade()) break;
+    mSlot.nearby = true;
+    bool const found = Locate(search, Nearby::kYes);
+    if (found || search.lost || search.depth + 1 != search.keys.count || search.siblings.IsEmpty() ||
+        !IsBehindAll(search))
+      break;
+    mSlot.currentKey = kBeginOfList;
+    mSlot.current = {};
+    if (std::string_view const here = take(GetPage().GetFreeSpace() - kForChanges); !here.empty()) {
+      Change().InsertTree(search.parent, search.index, here);
+      done += here.size();
+      hasSplit = false;
+    } else if (GetPage().OnlyEndsFollow(search.parent, search.index)) {
+      std::string_view const next = take(static_cast<std::int32_t>(GetMostInPage()));
+      if (next.empty()) break;
+      BeginNextPage(search, [&](HPageChange page) {
+        page.InsertTree(search.parent, search.index, next);
+        done += next.size();
+        return HSlotPos();
+      });
+      if (!mSlot.file->IsOpen()) break;
+    } else {
+      // Other nodes of the file follow the list: these get a page of their own once.
+      HSlotPos const last{static_cast<std::uint16_t>(search.parent.level + 1),
+                          static_cast<std::uint16_t>(search.index - 1)};
+      if (hasSplit || search.index < search.siblings.first + 2 ||
+          !SplitPage(mFrame, GetPage(), GetPage().LastLeafBelow(last)))
+        break;
+      hasSplit = true;
+    }
+  }
+  return done;
+}
+
 bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;

@@ -92,6 +92,15 @@ protected:
   static bool SearchPage(HPage const& page, Search& search) noexcept;
   HFrame* DescendTo(std::uint16_t level, HSubKeys const& key) const;
   void ForgetTail() noexcept { mTailPage = kNoPage; }
+  // Whether nothing but the end of the list follows a gap that was located.
+  bool IsBehindAll(Search const& search) const noexcept {
+    if (search.index == search.siblings.end)
+      return mTailPage == mSlot.currentPage && mTailDepth == search.depth;
+    return GetPage()
+        .GetNode(
+            {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)})
+        .IsEnd();
+  }
 
   HCacheMgr& mCache;
   HBAMSlot& mSlot;

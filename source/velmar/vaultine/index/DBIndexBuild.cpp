@@ -7,18 +7,122 @@
 #include "support/Task.h"
 #include "support/Workers.h"
 #include "vaultine/index/DBIndexWriter.h"
+#include "vaultine/records/StoredRows.h"
 
 namespace Velmar {
 
-// Reading records and making their keys takes most of the time, so all processors do it. Each sorts what it
-// has; then one thread merges these parcels and writes them, which goes from page to page. When the parcels
-// fill the memory that they may take, they are written before the rest is read.
+// All processors read records, make their keys and sort what they have. These parcels are then cut into ranges of keys, and all
+// processors merge these and make of each the nodes that the file will have, so that the one thread which writes has little
+// to do but fill pages. When the parcels fill the memory that they may take, they are written before the rest is read; what
+// is written later finds its place among the former entries.
 
 namespace {
 
+constexpr int kFileClosed = 100;
 constexpr std::size_t kMostMemory = 128 << 20;
 constexpr std::uint32_t kRowsAtOnce = 1024;
 constexpr std::uint32_t kKeysAtOnce = 20'000;  // in one hold of the file
+constexpr std::size_t kBytesAtOnce = 256 << 10;
+
+// Goes through the changes of several parcels in their common order.
+class Merge {
+public:
+  struct Source {
+    DBIndexChanges const* parcel;
+    std::size_t next;
+    std::size_t end;
+  };
+  explicit Merge(std::vector<Source> sources) : mSources(std::move(sources)) { FindFirst(); }
+
+  // All changes of the next key.
+  bool Next() {
+    mChanges.clear();
+    if (mFirst == mSources.size()) return false;
+    DBIndexChanges::Change const& change = GetFirst();
+    mKind = change.kind;
+    mKey = mSources[mFirst].parcel->GetKey(change);
+    do {
+      mChanges.push_back(GetFirst());
+      ++mSources[mFirst].next;
+      FindFirst();
+    } while (mFirst < mSources.size() && GetFirst().prefix == change.prefix &&
+             mSources[mFirst].parcel->GetKey(GetFirst()) == mKey);
+    return true;
+  }
+  int GetKind() const noexcept { return mKind; }
+  std::string_view GetKey() const noexcept { return mKey; }
+  std::vector<DBIndexChanges::Change> const& GetChanges() const noexcept { return mChanges; }
+
+private:
+  DBIndexChanges::Change const& GetFirst() const noexcept {
+    return mSources[mFirst].parcel->GetAll()[mSources[mFirst].next];
+  }
+  void FindFirst() noexcept {
+    mFirst = mSources.size();
+    for (std::size_t i = 0; i < mSources.size(); ++i) {
+      Source const& source = mSources[i];
+      if (source.next == source.end) continue;
+      if (mFirst == mSources.size() ||
+          DBIndexChanges::IsBefore(*source.parcel, source.parcel->GetAll()[source.next],
+                                   *mSources[mFirst].parcel, GetFirst()))
+        mFirst = i;
+    }
+  }
+
+  std::vector<Source> mSources;
+  std::size_t mFirst = 0;
+  int mKind = 0;
+  std::string_view mKey;
+  std::vector<DBIndexChanges::Change> mChanges;
+};
+
+// Entries with neighbouring keys as the file will have them.
+class EntryRange {
+public:
+  // Nodes of one kind, or the rows of an entry that fills pages of its own.
+  struct Piece {
+    int kind;
+    HBKey<225> entry;  // KNull: the nodes are entries
+    std::string nodes;
+  };
+
+  void Make(Merge merge) {
+    constexpr std::size_t kMostOfEntry = 1000;
+    std::string list;
+    std::vector<std::uint64_t> rows;
+    while (merge.Next()) {
+      rows.clear();
+      for (DBIndexChanges::Change const& change : merge.GetChanges()) rows.push_back(change.row);
+      list.clear();
+      AppendStoredRows(list, rows);
+      std::string_view const key = merge.GetKey();
+      if (IsCountedIndexKey(key)) {
+        mCounts[merge.GetKind()].total += static_cast<std::int64_t>(rows.size());
+        ++mCounts[merge.GetKind()].unique;
+      }
+      if (mPieces.empty() || mPieces.back().kind != merge.GetKind() || !mPieces.back().entry.IsEmpty() ||
+          mPieces.back().nodes.size() > kBytesAtOnce)
+        mPieces.push_back({merge.GetKind(), KNull, {}});
+      // Of a long list only the first node comes with the entry.
+      std::size_t size = list.size();
+      if (size > kMostOfEntry) size = HNode(reinterpret_cast<unsigned char const*>(list.data())).Size();
+      auto const* const bytes = reinterpret_cast<unsigned char const*>(key.data());
+      std::string& nodes = mPieces.back().nodes;
+      HNode::OpenList(nodes, HSubKey(bytes, static_cast<std::uint32_t>(key.size())));
+      nodes.append(list, 0, size);
+      HNode::CloseList(nodes);
+      if (size < list.size())
+        mPieces.push_back(
+            {merge.GetKind(), HBKey<225>(bytes, static_cast<std::int32_t>(key.size())), list.substr(size)});
+    }
+  }
+  std::vector<Piece> const& GetPieces() const noexcept { return mPieces; }
+  DBIndexCounts const& GetCounts(int kind) const noexcept { return mCounts[kind]; }
+
+private:
+  std::vector<Piece> mPieces;
+  DBIndexCounts mCounts[DBIndexTree::kKinds];
+};
 
 class IndexBuilder {
 public:
@@ -47,7 +151,9 @@ public:
         Fill(mParcels.front());
       }
       if (!mTask.Continue(mDone)) break;
-      Write();
+      std::exchange(mHasWritten, true) ? AddToEntries() : WriteNew(hasWorkers ? &workers : nullptr);
+      for (DBIndexChanges& parcel : mParcels) parcel.Clear();
+      if (!mFile->IsOpen()) return kFileClosed;
     }
     return mTask.GetError();
   }
@@ -114,44 +220,82 @@ private:
     return found;
   }
 
-  // Merges the parcels. What is written is no index until it has its counts, so a kill leaves nothing that
-  // counts.
-  void Write() {
-    std::vector<std::size_t> next(mParcels.size(), 0);
-    auto const first = [&] {
-      std::size_t best = mParcels.size();
-      for (std::size_t i = 0; i < mParcels.size(); ++i) {
-        if (next[i] == mParcels[i].GetAll().size()) continue;
-        if (best == mParcels.size() ||
-            DBIndexChanges::IsBefore(mParcels[i], mParcels[i].GetAll()[next[i]], mParcels[best],
-                                     mParcels[best].GetAll()[next[best]]))
-          best = i;
+  // What is written is no index until it has its counts, so a kill leaves nothing that counts.
+  void WriteNew(WorkerPool* workers) {
+    std::vector<EntryRange> ranges(workers ? 4 * mParcels.size() : 1);
+    std::vector<Merge::Source> sources = GetSources();
+    for (std::size_t i = 0; i < ranges.size(); ++i) {
+      std::vector<Merge::Source> part = sources;
+      if (i + 1 < ranges.size()) CutSources(part, i + 1, ranges.size());
+      for (std::size_t k = 0; k < sources.size(); ++k) sources[k].next = part[k].end;
+      auto const make = [&range = ranges[i], part] { range.Make(Merge(part)); };
+      if (!workers || !workers->Post(make)) make();
+    }
+    if (workers) workers->Drain();
+    for (EntryRange& range : ranges) {
+      for (EntryRange::Piece const& piece : range.GetPieces()) Write(piece);
+      for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
+        mCounts[kind].total += range.GetCounts(kind).total;
+        mCounts[kind].unique += range.GetCounts(kind).unique;
       }
-      return best;
-    };
-    HBPosition index;
-    std::vector<DBIndexChanges::Change> sameKey;
-    for (std::size_t from = first(); from < mParcels.size();) {
+      range = {};
+    }
+  }
+  std::vector<Merge::Source> GetSources() const {
+    std::vector<Merge::Source> sources;
+    for (DBIndexChanges const& parcel : mParcels) sources.push_back({&parcel, 0, parcel.GetAll().size()});
+    return sources;
+  }
+  // Ends them before the key that stands at some part of the largest parcel.
+  void CutSources(std::vector<Merge::Source>& sources, std::size_t part, std::size_t parts) const {
+    DBIndexChanges const& largest =
+        *std::max_element(mParcels.begin(), mParcels.end(),
+                          [](auto const& a, auto const& b) { return a.GetAll().size() < b.GetAll().size(); });
+    if (largest.IsEmpty()) return;
+    DBIndexChanges::Change first = largest.GetAll()[largest.GetAll().size() * part / parts];
+    first.row = 0;
+    for (Merge::Source& source : sources) {
+      auto const all = source.parcel->GetAll();
+      source.end = static_cast<std::size_t>(
+          std::partition_point(all.begin() + static_cast<std::ptrdiff_t>(source.next), all.end(),
+                               [&](DBIndexChanges::Change const& change) {
+                                 return DBIndexChanges::IsBefore(*source.parcel, change, largest, first);
+                               }) -
+          all.begin());
+    }
+  }
+
+  void Write(EntryRange::Piece const& piece) {
+    for (std::string_view rest = piece.nodes; !rest.empty();) {
       FileLock const lock(mFile);
+      HBPosition list;
+      list.SetAnchor(mFile, GetIndexPath(mTable, mField));
+      list.SetAnchor(HBPosition(list), HBKey<2>(piece.kind));
+      if (!piece.entry.IsEmpty()) list.SetAnchor(HBPosition(list), piece.entry);
+      rest.remove_prefix(HBRowWriter(list).Append(rest));
+      if (rest.empty()) break;
+      // One that finds no place like this: the usual way makes it.
+      std::size_t const size =
+          HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(rest.data()), rest.size());
+      list.PutTrees(rest.substr(0, size));
+      rest.remove_prefix(size);
+    }
+  }
+
+  void AddToEntries() {
+    Merge merge(GetSources());
+    for (bool hasMore = merge.Next(); hasMore;) {
+      FileLock const lock(mFile);
+      HBPosition index;
       index.SetAnchor(mFile, GetIndexPath(mTable, mField));
-      int const kind = mParcels[from].GetAll()[next[from]].kind;
+      int const kind = merge.GetKind();
       DBIndexWriter writer(index, kind, mCounts[kind]);
-      for (std::uint32_t keys = 0; keys < kKeysAtOnce && from < mParcels.size(); ++keys) {
-        DBIndexChanges const& parcel = mParcels[from];
-        DBIndexChanges::Change const& change = parcel.GetAll()[next[from]];
-        if (change.kind != kind) break;
-        std::string_view const key = parcel.GetKey(change);
-        sameKey.clear();
-        do {
-          sameKey.push_back(mParcels[from].GetAll()[next[from]++]);
-          from = first();
-        } while (from < mParcels.size() && mParcels[from].GetAll()[next[from]].prefix == change.prefix &&
-                 mParcels[from].GetKey(mParcels[from].GetAll()[next[from]]) == key);
-        writer.Write(key, sameKey);
+      for (std::uint32_t keys = 0; keys < kKeysAtOnce && hasMore && merge.GetKind() == kind; ++keys) {
+        writer.Write(merge.GetKey(), merge.GetChanges());
+        hasMore = merge.Next();
       }
       mCounts[kind] = writer.GetCounts();
     }
-    for (DBIndexChanges& parcel : mParcels) parcel.Clear();
   }
 
 public:
@@ -168,6 +312,7 @@ private:
   std::mutex mRowsMutex;
   DBRidListIter mRows;
   bool mHasAll = false;
+  bool mHasWritten = false;
   std::int64_t mDone = 0;
   DBIndexKeys const mKeys;
   Task& mTask;

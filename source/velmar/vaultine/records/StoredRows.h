@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
+#include <string>
 
 #include "DBBitmap.h"
 #include "HBBulkPosition.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -53,5 +56,28 @@ private:
   bool mIsDamaged = false;
   bool mIsAtEnd = false;
 };
+
+// Appends the entries of such a list as nodes of the tree, in its order. The rows are sorted.
+inline void AppendStoredRows(std::string& nodes, std::span<std::uint64_t const> rows) {
+  for (std::size_t i = 0; i < rows.size();) {
+    // A run ends with its block, or before four words without rows.
+    std::uint64_t const block = DBBitmap::FirstOfBlock(rows[i]);
+    std::uint64_t const firstWord = rows[i] / 32;
+    std::size_t end = i + 1;
+    while (end < rows.size() && rows[end] / 32 - rows[end - 1] / 32 <= 4 &&
+           DBBitmap::FirstOfBlock(rows[end]) == block)
+      ++end;
+    unsigned char bits[DBBitmap::kWords * 4];
+    std::size_t const length = end - i == 1 ? 0 : (rows[end - 1] / 32 - firstWord + 1) * 4;
+    std::fill_n(bits, length, static_cast<unsigned char>(0));
+    HBSerialKey<9> const key(length == 0 ? rows[i] : firstWord * 32);
+    for (; i < end; ++i) {
+      if (length != 0)
+        bits[(rows[i] / 32 - firstWord) * 4 + 3 - rows[i] % 32 / 8] |=
+            static_cast<unsigned char>(1 << rows[i] % 8);
+    }
+    HNode::AppendTo(nodes, HSubKey(key.GetKeyString() + 1), {reinterpret_cast<char const*>(bits), length});
+  }
+}
 
 }  // namespace Velmar

@@ -143,9 +143,20 @@ public:
           static_cast<std::uint32_t>(data.size()));
   }
 
+  // A node with a list below it: what is appended from here on belongs to that, until it is closed.
+  static void OpenList(std::string& nodes, HSubKey const& key) {
+    std::size_t const begin = nodes.size();
+    AppendTo(nodes, key, {});
+    nodes[begin] = static_cast<char>(nodes[begin] | kChildren);
+    nodes.push_back(static_cast<char>(kBegin));
+  }
+  static void CloseList(std::string& nodes) { nodes.push_back(static_cast<char>(kEnd)); }
+
   // Nodes outside of pages stand one behind the other, each before what lies below it. A note stands there for a node that is
   // not at hand, or is to go: it says that it has children, and none follow.
-  std::string_view GetBytes(std::size_t size) const noexcept { return {reinterpret_cast<char const*>(mAt), size}; }
+  std::string_view GetBytes(std::size_t size) const noexcept {
+    return {reinterpret_cast<char const*>(mAt), size};
+  }
   static bool IsNote(unsigned char const* at, std::size_t room) noexcept {
     if (!HNode(at).HasChildren()) return false;
     std::uint32_t const size = HNode(at).Size();
