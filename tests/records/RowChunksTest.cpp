@@ -95,6 +95,40 @@ TEST(RowChunksTest, ListsLargerThanTheirMemory) {
   }
 }
 
+// Rows come in any order, few or many, near or far; and who outgrows his memory gets a node then.
+TEST(RowChunksTest, ManyRowsAtOnce) {
+  TreeFile file;
+  std::mt19937 random(5);
+  for (std::size_t const memory : {std::size_t{1}, RowChunks::kMostBytes}) {
+    HBPosition node;
+    RowChunks list(memory), taken(memory);
+    list.SetNodeMaker([&] {
+      node.SetAnchor(file.Get(), HBKey<2>(5));
+      return &node;
+    });
+    HBPosition other(file.Get(), HBKey<2>(6));
+    taken.SetNode(other);
+    Rows all;
+    for (auto const& [count, range] : {std::pair<int, std::uint64_t>{50, 1000000},
+                                       {30000, 1000000},
+                                       {300, RowChunk::kRows * 100000ull},
+                                       {70000, 100000}}) {
+      std::vector<std::uint64_t> rows;
+      for (int i = 0; i < count; ++i) rows.push_back(1 + random() % range);
+      all.insert(rows.begin(), rows.end());
+      list.Add(rows);
+      ASSERT_EQ(ReadForwards(list), all) << count << " rows";
+    }
+    EXPECT_EQ(node.IsAssociated(), memory == 1);
+    taken.Take(list);
+    EXPECT_EQ(ReadForwards(taken), all);
+    EXPECT_EQ(CountBackwards(list), 0u);
+    taken.Write();
+    taken.Drop();
+    EXPECT_EQ(ReadForwards(taken), all);
+  }
+}
+
 // Many lists that nobody uses any more leave the next one little, and it still has all its rows.
 TEST(RowChunksTest, ListsShareTheirMemory) {
   constexpr std::size_t kMost = 1 << 20;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "DBBitmap.h"
@@ -17,6 +18,7 @@ class DBFileUser;
 class DBFilterCalc;
 class DBRidListIter;
 class DBRowFilter;
+class DBTempRidList;
 class RowChunks;
 
 // A set of rows of one table, stored below one node of a file. The rows that were needed stay in memory, and
@@ -56,9 +58,11 @@ public:
 
   void Add(HBSerialKey<9> const& rid);
   void AddRange(HBSerialKey<9> const& rid, std::int64_t count);
-  bool Remove(HBSerialKey<9> const& rid);  // whether it was there
+  void Add(std::span<std::uint64_t const> rows);  // many at once, in any order
+  bool Remove(HBSerialKey<9> const& rid);         // whether it was there
   void Clear();
   void Copy(DBAbstractRidList& other);
+  void Take(DBTempRidList& other);  // as Copy, but the other one is left without rows, which costs less
   void AndRids(DBAbstractRidList& other);
   void OrRids(DBAbstractRidList& other);
   void PruneRids(DBAbstractRidList& other);   // takes the other's rows away
@@ -78,6 +82,7 @@ public:
 protected:
   explicit DBAbstractRidList(bool locking);
   bool Initialize(HBPosition const& position, HBAbstractKey const& key, bool create);
+  void InitializeInMemory();  // the node is asked for once there is much to be stored
 
 private:
   friend class DBRidListIter;
@@ -85,6 +90,7 @@ private:
   class Locks;
 
   virtual HBPosition& GetRidListPosition() = 0;
+  virtual bool IsOpen() const { return Position().IsValid(true); }
   HBPosition& Position() const { return const_cast<DBAbstractRidList*>(this)->GetRidListPosition(); }
 
   // Under the list's lock.
@@ -128,7 +134,7 @@ private:
   HBPosition mPosition;
 };
 
-// At a node of its own, which goes with it. For one thread.
+// In memory, and at a node of its own once it is too large for that; the node goes with it. For one thread.
 class VELMAR_EXPORT DBTempRidList : public DBAbstractRidList {
 public:
   DBTempRidList();
@@ -137,8 +143,10 @@ public:
 
 private:
   explicit DBTempRidList(HBFile* file);
-  HBPosition& GetRidListPosition() override { return mPosition; }
-  HBTempPosition mPosition;
+  HBPosition& GetRidListPosition() override;
+  bool IsOpen() const override;
+  HBFile* const mFile;
+  std::unique_ptr<HBTempPosition> mPosition;
 };
 
 // Walks a list in the order of the rows, also while rows are added and removed. Must not outlive its list.

@@ -125,7 +125,11 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
 
 DBResultSet::~DBResultSet() {
   if (GetStatus() != 0) return;
-  if (mPersists) FlushToDisk();
+  if (mPersists) {
+    FlushToDisk();
+  } else if (mOwnRows) {
+    mOwnRows->Clear();  // or else it would be written, only to be deleted
+  }
   mOwnRows.reset();
   if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }

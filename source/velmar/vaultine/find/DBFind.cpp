@@ -69,11 +69,11 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   for (std::size_t i = 1; i < mFinders.size() && error == 0 && !found.IsClear(); ++i) {
     DBTempRidList fewer(fileUser);
     error = mFinders[i]->Find(fileUser, fewer, found, task);
-    found.Copy(fewer);
+    found.Take(fewer);
     if (error == 0 && !task.Continue()) error = task.GetError();
   }
   if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
-  result.Copy(found);
+  result.Take(found);
   return error;
 }
 
@@ -181,7 +181,7 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
   if (error == 0 && mOmits) {
     result.DiffRids(base, found);
   } else {
-    result.Copy(found);
+    result.Take(found);
   }
   if (error == 0) result.FilterByAccess(fileUser, table);
   return error;
@@ -222,14 +222,14 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
     DBTempRidList more(mFileUser);
     error =
         request.Find(more, i > 0 && request.IsOmit() ? static_cast<DBAbstractRidList&>(found) : base, task);
-    if (request.IsOmit()) {
-      found.Copy(more);
+    if (i == 0 || request.IsOmit()) {
+      found.Take(more);
     } else {
       found.OrRids(more);
     }
   }
   task.End();
-  result.Copy(found);
+  result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kNothingFound) : error;
 }
 
@@ -247,7 +247,7 @@ DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result
   Task task(kFindTask, Task::kCancellable, 0, 0);
   DBTempRidList found(mFileUser);
   DBError const error = Find(found, foundSet, task);
-  if (error == 0 || error == kNothingFound) result.Copy(found);
+  if (error == 0 || error == kNothingFound) result.Take(found);
   return error;
 }
 
@@ -257,7 +257,7 @@ DBError DBFind::Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
   DBError const error = Find(found);
   if (error != 0 && error != kNothingFound) return error;
   found.OrRids(foundSet);
-  result.Copy(found);
+  result.Take(found);
   return error == 0 && result.IsClear() ? DBError(kNothingFound) : error;
 }
 

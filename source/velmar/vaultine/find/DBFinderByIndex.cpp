@@ -35,16 +35,15 @@ DBError DBFinderByIndex::Find(DBAbstractRidList& result, DBAbstractRidList& base
   DBError error = FindAll(found, base, task);
   bool const takesOthers =
       mFinder.mKind == DBFinder::kNotIndexMatch || mFinder.mKind == DBFinder::kIndexNotFilter;
-  DBTempRidList rows(mFileUser);
   if (takesOthers) {
-    rows.DiffRids(base, found);
+    found.InvertRids(base);
   } else {
-    rows.AndRids(base, found);
+    found.AndRids(base);
   }
   bool const comparesRows =
       mFinder.mKind == DBFinder::kFindDuplicates || mFinder.mKind == DBFinder::kFindDupsMinusFirst;
-  if (error == 0 && !comparesRows) error = CorrectHeldRows(rows, base, task);
-  result.Copy(rows);
+  if (error == 0 && !comparesRows) error = CorrectHeldRows(found, base, task);
+  result.Take(found);
   return error;
 }
 
@@ -60,12 +59,15 @@ DBError DBFinderByIndex::CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidL
   return error;
 }
 
+void DBFinderByIndex::AddEntry(DBAbstractRidList& result, HBAbstractKey const& key) const {
+  if (DBIndexEntries entry(mIndex); entry.Find(key)) entry.AddRowsTo(result);
+}
+
 DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
-  DBIndexRows rows(mIndex, result);
   switch (mFinder.mKind) {
     case DBFinder::kIndexMatch:
     case DBFinder::kNotIndexMatch: {
-      rows.Add(mFinder.mBegin);
+      AddEntry(result, mFinder.mBegin);
       if (!(mFinder.mBegin == DBMetaTree::KNullEntry) || mFinder.mScope != kFindRepetition) return 0;
       DBTempRidList candidates(mFileUser);
       candidates.Copy(result);
@@ -85,7 +87,7 @@ DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& b
       return FindShared(result, task);
     case DBFinder::kIndexNotFilter: {
       DBError const error = FindShared(result, task);
-      rows.Add(DBMetaTree::KNullEntry);  // nothing is never another value
+      AddEntry(result, DBMetaTree::KNullEntry);  // nothing is never another value
       return error;
     }
     default:
@@ -118,7 +120,7 @@ DBError DBFinderByIndex::FindRange(DBAbstractRidList& result, Task& task) {
 DBError DBFinderByIndex::AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task) {
   DBTempRidList candidates(mFileUser);
   DBTempRidList found(mFileUser);
-  DBIndexRows(mIndex, candidates).Add(key);
+  AddEntry(candidates, key);
   DBError const error = DBFinderByRows(mFinder, mFileUser, mField).FindByTexts(found, candidates, task);
   result.OrRids(found);
   return error;
@@ -128,111 +130,88 @@ DBError DBFinderByIndex::AddCutValues(DBAbstractRidList& result, HBAbstractKey c
 
 DBError DBFinderByIndex::FindFragment(DBAbstractRidList& result, Task& task) {
   std::string_view const fragment = GetBytes(mFinder.mBegin);
-  DBIndexRows rows(mIndex, result);
-  mIndex.Get(DBMetaTree::KNullEntry);
-  for (HBKey<255> key; mIndex.GetNext(key) != HBPosition::kNoNode;) {
-    if (key.Compare(DBMetaTree::KInvalidEntry) >= 0) break;
-    if (GetBytes(key).find(fragment) != std::string_view::npos) {
-      rows.Add(key);
-      mIndex.Get(key);
-    }
-    if (!task.Continue()) return task.GetError();
+  DBIndexEntries entries(mIndex);
+  DBIndexRows rows(result);
+  while (entries.Next() && task.Continue()) {
+    if (GetBytes(entries.GetKey()).find(fragment) != std::string_view::npos) rows.Add(entries);
   }
-  if (mFinder.HasOptions(DBFinder::kIncludeTooLong)) rows.Add(DBMetaTree::KTooLongEntry);
-  return 0;
+  rows.Finish();
+  if (mFinder.HasOptions(DBFinder::kIncludeTooLong)) AddEntry(result, DBMetaTree::KTooLongEntry);
+  return task.GetError();
 }
 
 DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
-  DBIndexRows rows(mIndex, result);
-  mIndex.Get(DBMetaTree::KNullEntry);
-  for (HBKey<255> key; mIndex.GetNext(key) != HBPosition::kNoNode;) {
-    if (key.Compare(DBMetaTree::KInvalidEntry) >= 0) break;
-    if (!task.Continue()) return task.GetError();
-    if (!rows.Read(key) || rows.GetRows().size() < 2) {
-      mIndex.Get(key);
-      continue;
-    }
-    if (DBFinderByRows::MayBeCut(key)) {
+  DBIndexEntries entries(mIndex);
+  DBIndexRows rows(result);
+  DBError error;
+  while (error == 0 && entries.Next() && task.Continue()) {
+    if (entries.GetRows().size() < 2) continue;
+    bool const hasFirst = mFinder.mKind == DBFinder::kFindDuplicates;
+    if (DBFinderByRows::MayBeCut(entries.GetKey())) {
       DBTempRidList same(mFileUser);
       DBTempRidList found(mFileUser);
-      DBIndexRows(mIndex, same).Add(key);
-      DBError const error =
-          DBFinderByRows(mFinder, mFileUser, mField).FindEqualTexts(found, same, GetBytes(key), task);
-      if (error != 0) return error;
-      result.OrRids(found);
-    } else if (mFinder.mKind == DBFinder::kFindDuplicates) {
-      rows.Add(key);
+      entries.AddRowsTo(same);
+      error = DBFinderByRows(mFinder, mFileUser, mField)
+                  .FindEqualTexts(found, same, GetBytes(entries.GetKey()), task);
+      if (error == 0) result.OrRids(found);
+    } else if (hasFirst) {
+      rows.Add(entries);
+    } else if (entries.HasAllRows()) {
+      rows.Add(entries.GetRows().subspan(1));
     } else {
       DBTempRidList later(mFileUser);
-      DBIndexRows(mIndex, later).Add(key);
-      HBSerialKey<9> first;
-      if (DBRidListIter(later).GetFirstRid(first)) later.Remove(first);
+      entries.AddRowsTo(later);
+      later.Remove(HBSerialKey<9>(entries.GetRows()[0]));
       result.OrRids(later);
     }
-    mIndex.Get(key);
   }
-  return 0;
+  rows.Finish();
+  return error != 0 ? error : DBError(task.GetError());
 }
 
 // From each value that fails it goes on at the next one that may match.
 DBError DBFinderByIndex::FindTimes(DBAbstractRidList& result, Task& task) {
   DBTimeRegex const& pattern = mFinder.GetTimeRegex();
   DBDataType const type = mField.GetDataType();
-  DBIndexRows rows(mIndex, result);
-  mIndex.Get(DBMetaTree::KNullEntry);
-  HBKey<255> key;
-  bool hasKey = mIndex.GetNext(key) != HBPosition::kNoNode;
-  while (hasKey && key.Compare(DBMetaTree::KInvalidEntry) < 0) {
-    if (!task.Continue()) return task.GetError();
-    HBKey<255> place = key;
+  DBIndexEntries entries(mIndex);
+  DBIndexRows rows(result);
+  for (bool isThere = entries.Next(); isThere && task.Continue();) {
     DateTime value;
-    if (DBDateTimeKey::Get(key, value) == DateTime::kAsTyped) {
-      int part = 0;
-      int const step = pattern.Test(value, type, part);
-      if (step == 0) {
-        rows.Add(key);
-      } else {
-        if (!pattern.NextCandidate(value, type, step, part)) return 0;
-        DBDateTimeKey const candidate(value, false);
-        if (candidate.Compare(key) > 0) place = candidate;
+    int part = 0;
+    bool const isValue = DBDateTimeKey::Get(entries.GetKey(), value) == DateTime::kAsTyped;
+    int const step = isValue ? pattern.Test(value, type, part) : 0;
+    if (step != 0) {
+      if (!pattern.NextCandidate(value, type, step, part)) break;
+      DBDateTimeKey const candidate(value, false);
+      if (candidate.Compare(entries.GetKey()) > 0) {
+        isThere = entries.SkipTo(candidate);
+        continue;
       }
+    } else if (isValue) {
+      rows.Add(entries);
     }
-    bool const isThere = mIndex.Get(place) != HBPosition::kNoNode;
-    if (isThere && !(place == key)) {
-      key = place;
-    } else {
-      hasKey = mIndex.GetNext(key) != HBPosition::kNoNode;
-    }
+    isThere = entries.Next();
   }
-  return 0;
+  rows.Finish();
+  return task.GetError();
 }
 
 // Both indexes leap to where the other one stands.
 DBError DBFinderByIndex::FindShared(DBAbstractRidList& result, Task& task) {
-  HBPosition other(mFinder.mIndexFilter);
-  DBIndexRows rows(mIndex, result);
-  HBKey<255> here = DBMetaTree::KNullEntry;
-  HBKey<255> there = DBMetaTree::KNullEntry;
-  auto const next = [](HBPosition& index, HBKey<255>& key) {
-    index.Get(key);
-    return index.GetNext(key) != HBPosition::kNoNode && key.Compare(DBMetaTree::KInvalidEntry) < 0;
-  };
-  auto const leap = [&](HBPosition& index, HBKey<255>& key, HBKey<255> const& to) {
-    key = to;
-    return index.Get(to) != HBPosition::kNoNode || next(index, key);
-  };
-  bool hasBoth = next(mIndex, here) && next(other, there);
-  while (hasBoth) {
-    if (!task.Continue()) return task.GetError();
-    int const order = here.Compare(there);
+  DBIndexEntries here(mIndex);
+  DBIndexEntries there(mFinder.mIndexFilter);
+  DBIndexRows rows(result);
+  for (bool hasBoth = here.Next() && there.Next(); hasBoth && task.Continue();) {
+    int const order = here.GetKey().Compare(there.GetKey());
     if (order == 0) {
       rows.Add(here);
-      hasBoth = next(mIndex, here) && next(other, there);
+      hasBoth = here.Next() && there.Next();
     } else {
-      hasBoth = order < 0 ? leap(mIndex, here, there) : leap(other, there, here);
+      hasBoth = order < 0 ? here.SkipTo(there.GetKey()) : there.SkipTo(here.GetKey());
     }
   }
-  return 0;
+  rows.Finish();
+  return task.GetError();
 }
 
 }  // namespace Velmar

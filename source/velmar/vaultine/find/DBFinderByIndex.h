@@ -17,6 +17,7 @@ public:
 
 private:
   DBError FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
+  void AddEntry(DBAbstractRidList& result, HBAbstractKey const& key) const;
   DBError CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task);
   DBError FindRange(DBAbstractRidList& result, Task& task);
   DBError AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task);

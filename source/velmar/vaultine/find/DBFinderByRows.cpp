@@ -59,7 +59,7 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     if (!task.Continue()) error = task.GetError();
   }
   iterator.Disassociate();
-  result.Copy(found);
+  result.Take(found);
   return error;
 }
 
@@ -140,7 +140,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
       if (mFinder.mKind == DBFinder::kNotIndexMatch) {
         result.DiffRids(base, found);
       } else {
-        result.Copy(found);
+        result.Take(found);
       }
       return error;
     }

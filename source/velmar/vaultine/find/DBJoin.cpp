@@ -150,7 +150,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) 
     if (i == 1) join.mRepetition = set.GetParentRepetition();
     DBTempRidList related(fileUser);
     error = join.Find(related, rows, task);
-    rows.Copy(related);
+    rows.Take(related);
   }
   result.Copy(rows);
   return error;
@@ -213,9 +213,9 @@ bool DBJoin::FindFew(DBAbstractRidList& result, HBSerialKey<9> const& row) {
   if (!DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) return false;
   result.Clear();
   DBAbstractRidList& all = table.GetMasterRecList();
-  DBIndexRows entry(index, result);
+  DBIndexEntries entry(index);
   for (std::string const& key : keys) {
-    if (!entry.Read(MakeKey(key))) continue;
+    if (!entry.Find(MakeKey(key))) continue;
     if (!entry.HasAllRows()) return false;
     for (std::uint64_t const found : entry.GetRows()) {
       if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
@@ -238,11 +238,13 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   bool hasUnindexed = table.GetHeldRows(unindexed);
   if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
     DBTempRidList found(mFileUser);
-    DBIndexRows indexed(index, found);
+    DBIndexEntries entry(index);
+    DBIndexRows indexed(found);
     for (std::string const& key : keys) {
-      indexed.Add(MakeKey(key));
+      if (entry.Find(MakeKey(key))) indexed.Add(entry);
       if (!task.Continue()) return task.GetError();
     }
+    indexed.Finish();
     found.PruneRids(unindexed);
     result.OrRids(found);
   } else {
@@ -353,7 +355,7 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Keys> const& k
     DBTempRidList fewer(mFileUser);
     if (DBError const error = FindPredicate(fewer, related, mPredicates[i], keys[i], task); error != 0)
       return error;
-    related.Copy(fewer);
+    related.Take(fewer);
   }
   result.OrRids(related);
   return 0;
@@ -373,7 +375,7 @@ DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base
       equal.OrRids(found);
     }
     if (predicate.type == DBJoinPred::kJoinEqual) {
-      result.Copy(equal);
+      result.Take(equal);
     } else {
       result.DiffRids(base, equal);
     }

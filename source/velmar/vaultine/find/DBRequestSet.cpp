@@ -53,6 +53,7 @@ std::shared_ptr<DBRequestSet> DBRequestSet::Create(DBFileUser& fileUser, HBSeria
 }
 
 DBRequestSet::~DBRequestSet() {
+  if (!mPersists) mRequests->Clear();  // or else they would be written, only to be deleted
   mRequests.reset();
   if (GetStatus() == 0 && !mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }

@@ -109,19 +109,18 @@ void DBIndexEntries::Take(HPosInfo const& walker) {
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
+bool DBIndexEntries::GetList(DBRidList& rows) const { return rows.Initialize(mIndex, GetKey(), false); }
+
 std::int64_t DBIndexEntries::CountRows() const {
   if (HasAllRows()) return mEntries[mAt].rowCount;
   DBRidList rows(false);
-  return rows.Initialize(mIndex, GetKey(), false) ? rows.GetCount() : 0;
+  return GetList(rows) ? rows.GetCount() : 0;
 }
 
 void DBIndexEntries::AddRowsTo(DBAbstractRidList& rows) const {
-  if (HasAllRows()) {
-    for (std::uint64_t const row : GetRows()) rows.Add(HBSerialKey<9>(row));
-    return;
-  }
+  if (HasAllRows()) return rows.Add(GetRows());
   DBRidList all(false);
-  if (all.Initialize(mIndex, GetKey(), false)) rows.OrRids(all);
+  if (GetList(all)) rows.OrRids(all);
 }
 
 void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const {
@@ -130,7 +129,7 @@ void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const {
     return;
   }
   DBRidList all(false);
-  if (!all.Initialize(mIndex, GetKey(), false)) return;
+  if (!GetList(all)) return;
   DBRidListIter next(all);
   for (HBSerialKey<9> row; next.NextRid(row);) rows.push_back(row.GetValue());
 }

@@ -10,6 +10,7 @@
 namespace Velmar {
 
 class DBAbstractRidList;
+class DBRidList;
 class HPosInfo;
 
 // Walks the entries of an index, from a position on the list of a kind, in the order of their keys, and knows the
@@ -38,6 +39,7 @@ public:
     return {mRows.data() + mEntries[mAt].firstRow, mEntries[mAt].rowCount};
   }
   bool HasAllRows() const noexcept { return mEntries[mAt].hasAllRows; }
+  bool GetList(DBRidList& rows) const;  // as it is stored
   std::int64_t CountRows() const;
   void AddRowsTo(DBAbstractRidList& rows) const;
   void AppendRowsTo(std::vector<std::uint64_t>& rows) const;

@@ -3,7 +3,7 @@
 #include "DBMetaTree.h"
 #include "DBRidList.h"
 #include "support/Task.h"
-#include "vaultine/index/DBIndexEntries.h"
+#include "vaultine/index/DBIndexRows.h"
 
 namespace Velmar {
 
@@ -47,7 +47,9 @@ DBError DBIndexRange::Find(HBPosition& index, DBAbstractRidList& result, DBAbstr
   result.Clear();
   DBIndexEntries entries(index);
   entries.SetRange({mBegin, mHasBegin}, {mEnd, mHasEnd});
-  while (entries.Next() && task.Continue()) entries.AddRowsTo(result);
+  DBIndexRows rows(result);
+  while (entries.Next() && task.Continue()) rows.Add(entries);
+  rows.Finish();
   if (mIsInverted && mBegin == mEnd) result.InvertRids(candidates);
   return task.GetError();
 }

@@ -1,25 +1,40 @@
 #pragma once
 
+#include "DBRidList.h"
 #include "vaultine/index/DBIndexEntries.h"
 
 namespace Velmar {
 
-// Gathers the rows of single entries of an index.
+// Gathers the rows of many entries of an index for one list. Mostly an entry has a few, and those of many reach the list
+// together; long lists are united whole.
 class DBIndexRows {
 public:
-  DBIndexRows(HBPosition const& index, DBAbstractRidList& result) : mEntry(index), mResult(result) {}
-
-  void Add(HBAbstractKey const& key) {
-    if (mEntry.Find(key)) mEntry.AddRowsTo(mResult);
+  explicit DBIndexRows(DBAbstractRidList& list) noexcept : mList(list) {}
+  void Add(std::span<std::uint64_t const> rows) {
+    mRows.insert(mRows.end(), rows.begin(), rows.end());
+    if (mRows.size() >= kMostRows) Finish();
   }
-  // Whether there is such an entry. The rows are then those of DBIndexEntries.
-  bool Read(HBAbstractKey const& key) { return mEntry.Find(key); }
-  std::span<std::uint64_t const> GetRows() const noexcept { return mEntry.GetRows(); }
-  bool HasAllRows() const noexcept { return mEntry.HasAllRows(); }
+  void Add(DBIndexEntries const& entry) {
+    if (entry.HasAllRows()) return Add(entry.GetRows());
+    DBRidList rows(false);
+    if (!entry.GetList(rows)) return;
+    if (rows.GetCount() > kLongList) {
+      mList.OrRids(rows);
+    } else {
+      DBRidListIter next(rows);
+      for (HBSerialKey<9> row; next.NextRid(row);) mRows.push_back(row.GetValue());
+    }
+  }
+  void Finish() {  // the list has all of them then
+    mList.Add(mRows);
+    mRows.clear();
+  }
 
 private:
-  DBIndexEntries mEntry;
-  DBAbstractRidList& mResult;
+  static constexpr std::size_t kMostRows = 1 << 20;
+  static constexpr std::int64_t kLongList = 4096;
+  DBAbstractRidList& mList;
+  std::vector<std::uint64_t> mRows;
 };
 
 }  // namespace Velmar

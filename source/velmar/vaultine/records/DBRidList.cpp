@@ -9,6 +9,7 @@
 #include "support/Task.h"
 #include "vaultine/records/DBValueContext.h"
 #include "vaultine/records/RowChunks.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
@@ -79,6 +80,12 @@ bool DBAbstractRidList::Initialize(HBPosition const& position, HBAbstractKey con
   return found;
 }
 
+void DBAbstractRidList::InitializeInMemory() {
+  mUnbound = false;
+  mRows->SetNodeMaker([this] { return &GetRidListPosition(); });
+  mCount = 0;
+}
+
 void DBAbstractRidList::Disassociate() {
   Lock const lock(*this);
   if (!mUnbound) mRows->Write();
@@ -88,9 +95,7 @@ void DBAbstractRidList::Disassociate() {
   mCount = -1;
 }
 
-bool DBAbstractRidList::IsValid() const {
-  return !mUnbound && !mRows->IsDamaged() && Position().IsValid(true);
-}
+bool DBAbstractRidList::IsValid() const { return !mUnbound && !mRows->IsDamaged() && IsOpen(); }
 
 void DBAbstractRidList::CopyNodeTo(HBPosition& position) {
   Lock const lock(*this);
@@ -103,7 +108,7 @@ void DBAbstractRidList::CopyNodeFrom(HBPosition const& position) {
   Lock const lock(*this);
   if (!IsValid()) return;
   mRows->Drop();
-  GetRidListPosition().CopyFromAnchor(position, 0);
+  mRows->GetNode()->CopyFromAnchor(position, 0);
   mCount = -1;
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
@@ -151,6 +156,14 @@ void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) 
   if (added == 0) return;
   if (mCount >= 0) mCount += added;
   NotifyOfChange(first, last);
+}
+
+void DBAbstractRidList::Add(std::span<std::uint64_t const> rows) {
+  Lock const lock(*this);
+  if (mUnbound || rows.empty()) return;
+  mRows->Add(rows);
+  mCount = -1;
+  NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
 bool DBAbstractRidList::Remove(HBSerialKey<9> const& rid) {
@@ -310,6 +323,17 @@ void DBAbstractRidList::Copy(DBAbstractRidList& other) {
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
 
+void DBAbstractRidList::Take(DBTempRidList& other) {
+  if (&other == this) return;
+  Lock const lock(*this);
+  if (!IsValid()) return;
+  if (!other.IsValid()) return InternalClear();
+  mRows->Take(*other.mRows);
+  mCount = other.mCount;
+  NotifyOfChange(0, DBBitmap::kEndRow);
+  other.InternalClear();
+}
+
 // Makes this what two valid lists give. A damaged one is found while it is read; without its rows nothing is
 // right.
 void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
@@ -415,9 +439,18 @@ void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser c
 DBTempRidList::DBTempRidList() : DBTempRidList(static_cast<HBFile*>(nullptr)) {}
 DBTempRidList::DBTempRidList(DBFileUser const& fileUser)
     : DBTempRidList(DBValueContext::Get().GetTempFile(fileUser)) {}
-DBTempRidList::DBTempRidList(HBFile* file) : DBAbstractRidList(false), mPosition(file) {
-  Initialize(mPosition, KNull, true);
+DBTempRidList::DBTempRidList(HBFile* file)
+    : DBAbstractRidList(false),
+      mFile(file || !HBEngine::sEngine ? file : HBEngine::sEngine->GetGlobalTempFile()) {
+  if (mFile) InitializeInMemory();
 }
+
+HBPosition& DBTempRidList::GetRidListPosition() {
+  if (!mPosition) mPosition = std::make_unique<HBTempPosition>(mFile);
+  return *mPosition;
+}
+
+bool DBTempRidList::IsOpen() const { return mPosition ? mPosition->IsValid(true) : mFile->IsOpen(); }
 
 // --- Iterators ---------------------------------------------------------------------------------------------
 

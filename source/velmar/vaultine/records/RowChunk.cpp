@@ -117,12 +117,11 @@ void RowChunk::GetBits(Bits& bits) const noexcept {
 
 void RowChunk::Take(Bits const& bits) {
   std::uint32_t const count = bits.Count();
-  std::uint32_t runs = 0;
-  std::uint64_t before = 0;  // the last bit of the word before
-  for (std::uint64_t const word : bits.words) {
-    runs += static_cast<std::uint32_t>(std::popcount(word & ~(word << 1 | before)));
-    before = word >> 63;
-  }
+  Bits begins;  // of runs
+  begins.words[0] = bits.words[0] & ~(bits.words[0] << 1);
+  for (std::uint32_t i = 1; i < kWords; ++i)
+    begins.words[i] = bits.words[i] & ~(bits.words[i] << 1 | bits.words[i - 1] >> 63);
+  std::uint32_t const runs = begins.Count();
   if (runs > kMostRuns || 2 * runs > count) {
     Reserve(kBitBytes);
     std::memcpy(mData.get(), bits.words, kBitBytes);
@@ -245,6 +244,20 @@ std::uint32_t RowChunk::SetRun(std::uint32_t first, std::uint32_t last) {
   SwapRows(both);
   changedBlocks |= (2u << last / DBBitmap::kRows) - (1u << first / DBBitmap::kRows);
   return added;
+}
+
+void RowChunk::Add(std::span<std::uint16_t> places) {
+  constexpr std::size_t kFew = 100;  // sorted sooner than all words are looked through
+  if (places.size() <= kFew) {
+    std::sort(places.begin(), places.end());
+    for (std::uint16_t const place : places) Set(place);
+    return;
+  }
+  Bits bits;
+  GetBits(bits);
+  for (std::uint16_t const place : places) bits.words[place / 64] |= 1ull << place % 64;
+  Take(bits);
+  changedBlocks = (1u << kBlocks) - 1;
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------

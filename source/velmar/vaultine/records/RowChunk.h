@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <span>
 
 #include "DBBitmap.h"
 
@@ -36,7 +37,8 @@ public:
   bool Set(std::uint32_t place);
   bool Clear(std::uint32_t place);
   std::uint32_t SetRun(std::uint32_t first, std::uint32_t last);
-  void Take(Bits const& bits);  // in the smallest form
+  void Add(std::span<std::uint16_t> places);  // in any order, which they lose
+  void Take(Bits const& bits);                // in the smallest form
   // Makes this what two others give; it may be neither of them. Its number and marks stay.
   void Combine(Operation operation, RowChunk const& a, RowChunk const& b);
   void CopyRows(RowChunk const& other);

@@ -53,16 +53,29 @@ void RowChunk::Combine(Operation operation, RowChunk const& a, RowChunk const& b
 
 // The places of `a` that are in `b`, or that are not.
 void RowChunk::Filter(RowChunk const& a, RowChunk const& b, bool keep) {
-  Bits bits;
-  std::uint64_t const* const words = b.mForm == kBits ? b.Words() : (b.GetBits(bits), bits.words);
-  Reserve(a.mSize * 2u);
+  constexpr std::uint32_t kFewRuns = 32;  // a walk over them is done sooner than their bits are set
+  std::uint32_t const size = a.mSize;
+  Reserve(size * 2);
   std::uint16_t const* const from = a.Places();
   std::uint16_t* const to = Places();
   std::uint32_t count = 0;
-  for (std::uint32_t i = 0; i < a.mSize; ++i) {
-    std::uint32_t const place = from[i];
-    to[count] = static_cast<std::uint16_t>(place);
-    count += (words[place / 64] >> place % 64 & 1) == keep;
+  if (b.mForm == kRuns && b.mSize <= kFewRuns) {
+    Run const* run = b.Runs();
+    Run const* const end = run + b.mSize;
+    for (std::uint32_t i = 0; i < size; ++i) {
+      std::uint16_t const place = from[i];
+      while (run != end && run->last < place) ++run;
+      to[count] = place;
+      count += (run != end && run->first <= place) == keep;
+    }
+  } else {
+    Bits bits;
+    std::uint64_t const* const words = b.mForm == kBits ? b.Words() : (b.GetBits(bits), bits.words);
+    for (std::uint32_t i = 0; i < size; ++i) {
+      std::uint32_t const place = from[i];
+      to[count] = static_cast<std::uint16_t>(place);
+      count += (words[place / 64] >> place % 64 & 1) == keep;
+    }
   }
   mForm = kPlaces;
   mSize = static_cast<std::uint16_t>(count);

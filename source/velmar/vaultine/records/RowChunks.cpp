@@ -68,10 +68,15 @@ RowChunk& RowChunks::Find(std::uint64_t number) {
 void RowChunks::MakeRoom(std::size_t& at) {
   if (mReads < kBatch / 4) return;
   mReads = 0;
-  if (HasRoom()) return;
+  std::size_t const before = mChunks.size();
+  StoreIfLarge();
+  if (mChunks.size() != before) at = 0;
+}
+
+void RowChunks::StoreIfLarge() {
+  if (HasRoom() || !GetNode()) return;
   Write();
   Drop();
-  at = 0;
 }
 
 bool RowChunks::HasRoom() noexcept {
@@ -201,10 +206,37 @@ bool RowChunks::LoadAll() {
   return IsWhole();
 }
 
+// --- Adding ------------------------------------------------------------------------------------------------
+
+// Each chunk gets all of its rows at once.
+void RowChunks::Add(std::span<std::uint64_t const> rows) {
+  if (rows.empty()) return;
+  auto const [least, greatest] = std::minmax_element(rows.begin(), rows.end());
+  std::uint64_t const first = RowChunk::NumberOf(*least);
+  std::uint64_t const count = RowChunk::NumberOf(*greatest) - first + 1;
+  if (count > 1000 + rows.size()) {
+    // Far from each other: too many chunks would be counted for nothing.
+    std::vector<std::uint64_t> sorted(rows.begin(), rows.end());
+    std::sort(sorted.begin(), sorted.end());
+    for (std::uint64_t const row : sorted)
+      Get(RowChunk::NumberOf(row)).Set(static_cast<std::uint32_t>(row % RowChunk::kRows));
+    return;
+  }
+  std::vector<std::uint32_t> ends(count + 1);  // of the places of each chunk; at first where they begin
+  for (std::uint64_t const row : rows) ++ends[RowChunk::NumberOf(row) - first + 1];
+  for (std::size_t i = 1; i < ends.size(); ++i) ends[i] += ends[i - 1];
+  std::vector<std::uint16_t> places(rows.size());
+  for (std::uint64_t const row : rows)
+    places[ends[RowChunk::NumberOf(row) - first]++] = static_cast<std::uint16_t>(row % RowChunk::kRows);
+  for (std::uint32_t i = 0, begin = 0; i < count; begin = ends[i++]) {
+    if (ends[i] != begin) Get(first + i).Add({places.data() + begin, ends[i] - begin});
+  }
+}
+
 // --- Writing -----------------------------------------------------------------------------------------------
 
 void RowChunks::Write() {
-  if (!mPosition) return;
+  if (!GetNode()) return;
   if (mIsNew) mPosition->DeleteBelow();
   for (RowChunk& chunk : mChunks) {
     if (chunk.changedBlocks == 0) continue;
@@ -261,7 +293,7 @@ void RowChunks::Apply(RowChunk::Operation operation, RowChunks& other, bool reve
 
 void RowChunks::CopyNode(RowChunks& other) {
   other.Write();
-  mPosition->CopyFromAnchor(*other.mPosition, 0);
+  GetNode()->CopyFromAnchor(*other.mPosition, 0);
   Drop();
 }
 
@@ -300,9 +332,22 @@ void RowChunks::Merge(RowChunk::Operation operation, RowChunks const& a, RowChun
   }
   mChunks = std::move(made);
   mIsKnownAtFront = mIsNew = true;
-  if (!mPosition || HasRoom()) return;
-  Write();
-  Drop();
+  StoreIfLarge();
+}
+
+void RowChunks::Take(RowChunks& other) {
+  if (other.IsWhole()) {
+    mChunks = std::move(other.mChunks);
+    for (RowChunk& chunk : mChunks) {
+      chunk.changedBlocks = kAllBlocks;
+      chunk.isKnownBehind = true;
+    }
+    mIsKnownAtFront = mIsNew = true;
+    StoreIfLarge();
+  } else {
+    Copy(other);
+  }
+  other.Clear();
 }
 
 void RowChunks::Copy(RowChunks& other) {

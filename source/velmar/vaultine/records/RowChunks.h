@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "vaultine/records/RowChunk.h"
@@ -49,6 +52,12 @@ public:
     mIsDamaged = false;
     Drop();
   }
+  // A list without rows, whose node is made when it outgrows its memory. Mostly it never does.
+  void SetNodeMaker(std::function<HBPosition*()> makeNode) {
+    mMakeNode = std::move(makeNode);
+    Clear();
+  }
+  HBPosition* GetNode() { return mPosition || !mMakeNode ? mPosition : mPosition = mMakeNode(); }
   bool IsDamaged() const noexcept { return mIsDamaged; }
 
   RowChunk& Get(std::uint64_t number) {  // perhaps without rows
@@ -64,12 +73,14 @@ public:
   RowChunk* GetPrevious(std::uint64_t number);  // the last with rows before a number
   bool LoadAll();                               // false when that is too much
   void Write();
-  void Drop() noexcept;   // forgets all rows, also what was not written
-  void Clear() noexcept;  // leaves a list without rows
+  void Drop() noexcept;                           // forgets all rows, also what was not written
+  void Clear() noexcept;                          // leaves a list without rows
+  void Add(std::span<std::uint64_t const> rows);  // in any order
 
   // Makes this what two lists give; either may be this one, but not both.
   void Combine(RowChunk::Operation operation, RowChunks& a, RowChunks& b);
   void Copy(RowChunks& other);
+  void Take(RowChunks& other);  // without a copy, where that is possible; the other one is left without rows
 
 private:
   std::size_t LowerBound(std::uint64_t number) const noexcept;
@@ -80,6 +91,7 @@ private:
   RowChunk& Find(std::uint64_t number);
   void MakeRoom(std::size_t& at);
   bool HasRoom() noexcept;
+  void StoreIfLarge();
   void Read(std::size_t& at, std::uint64_t number, std::uint32_t most);
   void Merge(RowChunk::Operation operation, RowChunks const& a, RowChunks const& b);
   void Apply(RowChunk::Operation operation, RowChunks& other, bool reverse);
@@ -89,6 +101,7 @@ private:
   RowListMemory& mMemory;
   std::size_t mBytes = 0;  // when they were counted last
   HBPosition* mPosition = nullptr;
+  std::function<HBPosition*()> mMakeNode;
   std::vector<RowChunk> mChunks;  // by number; also those without rows that somebody asked for
   std::size_t mLast = 0;          // where the last one was found
   std::uint32_t mReads = 0;       // chunks since the memory was counted
