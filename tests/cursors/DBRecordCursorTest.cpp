@@ -65,6 +65,9 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
     SCOPED_TRACE(unistring(c.field).ToUTF8() + " = " + unistring(c.value).ToUTF8());
     EXPECT_EQ(Put(cursor, transaction, c.field, c.value, c.repetition), c.error);
   }
+  DBData value;
+  DBFieldSpec const other(orders, FieldOf(cursor, u"Price").GetKey());
+  EXPECT_EQ(cursor.PutData(transaction, value, other, FieldOf(cursor, u"Customer")), 102);
   EXPECT_EQ(Get(cursor, u"Sum"), "22");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));

@@ -24,6 +24,7 @@ enum : int {
   kNotPossible = 5,
   kFileClosed = 100,
   kNoRecord = 101,
+  kNoField = 102,
   kNoTable = 106,
   kNoRepetition = 111,
   kNoAccess = 200,
@@ -377,6 +378,7 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
 
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
+  if (!(spec.GetFieldKey() == field.GetKey())) return kNoField;
   if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable &&
       !(mFlags & (kEvaluatingDependents | kInFile))) {
     FieldPlan* plan = &GetPlan(field);
