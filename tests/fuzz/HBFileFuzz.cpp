@@ -1,7 +1,6 @@
 // Opens, reads, verifies, changes and closes damaged files. Build with clang:
-//   cmake -B build/fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON
-//   -DVELMAR_SANITIZER=address,undefined,fuzzer-no-link ninja -C build/fuzz HBFileFuzz &&
-//   build/fuzz/tests/HBFileFuzz CORPUS tests/data/damaged
+//   cmake -B build/fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON -DVELMAR_SANITIZER=address,undefined,fuzzer-no-link
+//   ninja -C build/fuzz HBFileFuzz && build/fuzz/tests/HBFileFuzz CORPUS tests/data/damaged
 #include <unistd.h>
 
 #include "DamagedFile.h"

@@ -19,10 +19,8 @@ namespace Velmar {
 // A sort key, in files and never to change:
 //
 //   first level   for each character its units, 16 bits each, big-endian: the letter, whatever its case,
-//   width
-//                 or kana kind
-//   accents       only when there are some, and only on level 0: 00 00, then for each FF - d and its weight
-//   w;
+//                 width or kana kind
+//   accents       only when there are some, and only on level 0: 00 00, then for each FF - d and its weight w;
 //                 d is the number of units since the last accent's, or since the start
 //   weight        w below F0: one byte; else F0 + (w - F0) / 256 and the low byte of w - F0
 //

@@ -9,12 +9,11 @@
 
 namespace Velmar {
 
-// Styles in files, and never to change. Numbers are big-endian: u8 version 1, u32 count of runs, then for
-// each
+// Styles in files, and never to change. Numbers are big-endian: u8 version 1, u32 count of runs, then for each
 //
 //   characters   u32 start, u8 mask, u16 font, u16 size, u32 color, u16 faces, u16 faces that count
-//   paragraphs   u32 start, u8 alignment, i32 first, left and right indent and line spacing, u8 n, n x (i32,
-//   u8) tabs
+//   paragraphs   u32 start, u8 alignment, i32 first, left and right indent and line spacing,
+//                u8 n, n x (i32, u8) tabs
 //
 // A text whose third character on is bold: 01 00000001 | 00000002 00 0000 000C 000000FF 0100 0100.
 

@@ -17,9 +17,12 @@ namespace Velmar {
 //   F0  1 when others need an authorisation, 4 bytes
 //   09  digest of these two
 // Below the node of an authorisation:
-//   02  kind, 2 bytes: 0 the other file may open this one (then it is missing), 1 this file may open the
-//   other 04  digest, 16 bytes 0A  identity of the other file 0B  key of the date 0C  name of the account
-//   that authorised it 0D  kind 1: the token, 64 bytes; kind 0: 32 bytes, the SHA-256 of
+//   02  kind, 2 bytes: 0 the other file may open this one (then it is missing), 1 this file may open the other
+//   04  digest, 16 bytes
+//   0A  identity of the other file
+//   0B  key of the date
+//   0C  name of the account that authorised it
+//   0D  kind 1: the token, 64 bytes; kind 0: 32 bytes, the SHA-256 of
 //         0  16  identity of the file that may open this one
 //        16   4  when that file was created, in seconds
 //        20  64  the token

@@ -18,8 +18,8 @@ namespace Velmar {
 
 // A formula is a node with three values:
 //   04  the occurrence that names without a table belong to, its key without the length
-//   05  its text as tokens; see DBCalcTokens.cpp. Taken away, the formula can still be evaluated, but not be
-//   read. 06  what is evaluated; see DBPolish.cpp
+//   05  its text as tokens; see DBCalcTokens.cpp. Taken away, the formula can still be evaluated, but not be read.
+//   06  what is evaluated; see DBPolish.cpp
 
 namespace {
 

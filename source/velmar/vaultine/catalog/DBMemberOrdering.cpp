@@ -14,10 +14,9 @@
 namespace Velmar {
 
 // Orders lie below the data of their catalog; each entry has a member's key as its value:
-//   01 / N   by name: N is the collation key of the name in the general language, at most 208 bytes. A second
-//   member with
-//            an equal name has its own key joined to N.
-//   03 / n   as users arranged them: n is 1, 2, 3 ... in 4 bytes
+//   01 / N       by name: N is the collation key of the name in the general language, at most 208 bytes.
+//                A second member with an equal name has its own key joined to N.
+//   03 / n       as users arranged them: n is 1, 2, 3 ... in 4 bytes
 //   08 / C / K   by digest: C are its 16 bytes, K the member; without a value
 
 namespace {

@@ -5,9 +5,10 @@
 namespace Velmar {
 
 // The record, numbers big-endian, keys with their length in front:
-//   flags 4 · order 1 · ascending 1 · keys 0 to 2 · numbers 1 to 3, 2 each          always there
-//   number (the next lines were added later, and older files end before them)   2
-//   number4 4 · keys 3 and 4 · numbers5and6, 2 each · key 5 · thumbnails 2 · number7 2
+//   flags 4 · order 1 · ascending 1 · keys 0 to 2 · numbers 1 to 3, 2 each
+// These were added later, and older files end before them:
+//   number 2
+//   number 4, 4 bytes · keys 3 and 4 · numbers 5 and 6, 2 each · key 5 · thumbnails 2 · number 7, 2
 
 namespace {
 

@@ -16,9 +16,9 @@ namespace Velmar {
 //   02  its definition, 26 bytes, numbers big-endian:
 //       field type · data type · 00 · entry variable · index language 4 · options 4 · validation 4 · serial
 //       increment 4 · longest text 4 · repetitions 2
-//   07  what its validation and its input refer to: key of the value list · key of the phonetic source · kind
-//   1 08  lookup: type 1 · flags 1 · source · key of the context 09  summary: type 1 · flags 1 · field ·
-//   auxiliary field
+//   07  what its validation and its input refer to: key of the value list · key of the phonetic source · kind 1
+//   08  lookup: type 1 · flags 1 · source · key of the context
+//   09  summary: type 1 · flags 1 · field · auxiliary field
 // Keys take 6 bytes there, the byte of their length first, and a field is its table's key, its own key and
 // the repetition in 2 bytes.
 

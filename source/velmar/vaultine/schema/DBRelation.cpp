@@ -10,9 +10,8 @@
 namespace Velmar {
 
 // Below the node of a relationship:
-//   02      definition: left occurrence · right occurrence · order of the right records · order of the left
-//   records ·
-//           options, 4 bytes big-endian
+//   02      definition: left occurrence · right occurrence · order of the right records · order of the left ones
+//           · options, 4 bytes big-endian
 //   03 / n  predicates from 1 on: type 1 byte · left field · right field
 // Keys begin with the byte of their length.
 

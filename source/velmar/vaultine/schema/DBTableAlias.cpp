@@ -13,9 +13,8 @@
 namespace Velmar {
 
 // Below the node of an occurrence:
-//   02      definition: key of the file reference · key of the table · 4 coordinates · 2 words · color, 4
-//   bytes each.
-//           Keys begin with the byte of their length.
+//   02      definition: key of the file reference · key of the table · 4 coordinates · 2 words · color,
+//           4 bytes each. Keys begin with the byte of their length.
 //   FB / O  the relationship that leads to occurrence O
 // The catalog's data hold the map of all ways:
 //   08 / X / Y    the first relationship on the way from X to Y

@@ -18,8 +18,8 @@ namespace Velmar {
 //           136 LSN at creation, u64             168 version, u16: 1
 //           144 number of records, u32           170 zeros
 //           148 flags, u32: 1 = closed with the database
-//   record    0 LSN, u64     8 page or length in pages, u32     12 length of what follows, u16     14 type,
-//   u16
+//   record    0 LSN, u64                           12 length of what follows, u16
+//             8 page or length in pages, u32       14 type, u16
 //
 // A file that grew to 9 pages at change 5 adds: 00 00 00 00 00 00 00 05  00 00 00 09  00 00  00 04.
 

@@ -6,10 +6,11 @@ namespace Velmar {
 
 // A node: its slot byte, its sub-key, its data.
 //
-//   slot byte   0x20 it has children        0x18 length of the sub-key: 0, 1, 2 for 1, 2, 3 bytes; 3: a
-//   length
-//               byte follows, and for an empty sub-key its marker        0x07 length of the data: 0, 1, 2, 4,
-//               6, 8 bytes for 0 to 5; 6 and 7: a length of one or two bytes stands before them
+//   slot byte   0x20  it has children
+//               0x18  length of the sub-key: 0, 1, 2 for 1, 2, 3 bytes; 3: a length byte follows, and for an
+//                     empty sub-key its marker
+//               0x07  length of the data: 0, 1, 2, 4, 6, 8 bytes for 0 to 5; 6 and 7: a length of one or two
+//                     bytes stands before them
 //   0x80, 0x40  the begin and the end of a list of nodes, one byte each
 //
 // The sub-key 01 with the data "hi" is 02 01 68 69.

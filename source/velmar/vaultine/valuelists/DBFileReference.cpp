@@ -20,9 +20,8 @@ namespace Velmar {
 //   10           name
 //   82           paths: their number, 4 bytes, and for each its kind, its folders and its name
 // and for an external source
-//   72           options, 2 bytes: 1 asks for the credentials, 2 to 10 switches of the filter, 20 single
-//   sign-on 73, 74       formulas of user name and password, as DBCalcFormula.cpp describes them, with text
-//   and polish
+//   72           options, 2 bytes: 1 asks for the credentials, 2 to 10 switches of the filter, 20 single sign-on
+//   73, 74       formulas of user name and password, as DBCalcFormula.cpp describes them, with text and polish
 //                hidden under a stream of bytes that depends on the file and their keys
 //   75, 76, 77   names of catalog, schema and table that are shown
 //   79           service principal name

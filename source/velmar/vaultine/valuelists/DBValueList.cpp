@@ -10,8 +10,7 @@
 namespace Velmar {
 
 // Below the node of a value list:
-//   02  definition: type 1 · options 2 · first field · second field · key of the start table · key of the
-//   file
+//   02  definition: type 1 · options 2 · first field · second field · key of the start table · key of the file
 //       reference · key of the list there · separator · sort order, unless it is empty
 //   03  typed values, one text
 //   10  name
