@@ -3,13 +3,16 @@
 
 #include "../cursors/Shop.h"
 #include "DBFind.h"
+#include "DBMetaTree.h"
 #include "DBPrivileges.h"
+#include "DBQuery.h"
 #include "DBQueryProgramRunner.h"
 #include "DBQuickFind.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBUserAccount.h"
+#include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
@@ -302,6 +305,27 @@ TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
   }
 }
 
+// All records of a set lead to what each of them leads to.
+TEST_F(DBRelatedFindTest, SetsLeadToSets) {
+  AddSales();
+  auto const from = DBResultSet::Create(*file, customers.alias, KNull, false);
+  Rows expected;
+  for (std::uint64_t const row : {1, 4}) {
+    from->GetRowIdList().Add(HBSerialKey<9>(row));
+    Rows const related =
+        ToRows(DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(row)), items.alias)
+                   ->GetRowIdList());
+    expected.insert(related.begin(), related.end());
+  }
+  auto const to = DBResultSet::Create(*file, items.alias);
+  DBRecordCursor const cursor(from);
+  EXPECT_EQ(DBQuery::FullJoin(cursor, to), 0);
+  EXPECT_EQ(ToRows(to->GetRowIdList()), expected);
+  EXPECT_FALSE(expected.empty());
+  EXPECT_EQ(DBQuery::FullJoin(cursor, DBResultSet::Create(*file, orders)), 103);
+  EXPECT_FALSE(DBQuery::HasRepeatingMatchFields(cursor, items.alias));
+}
+
 // The two halves of a join, as instructions, give what the relationship gives.
 TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
   AddSales();
@@ -404,6 +428,14 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   DBData value;
   static_cast<void>(value.SetAsText(u"50", file->GetLocale(), kDataNumber));
   EXPECT_EQ(request.PutData(transaction, value, limit, field), 201);
+  // An index does not tell either.
+  DBFinder finder(limit, DBFinder::kIndexMatch);
+  finder.SetBeginKey(DBFixPtKey(50, false));
+  DBTempRidList found(*file);
+  Task task(137, Task::kCancellable, 0, 0);
+  DBRidList& records = file->GetTableProxy(customers.base).GetMasterRecList();
+  EXPECT_EQ(finder.Find(*file, found, records, task), 0);
+  EXPECT_TRUE(found.IsClear());
   std::swap(file, reader);
 }
 

@@ -37,6 +37,7 @@ class DBPrivileges;
 class DBPrivilegeExtensionsCatalog;
 class DBPrivilegesCatalog;
 class DBRelationCatalog;
+class DBRequestSet;
 class DBRidListIter;
 class DBSafeDeleteMgr;
 class DBTableAlias;
@@ -140,6 +141,11 @@ public:
                             DBFieldSpec const* /*field*/) {}
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,
                             DBRidListIter&, DBFieldSpec const* /*field*/) {}
+
+  // A request of a find has come (0x100, also when what it omits has changed, and then without its number), has
+  // another criterion (0x200) or has gone (0x400; without a number: all).
+  virtual void OnFindRequestChange(std::uint32_t /*kind*/, DBTableProxy&, DBRequestSet&,
+                                   HBSerialKey<9> const* /*request*/, DBFieldSpec const* /*field*/) {}
 
   // Somebody asks that the file, or a record of it, be let go, or the file has lost its host. The package has
   // his words and the seconds that he gives. The session tells it when it processes its messages.

@@ -15,6 +15,7 @@ namespace Velmar {
 class DBAbstractRidList;
 class DBField;
 class DBFileUser;
+class DBTable;
 class DBTimeRegex;
 class SwapIStream;
 class SwapOStream;
@@ -120,6 +121,8 @@ public:
   void SetTimeRegex(std::unique_ptr<DBTimeRegex> pattern);
   bool IsSimple() const noexcept { return mIsSimple; }  // the pattern is plain text
   void SetIsSimple(bool isSimple) noexcept { mIsSimple = isSimple; }
+  // The engine's own work reaches what its user may not see.
+  void SetIgnoresPrivileges(bool ignores) noexcept { mIgnoresPrivileges = ignores; }
   HBPosition const& GetIndexFilterPos() const noexcept { return mIndexFilter; }
   void SetIndexFilterPos(HBPosition const& position) { mIndexFilter = position; }
 
@@ -138,6 +141,7 @@ public:
   // The form in which finders travel; see DBFinder.cpp.
   void Write(SwapOStream& stream, HBSerialKey<5> const& table = KUnknown) const;
   bool Read(SwapIStream& stream);
+  void ShowFinder(DBTable const* table) const;  // prints it at debug level 24
 
 private:
   friend class DBFinderByIndex;
@@ -148,6 +152,7 @@ private:
   std::uint8_t mOptions = 0;
   bool mIsSimple = false;
   bool mEndIsPrefix = false;
+  bool mIgnoresPrivileges = false;
   DBFieldSpec mField;
   HBKey<220> mBegin{KBegin};
   HBKey<220> mEnd{KEnd};

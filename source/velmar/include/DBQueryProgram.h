@@ -17,6 +17,7 @@ class DBAbstractRidList;
 class DBRecordCursor;
 class DBFilterCalc;
 class DBSession;
+class RCConnection;
 
 // Nodes of a program.
 inline constexpr HBKey<2> KInstructions(0x01);
@@ -100,6 +101,8 @@ public:
   // Runs the instructions in their order, up to the first that fails; what was answered until there stays.
   // -1: there are none, or one makes no sense; 100: the session does not have its file open.
   DBError Execute(DBSession* session);
+  // Prints a program at debug level 24, or what it has answered. The connection is that of the host where it runs.
+  static void ShowProgram(HBPosition const& program, RCConnection const* connection, bool results);
 
   // The match fields of a relationship on one side, and how their values are keyed for the other: with `side`
   // the fields are the right ones. The table is the one that they are read from. 103: it compares nothing;

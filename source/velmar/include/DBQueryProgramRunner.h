@@ -7,6 +7,8 @@
 
 namespace Velmar {
 
+class Task;
+
 // Runs query programs for a file user, one after the other, and does what works on whole tables. One thread at
 // a time; the file user outlives it.
 class VELMAR_EXPORT DBQueryProgramRunner {
@@ -19,6 +21,20 @@ public:
   DBProgramPosition& GetProgram() noexcept { return *mProgram; }
   DBError Execute(DBSession* session);
   void Clear();
+
+  // What catalogs ask of their file; see DBCatalog for how it keeps its members.
+  // Whether a member is there: under the first key its number may be filed, under the other its node.
+  bool MemberExists(HBAbstractKey const& memberKey, HBSerialKey<9>& serial, HBAbstractKey const& nodeKey);
+  bool NodeExists(HBAbstractKey const& key);
+  // Reads a key that is stored as a value.
+  HBPosition::NodeState Get(HBAbstractKey const& key, HBAbstractKey& value, std::uint16_t maxLength);
+  // Stores the members that the children of a list name as a source has them; those that it has no more go. False: one
+  // could not be stored, and then none has gone.
+  bool UploadMultiple(HBAbstractKey const& catalogKey, HBPosition& keyList, HBPosition& source);
+  // A key for a new member, or the wanted one unless some member has it (-1). `done`: both answers are given.
+  DBError GenerateMemberKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
+                            HBSerialKey<9>& modCount, bool& done);
+  void SetTask(Task&) noexcept {}  // only what travels to a host shows its progress
 
   // Deletes what is left of a table that the catalog has no more, or with `truncate` all records of one that
   // stays. Then the caller has locked the table for writing under the transaction's id, and gives up the lock

@@ -21,6 +21,9 @@ public:
   DBAbstractRidList& GetRowIdList() const override { return *mRequests; }
   std::unique_ptr<DBCursor> MakeCursor() override;
   void ClearSet();
+  // Puts the values of variables in place of their names, up to the first request without a criterion. What comes of
+  // it need not be a criterion that can be found: the find tells.
+  DBError ExpandVariables(DBTransaction& transaction);
   void Copy(DBRequestSet& source);
   void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
   void SaveSet(HBPosition& position, HBAbstractKey const& key) override;
@@ -53,6 +56,7 @@ public:
                   InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
   DBError ValidateData(DBData& value, DBField const& field, DBFieldSpec const& spec,
                        InteractiveErrorHandler* handler, bool validate) const;
+  // With a source of the same table it begins with the criteria, or with the values, that this has.
   DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
   DBError Delete(DBTransaction& transaction, std::int64_t count = 1,
                  InteractiveErrorHandler* handler = nullptr) override;
@@ -64,7 +68,9 @@ public:
 
 private:
   DBError SetupRowPos(HBPosition& request) const;
-  void KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key) const;
+  void KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key, DBFieldSpec const* field) const;
+  void RemoveRequests(DBTransaction& transaction, std::int64_t count, bool tellsOfEach);
+  void CopyValues(HBPosition& request, DBCursor const& record) const;
 };
 
 }  // namespace Velmar

@@ -1,40 +1,54 @@
 #pragma once
 
 #include "DBData.h"
-#include "DBRecordCursor.h"
 #include "DBRowData.h"
+#include "vaultine/cursors/DBRowReader.h"
 
 namespace Velmar {
 
-// Reads one field of many records, with all its repetitions, or only one when it has that.
+// Reads one field of the records where a reader goes, with all its repetitions, or only one when it has that.
 class DBFieldTester {
 public:
-  DBFieldTester(DBFieldSpec const& spec, DBField const& field, std::int16_t repetition = 0)
-      : mIsOne(repetition != 0 && repetition <= field.GetMaxRepetitions()),
+  DBFieldTester(DBRecordCursor const& cursor, DBRowReader& reader, DBFieldSpec const& spec,
+                DBField const& field, std::int16_t repetition = 0)
+      : mCursor(cursor),
+        mReader(reader),
+        mColumn(reader.AddField(field)),
+        mIsOne(repetition != 0 && repetition <= field.GetMaxRepetitions()),
         mSpec(spec.GetTableKey(), spec.GetFieldKey(), mIsOne ? repetition : std::int16_t{1}),
         mField(field),
         mRepeats(!mIsOne && field.GetMaxRepetitions() > 1) {}
 
-  // Whether a value of the cursor's record passes a test. Not when one can't be read.
+  // Whether a value of the record passes a test. Not when one can't be read.
   template <class Test>
-  bool Any(DBRecordCursor const& cursor, Test&& test) {
+  bool Any(Test&& test) {
     DBFieldSpec spec(mSpec);
     auto const passes = [&] {
-      mError = cursor.GetData(*mValue, spec, mField, 0);
+      mError = spec.GetRepetition() == 1 ? mReader.GetData(*mValue, mColumn)
+                                         : mCursor.GetData(*mValue, spec, mField, 0);
       return mError == 0 && test(static_cast<DBData const&>(*mValue));
     };
     if (passes()) return true;
     if (!mRepeats || mError != 0) return false;
-    DBFieldIterator repetitions(cursor, spec, mField);
+    DBFieldIterator repetitions(mCursor, spec, mField);
     for (DBError error; repetitions.GetNextRepetition(spec, error);) {
       if (passes()) return true;
       if (mError != 0) return false;
     }
     return false;
   }
+  // The bytes of the only value, when they are at hand.
+  bool GetBytes(std::string_view& bytes) {
+    if (mRepeats || mSpec.GetRepetition() != 1 || !mReader.GetBytes(bytes, mColumn)) return false;
+    mError = 0;
+    return true;
+  }
   DBError const& GetError() const noexcept { return mError; }  // of the last record
 
 private:
+  DBRecordCursor const& mCursor;
+  DBRowReader& mReader;
+  std::size_t const mColumn;
   bool const mIsOne;
   DBFieldSpec const mSpec;
   DBField const& mField;

@@ -68,8 +68,14 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
   DBFileUser& owner = table.GetFileUser();
   if (!owner.IsOpen()) return DBFileError(100, owner.GetUniversalPath(), unistring());
   DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
-  bool const readsRows =
-      mKind == kMatch || mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
+  bool const isOfRows = mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
+  bool const readsRows = mKind == kMatch || isOfRows;
+  if (!isOfRows && !mIgnoresPrivileges && field.GetAccessLevel() == DBField::kNoAccess) {
+    // An index would tell what the records themselves hide.
+    bool const takesOthers = mKind == kNotIndexMatch || mKind == kIndexNotFilter || HasOptions(kIsOptional);
+    takesOthers ? result.Copy(base) : result.Clear();
+    return 0;
+  }
   HBPosition index;
   if (!readsRows && DBFinderByIndex::Open(index, field, IndexKindNeeded()))
     return DBFinderByIndex(*this, fileUser, field, index).Find(result, base, task);

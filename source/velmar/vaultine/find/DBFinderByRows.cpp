@@ -8,6 +8,7 @@
 #include "support/Task.h"
 #include "support/TextIterator.h"
 #include "vaultine/find/DBFindPattern.h"
+#include "vaultine/find/DBRowWalk.h"
 #include "vaultine/find/DBTimeRegex.h"
 
 namespace Velmar {
@@ -27,6 +28,16 @@ HBKey<255> MakeKey(std::string_view bytes) noexcept {
   return key;
 }
 
+// A whole number as we write it.
+bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
+  if (bytes.empty() || bytes.size() > 15 || (bytes[0] == '0' && bytes.size() > 1)) return false;
+  for (char const digit : bytes) {
+    if (digit < '0' || digit > '9') return false;
+    number = number * 10 + (digit - '0');
+  }
+  return true;
+}
+
 bool IsValueKey(std::string_view key) noexcept {
   return key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) && key[0] != '\xFE' && key[0] != '\xFF';
 }
@@ -39,33 +50,36 @@ DBFinderByRows::DBFinderByRows(DBFinder const& finder, DBFileUser& fileUser, DBF
       mField(field),
       mLocale(GetTextLocale(field, field.GetFileUser())),
       mCursor(fileUser, finder.GetFieldSpec().GetTableKey()),
-      mValues(finder.GetFieldSpec(), field),
+      mReader(mCursor),
+      mValues(mCursor, mReader, finder.GetFieldSpec(), field),
       mKeys(field, static_cast<std::uint8_t>(1 << finder.IndexKindNeeded()),
-            field.GetFileUser().GetLocale()) {}
+            field.GetFileUser().GetLocale()) {
+  if (finder.mIgnoresPrivileges)
+    mCursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+}
 
 // --- Reading rows ------------------------------------------------------------------------------------------
 
 DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                              std::function<bool()> const& test) {
   DBTempRidList found(mFileUser);
-  DBRidListIter iterator(rows);
-  HBSerialKey<9> row;
   DBError error;
-  while (error == 0 && iterator.NextRid(row)) {
-    mCursor.Set(row);
-    bool const passes = test();
-    if (mValues.GetError() == kFileClosed) error = mValues.GetError();
-    if (passes && mValues.GetError() == 0) found.Add(row);
-    if (!task.Continue()) error = task.GetError();
+  {
+    DBRowWalk walk(mReader, rows);
+    for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
+      bool const passes = test();
+      if (mValues.GetError() == kFileClosed) error = mValues.GetError();
+      if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
+      if (!task.Continue()) error = task.GetError();
+    }
   }
-  iterator.Disassociate();
   result.Take(found);
   return error;
 }
 
 bool DBFinderByRows::AnyUnit(std::function<bool(TextBuffer const&)> const& test) {
   TextBuffer unit;
-  return mValues.Any(mCursor, [&](DBData const& value) {
+  return mValues.Any([&](DBData const& value) {
     if (value.IsEmpty()) return false;
     Text relaxed;
     Text const* text = &value.GetAsText();
@@ -92,12 +106,45 @@ bool DBFinderByRows::AnyUnit(std::function<bool(TextBuffer const&)> const& test)
 
 bool DBFinderByRows::AnyKey(std::function<bool(std::string_view)> const& test) {
   mKeys.Clear();
-  mValues.Any(mCursor, [&](DBData const& value) {
+  mValues.Any([&](DBData const& value) {
     mKeys.Add(value);
     return false;
   });
   mKeys.Finish();
   return mValues.GetError() == 0 && mKeys.Any(test);
+}
+
+DBFinderByRows::WholeRange DBFinderByRows::GetWholeRange(HBAbstractKey const& begin, HBAbstractKey const& end,
+                                                         bool hasBegin, bool hasEnd) const {
+  WholeRange range;
+  if (mField.GetDataType() != kDataNumber) return range;
+  constexpr std::int64_t kMost = 1'000'000'000'000'000;  // what has more digits is not read as one
+  auto const get = [](HBAbstractKey const& key, std::int64_t& whole) {
+    FixPt number;
+    if (DBFixPtKey::Get(key, number) != FixPt::kNumber || number < FixPt(-kMost) || FixPt(kMost) < number)
+      return false;
+    whole = number.AsLongLong();
+    return FixPt(whole) == number;
+  };
+  bool const isOpenBelow = begin == DBMetaTree::KNullEntry && !hasBegin;
+  bool const isOpenAbove = end == DBMetaTree::KInvalidEntry && !hasEnd;
+  range.low = -kMost;
+  range.high = kMost;
+  range.isKnown = (isOpenBelow || get(begin, range.low)) && (isOpenAbove || get(end, range.high));
+  range.low += !isOpenBelow && !hasBegin;
+  range.high -= !isOpenAbove && !hasEnd;
+  return range;
+}
+
+DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
+                                 WholeRange const& range, std::function<bool(std::string_view)> const& test) {
+  return Scan(result, rows, task, [&] {
+    std::string_view bytes;
+    std::int64_t number = 0;
+    if (range.isKnown && mValues.GetBytes(bytes) && ReadWhole(bytes, number))
+      return range.low <= number && number <= range.high;
+    return AnyKey(test);
+  });
 }
 
 // --- The kinds ---------------------------------------------------------------------------------------------
@@ -123,7 +170,7 @@ DBError DBFinderByRows::FindByTexts(DBAbstractRidList& result, DBAbstractRidList
 
 DBError DBFinderByRows::FindNothing(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   return Scan(result, rows, task,
-              [this] { return !mValues.Any(mCursor, [](DBData const& value) { return !value.IsEmpty(); }); });
+              [this] { return !mValues.Any([](DBData const& value) { return !value.IsEmpty(); }); });
 }
 
 DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
@@ -134,9 +181,10 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
     case DBFinder::kNotIndexMatch: {
       bool const isEmpty = mFinder.mBegin == DBMetaTree::KNullEntry && mFinder.mScope == kFindRepetition;
       DBTempRidList found(mFileUser);
-      DBError const error = isEmpty ? FindNothing(found, base, task) : Scan(found, base, task, [&] {
-        return AnyKey([&](std::string_view key) { return key == begin; });
-      });
+      WholeRange const range = GetWholeRange(mFinder.mBegin, mFinder.mBegin, true, true);
+      DBError const error =
+          isEmpty ? FindNothing(found, base, task)
+                  : FindKeys(found, base, task, range, [&](std::string_view key) { return key == begin; });
       if (mFinder.mKind == DBFinder::kNotIndexMatch) {
         result.DiffRids(base, found);
       } else {
@@ -157,7 +205,8 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
         if (key == begin) return hasBegin;
         return key > begin && (key < end || (hasEnd && key == end));
       };
-      return Scan(result, base, task, [&] { return AnyKey(isWithin); });
+      return FindKeys(result, base, task, GetWholeRange(mFinder.mBegin, mFinder.mEnd, hasBegin, hasEnd),
+                      isWithin);
     }
     case DBFinder::kMatch: {
       DBFindPattern pattern(mFinder, mLocale);

@@ -44,6 +44,17 @@ private:
   // Whether a word, a line or the whole text does, by the scope.
   bool AnyUnit(std::function<bool(TextBuffer const&)> const& test);
   bool AnyKey(std::function<bool(std::string_view)> const& test);
+  // Whole numbers as they are mostly stored, by their digits: no key is needed to compare them.
+  struct WholeRange {
+    std::int64_t low = 0;
+    std::int64_t high = -1;
+    bool isKnown = false;
+  };
+  WholeRange GetWholeRange(HBAbstractKey const& begin, HBAbstractKey const& end, bool hasBegin,
+                           bool hasEnd) const;
+  // Scan for values whose keys pass a test; `range` has the same whole numbers.
+  DBError FindKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task, WholeRange const& range,
+                   std::function<bool(std::string_view)> const& test);
   bool IsInRange(std::u16string_view text) const;
   DBError FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
 
@@ -52,6 +63,7 @@ private:
   DBField const& mField;
   Locale const mLocale;
   DBRecordCursor mCursor;
+  DBRowReader mReader;
   DBFieldTester mValues;
   DBIndexKeys mKeys;
 };

@@ -13,6 +13,7 @@
 #include "support/TextIterator.h"
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/DBRowWalk.h"
 #include "vaultine/index/DBIndexRows.h"
 
 namespace Velmar {
@@ -41,16 +42,17 @@ bool DBJoin::IsMatchable(std::string_view key) noexcept {
 // Reads one match field of the given rows.
 class DBJoin::Projection {
 public:
-  Projection(DBJoin const& join, Predicate const& predicate)
+  Projection(DBJoin const& join, Predicate const& predicate, DBRecordCursor const& cursor,
+             DBRowReader& reader)
       : mWanted(join.mFileUser.GetTableProxy(join.mTo).GetFieldCatalog(), predicate.wanted),
         mGiven(join.mFileUser.GetTableProxy(join.mFrom).GetFieldCatalog(), predicate.given),
-        mValues(DBFieldSpec(join.mFrom, predicate.given), mGiven, join.mRepetition),
+        mValues(cursor, reader, DBFieldSpec(join.mFrom, predicate.given), mGiven, join.mRepetition),
         mKeys(mWanted, 1 << DBIndexTree::kByValue, mWanted.GetFileUser().GetLocale()) {}
 
-  // Adds the keys of a row, and those values whose keys were cut.
-  DBError Read(DBRecordCursor const& row, Keys& keys, std::vector<unistring>* longValues) {
+  // Adds the keys of the row where the reader is, and those values whose keys were cut.
+  DBError Read(Keys& keys, std::vector<unistring>* longValues) {
     mKeys.Clear();
-    mValues.Any(row, [&](DBData const& value) {
+    mValues.Any([&](DBData const& value) {
       mKeys.Add(value);
       if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
       return false;
@@ -169,18 +171,17 @@ DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeri
 
 DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   constexpr std::size_t kMostKeys = 1 << 21;  // in memory at once
-  Projection projection(*this, mPredicates[0]);
   DBRecordCursor cursor(mFileUser, mFrom);
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRowReader reader(cursor);
+  Projection projection(*this, mPredicates[0], cursor, reader);
   Keys keys;
   std::vector<unistring> longValues;
-  DBRidListIter iterator(rows);
-  HBSerialKey<9> row;
+  DBRowWalk walk(reader, rows);
   DBError error;
-  while (error == 0 && iterator.NextRid(row)) {
-    cursor.Set(row);
+  for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
     constexpr int kFileClosed = 100;
-    if (projection.Read(cursor, keys, &longValues) == kFileClosed) return kFileClosed;
+    if (projection.Read(keys, &longValues) == kFileClosed) return kFileClosed;
     if (keys.size() >= kMostKeys) error = FindKeys(result, keys, task);
     if (!task.Continue()) error = task.GetError();
   }
@@ -206,7 +207,8 @@ bool DBJoin::FindFew(DBAbstractRidList& result, HBSerialKey<9> const& row) {
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   Keys keys;
   std::vector<unistring> longValues;
-  if (Projection(*this, mPredicates[0]).Read(cursor, keys, &longValues) != 0 || !longValues.empty())
+  DBRowReader reader(cursor);
+  if (Projection(*this, mPredicates[0], cursor, reader).Read(keys, &longValues) != 0 || !longValues.empty())
     return false;
   DBField field(table.GetFieldCatalog(), mPredicates[0].wanted);
   HBPosition index;
@@ -253,7 +255,8 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   }
   if (hasUnindexed) {
     DBTempRidList found(mFileUser);
-    DBFinder const finder(spec, DBFinder::kIndexMatch);
+    DBFinder finder(spec, DBFinder::kIndexMatch);
+    finder.SetIgnoresPrivileges(mIsUnrestricted);
     error = DBFinderByRows(finder, mFileUser, field)
                 .FindByKeys(found, unindexed, task, [&](std::string_view key) {
                   return std::binary_search(keys.begin(), keys.end(), key);
@@ -273,6 +276,7 @@ DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, 
   finder.SetOptions(DBFinder::kIncludeBegin | DBFinder::kIncludeEnd);
   finder.SetBeginText(text);
   finder.SetEndText(text, false);
+  finder.SetIgnoresPrivileges(mIsUnrestricted);
   DBTempRidList found(mFileUser);
   DBError const error = finder.Find(mFileUser, found, table.GetMasterRecList(), task);
   result.OrRids(found);
@@ -282,19 +286,19 @@ DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, 
 // --- Everything else ---------------------------------------------------------------------------------------
 
 DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
-  std::vector<std::unique_ptr<Projection>> projections;
-  for (Predicate const& predicate : mPredicates)
-    projections.push_back(std::make_unique<Projection>(*this, predicate));
   DBRecordCursor cursor(mFileUser, mFrom);
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRowReader reader(cursor);
+  std::vector<std::unique_ptr<Projection>> projections;
+  for (Predicate const& predicate : mPredicates)
+    projections.push_back(std::make_unique<Projection>(*this, predicate, cursor, reader));
   std::vector<Keys> keys(mPredicates.size());
-  DBRidListIter iterator(rows);
-  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+  DBRowWalk walk(reader, rows);
+  for (std::uint64_t row = 0; walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
-    cursor.Set(row);
     for (std::size_t i = 0; i < keys.size(); ++i) {
       keys[i].clear();
-      if (projections[i]->Read(cursor, keys[i], nullptr) != 0) keys[i].clear();
+      if (projections[i]->Read(keys[i], nullptr) != 0) keys[i].clear();
     }
     if (DBError const error = AddRelated(result, keys, task); error != 0) return error;
   }
@@ -370,6 +374,7 @@ DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base
     for (std::string const& key : keys) {
       DBFinder finder(spec, DBFinder::kIndexMatch);
       finder.SetBeginKey(MakeKey(key));
+      finder.SetIgnoresPrivileges(mIsUnrestricted);
       DBTempRidList found(mFileUser);
       if (DBError const error = finder.Find(mFileUser, found, base, task); error != 0) return error;
       equal.OrRids(found);
@@ -389,6 +394,7 @@ DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base
                                          : *std::min_element(keys.begin(), keys.end()));
   DBFinder finder(spec, isBelow ? HBKey<220>(DBMetaTree::KNullEntry) : end,
                   isBelow ? end : HBKey<220>(DBMetaTree::KInvalidEntry));
+  finder.SetIgnoresPrivileges(mIsUnrestricted);
   if (isIncluded) finder.SetOptions(isBelow ? DBFinder::kIncludeEnd : DBFinder::kIncludeBegin);
   return finder.Find(mFileUser, result, base, task);
 }

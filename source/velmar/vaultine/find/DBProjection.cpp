@@ -12,6 +12,7 @@
 #include "vaultine/find/DBFieldTester.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBJoin.h"
+#include "vaultine/find/DBRowWalk.h"
 
 namespace Velmar {
 
@@ -52,19 +53,19 @@ bool PassesFilter(std::string_view key, BloomFilter* filter, bool adds) {
 
 class Projector {
 public:
-  Projector(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,
+  Projector(DBRecordCursor const& record, DBRowReader& reader, std::vector<DBFieldSpec> const& specs,
             std::vector<DBJoinFieldInfo> const& infos, std::int16_t repetition, HBPosition const& position,
             HBAbstractKey const& key)
-      : mRows(position, key) {
+      : mRecord(record), mRows(position, key) {
     for (std::size_t i = 0; i < specs.size(); ++i)
-      mFields.push_back(std::make_unique<MatchField>(fileUser, specs[i], infos[i], repetition));
+      mFields.push_back(std::make_unique<MatchField>(record, reader, specs[i], infos[i], repetition));
   }
 
-  DBError Add(DBRecordCursor const& record, BloomFilter* filter, bool addToFilter) {
+  DBError Add(BloomFilter* filter, bool addToFilter) {
     bool isComplete = !mFields.empty();
     for (auto const& one : mFields) {
       one->keys.clear();
-      one->values.Any(record, [&](DBData const& value) {
+      one->values.Any([&](DBData const& value) {
         AddKeys(value, one->info, one->keys);
         return false;
       });
@@ -72,7 +73,7 @@ public:
       isComplete = isComplete && !one->keys.empty();
     }
     if (!isComplete) {
-      mRows.Delete(record.GetRowKey());
+      mRows.Delete(mRecord.GetRowKey());
       return 0;
     }
     for (auto const& one : mFields) {
@@ -80,7 +81,7 @@ public:
       for (std::string const& key : one->keys) {
         if (!PassesFilter(key, filter, addToFilter)) continue;
         if (!keys.IsAssociated()) {
-          HBKey<15> path(record.GetRowKey());
+          HBKey<15> path(mRecord.GetRowKey());
           path.Append(one->field.GetKey());
           keys.SetAnchor(mRows, path);
         }
@@ -92,16 +93,17 @@ public:
 
 private:
   struct MatchField {
-    MatchField(DBFileUser& fileUser, DBFieldSpec const& spec, DBJoinFieldInfo const& info,
-               std::int16_t repetition)
-        : field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey()),
-          values(spec, field, repetition),
+    MatchField(DBRecordCursor const& record, DBRowReader& reader, DBFieldSpec const& spec,
+               DBJoinFieldInfo const& info, std::int16_t repetition)
+        : field(record.GetTableProxy().GetFieldCatalog(), spec.GetFieldKey()),
+          values(record, reader, spec, field, repetition),
           info(info) {}
     DBField const field;
     DBFieldTester values;
     DBJoinFieldInfo const info;
     std::vector<std::string> keys;  // of the last record
   };
+  DBRecordCursor const& mRecord;
   HBPosition mRows;
   std::vector<std::unique_ptr<MatchField>> mFields;
 };
@@ -133,16 +135,16 @@ DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFiel
                                         HBSerialKey<5> const& table, DBAbstractRidList& rows,
                                         HBPosition& position, HBAbstractKey const& key, BloomFilter* filter,
                                         bool addToFilter) {
-  Projector projector(fileUser, specs, infos, 0, position, key);
   DBRecordCursor record(fileUser, table);
+  DBRowReader reader(record);
+  Projector projector(record, reader, specs, infos, 0, position, key);
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
-  DBRidListIter iterator(rows);
+  DBRowWalk walk(reader, rows);
   DBError error;
-  for (HBSerialKey<9> row; error == 0 && iterator.NextRid(row);) {
+  for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
-    record.Set(row);
-    error = projector.Add(record, filter, addToFilter);
+    error = projector.Add(filter, addToFilter);
   }
   return error;
 }
@@ -151,7 +153,9 @@ DBError DBQueryProgram::LocalProjection(DBRecordCursor const& cursor, std::int16
                                         std::vector<DBFieldSpec> const& specs,
                                         std::vector<DBJoinFieldInfo> const& infos, HBPosition& position,
                                         HBAbstractKey const& key) {
-  return Projector(cursor.GetFileUser(), specs, infos, repetition, position, key).Add(cursor, nullptr, false);
+  DBRecordCursor record(cursor);
+  DBRowReader reader(record);
+  return Projector(record, reader, specs, infos, repetition, position, key).Add(nullptr, false);
 }
 
 DBError DBQueryProgram::LocalJoinProjection(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,

@@ -1,10 +1,14 @@
 #include "DBQueryProgramRunner.h"
 
+#include <vector>
+
 #include "DBFileUser.h"
+#include "DBKeys.h"
 #include "DBNotifications.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -35,6 +39,88 @@ void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* /*fileUser*/) {
 DBError DBQueryProgramRunner::Execute(DBSession* session) {
   return mProgram ? DBQueryProgram(mProgram->GetRoot()).Execute(session) : DBError(-1);
 }
+
+// --- Catalogs ----------------------------------------------------------------------------------------------
+
+bool DBQueryProgramRunner::MemberExists(HBAbstractKey const& memberKey, HBSerialKey<9>& serial,
+                                        HBAbstractKey const& nodeKey) {
+  return Get(memberKey, serial, 10) != HBPosition::kNoNode || NodeExists(nodeKey);
+}
+
+bool DBQueryProgramRunner::NodeExists(HBAbstractKey const& key) {
+  return HBPosition(mFileUser.GetMainFile(), KNull).NodeExists(key);
+}
+
+HBPosition::NodeState DBQueryProgramRunner::Get(HBAbstractKey const& key, HBAbstractKey& value,
+                                                std::uint16_t maxLength) {
+  HBKey<255> read(KNull);
+  HBPosition::NodeState const state = HBPosition(mFileUser.GetMainFile(), KNull).Get(key, read, maxLength);
+  if (state != HBPosition::kNoNode) value = read.IsValid() ? read : HBKey<255>(KNull);
+  return state;
+}
+
+bool DBQueryProgramRunner::UploadMultiple(HBAbstractKey const& catalogKey, HBPosition& keyList,
+                                          HBPosition& source) {
+  HBFile* const file = mFileUser.GetMainFile();
+  if (!file || mFileUser.IsReadOnly() || !mFileUser.HasGlobalAccess()) return false;
+  HBKey<255> items(catalogKey);
+  items.Append(KItems);
+  {
+    HBWholeChange const change(file);
+    HBPosition members(file, items);
+    std::vector<HBKey<255>> gone;
+    keyList.GetBegin();
+    for (HBKey<255> key; keyList.GetNext(key) != HBPosition::kNoNode;) {
+      if (!source.NodeExists(key)) {
+        gone.push_back(key);
+      } else if (!members.CopyFrom(source, key, 0, nullptr)) {
+        return false;
+      }
+    }
+    for (HBKey<255> const& key : gone) members.Delete(key);
+  }
+  mFileUser.NotifyCatalogChange(catalogKey, false);
+  return true;
+}
+
+// The lock on the catalog's counts keeps two who ask at once from getting the same key.
+DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
+                                                HBSerialKey<9>& modCount, bool& done) {
+  done = false;
+  HBFile* const file = mFileUser.GetMainFile();
+  if (!file || mFileUser.IsReadOnly()) return -1;
+  HBKey<255> counts(catalogKey);
+  counts.Append(KIndex);
+  DBLockMgr& locks = DBLockMgr::Get();
+  DBLockUser const user(mFileUser, 0);
+  DBLockPathPtr const place = DBLock::MakePath(mFileUser, counts);
+  DBError error = locks.Lock(kDBLockX, user, place, kNoTimeLimit, nullptr);
+  if (error != 0) return error;
+  HBPosition stored(file, counts);
+  HBSerialKey<9> last;
+  stored.Get(KSerNum, last, 10);
+  HBKey<255> member(catalogKey);
+  member.Append(KItems, memberKey);
+  if (memberKey.IsEmpty()) {
+    memberKey = HBSerialKey<9>(last.IsEmpty() ? 1 : last.GetValue() + 1);
+    stored.Put(KSerNum, memberKey);
+  } else if (NodeExists(member)) {
+    error = -1;
+  } else if (last.IsEmpty() || last < memberKey) {
+    stored.Put(KSerNum, memberKey);
+  }
+  if (error == 0) {
+    HBSerialKey<9> count;
+    stored.Get(KModCount, count, 10);
+    modCount = HBSerialKey<9>(count.IsEmpty() ? 1 : count.GetValue() + 1);
+    stored.Put(KModCount, modCount);
+    done = true;
+  }
+  static_cast<void>(locks.Unlock(user, place, kDBLockX, 0, DBMesgAddr::sNoAddress));
+  return error;
+}
+
+// --- Tables ------------------------------------------------------------------------------------------------
 
 DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool truncate,
                                           std::uint32_t transactionId) {

@@ -1,5 +1,6 @@
 #include "DBRequestSet.h"
 
+#include "DBCalcNames.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -21,6 +22,12 @@ namespace Velmar {
 namespace {
 
 enum : int { kNoRecord = 101, kNotReadable = 200, kNotWriteable = 201, kHidden = 202 };
+enum Change : std::uint32_t { kRequestCame = 0x100, kCriterionChanged = 0x200, kRequestWent = 0x400 };
+
+void Tell(DBRequestSet& set, Change change, HBSerialKey<9> const* request,
+          DBFieldSpec const* field = nullptr) {
+  set.GetFileUser().OnFindRequestChange(change, set.GetTableProxy(), set, request, field);
+}
 
 }  // namespace
 
@@ -72,6 +79,38 @@ void DBRequestSet::ClearSet() {
   mRequests->Clear();
   GetPosition().Delete(KRequests);
   ResetCursorOffsets();
+}
+
+DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
+  struct StoreAnyway : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      for (int const invalid : {500, 501, 502, 508}) {
+        if (error == invalid) error = 0;
+      }
+    }
+  };
+  DBFileUser& fileUser = GetFileUser();
+  DBRequestCursor request(GetRequestSetPtr());
+  DBError error;
+  while (error == 0 && request.GetNext() && !request.IsEmpty()) {
+    std::vector<DBFieldSpec> fields;
+    DBRowDataIterator criteria;
+    DBFieldSpec spec;
+    if (criteria.Reset(request, false) != 0) continue;
+    while (criteria.GetNext(spec)) fields.push_back(spec);
+    for (DBFieldSpec const& one : fields) {
+      DBField const field(fileUser.GetTableProxy(one.GetTableKey()).GetFieldCatalog(), one.GetFieldKey());
+      DBTempDataPtr value;
+      if (request.GetData(*value, one, field) != 0) continue;
+      Text text(value->GetAsText().View());
+      if (!DBCalcNames::ExpandVariables(text, fileUser.GetGlobalVars(), fileUser.GetScopedVars())) continue;
+      StoreAnyway handler;
+      error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), field.GetDataType());
+      if (error == 0) error = request.PutData(transaction, *value, one, field, &handler, true);
+      if (error != 0) return error;
+    }
+  }
+  return error;
 }
 
 void DBRequestSet::Copy(DBRequestSet& source) {
@@ -157,15 +196,19 @@ DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFie
 }
 
 // What lay under a key comes back when the transaction is given up.
-void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key) const {
+void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key,
+                                  DBFieldSpec const* field) const {
   HBPosition request;
   if (SetupRowPos(request) != 0) return;
   auto const before = std::make_shared<HBTempPosition>(GetFileUser().GetTempFile());
   HBKey<15> const kept(key);
   before->CopyFrom(request, kept, 0, nullptr);
-  transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this)] {
+  transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this),
+                       spec = field ? *field : DBFieldSpec(), isCriterion = field != nullptr] {
     HBPosition changed;
-    if (cursor->SetupRowPos(changed) == 0) changed.CopyFrom(*before, kept, 0, nullptr);
+    if (cursor->SetupRowPos(changed) != 0) return;
+    changed.CopyFrom(*before, kept, 0, nullptr);
+    Tell(cursor->GetRequestSet(), kCriterionChanged, &cursor->GetRowKey(), isCriterion ? &spec : nullptr);
   });
 }
 
@@ -182,14 +225,34 @@ DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFi
   if (error != 0) return error;
   HBKey<15> key;
   spec.GetFieldSpecKey(key);
-  KeepForUndo(transaction, key);
+  KeepForUndo(transaction, key, &spec);
   HBPosition request;
   error = SetupRowPos(request);
-  return error != 0 ? error
-                    : value.Save(GetFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
+  if (error == 0)
+    error = value.Save(GetFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
+  if (error == 0) Tell(GetRequestSet(), kCriterionChanged, &GetRowKey(), &spec);
+  return error;
 }
 
-DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* source, bool /*atEnd*/) {
+// Of what can be looked for, and what the user may read.
+void DBRequestCursor::CopyValues(HBPosition& request, DBCursor const& record) const {
+  DBRowDataIterator values;
+  if (values.Reset(record, false) != 0) return;
+  DBFieldSpec from;
+  DBTempDataPtr value;
+  while (values.GetNext(from)) {
+    DBField const field(GetTableProxy().GetFieldCatalog(), from.GetFieldKey());
+    if (field.GetDataType() == kDataContainer || field.GetFieldType() == DBField::kSummary ||
+        record.GetData(*value, from, field) != 0 || value->IsEmpty())
+      continue;
+    HBKey<15> key;
+    DBFieldSpec(GetTableAliasKey(), from.GetFieldKey(), from.GetRepetition()).GetFieldSpecKey(key);
+    static_cast<void>(
+        value->Save(GetFileUser(), request, key, field.GetDataType(), GetTableAliasKey(), this));
+  }
+}
+
+DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
   DBRequestSet& set = GetRequestSet();
   if (set.GetStatus() != 0) return set.GetStatus();
   if (source && !source->IsReadable()) return kNotReadable;
@@ -198,40 +261,57 @@ DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* sour
   requests.SetAnchor(set.GetPosition(), KRequests);
   HBSerialKey<9> number;
   number.GenerateSerialKey(requests);
-  if (source) {
-    HBKey<255> copied(source->GetRowSet()->GetKeyPath());
-    copied.Append(KRequests, source->GetRowKey());
-    requests.PutNode(number);
-    if (source->IsFindRequest())
+  requests.PutNode(number);
+  if (source && IsSameBaseTable(*source)) {
+    if (source->IsFindRequest()) {
+      HBKey<255> copied(source->GetRowSet()->GetKeyPath());
+      copied.Append(KRequests, source->GetRowKey());
       requests.CopyFrom(HBPosition(source->GetFileUser().GetTempFile(), KNull), copied, number, 0, nullptr);
-  } else {
-    requests.PutNode(number);
+    } else {
+      HBPosition request(requests, number);
+      CopyValues(request, *source);
+    }
   }
-  set.AddRow(DBRow(number));
+  atEnd ? set.AddRow(DBRow(number)) : set.AddRow(DBRow(number), GetRow());
   Set(number);
-  transaction.AddUndo([kept = set.GetRequestSetPtr(), number] { kept->RemoveRow(DBRow(number)); });
+  transaction.AddUndo([kept = set.GetRequestSetPtr(), number] {
+    kept->RemoveRow(DBRow(number));
+    Tell(*kept, kRequestWent, &number);
+  });
+  Tell(set, kRequestCame, &number);
   return 0;
 }
 
 // The request itself stays at its node, where an undo finds it, until the set is cleared or goes.
-DBError DBRequestCursor::Delete(DBTransaction& transaction, std::int64_t count, InteractiveErrorHandler*) {
+void DBRequestCursor::RemoveRequests(DBTransaction& transaction, std::int64_t count, bool tellsOfEach) {
   DBRequestSet& set = GetRequestSet();
   DBRequestCursor next(*this);
   while (count-- > 0) {
     HBSerialKey<9> const number(next.GetRowKey());
     bool const more = count > 0 && next.GetNext();
-    if (set.RemoveRow(DBRow(number)))
-      transaction.AddUndo([kept = set.GetRequestSetPtr(), number] { kept->AddRow(DBRow(number)); });
+    if (set.RemoveRow(DBRow(number))) {
+      transaction.AddUndo([kept = set.GetRequestSetPtr(), number] {
+        kept->AddRow(DBRow(number));
+        Tell(*kept, kRequestCame, &number);
+      });
+      if (tellsOfEach) Tell(set, kRequestWent, &number);
+    }
     next.ResetOffset(0);
     if (!more) break;
   }
+}
+
+DBError DBRequestCursor::Delete(DBTransaction& transaction, std::int64_t count, InteractiveErrorHandler*) {
+  RemoveRequests(transaction, count, true);
   return 0;
 }
 
-DBError DBRequestCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler) {
+DBError DBRequestCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler*) {
   DBRequestCursor first(*this);
   first.GetBegin();
-  return first.GetNext() ? first.Delete(transaction, INT64_MAX, handler) : DBError();
+  if (first.GetNext()) first.RemoveRequests(transaction, INT64_MAX, false);
+  Tell(GetRequestSet(), kRequestWent, nullptr);
+  return 0;
 }
 
 DBError DBRequestCursor::OpenRow(DBTransaction& /*transaction*/) {
@@ -248,12 +328,13 @@ DBError DBRequestCursor::SetOmitState(DBTransaction& transaction, bool omits) {
   HBPosition request;
   DBError const error = SetupRowPos(request);
   if (error != 0) return error;
-  KeepForUndo(transaction, KBegin);
+  KeepForUndo(transaction, KBegin, nullptr);
   if (omits) {
     request.Put(KBegin, nullptr, 0);
   } else {
     request.Delete(KBegin);
   }
+  Tell(GetRequestSet(), kRequestCame, nullptr);
   return 0;
 }
 

@@ -6,8 +6,25 @@
 #include "DBRidList.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HPosInfo.h"
+#include "vaultine/index/DBIndexRows.h"
 
 namespace Velmar {
+
+namespace {
+
+// Words are big-endian, with the lowest row in their last bit; a row by itself has none.
+void AppendRows(std::vector<std::uint64_t>& rows, HBAbstractKey const& key, unsigned char const* words,
+                std::uint32_t length) {
+  if (!DBBitmap::IsRowKey(key)) return;
+  std::uint64_t const first = key.GetSerialKeyValue();
+  if (length == 0) rows.push_back(first);
+  for (std::uint32_t at = 0; at + 4 <= length; at += 4) {
+    for (std::uint32_t bits = GetBig32(words + at); bits != 0; bits &= bits - 1)
+      rows.push_back(first + at * 8 + static_cast<std::uint32_t>(std::countr_zero(bits)));
+  }
+}
+
+}  // namespace
 
 void DBIndexEntries::Forget() noexcept {
   mEntries.clear();
@@ -91,15 +108,7 @@ void DBIndexEntries::Take(HPosInfo const& walker) {
     HBSerialKey<9> key;
     if (node.KeyLength() > 8) return true;
     key.Set(node.KeyBytes(), static_cast<std::int32_t>(node.KeyLength()));
-    if (!DBBitmap::IsRowKey(key)) return true;
-    std::uint64_t const first = key.GetValue();
-    std::uint32_t const length = node.DataLength();
-    if (length == 0) mRows.push_back(first);
-    // Words are big-endian, with the lowest row in their last bit.
-    for (std::uint32_t at = 0; at + 4 <= length; at += 4) {
-      for (std::uint32_t bits = GetBig32(node.Data() + at); bits != 0; bits &= bits - 1)
-        mRows.push_back(first + at * 8 + static_cast<std::uint32_t>(std::countr_zero(bits)));
-    }
+    AppendRows(mRows, key, node.Data(), node.DataLength());
     return mRows.size() - entry.firstRow <= kMostRows;
   });
   entry.rowCount = static_cast<std::uint32_t>(mRows.size()) - entry.firstRow;
@@ -111,6 +120,22 @@ void DBIndexEntries::Take(HPosInfo const& walker) {
 
 bool DBIndexEntries::GetList(DBRidList& rows) const { return rows.Initialize(mIndex, GetKey(), false); }
 
+bool DBIndexEntries::ReadRows(std::vector<std::uint64_t>& rows, std::size_t most) const {
+  if (HasAllRows() && GetRows().size() <= most) {
+    rows.insert(rows.end(), GetRows().begin(), GetRows().end());
+    return true;
+  }
+  std::size_t const end = rows.size() + most;
+  HBPosition entry;
+  if (!entry.GetAnchor(mIndex, GetKey())) return true;
+  entry.VisitChildren([&](HBAbstractKey const& row, HBPosition::NodeState, std::string_view words) {
+    if (rows.size() > end) return;
+    AppendRows(rows, row, reinterpret_cast<unsigned char const*>(words.data()),
+               static_cast<std::uint32_t>(words.size()));
+  });
+  return rows.size() <= end;
+}
+
 std::int64_t DBIndexEntries::CountRows() const {
   if (HasAllRows()) return mEntries[mAt].rowCount;
   DBRidList rows(false);
@@ -118,20 +143,11 @@ std::int64_t DBIndexEntries::CountRows() const {
 }
 
 void DBIndexEntries::AddRowsTo(DBAbstractRidList& rows) const {
-  if (HasAllRows()) return rows.Add(GetRows());
-  DBRidList all(false);
-  if (GetList(all)) rows.OrRids(all);
+  DBIndexRows gathered(rows);
+  gathered.Add(*this);
+  gathered.Finish();
 }
 
-void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const {
-  if (HasAllRows()) {
-    rows.insert(rows.end(), GetRows().begin(), GetRows().end());
-    return;
-  }
-  DBRidList all(false);
-  if (!GetList(all)) return;
-  DBRidListIter next(all);
-  for (HBSerialKey<9> row; next.NextRid(row);) rows.push_back(row.GetValue());
-}
+void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const { ReadRows(rows, SIZE_MAX / 2); }
 
 }  // namespace Velmar

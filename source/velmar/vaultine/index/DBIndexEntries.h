@@ -40,6 +40,8 @@ public:
   }
   bool HasAllRows() const noexcept { return mEntries[mAt].hasAllRows; }
   bool GetList(DBRidList& rows) const;  // as it is stored
+  // Appends the rows, and answers false when there are more than so many.
+  bool ReadRows(std::vector<std::uint64_t>& rows, std::size_t most) const;
   std::int64_t CountRows() const;
   void AddRowsTo(DBAbstractRidList& rows) const;
   void AppendRowsTo(std::vector<std::uint64_t>& rows) const;

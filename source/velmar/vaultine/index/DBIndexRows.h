@@ -15,15 +15,13 @@ public:
     if (mRows.size() >= kMostRows) Finish();
   }
   void Add(DBIndexEntries const& entry) {
-    if (entry.HasAllRows()) return Add(entry.GetRows());
-    DBRidList rows(false);
-    if (!entry.GetList(rows)) return;
-    if (rows.GetCount() > kLongList) {
-      mList.OrRids(rows);
-    } else {
-      DBRidListIter next(rows);
-      for (HBSerialKey<9> row; next.NextRid(row);) mRows.push_back(row.GetValue());
+    constexpr std::size_t kLongList = 4096;
+    std::size_t const before = mRows.size();
+    if (!entry.ReadRows(mRows, kLongList)) {
+      mRows.resize(before);
+      if (DBRidList rows(false); entry.GetList(rows)) mList.OrRids(rows);
     }
+    if (mRows.size() >= kMostRows) Finish();
   }
   void Finish() {  // the list has all of them then
     mList.Add(mRows);
@@ -32,7 +30,6 @@ public:
 
 private:
   static constexpr std::size_t kMostRows = 1 << 20;
-  static constexpr std::int64_t kLongList = 4096;
   DBAbstractRidList& mList;
   std::vector<std::uint64_t> mRows;
 };

@@ -1,0 +1,64 @@
+#include "DBQuery.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFilterCalc.h"
+#include "DBRelatedSet.h"
+#include "DBRelation.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "vaultine/find/DBJoin.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kNoRelationship = 103;
+constexpr int kJoinTask = 137;
+
+}  // namespace
+
+DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
+  DBTempRidList found(set.GetFileUser());
+  DBError const error = DBJoin::FindRelated(set, found);
+  if (error == 0) found.FilterByPortalCalc(set.GetFileUser(), set.GetTableKey(), filter);
+  set.GetRowIdList().Take(found);
+  return error;
+}
+
+DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> const& result) {
+  DBFileUser& fileUser = cursor.GetAliasFileUser();
+  std::vector<HBSerialKey<5>> way;
+  if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(cursor.GetTableAliasKey(), result->GetTableKey(),
+                                                           way))
+    return kNoRelationship;
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBTempRidList rows(fileUser);
+  rows.Copy(cursor.GetRowSet()->GetRowIdList());
+  DBError error;
+  for (std::size_t i = 1; i < way.size() && error == 0; ++i) {
+    DBTempRidList related(fileUser);
+    error = DBJoin(fileUser, way[i - 1], way[i]).Find(related, rows, task);
+    rows.Take(related);
+  }
+  result->ExcludeAll();
+  if (error == 0) result->GetRowIdList().Take(rows);
+  return error;
+}
+
+bool DBQuery::HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const& related) {
+  DBFileUser const& fileUser = cursor.GetAliasFileUser();
+  HBSerialKey<7> key;
+  if (!fileUser.GetTableAliasCatalog().GetNextRelation(cursor.GetTableAliasKey(), related, key)) return false;
+  DBRelation const relation(fileUser.GetRelationCatalog(), key);
+  bool const fromLeft = relation.GetDirection(cursor.GetTableAliasKey());
+  for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
+    DBField const field(cursor.GetTableProxy().GetFieldCatalog(), predicate.GetRelatedField(!fromLeft));
+    if (field.GetMaxRepetitions() > 1) return true;
+  }
+  return false;
+}
+
+}  // namespace Velmar
