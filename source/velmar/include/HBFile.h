@@ -18,6 +18,7 @@ class HBLogFile;
 class HBLogRecord;
 class HBPosition;
 class HBTranLogManager;
+struct HBLoggedOpening;
 class HFileLock;
 class HFlushJournal;
 class HFrame;
@@ -276,7 +277,8 @@ private:
   void ForgetPassPhrase();
   Error VerifyAtOpen(Permission permission);
   Error CheckHardLinks();
-  Error SettleFlush(Permission permission, bool keyMissing);
+  Error SettleFlush(Permission permission, bool keyMissing, bool insists);
+  Error FollowLog(HBLoggedOpening const& logged, bool writes, bool insists);
   bool LacksPages();
   Error StoreLastPageNumber();
   void WriteOut();

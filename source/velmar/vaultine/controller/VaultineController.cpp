@@ -23,6 +23,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/tranlog/HBTranLogManagerMain.h"
 
 namespace Velmar {
 
@@ -69,6 +70,9 @@ bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSize
   } catch (std::bad_alloc const&) {
     return false;
   }
+  HBTranLogManagerMain::Install();
+  // Where there can be no log, commits wait for a flush instead.
+  if (HBEngine::sEngine->TransactSupport()) static_cast<void>(HBTranLogManagerMain::instance().Startup());
   mQuitting = false;
   try {
     mStarted = StartServices();
@@ -128,6 +132,7 @@ void VaultineController::StopServices() {
   DBResource::CloseResource();
   DBData::ClearCachedTempBuffers();
   HBEngine::Shutdown();
+  HBTranLogManagerMain::instance().Shutdown();
 }
 
 void VaultineController::Shutdown() {

@@ -20,6 +20,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -413,6 +414,10 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) UnlockIndexes(*file);
     for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
+      for (auto const& file : mFiles) {
+        if (DBError const failure = HardenChanges(*file->fileUser->GetMainFile()); error == 0)
+          error = failure;
+      }
       mUndo.clear();
       Reset();
       return error;

@@ -11,6 +11,7 @@
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -97,6 +98,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     }
     if (error == 0) mTables->FinishDeletion(true);
     if (DBError const closed = change.End(); error == 0) error = closed;
+    if (error == 0 && file) error = HardenChanges(*file);
   }
   if (error == 0) {
     DBMesgAddr from;

@@ -37,15 +37,24 @@ void HBEngine::Shutdown() {
   if (sEngine && --sEngine->mStartCount == 0) delete sEngine;
 }
 
-// NOT BUILT YET: page-level locking, and the transaction log that needs it. An engine that is asked for them
-// serves its files without, each under its storage lock.
+namespace {
+
+// Never without page-level locking, which alone lets commits of one file go on while others wait for the disk.
+bool UsesLog(bool pageLevelLocking, bool asked) {
+  if (!pageLevelLocking || gDebugger.HasExtraFlag("TransactSupportOff")) return false;
+  return asked || gDebugger.HasExtraFlag("TransactSupportOn");
+}
+
+}  // namespace
+
 HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
-                   bool pageLevelLocking, bool)
+                   bool pageLevelLocking, bool transactSupport)
     : mEncryptionInfo(encryption ? std::make_unique<HBEncryptionInfo>(*encryption)
                                  : std::make_unique<HBEncryptionInfo>()),
-      mMultithreadedAccess(multithreadedAccess) {
+      mMultithreadedAccess(multithreadedAccess),
+      mPageLevelLocking(pageLevelLocking),
+      mTransactSupport(UsesLog(pageLevelLocking, transactSupport)) {
   if (!encryption) mEncryptionInfo->GenerateForThisProcess();
-  if (pageLevelLocking) DebugPrint(2) << "Page-level locking is not available; files are locked as a whole.";
   sEngine = this;
   EngineEventSender::Accept(true);
   mCache = std::make_unique<HCacheMgr>(cacheSizeKB, multithreadedAccess);

@@ -33,6 +33,7 @@ public:
 
   bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }
   bool PageLevelLocking() const noexcept { return mPageLevelLocking; }
+  bool LocksFilesApart() const noexcept { return mMultithreadedAccess || mPageLevelLocking; }
   bool TransactSupport() const noexcept { return mTransactSupport; }
   bool OpTracing() const noexcept { return mOpTracing; }
   bool GetClientOnlySharing() const noexcept { return mClientOnlySharing; }
@@ -96,8 +97,8 @@ private:
   std::int32_t const mDefaultPageSize = 4096;
   std::unique_ptr<HBEncryptionInfo> const mEncryptionInfo;
   bool const mMultithreadedAccess;
-  bool mPageLevelLocking = false;
-  bool mTransactSupport = false;
+  bool const mPageLevelLocking;
+  bool const mTransactSupport;
   bool mOpTracing = false;
   std::atomic<bool> mClientOnlySharing{true};
   ReentrantMutex mHBAMLock;

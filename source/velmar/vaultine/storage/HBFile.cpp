@@ -69,7 +69,7 @@ LongWaitMutex& HBFile::GetHBAMLock() const noexcept { return *mFileLock; }
 
 void HBFile::WriterGrab(bool held, Thread* thread) const {
   if (held) return;
-  if (HBEngine::sEngine->MultithreadedAccess()) {
+  if (HBEngine::sEngine->LocksFilesApart()) {
     mFileLock->Grab(thread);
   } else {
     HBEngine::sEngine->GrabHBAM(thread);
@@ -78,7 +78,7 @@ void HBFile::WriterGrab(bool held, Thread* thread) const {
 
 void HBFile::WriterRelease(bool held, Thread*) const {
   if (held) return;
-  if (HBEngine::sEngine->MultithreadedAccess()) {
+  if (HBEngine::sEngine->LocksFilesApart()) {
     mFileLock->Release();
   } else {
     HBEngine::sEngine->ReleaseHBAM();
@@ -89,11 +89,11 @@ void HBFile::ReaderGrab(bool held, Thread* thread) const { WriterGrab(held, thre
 void HBFile::ReaderRelease(bool held, Thread* thread) const { WriterRelease(held, thread); }
 
 bool HBFile::TryWriterGrab(bool held, Thread* thread) const {
-  return !held && HBEngine::sEngine->MultithreadedAccess() && mFileLock->TryGrab(thread);
+  return !held && HBEngine::sEngine->LocksFilesApart() && mFileLock->TryGrab(thread);
 }
 
 void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
-  if (!HBEngine::sEngine->MultithreadedAccess()) {
+  if (!HBEngine::sEngine->LocksFilesApart()) {
     if (first) HBEngine::sEngine->GrabHBAM(thread);
     return;
   }
@@ -103,7 +103,7 @@ void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
 }
 
 void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
-  if (!HBEngine::sEngine->MultithreadedAccess()) {
+  if (!HBEngine::sEngine->LocksFilesApart()) {
     if (first) HBEngine::sEngine->ReleaseHBAM();
     return;
   }

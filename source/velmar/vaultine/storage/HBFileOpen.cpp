@@ -5,6 +5,7 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBLogFile.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
@@ -15,6 +16,21 @@ namespace Velmar {
 // A file's life: created or opened, changed, closed. The clean-close mark in its header says whether the
 // pages on disk belong together. It goes, and reaches the disk, before the first page is written, and comes
 // back only when every page of a close got there; a file found without it is verified at its next opening.
+
+namespace {
+
+void AttachLog(HBFile& file) {
+  HBTranLog* const log = HBTranLog::sLog;
+  if (log && !file.TLManager() && !file.IsReadOnly() && file.GetKind() != File::kKindTemporary &&
+      !file.HasOpeningFlag(HBFile::kOpenNoTranLog) && !file.HasOpeningFlag(HBFile::kOpenReadOnly))
+    log->Attach(file);
+}
+void DetachLog(HBFile& file) {
+  HBTranLog* const log = HBTranLog::sLog;
+  if (log && file.TLManager()) log->Detach(file);
+}
+
+}  // namespace
 
 Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
   if (mType == kHosted) return 20403;
@@ -37,6 +53,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
     mPageDataSize = mBlockSize - (encrypts ? 52 : 20);
     mOpenedClean = true;
     if (CreateSmallBlockHeader(true, mBlockSize)) {
+      AttachLog(*this);
       HBTree::Get().CreateInitialPages(*this);
       SetLastPageNum(2, true);
       HBTree::Get().AnchorToRoot(*mRootPosition, this);
@@ -51,6 +68,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   }
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
   bool const closed = File::Close() == 0;
+  DetachLog(*this);
   // A file that was there before is not this call's to delete.
   if (created && closed) static_cast<void>(Delete());
   return error;
@@ -75,8 +93,9 @@ Error HBFile::Open(Permission permission) {
       if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     }
     if (error == 0) {
-      error = SettleFlush(permission, keyMissing);
+      error = SettleFlush(permission, keyMissing, HasOpeningFlag(kOpenForceClean));
       if (!keyMissing && error == 0) {
+        if (writes) AttachLog(*this);
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
         if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
         if (error == 0 && mOpenedClean && !HasOpeningFlag(kOpenForceClean) && LacksPages())
@@ -90,6 +109,7 @@ Error HBFile::Open(Permission permission) {
   if (error != 0) {
     static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     static_cast<void>(File::Close());  // the first error is the one to report
+    DetachLog(*this);
     // Who opens it again to verify it need not ask again.
     if (error != 16 || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
   }
@@ -98,11 +118,23 @@ Error HBFile::Open(Permission permission) {
 
 // Each way of opening comes through here before it reads a page. Only a probe may look at a file in use, and
 // without the key no page is read.
-Error HBFile::SettleFlush(Permission permission, bool keyMissing) {
+Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) {
   bool const clean = ReadCleanCloseAndSCN() != 0;
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
   if (permission == kPermissionProbe || keyMissing) return 0;
-  return HFlushJournal::Settle(*this, clean, permission != kPermissionRead);
+  bool const writes = permission != kPermissionRead;
+  HBLoggedOpening logged;
+  Error const error = HFlushJournal::Settle(*this, clean, writes, logged);
+  return error == 0 && logged.number != 0 ? FollowLog(logged, writes, insists) : error;
+}
+
+// Who insists on a file gets it as its last flush left it when the log can't be read.
+Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists) {
+  HBTranLog* const log = HBTranLog::sLog;
+  Error error = log ? log->Recover(*this, logged, writes) : Error(0);
+  if (error != kErrorPermission && insists) error = 0;
+  if (error == 0 && writes) HFlushJournal::Delete(*this);
+  return error;
 }
 
 Error HBFile::CheckHardLinks() {
@@ -179,7 +211,7 @@ Error HBFile::ForceOpen(Permission permission) {
     error = RequestEncryptionKeyIfNeeded();
     keyMissing = error == 20414;
     if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
-    if (error == 0) error = SettleFlush(permission, keyMissing);
+    if (error == 0) error = SettleFlush(permission, keyMissing, true);
   } else {
     error = mType == kOlderLayout ? 806 : 807;
   }
@@ -199,6 +231,7 @@ Error HBFile::DoFirstWrite() {
   if (mFirstWriteDone.load(std::memory_order_acquire)) return 0;
   MutexHolder lock(mFirstWriteMutex);
   if (mFirstWriteDone || IsReadOnly()) return 0;
+  if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   Error error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(false);
@@ -236,7 +269,8 @@ Error HBFile::Close() {
   if (!IsOpen()) {
     if (mType == kCurrentFormat && cache)
       static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
-    mFlushJournal->Close();
+    mFlushJournal->Close(false);
+    DetachLog(*this);
     int const reason = mForcedBy.exchange(0);
     return reason != 0 ? reason : kErrorFileNotOpen;
   }
@@ -259,7 +293,8 @@ Error HBFile::Close() {
   }
   Error const closed = File::Close();
   error.Set(closed);
-  mFlushJournal->Close();
+  mFlushJournal->Close(markClean && error == 0);
+  DetachLog(*this);
   if (closed == 0) {
     mFirstWriteDone = false;
     mDirty = false;

@@ -1,15 +1,61 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
+
+#include "HBFile.h"
+
 namespace Velmar {
 
-// What files and the page cache ask of the transaction log, which stands above them. A file that is logged
-// holds its log manager.
+// Where the changes are that were logged for a file which was not closed. The journal beside the file keeps it, for
+// the next opening.
+struct HBLoggedOpening {
+  std::uint64_t number = 0;  // random, and the same for all that was logged; 0 when nothing was
+  std::uint64_t flush = 0;   // the last one that is in the file: what was logged before it is needless
+  UniversalPath folder;      // of the log
+};
+
+// What files, the page cache and commits ask of the transaction log, which stands above them. A file whose
+// changes are logged has one of these for itself (HBFile::TLManager).
 class HBTranLogManager {
 public:
-  virtual bool IsLogging() const noexcept = 0;  // false once the log has been given up
+  // False once the log has been given up: a commit then flushes the file.
+  virtual bool IsLogging() const noexcept { return false; }
+  // The file's first write is about to come. Only what the journal can name may be logged.
+  virtual void BeginOpening(HFlushJournal&) {}
+  // By whoever has just changed a page and still shares or holds the file.
+  virtual void NoteChange(std::uint32_t /*page*/) {}
+  // A flush takes all changes so far, by someone who has the file alone; each has a higher number than the one
+  // before. Later it has brought them to the disk as one, or has failed.
+  virtual std::uint64_t BeginFlush() { return 1; }
+  virtual void EndFlush(bool /*done*/) {}
+  // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the
+  // disk: not with a storage lock in hand.
+  virtual Error Harden() { return 0; }
 
 protected:
   ~HBTranLogManager() = default;
 };
+
+// The log of the process.
+class HBTranLog {
+public:
+  static inline std::atomic<HBTranLog*> sLog{nullptr};  // also an engine without a log brings files forward
+
+  // Brings a file that was not closed cleanly to where its log ends, in one step. Opened for reading alone it
+  // can't be set right, and is refused.
+  virtual Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) = 0;
+  virtual void Attach(HBFile& file) = 0;  // from now on its changes are logged, if there is a log
+  virtual void Detach(HBFile& file) = 0;  // after its last flush
+
+protected:
+  ~HBTranLog() = default;
+};
+
+// For commits: see HBTranLogManager::Harden. A file that is not logged has nothing to wait for.
+inline Error HardenChanges(HBFile& file) {
+  HBTranLogManager* const log = file.TLManager();
+  return log ? log->Harden() : Error(0);
+}
 
 }  // namespace Velmar

@@ -245,7 +245,7 @@ HFrame* HCacheMgr::FindIndexPage(HBFile* file, std::uint32_t page, bool& pinned)
   frame = PinPage(0, file, page);
   // Without a lock of its own a file can't be asked whether somebody uses it. Other pages must find room,
   // too.
-  if (frame && mMultithreadedAccess && !HBEngine::sEngine->PageLevelLocking() && frame->GetPage().IsIndex() &&
+  if (frame && mMultithreadedAccess && frame->GetPage().IsIndex() &&
       mResidentCount.load(std::memory_order_relaxed) < mFrameCount.load(std::memory_order_relaxed) / 4) {
     if (frame->mResidentAs.exchange(name, std::memory_order_acq_rel) == 0) {
       mResidentCount.fetch_add(1, std::memory_order_relaxed);
@@ -463,26 +463,23 @@ void HCacheMgr::Unhash(HFrame& frame) {
 // --- New, freed and swapped pages --------------------------------------------------------------------------
 
 HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
-  bool const pageLocks = HBEngine::sEngine->PageLevelLocking();
   std::uint32_t reused = 0;
   if (file->GetFirstFreePageAndRemove(reused)) {
     page = reused;
     return WriteNewPage(file, page);
   }
-  // Without page locks the root page keeps the number of the last page.
-  HFrame* const root = pageLocks ? nullptr : PinPage(3, file, 1);
-  if (!pageLocks && !root) return nullptr;
-  std::uint32_t const last = pageLocks ? file->GetLastPageNum(true) : root->GetPage().GetNextPage();
+  // The root page keeps the number of the last page.
+  HFrame* const root = PinPage(3, file, 1);
+  if (!root) return nullptr;
+  std::uint32_t const last = root->GetPage().GetNextPage();
   if (last >= 0x80000000) {
     UnpinPage(3, root);
     return nullptr;
   }
-  page = pageLocks ? file->GetLastPageNumAndInc(true) + 1 : last + 1;
+  page = last + 1;
   HFrame* frame = WriteNewPage(file, page);
-  if (root) {
-    HPageChange(*root).LinkNext(page);
-    UnpinPage(3, root);
-  }
+  HPageChange(*root).LinkNext(page);
+  UnpinPage(3, root);
   if (file->IsSpaceShort()) {
     // On a nearly full disk the block is taken at once, so that no later write of it can fail for space. It
     // lies there as a free page, since no other knows of it yet.
@@ -510,10 +507,6 @@ HFrame* HCacheMgr::WriteNewPage(HBFile* file, std::uint32_t page) {
     frame->SetIdentity(file, page);
     HashLocked(*frame, hash);
     frame->ClaimToPin();
-  }
-  if (HBEngine::sEngine->PageLevelLocking()) {
-    frame->mLock.WriterGrab();
-    frame->mLockMode = kPinExclusive;
   }
   HPageChange(*frame).Create(static_cast<std::uint16_t>(file->GetPageDataSize()));
   return frame;
@@ -565,7 +558,8 @@ StatsItem<2>& HCacheMgr::GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisse
 void HCacheMgr::DumpCacheInfo() const {
   std::uint32_t const frames = mFrameCount.load(std::memory_order_relaxed);
   std::uint32_t pinned = 0;
-  for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i) pinned += Frame(i).IsPinned();
+  for (std::uint32_t i = 0; i < mFramesInUse.load(std::memory_order_acquire); ++i)
+    pinned += Frame(i).IsPinned();
   std::string const line(96, '-');
   DebugPrint(2) << "-- HBAM info: " << line.substr(14);
   DebugPrint(2) << "Cache: current " << GetCacheSize() << ", min " << GetMinCacheSize() << ", max "
@@ -573,8 +567,8 @@ void HCacheMgr::DumpCacheInfo() const {
   DebugPrint(2) << "Machine: memory " << Machine::GetPhysicalMemorySize() << " MB, processors "
                 << Machine::GetProcessorCount();
   DebugPrint(2) << "Pages: total " << frames << ", hash depth " << GetMaxHashDepth() << ", dirty "
-                << GetDirtyCount() << ", swapped " << mSwapCount.load(std::memory_order_relaxed) << ", faults "
-                << mFaultCount.load(std::memory_order_relaxed);
+                << GetDirtyCount() << ", swapped " << mSwapCount.load(std::memory_order_relaxed)
+                << ", faults " << mFaultCount.load(std::memory_order_relaxed);
   DebugPrint(2) << " Pin Cnt : " << pinned << "; flushed " << GetFlushCount() << ", memory of small nodes "
                 << HPage::GetSlotMemory();
   DebugPrint(2) << line;

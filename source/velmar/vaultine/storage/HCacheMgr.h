@@ -230,7 +230,6 @@ private:
                            std::uint32_t count);
   void PutAside(HFrame& frame, HBFile& file);
   bool Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
-  static std::uint64_t NeededLog(HFrame const& frame, HBFile const& file);
 
   static void GrabForFlush(HBFile& file, bool locked);
   std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length, Error& error);

@@ -76,13 +76,6 @@ Error HCacheMgr::WritePage(HFrame* frame) {
   return WriteBlocks(*frame->GetFile(), block, frame->GetPageNumber(), 1);
 }
 
-// The change up to which the transaction log must have come before the page may be written; 0 for any.
-std::uint64_t HCacheMgr::NeededLog(HFrame const& frame, HBFile const& file) {
-  HBTranLogManager const* const log = file.GetTranLogEnable() ? file.TLManager() : nullptr;
-  if (!log || !log->IsLogging() || frame.mOutsideLog.load(std::memory_order_relaxed)) return 0;
-  return frame.GetSCN();
-}
-
 // Brings a changed page out of the cache before the next flush. Temporary files need none.
 void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
@@ -91,7 +84,7 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   if (file.GetKind() == File::kKindTemporary) {
     static_cast<void>(WriteBlocks(file, block, page, 1));
   } else {
-    file.mFlushJournal->PutAside(page, block, NeededLog(frame, file));
+    file.mFlushJournal->PutAside(page, block);
   }
 }
 
@@ -122,24 +115,11 @@ HFrame* PinChanged(HCacheMgr& cache, HBFile& file, HFrame* frame, std::uint32_t 
 
 }  // namespace
 
-// What there is to flush, marked; nothing when the transaction log has not come so far.
+// What there is to flush, marked.
 std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::uint32_t length,
                                                              Error& error) {
   HFlushJournal& journal = *file.mFlushJournal;
   std::vector<HBFile::ChangedPage> pages = file.TakeChangedPages();
-  if (file.GetTranLogEnable() && file.TLManager()) {
-    std::uint64_t needed = journal.GetLogged();
-    for (HBFile::ChangedPage const& changed : pages) {
-      HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
-      if (!frame) continue;
-      if (frame->IsDirty()) needed = std::max(needed, NeededLog(*frame, file));
-      frame->Unpin();
-    }
-    if (std::max(needed, journal.GetLogged()) > file.TLGetLoggedSCN()) {
-      for (HBFile::ChangedPage const& changed : pages) file.NoteChangedFrame(changed.frame);
-      return {};
-    }
-  }
   if (pages.empty() && !journal.HasPagesAside()) return {};
   std::uint32_t before = 0;
   error = file.DoFirstWrite();
@@ -153,8 +133,11 @@ std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::
     return pages;
   }
 
+  HBTranLogManager* const log = file.TLManager();
+  if (log && !log->IsLogging()) journal.ForgetOpening();
   // A single page gets there whole or not at all.
-  journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length);
+  journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length,
+                log ? log->BeginFlush() : 0);
   file.mPagesToFlush.store(static_cast<std::uint32_t>(pages.size()));
   std::size_t count = 0;
   for (HBFile::ChangedPage const& changed : pages) {
@@ -247,11 +230,13 @@ void HCacheMgr::WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>&
 
 Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length) {
   HFlushJournal& journal = *file.mFlushJournal;
+  HBTranLogManager* const log = file.TLManager();
   WriteMarkedPages(file, pages);
   std::uint32_t const before = journal.GetLengthBefore();
   std::uint32_t const grown = pages.empty() ? before : std::max(before, pages.back().page + 1);
   if (file.IsOpen() && !journal.Commit(length ? length : grown, length != 0)) {
     journal.PutBack();
+    if (log) log->EndFlush(false);
     return kErrorDiskFull;
   }
   Error error;
@@ -261,10 +246,12 @@ Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pag
     });
   }
   if (error == 0 && length) error = file.SetPagedEOF(length, HPage::kBlockSize);
+  if (error == 0 && log && file.IsOpen()) error = file.File::Flush(false);
+  if (error == 0 && file.IsOpen()) error = journal.End();
   // What is half written belongs to the next opening.
   if (error != 0) file.ForceClose(error);
   if (!file.IsOpen()) error = file.WhyClosed();
-  if (error == 0) journal.End();
+  if (log) log->EndFlush(error == 0);
   return error;
 }
 
@@ -423,6 +410,7 @@ void HFrame::SetDirty() {
     file->NoteChangedFrame(this);
   }
   PageToChange().SetModificationCount(file->IncrementSCN());
+  if (HBTranLogManager* const log = file->TLManager()) log->NoteChange(GetPageNumber());
 }
 
 void HFrame::TLRSetDirty() {

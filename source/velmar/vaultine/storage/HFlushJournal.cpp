@@ -9,6 +9,7 @@
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -26,6 +27,11 @@ namespace Velmar {
 //     32  check sum of the table
 //     40  the newest change that the database held before the flush
 //     48  the system's number for the database, which stays when it is renamed
+//     56  the opening under which the database's changes are logged, 0 when they are not
+//     64  number of the flush, which counts in a logged database,
+//     72  and of the last one that is in the database as a whole
+//     80  the page that has the newest change
+//    512  the folder of the log: u16 length, UTF-8
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
@@ -35,13 +41,14 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
-constexpr std::uint32_t kStateSize = 56;
+constexpr std::uint32_t kStateSize = 84;
+constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
 
-UniversalPath JournalPath(HBFile const& file) {
+UniversalPath JournalPath(File const& file) {
   UniversalPath path = file.GetResolvedPath();
   path.SetName(path.GetName() + u".flush");
   return path;
@@ -53,12 +60,37 @@ UniversalPath SparePath(HBFile const& file) {
       unistring::FromASCII(std::to_string(file.GetFileIdentifier())) + u".flushing");
 }
 
+bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+  std::uint32_t count = 0;
+  return file.Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
+  return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
+}
+
+// The database that still needs it, 0 for none.
 std::uint64_t GetOwner(File const& journal) {
   unsigned char state[kStateSize];
-  std::uint32_t count = 0;
-  bool const isPending = journal.Read(state, kStateSize, 0, count) == 0 && count == kStateSize &&
-                         std::equal(state, state + 8, "HBAMFLSH") && GetBig32(state + 8) != kIdle;
-  return isPending ? GetBig64(state + 48) : 0;
+  bool const isNeeded =
+      ReadBlock(journal, state) && (GetBig32(state + 8) != kIdle || GetBig64(state + 56) != 0);
+  return isNeeded ? GetBig64(state + 48) : 0;
+}
+
+// A power cut could bring it back beside a database that has changed since, so it says first that it is over.
+void Discard(UniversalPath const& path) {
+  File journal(path);
+  if (journal.Open(File::kPermissionReadWrite) == 0) {
+    unsigned char state[kStateSize];
+    std::uint32_t written = 0;
+    if (ReadBlock(journal, state) && GetBig64(state + 56) != 0) {
+      std::fill(std::begin(state), std::end(state), 0);
+      static_cast<void>(journal.Write(state, kStateSize, 0, written));
+      static_cast<void>(journal.Flush(false));
+    }
+    static_cast<void>(journal.Close());
+  }
+  static_cast<void>(path.Delete());
 }
 
 // The journal of a database whose name is used by another one now goes on under its number.
@@ -71,7 +103,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
     static_cast<void>(journal.Close());
   }
   if (owner == 0 || owner == user) {
-    static_cast<void>(path.Delete());
+    Discard(path);
   } else {
     UniversalPath aside = path;
     aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
@@ -80,7 +112,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
 }
 
 // Where the journal of a database lies that was not closed cleanly; the usual place when there is none.
-UniversalPath FindJournal(HBFile const& file) {
+UniversalPath FindJournal(File const& file) {
   UniversalPath const usual = JournalPath(file);
   std::uint64_t const identifier = file.GetFileIdentifier();
   auto const belongs = [&](UniversalPath const& path) {
@@ -113,11 +145,6 @@ std::uint64_t Check(std::uint64_t sum, void const* data, std::size_t size) noexc
   }
   for (std::uint64_t const one : sums) sum = (sum ^ one) * 0x9E3779B97F4A7C15u;
   return sum ^ sum >> 32;
-}
-
-bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
-  std::uint32_t count = 0;
-  return file.Read(buffer, size, offset, count) == 0 && count == size;
 }
 
 // The newest change in a database. After a power cut the journal on the disk can be older than it, which must
@@ -193,7 +220,7 @@ bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::u
 
 // --- Pages between two flushes -----------------------------------------------------------------------------
 
-void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged) {
+void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   std::uint32_t at = 0;
   bool isReady = false;
   {
@@ -216,7 +243,6 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block, std
   --mUnderWay;
   if (image.memory && isReady) mFreeBlocks.push_back(at);
   mAside[page] = std::move(image);
-  mLogged = std::max(mLogged, logged);
   CountPages();
 }
 
@@ -246,18 +272,12 @@ void HFlushJournal::ForgetAll() {
   mFreeBlocks.clear();
   mEnd = 1;
   mTableBlocks = 0;
-  mLogged = 0;
   CountPages();
-}
-
-std::uint64_t HFlushJournal::GetLogged() const {
-  std::shared_lock lock(mMutex);
-  return mLogged;
 }
 
 // --- A flush -----------------------------------------------------------------------------------------------
 
-void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t length, std::uint32_t table,
+bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t length, std::uint32_t table,
                                std::uint32_t count, std::uint64_t check) {
   unsigned char bytes[kStateSize] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
   PutBig32(bytes + 8, state);
@@ -268,21 +288,46 @@ void HFlushJournal::WriteState(std::uint32_t state, std::uint32_t length, std::u
   PutBig64(bytes + 32, check);
   PutBig64(bytes + 40, mNewest);
   PutBig64(bytes + 48, mDatabase.GetFileIdentifier());
+  PutBig64(bytes + 56, mOpening);
+  PutBig64(bytes + 64, mFlush);
+  PutBig64(bytes + 72, mEndedFlush);
+  PutBig32(bytes + 80, mNewestPage);
   std::uint32_t written = 0;
-  Error const error = (mSpare ? mSpare : mFile)->Write(bytes, kStateSize, 0, written);
+  Error const error = file.Write(bytes, kStateSize, 0, written);
   if (error == kErrorDiskFull) mIsDiskFull = true;
-  if (error != 0 || written != kStateSize) mWorks = false;
+  bool const isWritten = error == 0 && written == kStateSize;
+  if (!isWritten) mWorks = false;
   mIdle = state == kIdle;
+  return isWritten;
 }
 
-void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single) {
+bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
+  std::lock_guard lock(mMutex);
+  std::string const folder = opening.folder.GetCommandLineFormat().ToUTF8();
+  std::string text(2, '\0');
+  PutBig16(reinterpret_cast<unsigned char*>(text.data()), static_cast<std::uint16_t>(folder.size()));
+  text += folder;
+  if (text.size() > kBlock - kFolderAt || !IsReady()) return false;
+  std::uint32_t written = 0;
+  Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
+  if (error != 0 || written != text.size()) return false;
+  mFlush = mEndedFlush = 0;
+  mOpening = opening.number;
+  if (WriteState(*mFile, kIdle) && mFile->Flush(true) == 0) return true;
+  mOpening = 0;
+  static_cast<void>(WriteState(*mFile, kIdle));
+  return false;
+}
+
+void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number) {
   std::lock_guard lock(mMutex);
   mFlushing = true;
   mLengthBefore = length;
   mSCN = scn;
   mIsDiskFull = false;
-  mWorks = !single && IsReady();
-  if (mWorks) WriteState(kBegun, length, 0, 0, 0);
+  mFlush = number;
+  mWorks = (number != 0 || !single) && IsReady();
+  if (mWorks) static_cast<void>(WriteState(*mFile, kBegun, length));
 }
 
 void HFlushJournal::TakePagesAside() {
@@ -292,12 +337,11 @@ void HFlushJournal::TakePagesAside() {
     if (!mTaken.try_emplace(page, image).second) GiveBack(image);
   }
   mAside.clear();
-  mLogged = 0;
   CountPages();
 }
 
 bool HFlushJournal::Takes(std::uint32_t firstPage, std::uint32_t count) const {
-  if (firstPage < mLengthBefore || mIsDiskFull) return true;
+  if (firstPage < mLengthBefore || mIsDiskFull || mFlush != 0) return true;
   if (mCount.load(std::memory_order_relaxed) == 0) return false;
   std::shared_lock lock(mMutex);
   for (std::uint32_t page = firstPage; page < firstPage + count; ++page) {
@@ -383,7 +427,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     count = static_cast<std::uint32_t>(mTaken.size());
     // Where no journal can be made at all, such as in a folder that only its owner may change, the flush goes
     // on without.
-    if (count == 0 || (!mWorks && !mIsDiskFull)) return true;
+    if (count == 0 || (!mWorks && MayGoWithout())) return true;
     if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
     table.resize(std::size_t{blocks} * kBlock);
@@ -402,10 +446,13 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   }
   if (!WriteBlocks(table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
     mWorks = false;
-    return !mIsDiskFull;
+    return MayGoWithout();
   }
-  WriteState(kCommitted, length, at, count, Check(0, table.data(), table.size()));
-  return mWorks || !mIsDiskFull;
+  File& file = mSpare ? *mSpare : *mFile;
+  if (!WriteState(file, kCommitted, length, at, count, Check(0, table.data(), table.size())) ||
+      (mFlush != 0 && file.Flush(mSpare != nullptr) != 0))
+    mWorks = false;
+  return mWorks || MayGoWithout();
 }
 
 void HFlushJournal::PutBack() {
@@ -455,18 +502,27 @@ Error HFlushJournal::WriteAll(Write const& write) {
     }
     std::uint32_t const count = static_cast<std::uint32_t>(end - begin);
     if (Error const error = write(blocks.get(), pages[begin].first, count); error != 0) return error;
-    for (std::uint32_t i = 0; i < count; ++i)
-      mNewest = std::max(
-          mNewest, mDatabase.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], pages[begin + i].first));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      std::uint32_t const page = pages[begin + i].first;
+      std::uint64_t const change = mDatabase.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], page);
+      if (change <= mNewest) continue;
+      mNewest = change;
+      mNewestPage = page;
+    }
   }
   return 0;
 }
 
-void HFlushJournal::End() {
+// What was logged before the flush must not come back after a power cut, so that a logged file waits here once
+// more.
+Error HFlushJournal::End() {
   std::lock_guard lock(mMutex);
+  mEndedFlush = mFlush;
+  if (mFile && (!mIdle || mOpening != 0) &&
+      (!WriteState(*mFile, kIdle) || (mOpening != 0 && mFile->Flush(false) != 0)) && mOpening != 0)
+    return kErrorReadWrite;
   mFlushing = false;
   DropSpare();
-  if (!mIdle && mFile) WriteState(kIdle, 0, 0, 0, 0);
   for (auto const& [page, image] : mTaken) GiveBack(image);
   for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
   mTaken.clear();
@@ -477,19 +533,22 @@ void HFlushJournal::End() {
     if (mFile && mEnd > kMostKept) static_cast<void>(mFile->SetEOF(kBlock));
     mEnd = 1;
   }
+  return 0;
 }
 
-void HFlushJournal::Close() {
+void HFlushJournal::Close(bool closedCleanly) {
   ForgetAll();
   mFlushing = false;
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();
   if (!mFile) return;
   static_cast<void>(mFile->Close());
-  if (mIdle) static_cast<void>(mFile->GetPath().Delete());
+  if (mIdle && (closedCleanly || mOpening == 0)) Discard(mFile->GetPath());
   mFile.reset();
   mIdle = true;
   mNewest = 0;
+  mNewestPage = 0;
+  mOpening = 0;
 }
 
 // --- After a kill ------------------------------------------------------------------------------------------
@@ -510,11 +569,20 @@ Error CutToLastPage(HBFile& file) {
   return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);
 }
 
+std::uint32_t CountPages(HBFile const& file) {
+  std::int64_t length = 0;
+  return file.GetEOF(length) == 0 ? static_cast<std::uint32_t>(length / kBlock) : 0;
+}
+
 struct Broken {
   std::uint32_t state = kIdle;
   std::uint32_t length = 0;
   std::uint64_t scn = 0;
   std::uint64_t newestBefore = 0;
+  std::uint32_t newestPage = 0;
+  std::uint64_t opening = 0;
+  std::uint64_t flush = 0;
+  std::uint64_t endedFlush = 0;
   std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
 };
 
@@ -522,11 +590,15 @@ Broken ReadState(File const& journal) {
   Broken broken;
   unsigned char state[kStateSize];
   std::int64_t size = 0;
-  if (!ReadWhole(journal, state, kStateSize, 0) || !std::equal(state, state + 8, "HBAMFLSH")) return broken;
+  if (!ReadBlock(journal, state)) return broken;
   broken.state = GetBig32(state + 8);
   broken.length = GetBig32(state + 12);
   broken.scn = GetBig64(state + 24);
   broken.newestBefore = GetBig64(state + 40);
+  broken.opening = GetBig64(state + 56);
+  broken.flush = GetBig64(state + 64);
+  broken.endedFlush = GetBig64(state + 72);
+  broken.newestPage = GetBig32(state + 80);
   std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
   std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
   if (broken.state != kCommitted || journal.GetEOF(size) != 0 || at + static_cast<std::int64_t>(bytes) > size)
@@ -553,20 +625,21 @@ bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
   return true;
 }
 
-Error EndFlush(HBFile& file, File const& journal, Broken const& broken) {
-  std::uint32_t pages = 0;
-  if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
+// Whether it is still the database that the journal was written for, and not an older copy in its place. That of a
+// logged one was on the disk before each of its flushes, so that a single page tells.
+bool Fits(HBFile const& file, Broken const& broken) {
+  std::uint32_t const pages = CountPages(file);
+  if (broken.opening != 0)
+    return broken.newestPage == 0 || broken.newestPage >= pages ||
+           FindNewestChange(file, broken.newestPage, broken.newestPage + 1) >= broken.newestBefore;
   // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
   // up.
   std::uint32_t const end = std::min(pages, broken.length);
   std::uint64_t const newest = FindNewestChange(file, 1, end);
-  if (newest > broken.scn || std::max(newest, FindNewestChange(file, end, pages)) < broken.newestBefore) {
-    DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
-    return 0;
-  }
-  // A power cut may have left any part of the journal.
-  if (broken.table.empty() || !ForEachPage(journal, broken, [](auto, auto) { return true; }))
-    return CutToLastPage(file);
+  return newest <= broken.scn && std::max(newest, FindNewestChange(file, end, pages)) >= broken.newestBefore;
+}
+
+Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
   Error error;
   ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
     std::uint32_t written = 0;
@@ -579,31 +652,110 @@ Error EndFlush(HBFile& file, File const& journal, Broken const& broken) {
   return error;
 }
 
+// Ends what the journal holds, or takes it back.
+Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
+  bool const isCommitted = broken.state == kCommitted;
+  if (!isCommitted && broken.opening == 0) return broken.state == kBegun ? CutToLastPage(file) : Error(0);
+  if (!Fits(file, broken)) {
+    DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
+    broken.opening = 0;
+    return 0;
+  }
+  // A power cut may have left any part of the journal.
+  bool const isWhole =
+      isCommitted && !broken.table.empty() && ForEachPage(journal, broken, [](auto, auto) { return true; });
+  if (!isWhole) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  broken.endedFlush = broken.flush;
+  return WriteFlush(file, journal, broken);
+}
+
+// The journal of a logged database goes on until its log has been read: it names that.
+Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
+  unsigned char state[kStateSize];
+  unsigned char text[kBlock - kFolderAt];
+  std::uint32_t count = 0;
+  static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
+  std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
+  if (!ReadBlock(journal, state) || length + 2 > count) return kErrorReadWrite;
+  std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
+  logged = {broken.opening, broken.endedFlush, UniversalPath(unistring::FromUTF8(folder))};
+  if (broken.state == kIdle) return 0;
+  PutBig32(state + 8, kIdle);
+  PutBig64(state + 64, broken.endedFlush);
+  PutBig64(state + 72, broken.endedFlush);
+  Error const error = journal.Write(state, kStateSize, 0, count);
+  return error != 0 ? error : journal.Flush(false);
+}
+
 }  // namespace
 
-Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes) {
+Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged) {
   if (closedCleanly) {
     // What lies beside it belongs to another one that had its name.
     if (writes) Delete(file);
     return 0;
   }
   UniversalPath const spare = SparePath(file);
-  UniversalPath const usual = FindJournal(file);
-  File journal(spare.Exists() ? spare : usual);
+  File usual(FindJournal(file));
+  File journal(spare.Exists() ? spare : usual.GetPath());
   if (!journal.Exists()) return 0;
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
-  Broken const broken = ReadState(journal);
+  Broken broken = ReadState(journal);
   if (broken.state != kIdle && !writes) return 20402;
-  Error error;
-  if (broken.state == kBegun) error = CutToLastPage(file);
-  if (broken.state == kCommitted) error = EndFlush(file, journal, broken);
+  Error error = EndFlush(file, journal, broken);
   if (error == 0 && writes) error = file.File::Flush(false);
-  if (error != 0) return error;  // the journal stays for another attempt
   static_cast<void>(journal.Close());
+  if (error != 0) return error;  // the journal stays for another attempt
+  if (broken.opening != 0) {
+    error = usual.Open(writes ? File::kPermissionReadWrite : File::kPermissionRead);
+    if (error == 0) error = KeepName(usual, broken, logged);
+    if (error != 0) return error;
+  }
   if (!writes) return 0;
   static_cast<void>(spare.Delete());
-  static_cast<void>(usual.Delete());
+  if (broken.opening == 0) Discard(usual.GetPath());
   return 0;
+}
+
+Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length) {
+  File journal(FindJournal(file));
+  unsigned char state[kStateSize];
+  Error error = journal.Open(File::kPermissionReadWrite);
+  if (error == 0 && !ReadBlock(journal, state)) error = kErrorReadWrite;
+  std::vector<unsigned char> table;
+  unsigned char block[kBlock];
+  std::uint32_t at = 0;
+  std::uint32_t written = 0;
+  for (auto const& [page, image] : pages) {
+    if (page >= length) break;
+    if (error != 0) return error;
+    std::fill(std::copy(image.begin(), image.end(), block), std::end(block), 0);
+    error = journal.Write(block, kBlock, std::int64_t{kBlock} * ++at, written);
+    table.resize(table.size() + 16);
+    PutBig32(&table[table.size() - 16], page);
+    PutBig32(&table[table.size() - 12], at);
+    PutBig64(&table[table.size() - 8], Check(0, block, kBlock));
+  }
+  table.resize((table.size() + kBlock - 1) / kBlock * kBlock);
+  if (error == 0)
+    error = journal.Write(table.data(), static_cast<std::uint32_t>(table.size()),
+                          std::int64_t{kBlock} * (at + 1), written);
+  PutBig32(state + 8, kCommitted);
+  PutBig32(state + 12, length);
+  PutBig32(state + 16, at);
+  PutBig32(state + 20, at + 1);
+  PutBig64(state + 32, Check(0, table.data(), table.size()));
+  PutBig32(state + 80, 0);  // all newer pages are here
+  if (error == 0) error = journal.Write(state, kStateSize, 0, written);
+  if (error == 0) error = journal.Flush(false);
+  if (error == 0) error = WriteFlush(file, journal, ReadState(journal));
+  return error == 0 ? file.File::Flush(false) : error;
+}
+
+std::uint64_t HFlushJournal::FindOpening(File const& database) {
+  File journal(FindJournal(database));
+  unsigned char state[kStateSize];
+  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) ? GetBig64(state + 56) : 0;
 }
 
 }  // namespace Velmar

@@ -3,8 +3,10 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <shared_mutex>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -13,6 +15,7 @@
 namespace Velmar {
 
 class HBFile;
+struct HBLoggedOpening;
 
 // Where changed pages of one file are while they are neither in the cache nor in the file.
 //
@@ -25,24 +28,29 @@ class HBFile;
 class HFlushJournal {
 public:
   explicit HFlushJournal(HBFile const& file) noexcept : mDatabase(file) {}
-  ~HFlushJournal() { Close(); }
+  ~HFlushJournal() { Close(false); }
 
-  // On a full disk they stay in memory. `logged` is the change up to which the transaction log must have come
-  // before a flush may take the page along.
-  void PutAside(std::uint32_t page, unsigned char const* block, std::uint64_t logged);
+  // On a full disk they stay in memory.
+  void PutAside(std::uint32_t page, unsigned char const* block);
   // False for a page whose last form is in the database, or for an error.
   bool Read(std::uint32_t page, unsigned char* block, Error& error) const;
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
-  std::uint64_t GetLogged() const;  // the log must have come so far
+
+  // The changes of the file are logged from now on, and the next opening will look for them there. False when that
+  // can't be written down. Once the log has been given up, the next flush says so.
+  [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
+  void ForgetOpening() noexcept { mOpening = 0; }
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it writes new pages behind the end of the file, adds those that
   // take the place of others, commits with the length that the file will have, writes what is here to its
   // place, and ends. A single page needs no journal. On a full disk there is none, and nothing may take the
   // place of another page: the flush puts all of them back, to try again later.
-  void Begin(std::uint32_t length, std::uint64_t scn, bool single);
+  // The flush of a logged file has a number. It is one step for a power cut too: it waits for the disk, new pages
+  // come here as well, and without a journal there is none.
+  void Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number);
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   // Whether pages are to be added here: others are new, and no older form of them was put aside.
@@ -57,15 +65,22 @@ public:
   using Write =
       std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
   Error WriteAll(Write const& write);  // in page order
-  void End();
+  Error End();
 
-  // With the file, after its last flush. The journal of a flush that failed stays.
-  void Close();
+  // With the file, after its last flush. The journal of a flush that failed stays, and that of a logged file
+  // which was not closed cleanly.
+  void Close(bool closedCleanly);
 
-  // Before an opening reads a page: ends a flush that was broken off, or takes it back. Opened for reading
-  // alone the file can't be set right, and is refused.
-  static Error Settle(HBFile& file, bool closedCleanly, bool writes);
+  // Before an opening reads a page: ends a flush that was broken off, or takes it back, and tells where more
+  // changes were logged. Opened for reading alone the file can't be set right, and is refused.
+  static Error Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged);
+  // Puts pages from the log into the file as one step, which the next opening ends if this is broken off. They
+  // are in the form of the file, without zeros at their end.
+  using LoggedPages = std::map<std::uint32_t, std::string>;
+  static Error Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length);
   static void Delete(HBFile const& file);
+  // The opening that the journal of a database names, 0 for none.
+  static std::uint64_t FindOpening(File const& database);
 
 private:
   struct Image {
@@ -77,6 +92,7 @@ private:
   using Images = std::unordered_map<std::uint32_t, Image>;  // by page
 
   bool IsReady();
+  bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0; }
   std::uint32_t TakeBlocks(std::uint32_t count);
   void GiveBack(Image const& image) {
     if (!image.memory && !image.isSpare) mFreeBlocks.push_back(image.block);
@@ -87,8 +103,8 @@ private:
   void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
   bool WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block);
-  void WriteState(std::uint32_t state, std::uint32_t length, std::uint32_t table, std::uint32_t count,
-                  std::uint64_t check);
+  bool WriteState(File& file, std::uint32_t state, std::uint32_t length = 0, std::uint32_t table = 0,
+                  std::uint32_t count = 0, std::uint64_t check = 0);
 
   HBFile const& mDatabase;
   std::unique_ptr<File> mFile;
@@ -101,15 +117,19 @@ private:
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
-  std::uint64_t mLogged = 0;
   std::atomic<std::uint32_t> mAsideCount{0};
   std::atomic<std::uint32_t> mCount{0};  // of all pages here
 
   std::uint32_t mLengthBefore = 0;
   std::uint64_t mSCN = 0;
-  std::uint64_t mNewest = 0;  // change that the flushes before have put into the database
+  std::uint64_t mNewest = 0;      // change that the flushes before have put into the database,
+  std::uint32_t mNewestPage = 0;  // and where
   std::atomic<bool> mWorks{false};
   std::atomic<bool> mIsDiskFull{false};
+
+  std::atomic<std::uint64_t> mOpening{0};
+  std::uint64_t mFlush = 0;       // the number of the last one, 0 when it need not survive a power cut
+  std::uint64_t mEndedFlush = 0;  // of the last that is in the file
 
   std::atomic<bool> mFlushing{false};
   bool mIdle = true;

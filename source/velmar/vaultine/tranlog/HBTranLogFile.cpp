@@ -88,8 +88,7 @@ HBTranLogFileStatus HBTranLogFile::OpenLog(bool create) {
   }
   std::int64_t size = 0;
   mError = GetEOF(size);
-  if (mError == 0 && size == static_cast<std::int64_t>(mFileSize) && ReadHeader()) {
-    if (!mCleanClosed) DropTornEnd();
+  if (mError == 0 && size == static_cast<std::int64_t>(mFileSize) && ReadEnds()) {
     // From now on a crash leaves it as not closed.
     mError = WriteHeader(false);
     if (mError == 0) return HBTranLogFileStatus::kOpened;
@@ -98,6 +97,21 @@ HBTranLogFileStatus HBTranLogFile::OpenLog(bool create) {
                  << ", file size " << size << " does not match configured size " << mFileSize;
   static_cast<void>(Close());
   return HBTranLogFileStatus::kInconsistent;
+}
+
+HBTranLogFileStatus HBTranLogFile::OpenToRead() {
+  std::int64_t size = 0;
+  mError = Open(kPermissionProbe);
+  if (mError == 0) mError = GetEOF(size);
+  if (mError != 0) return HBTranLogFileStatus::kFailed;
+  mFileSize = static_cast<std::uint64_t>(size);
+  return ReadEnds() ? HBTranLogFileStatus::kOpened : HBTranLogFileStatus::kInconsistent;
+}
+
+bool HBTranLogFile::ReadEnds() {
+  if (!ReadHeader()) return false;
+  if (!mCleanClosed) DropTornEnd();
+  return true;
 }
 
 Error HBTranLogFile::CloseLog() {
@@ -205,12 +219,12 @@ void HBTranLogFile::WriteSegment() {
   mPending.clear();
 }
 
-Error HBTranLogFile::Harden() {
+Error HBTranLogFile::Harden(bool syncs) {
   if (mError == 0 && !mPending.empty()) WriteSegment();
   if (mError != 0) return mError;
   mCheckSum = mCheck.Get();
   mError = WriteHeader(false);
-  if (mError == 0) mError = File::Flush(false);
+  if (mError == 0 && syncs) mError = File::Flush(false);
   if (mError != 0) return mError;
   mHardened = {mTail, mLast};
   mCheckedFrom = mSegment;
@@ -267,13 +281,18 @@ bool HBTranLogFile::UnpackAt(HBTranLogRecord& record, std::uint32_t offset) cons
 
 bool HBTranLogFile::Scan(HBTranLogRecord& record) {
   if (IsEmpty()) return false;
-  if (!record.LSN) return LoadSegment(mHead.GetSegment()) && UnpackAt(record, mHead.GetOffset());
-  std::uint32_t const segment = record.LSN.GetSegment();
-  if (!LoadSegment(segment)) return false;
-  std::uint32_t const next = record.LSN.GetOffset() + record.length;
-  if (next < segment + kFrontSize + mLoadedLength) return UnpackAt(record, next);
-  std::uint32_t const behind = NextSegment(next);
-  return LoadSegment(behind) && UnpackAt(record, behind + kFrontSize);
+  std::uint32_t segment = record.LSN ? record.LSN.GetSegment() : mHead.GetSegment();
+  std::uint32_t next = record.LSN ? record.LSN.GetOffset() + record.length : mHead.GetOffset();
+  bool isThere = LoadSegment(segment);
+  if (isThere && next >= segment + kFrontSize + mLoadedLength) {
+    segment = NextSegment(next);
+    next = segment + kFrontSize;
+    if (next >= mTail.GetOffset()) return false;
+    isThere = LoadSegment(segment);
+  }
+  isThere = isThere && UnpackAt(record, next);
+  mIsDamaged = !isThere;
+  return isThere;
 }
 
 }  // namespace Velmar

@@ -21,16 +21,20 @@ public:
   HBTranLogFile(UniversalPath const& path, std::uint64_t size);
 
   HBTranLogFileStatus OpenLog(bool create);
+  // What another process has left, or still writes, whatever its size. Changes nothing.
+  HBTranLogFileStatus OpenToRead();
   Error CloseLog();  // with the mark of a clean close
 
   // Empties the file and begins anew.
   Error Use(std::uint32_t generation);
   // Gives the record its place. False when the file has no room for it.
   [[nodiscard]] bool Put(HBTranLogRecord& record);
-  Error Harden();  // one sync for all that was put since the last one
+  Error Harden(bool syncs = true);  // one sync for all that was put since the last one
 
-  // The record behind the given one, or the first when that has no place yet. False at the end of the log.
+  // The record behind the given one, or the first when that has no place yet. False at the end of the log, and
+  // where it is damaged.
   bool Scan(HBTranLogRecord& record);
+  bool IsDamaged() const noexcept { return mIsDamaged; }
 
   bool IsEmpty() const noexcept { return mHead >= mTail; }
   bool IsCleanClosed() const noexcept { return mCleanClosed; }
@@ -38,6 +42,7 @@ public:
   TLPosition GetLogTail() const noexcept { return mTail; }
   // For so many bytes of packed records there is surely room.
   std::uint64_t GetRoom() const noexcept;
+  std::uint64_t GetUsed() const noexcept { return mSegment + mPending.size(); }
   Error const& GetError() const noexcept { return mError; }
 
 private:
@@ -46,6 +51,7 @@ private:
     TLPosition last;  // where the last one stands
   };
 
+  bool ReadEnds();
   Error WriteHeader(bool closed);
   bool ReadHeader();
   void WriteSegment();
@@ -53,8 +59,9 @@ private:
   void DropTornEnd();
   bool UnpackAt(HBTranLogRecord& record, std::uint32_t offset) const;
 
-  std::uint64_t const mFileSize;
+  std::uint64_t mFileSize;
   bool mCleanClosed = false;
+  bool mIsDamaged = false;
   Error mError;  // the first, since the file was last used anew
 
   TLPosition mHead;

@@ -1,0 +1,259 @@
+#include "vaultine/tranlog/HBTranLogManagerMain.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "support/Debug.h"
+#include "support/LockOrder.h"
+#include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/tranlog/TLOldLogs.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kMostProcesses = 64;
+// A file of the ring goes on being used only as long as the next one is needed, so that the log stays where the disk
+// has taken it before, and a recovery has little to read.
+constexpr std::uint64_t kUsualSize = 16 << 20;
+constexpr std::uint64_t kPageInLog = HPage::kBlockSize + 100;  // an image with all that is around it
+
+}  // namespace
+
+HBTranLogManagerMain& HBTranLogManagerMain::instance() {
+  static HBTranLogManagerMain* const one = new HBTranLogManagerMain;  // files may outlive static objects
+  return *one;
+}
+
+bool HBTranLogManagerMain::SetPrefLogSize(int count, std::uint32_t megabytes) {
+  if ((count != 0 && (count < 2 || count > static_cast<int>(TLOldLogs::kMostFiles))) || megabytes > 4096)
+    return false;
+  if (count) mFileCount = static_cast<std::uint32_t>(count);
+  if (megabytes) mMegabytes = megabytes;
+  return true;
+}
+
+bool HBTranLogManagerMain::SetPrefSyncWrite(std::uint32_t mode) {
+  if (mode <= 2) mSyncWrite = mode;
+  return mode <= 2;
+}
+
+// --- Starting and stopping ---------------------------------------------------------------------------------
+
+Error HBTranLogManagerMain::Startup() {
+  mFolder = Directory(mPrefLogPath);
+  if (!mPrefLogPath.IsValid()) {
+    mFolder = Directory::GetDirectory(1);
+    mFolder.SetToParent();
+    mFolder.SetToChild(u"Data");
+    mFolder.SetToChild(u"Restoration");
+  }
+  Error error = ClaimFolder();
+  if (error == 0) TLOldLogs::DropNeedless(mFolder);
+  if (error == 0) error = OpenRing();
+  if (error != 0) {
+    DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
+                  << ", error " << error.GetCode();
+    mRing.clear();
+  }
+  mDisabled = error != 0;
+  mIsRunning = true;
+  Install();
+  EngineEventSender::Send(error == 0 ? 117 : 118, 0);
+  return error;
+}
+
+// Processes that run side by side have rings of their own: the first in the folder itself, others in those below it
+// that have a number. What a killed one has left is kept aside until its files have been opened.
+Error HBTranLogManagerMain::ClaimFolder() {
+  mFolderClaim.reset();
+  for (int number = 1; number <= kMostProcesses; ++number) {
+    Directory folder = mFolder;
+    if (number > 1) folder.SetToChild(unistring::FromASCII(std::to_string(number)));
+    if (mFolderClaim && !folder.Exists()) break;
+    if (Error const error = folder.CreateIfNotExists(); error != 0) return error;
+    auto claim = std::make_unique<File>(folder.MakeUniversalPath(u"restore.lock"));
+    if (Error const error = claim->Create(); error != 0 && error != kErrorExistsAlready) return error;
+    if (claim->Open(File::kPermissionReadWrite) != 0) continue;  // somebody works there
+    if (Error const error = TLOldLogs::KeepAside(folder, mFolder); error != 0) return error;
+    if (mFolderClaim) continue;
+    mFolderClaim = std::move(claim);
+    mRingFolder = folder;
+  }
+  return mFolderClaim ? 0 : kErrorPermission;
+}
+
+Error HBTranLogManagerMain::OpenRing() {
+  std::uint64_t const size = std::uint64_t{mMegabytes} << 20;
+  mRing.clear();
+  mCurrent = 0;
+  for (std::uint32_t i = 0; i < mFileCount; ++i) {
+    auto file =
+        std::make_unique<HBTranLogFile>(mRingFolder.MakeUniversalPath(TLOldLogs::NameOf(i + 1)), size);
+    if (i == 0 && file->GetFreeSpaceOnVol() < std::min(size, kUsualSize) * mFileCount) return kErrorDiskFull;
+    if (file->OpenLog(true) != HBTranLogFileStatus::kOpened)
+      return file->GetError() != 0 ? file->GetError() : Error(kErrorReadWrite);
+    mRing.push_back({std::move(file), 0});
+  }
+  return mRing[0].file->Use(1);
+}
+
+void HBTranLogManagerMain::Shutdown() {
+  mIsRunning = false;
+  mDisabled = true;
+  bool const isNeeded = !mOrphans.empty();
+  for (RingFile& ring : mRing) {
+    UniversalPath const path = ring.file->GetPath();
+    static_cast<void>(ring.file->CloseLog());
+    if (!isNeeded) static_cast<void>(path.Delete());
+  }
+  mRing.clear();
+  mOrphans.clear();
+  mFolderClaim.reset();  // its file stays: others may have it open and believe in their lock
+}
+
+void HBTranLogManagerMain::Attach(HBFile& file) {
+  if (!mIsRunning) return;
+  std::lock_guard const lock(mMutex);
+  file.TLSetManager(mFiles.emplace_back(std::make_unique<TLHBFile>(*this, file)).get());
+}
+
+void HBTranLogManagerMain::Detach(HBFile& file) {
+  HBTranLogManager* const manager = file.TLManager();
+  file.TLSetManager(nullptr);
+  std::lock_guard const lock(mMutex);
+  auto const found =
+      std::find_if(mFiles.begin(), mFiles.end(), [&](auto& one) { return one.get() == manager; });
+  if (found == mFiles.end()) return;
+  // A file that was closed by force is brought forward by its next opening.
+  if (std::uint64_t const first = (*found)->GetFirstNeeded())
+    mOrphans.push_back({(*found)->GetOpening(), first});
+  mFiles.erase(found);
+}
+
+Error HBTranLogManagerMain::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) {
+  std::uint32_t pages = 0;
+  Error const error = TLOldLogs::Recover(file, opening, writes, pages);
+  if (error == 0 && pages == 0) return 0;
+  DebugPrint(2) << "Brought " << pages << " pages forward in " << file.GetPath().GetUserEntryFormat()
+                << ", error " << error.GetCode();
+  EngineEventSender::Send(error == 0 ? 111 : 113, file, static_cast<int>(pages), 0, 0);
+  if (error != 0) return error;
+  std::lock_guard const lock(mMutex);
+  std::erase_if(mOrphans, [&](Orphan const& orphan) { return orphan.opening == opening.number; });
+  return 0;
+}
+
+// --- Rounds ------------------------------------------------------------------------------------------------
+
+Error HBTranLogManagerMain::Harden(TLHBFile& file) {
+  LockOrder::AssertMayWait();
+  std::unique_lock lock(mMutex);
+  std::uint64_t const wanted = mRound + 1;  // the one under way may have missed the last changes
+  file.mWaits = true;
+  while (file.mHardened < wanted) {
+    if (mInRound) {
+      mRoundEnded.wait(lock);
+      continue;
+    }
+    mInRound = true;
+    std::uint64_t const round = ++mRound;
+    std::vector<TLHBFile*> files;
+    for (auto const& one : mFiles) {
+      if (std::exchange(one->mWaits, false)) files.push_back(one.get());
+    }
+    lock.unlock();
+    WriteRound(files, round);
+    lock.lock();
+    for (TLHBFile* const one : files) one->mHardened = round;
+    mInRound = false;
+    mRoundEnded.notify_all();
+  }
+  return file.mError;
+}
+
+void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round) {
+  // A flush brings many pages to the disk at less cost.
+  std::size_t const mostPages = static_cast<std::size_t>(
+      std::min<std::uint64_t>(4096, (std::uint64_t{mMegabytes} << 20) / kPageInLog / 4));
+  std::vector<HBTranLogRecord> group;
+  std::vector<TLHBFile*> logged;
+  std::vector<TLHBFile*> others;
+  bool isAnythingNew = false;
+  for (TLHBFile* const file : files) {
+    bool isLogged = !mDisabled && file->Collect(round, mostPages, group);
+    if (isLogged && !group.empty() && !Put(group, round)) {
+      file->PutBack();
+      isLogged = false;
+    }
+    (isLogged ? logged : others).push_back(file);
+    isAnythingNew = isAnythingNew || (isLogged && !group.empty());
+  }
+  if (isAnythingNew) {
+    HBTranLogFile& current = *mRing[mCurrent].file;
+    // In a folder that is gone nobody would find it.
+    Error const error = current.Exists() ? current.Harden(mSyncWrite != 0) : Error(kErrorDoesNotExist);
+    if (error != 0) {
+      Abort(error);
+      for (TLHBFile* const file : logged) file->PutBack();
+      others.insert(others.end(), logged.begin(), logged.end());
+      logged.clear();
+    }
+  }
+  for (TLHBFile* const file : logged) file->mError = 0;
+  for (TLHBFile* const file : others) file->mError = file->Flush();
+}
+
+// A group lies in one file of the ring.
+bool HBTranLogManagerMain::Put(std::vector<HBTranLogRecord>& group, std::uint64_t round) {
+  HBTranLogFile const& current = *mRing[mCurrent].file;
+  bool const isFull = current.GetRoom() < group.size() * kPageInLog + 70000;
+  if ((isFull || current.GetUsed() >= kUsualSize) && !Rotate(isFull)) return false;
+  RingFile& ring = mRing[mCurrent];
+  for (HBTranLogRecord& record : group) {
+    record.tranId = group.front().LSN;
+    if (!ring.file->Put(record)) {
+      Abort(ring.file->GetError());
+      return false;
+    }
+  }
+  ring.lastRound = round;
+  return true;
+}
+
+bool HBTranLogManagerMain::IsNeeded(std::uint64_t round) {
+  std::lock_guard const lock(mMutex);
+  auto const needs = [&](std::uint64_t first) { return first != 0 && first <= round; };
+  return std::any_of(mFiles.begin(), mFiles.end(),
+                     [&](auto& file) { return needs(file->GetFirstNeeded()); }) ||
+         std::any_of(mOrphans.begin(), mOrphans.end(), [&](Orphan& file) { return needs(file.firstNeeded); });
+}
+
+// Goes on with the next file, if no recovery would need it. True when there is room for a group then.
+bool HBTranLogManagerMain::Rotate(bool isFull) {
+  std::size_t const next = (mCurrent + 1) % mRing.size();
+  if (isFull && IsNeeded(mRing[next].lastRound)) HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
+  if (IsNeeded(mRing[next].lastRound)) return !isFull;
+  HBTranLogFile& before = *mRing[mCurrent].file;
+  Error error = before.Harden();
+  if (error == 0) error = mRing[next].file->Use(before.GetGenID() + 1);
+  if (error != 0) {
+    Abort(error);
+    return false;
+  }
+  mCurrent = next;
+  return true;
+}
+
+// From now on each commit flushes its file.
+void HBTranLogManagerMain::Abort(Error const& error) {
+  if (mDisabled.exchange(true)) return;
+  DebugPrint(2) << "Transaction logging is disabled due to log file access error " << error.GetCode();
+  EngineEventSender::Send(114, static_cast<std::uint32_t>(error.GetCode()), 0, 0);
+  EngineEventSender::Send(119, 0);
+}
+
+}  // namespace Velmar

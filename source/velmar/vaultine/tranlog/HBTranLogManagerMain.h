@@ -1,0 +1,92 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "support/Directory.h"
+#include "support/Export.h"
+#include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/tranlog/HBTranLogFile.h"
+#include "vaultine/tranlog/TLHBFile.h"
+
+namespace Velmar {
+
+// The transaction log that all files of the process share: a ring of files in a folder that no other process writes
+// to meanwhile.
+//
+// A commit that has answered survives a kill and a power cut. Who commits waits for a round of the log. One of
+// those who wait makes it for all: it collects the changes of their files, writes them and syncs once. A flush
+// makes the rounds before it needless for its file, so that the ring stays short and so does a recovery. What
+// the log can't take, because it is too large, or there is none, or it has failed, a flush of the file brings to
+// the disk instead.
+class VELMAR_EXPORT HBTranLogManagerMain final : public HBTranLog {
+public:
+  static HBTranLogManagerMain& instance();
+
+  // For the next start. No folder means the usual one; sizes are refused outside of 2 to 32 files of 1 to 4096
+  // MB each, and 0 leaves the one or the other as it is.
+  void SetPrefLogPath(UniversalPath const& folder) { mPrefLogPath = folder; }
+  UniversalPath const& GetPrefLogPath() const noexcept { return mPrefLogPath; }
+  bool SetPrefLogSize(int count, std::uint32_t megabytes);
+  // 0: commits survive kills, but not power cuts, and don't wait for the disk. 1, as usual, and 2 sync.
+  bool SetPrefSyncWrite(std::uint32_t mode);
+
+  // Lets files be brought forward that others have logged, also where no log is started.
+  static void Install() { sLog = &instance(); }
+  // Before the first file is opened, and after the last one was closed. After an error commits are as safe as
+  // ever, but each flushes its file.
+  Error Startup();
+  void Shutdown();
+  bool IsDisabled() const noexcept { return mDisabled; }
+  UniversalPath const& GetLogFolder() const noexcept { return mFolder.GetPath(); }
+
+  Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) override;
+  void Attach(HBFile& file) override;
+  void Detach(HBFile& file) override;
+  Error Harden(TLHBFile& file);
+
+private:
+  struct RingFile {
+    std::unique_ptr<HBTranLogFile> file;
+    std::uint64_t lastRound = 0;
+  };
+  struct Orphan {  // a file that was closed without its last changes
+    std::uint64_t opening;
+    std::uint64_t firstNeeded;
+  };
+
+  HBTranLogManagerMain() = default;
+  ~HBTranLogManagerMain() = default;
+
+  Error ClaimFolder();
+  Error OpenRing();
+  void WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round);
+  bool Put(std::vector<HBTranLogRecord>& group, std::uint64_t round);
+  bool Rotate(bool isFull);
+  bool IsNeeded(std::uint64_t round);
+  void Abort(Error const& error);
+
+  UniversalPath mPrefLogPath;
+  std::uint32_t mFileCount = 4;
+  std::uint32_t mMegabytes = 2048;
+  std::uint32_t mSyncWrite = 1;
+
+  Directory mFolder;                   // of all processes that have the same preference
+  Directory mRingFolder;               // of this one
+  std::unique_ptr<File> mFolderClaim;  // locked
+  bool mIsRunning = false;
+  std::vector<RingFile> mRing;  // this and the next belong to who makes a round
+  std::size_t mCurrent = 0;
+  std::atomic<bool> mDisabled{true};
+
+  std::mutex mMutex;
+  std::condition_variable mRoundEnded;
+  bool mInRound = false;
+  std::uint64_t mRound = 0;  // the last that was begun
+  std::vector<std::unique_ptr<TLHBFile>> mFiles;
+  std::vector<Orphan> mOrphans;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,164 @@
+#include "vaultine/tranlog/TLHBFile.h"
+
+#include <algorithm>
+
+#include "support/Random.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/tranlog/HBTranLogManagerMain.h"
+#include "vaultine/tranlog/TLBytes.h"
+
+namespace Velmar {
+
+// A group has these records, one behind the other in one log file:
+//
+//     kHBBegin       the database
+//     kHBConsistnpt  its change number at that moment
+//     kHBChange      of page 0, where no page of the tree lies: a page image of 20 bytes, little-endian. u64 number
+//                    of the file's opening, u64 number of its last flush, u32 length of the file in pages
+//     kHBChange      for each page, with its image up to the last byte that is not 0; that of an encrypted file is
+//                    encrypted as the file has it
+//     kHBCommit      without it the group counts for nothing
+
+namespace {
+
+void SortOut(std::vector<std::uint32_t>& pages) {
+  std::sort(pages.begin(), pages.end());
+  pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
+}
+
+HBTranLogRecord MakeImage(std::uint32_t page, std::uint64_t scn, std::string image) {
+  HBTranLogRecord record;
+  record.type = HBTranLogRecord::kHBChange;
+  record.page = page;
+  HBTranLogChange& change = record.changes.emplace_back();
+  change.type = HBTranLogChange::kHBPageUpdate;
+  change.SCN = change.beforeSCN = scn;
+  change.page = page;
+  change.data = std::move(image);
+  return record;
+}
+
+std::string CopyPage(HBFile& file, HFrame const& frame) {
+  unsigned char block[HPage::kBlockSize];
+  file.PageToBlock(frame.GetPage(), frame.GetPageNumber(), block);
+  std::size_t size = HPage::kBlockSize;
+  while (size > 0 && block[size - 1] == 0) --size;
+  return {reinterpret_cast<char const*>(block), size};
+}
+
+}  // namespace
+
+bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
+
+void TLHBFile::BeginOpening(HFlushJournal& journal) {
+  HBLoggedOpening opening;
+  opening.folder = mLog.GetLogFolder();
+  mOpening = IsLogging() && Random::Bytes(&opening.number, sizeof opening.number) && opening.number != 0 &&
+                     journal.NameOpening(opening)
+                 ? opening.number
+                 : 0;
+}
+
+void TLHBFile::NoteChange(std::uint32_t page) {
+  MutexHolder const lock(mMutex);
+  if (!mChanged.empty() && mChanged.back() == page) return;
+  mChanged.push_back(page);
+  if (mChanged.size() < mMostNoted) return;
+  SortOut(mChanged);
+  mMostNoted = std::max<std::size_t>(1024, 2 * mChanged.size());
+}
+
+std::uint64_t TLHBFile::BeginFlush() {
+  MutexHolder const lock(mMutex);
+  mFlushing.insert(mFlushing.end(), mChanged.begin(), mChanged.end());
+  mChanged.clear();
+  mFirstSinceFlush = 0;
+  return ++mFlushNumber;
+}
+
+void TLHBFile::EndFlush(bool done) {
+  MutexHolder const lock(mMutex);
+  if (done) {
+    mFirstNeeded = mFirstSinceFlush;
+  } else {
+    mChanged.insert(mChanged.end(), mFlushing.begin(), mFlushing.end());
+  }
+  mFlushing.clear();
+}
+
+std::uint64_t TLHBFile::GetFirstNeeded() {
+  MutexHolder const lock(mMutex);
+  return mFirstNeeded;
+}
+
+Error TLHBFile::Harden() { return mLog.Harden(*this); }
+
+bool TLHBFile::Collect(std::uint64_t round, std::size_t mostPages, std::vector<HBTranLogRecord>& group) {
+  group.clear();
+  // The next opening must know of the log before that has anything.
+  if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
+  if (!mHasFolderEntry && mFile.File::Flush(true) != 0) return false;
+  mHasFolderEntry = true;
+
+  mFile.WriterGrab();
+  bool isNeeded = false;
+  {
+    MutexHolder const lock(mMutex);
+    isNeeded = !mChanged.empty();
+    mCollected = std::move(mFlushing);
+    mCollected.insert(mCollected.end(), mChanged.begin(), mChanged.end());
+    mFlushing.clear();
+    mChanged.clear();
+    if (!mCollected.empty() && mFirstNeeded == 0) mFirstNeeded = round;
+    if (isNeeded && mFirstSinceFlush == 0) mFirstSinceFlush = round;
+  }
+  SortOut(mCollected);
+  bool const isDone = mCollected.empty() || (mCollected.size() <= mostPages && CopyPages(group));
+  mFile.WriterRelease();
+  if (!isDone) PutBack();
+  return isDone;
+}
+
+void TLHBFile::PutBack() {
+  MutexHolder const lock(mMutex);
+  mChanged.insert(mChanged.end(), mCollected.begin(), mCollected.end());
+  mCollected.clear();
+}
+
+bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HBTranLogRecord begin;
+  begin.type = HBTranLogRecord::kHBBegin;
+  begin.fileName = mFile.GetPath().GetName().ToUTF8();
+  begin.filePath = mFile.GetPath().GetPath().ToUTF8();
+  group.push_back(std::move(begin));
+  HBTranLogRecord state;
+  state.type = HBTranLogRecord::kHBConsistnpt;
+  state.maxSCN = mFile.GetSCN();
+  group.push_back(std::move(state));
+  HFrame* const root = cache.PinPage(0, &mFile, 1);
+  if (!root) return false;
+  std::uint32_t const length = root->GetPage().GetNextPage() + 1;
+  cache.UnpinPage(0, root);
+  std::string identity;
+  TLPut(identity, mOpening.load());
+  TLPut(identity, mFlushNumber);
+  TLPut(identity, length);
+  group.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
+
+  for (std::uint32_t const page : mCollected) {
+    if (page >= length) break;  // the file has become shorter
+    HFrame* const frame = cache.PinPage(0, &mFile, page, kPinNoFreeCheck);
+    if (!frame) return false;
+    group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+    cache.UnpinPage(0, frame);
+  }
+  HBTranLogRecord commit;
+  commit.type = HBTranLogRecord::kHBCommit;
+  group.push_back(std::move(commit));
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,197 @@
+#include "vaultine/tranlog/TLOldLogs.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "support/DateTime.h"
+#include "support/Debug.h"
+#include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/tranlog/HBTranLogFile.h"
+#include "vaultine/tranlog/TLBytes.h"
+
+namespace Velmar {
+
+// "restore_001.qntl" and on are a log. It lies in the folder itself, in "2", "3" and so on for processes that run
+// beside others, or in "Archive/1" and on.
+
+unistring TLOldLogs::NameOf(std::uint32_t number) {
+  char name[24];
+  std::snprintf(name, sizeof name, "restore_%03u.qntl", number);
+  return unistring::FromASCII(name);
+}
+
+namespace {
+
+constexpr int kDamaged = 805;
+
+Directory ChildOf(Directory const& folder, unistring const& name) {
+  Directory child = folder;
+  child.SetToChild(name);
+  return child;
+}
+Directory ArchiveOf(Directory const& folder) { return ChildOf(folder, u"Archive"); }
+
+// All that one round of the log holds of one file.
+struct Group {
+  std::string path;
+  std::uint64_t opening = 0;
+  std::uint64_t flush = 0;
+  std::uint32_t length = 0;
+  HFlushJournal::LoggedPages pages;
+};
+
+struct Log {
+  std::vector<std::unique_ptr<HBTranLogFile>> files;
+  bool isDamaged = false;
+};
+
+Log OpenLog(Directory const& folder) {
+  Log log;
+  for (std::uint32_t number = 1; number <= TLOldLogs::kMostFiles; ++number) {
+    auto file = std::make_unique<HBTranLogFile>(folder.MakeUniversalPath(TLOldLogs::NameOf(number)), 0);
+    if (!file->Exists()) continue;
+    if (file->OpenToRead() == HBTranLogFileStatus::kOpened) {
+      log.files.push_back(std::move(file));
+    } else {
+      log.isDamaged = true;
+    }
+  }
+  std::sort(log.files.begin(), log.files.end(),
+            [](auto& a, auto& b) { return a->GetGenID() < b->GetGenID(); });
+  return log;
+}
+
+template <class Use>
+void ForEachGroup(HBTranLogFile& file, Use const& use) {
+  Group group;
+  for (HBTranLogRecord record; file.Scan(record);) {
+    switch (record.type) {
+      case HBTranLogRecord::kHBBegin:
+        group = {};
+        group.path = record.filePath + record.fileName;
+        break;
+      case HBTranLogRecord::kHBChange:
+        if (record.changes.size() != 1) break;
+        if (record.page == 0) {
+          TLFields state(record.changes[0].data);
+          group.opening = state.Get<std::uint64_t>();
+          group.flush = state.Get<std::uint64_t>();
+          group.length = state.Get<std::uint32_t>();
+        } else {
+          group.pages[record.page] = std::move(record.changes[0].data);
+        }
+        break;
+      case HBTranLogRecord::kHBCommit:
+        use(group);
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+template <class Use>
+void ForEachGroup(Log& log, Use const& use) {
+  for (auto const& file : log.files) {
+    ForEachGroup(*file, use);
+    log.isDamaged = log.isDamaged || file->IsDamaged();
+  }
+}
+
+// Those of processes come first: meanwhile one may be moved to the archive.
+std::vector<Directory> FindLogs(Directory const& folder) {
+  std::vector<Directory> found{folder};
+  for (Directory const& in : {folder, ArchiveOf(folder)}) {
+    for (Directory::Entry const& entry : in.EnumerateContents()) {
+      if (entry.isFolder) found.push_back(ChildOf(in, entry.name));
+    }
+  }
+  return found;
+}
+
+enum class Wait { kOver, kWaits, kMissing };
+
+Wait FindOut(std::string const& path, std::uint64_t opening) {
+  File const file(UniversalPath(unistring::FromUTF8(path)));
+  if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
+  return HFlushJournal::FindOpening(file) == opening ? Wait::kWaits : Wait::kOver;
+}
+
+}  // namespace
+
+Error TLOldLogs::KeepAside(Directory const& from, Directory const& folder) {
+  bool isEmpty = true;
+  std::vector<UniversalPath> paths;
+  for (std::uint32_t number = 1; number <= kMostFiles; ++number) {
+    HBTranLogFile log(from.MakeUniversalPath(NameOf(number)), 0);
+    if (!log.Exists()) continue;
+    HBTranLogFileStatus const status = log.OpenToRead();
+    if (status == HBTranLogFileStatus::kFailed) return log.GetError();
+    isEmpty = isEmpty && status == HBTranLogFileStatus::kOpened && log.IsEmpty();
+    paths.push_back(log.GetPath());
+  }
+  Directory kept;
+  for (int number = 1; !isEmpty && (!kept.IsSet() || kept.Exists()); ++number) {
+    kept = ChildOf(ArchiveOf(folder), unistring::FromASCII(std::to_string(number)));
+  }
+  if (!isEmpty) {
+    if (Error const error = kept.CreateAll(); error != 0) return error;
+  }
+  for (UniversalPath const& path : paths) {
+    Error const error = isEmpty ? path.Delete() : File(path).Rename(kept.MakeUniversalPath(path.GetName()));
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+void TLOldLogs::DropNeedless(Directory const& folder) {
+  constexpr std::int64_t kLongest = 30;  // days
+  Directory const archive = ArchiveOf(folder);
+  for (Directory::Entry const& entry : archive.EnumerateContents()) {
+    if (!entry.isFolder) continue;
+    Directory kept = ChildOf(archive, entry.name);
+    Log log = OpenLog(kept);
+    std::map<std::uint64_t, Wait> waits;  // by opening
+    ForEachGroup(log, [&](Group const& group) {
+      if (!waits.contains(group.opening)) waits[group.opening] = FindOut(group.path, group.opening);
+    });
+    bool const isOld = entry.changed + kLongest < DateTime::Now().GetDaysSinceEpoch();
+    bool const isNeeded = std::any_of(waits.begin(), waits.end(), [&](auto const& one) {
+      return one.second == Wait::kWaits || (one.second == Wait::kMissing && !isOld);
+    });
+    if (!isNeeded && (!log.isDamaged || isOld)) static_cast<void>(kept.DeleteAll());  // or at another start
+  }
+}
+
+Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages) {
+  Directory const folder(opening.folder);
+  if (!folder.Exists()) return kErrorDoesNotExist;
+  HFlushJournal::LoggedPages newest;
+  std::uint32_t length = 0;
+  bool isFound = false;
+  bool isDamaged = false;
+  for (Directory const& place : FindLogs(folder)) {
+    bool isHere = false;
+    Log log = OpenLog(place);
+    ForEachGroup(log, [&](Group& group) {
+      if (group.opening != opening.number) return;
+      isHere = true;
+      if (group.flush < opening.flush) return;
+      for (auto& [page, image] : group.pages) newest[page] = std::move(image);
+      length = group.length;
+    });
+    if (isHere && !isFound) isDamaged = false;  // others' damages don't matter
+    if (isHere || !isFound) isDamaged = isDamaged || log.isDamaged;
+    isFound = isFound || isHere;
+  }
+  pages = static_cast<std::uint32_t>(newest.size());
+  if (isDamaged) return kDamaged;
+  if (newest.empty()) return 0;
+  return writes ? HFlushJournal::Redo(file, newest, length) : Error(kErrorPermission);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,102 @@
+#include <sys/mman.h>
+
+#include <atomic>
+#include <thread>
+
+#include "../support/Killed.h"
+#include "Shop.h"
+#include "vaultine/tranlog/HBTranLogManagerMain.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kThreads = 4;
+using Reported = std::atomic<int>;  // commits of a thread that have answered, in memory that outlives a kill
+
+// A shop whose engine has a log, in a process of its own.
+class LoggedShop : public Shop {
+public:
+  explicit LoggedShop(std::string const& folder) : Shop(folder) {
+    HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+    log.SetPrefLogPath(UniversalPath(unistring::FromUTF8(folder + "/log/")));
+    log.SetPrefLogSize(2, 1);
+    if (log.Startup() != 0) std::abort();
+  }
+  void TestBody() override {}
+
+  template <class Ready>
+  void CommitWithoutEnd(Reported* reported, Ready const& ready) {
+    SetUp();
+    if (file->SetShareable(true) != 0) std::abort();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i) threads.emplace_back([&, i] { CommitOrders(i, reported[i]); });
+    ready();
+    for (std::thread& thread : threads) thread.join();
+  }
+
+  // What is wrong, or nothing.
+  std::string Check(Reported const* reported) {
+    InstallIndexes();
+    InstallCursors();
+    if (DBError const error = session.OpenFileUser(file, engine.GetPath()); error != 0)
+      return "opened with " + std::to_string(error.GetCode());
+    orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+    int counts[kThreads] = {};
+    for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) {
+      int const thread = std::stoi(Get(cursor, u"Customer"));
+      std::string const quantity = Get(cursor, u"Quantity");
+      if (std::stoi(quantity) != ++counts[thread]) return "out of order: " + quantity;
+      if (Get(cursor, u"Total") != std::to_string(7 * counts[thread])) return "half a record: " + quantity;
+    }
+    for (int i = 0; i < kThreads; ++i) {
+      if (counts[i] < reported[i] || counts[i] > reported[i] + 1)
+        return std::to_string(reported[i]) + " reported, " + std::to_string(counts[i]) + " there";
+    }
+    return session.CloseFileUser(file) == 0 ? "" : "not closed";
+  }
+
+private:
+  void CommitOrders(int thread, Reported& reported) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    if (own.OpenFileUser(user, engine.GetPath()) != 0) std::abort();
+    DBRecordCursor cursor(*user, orders);
+    for (int number = 1;; ++number) {
+      DBTransaction transaction;
+      bool const committed =
+          cursor.Create(transaction) == 0 &&
+          Put(cursor, transaction, u"Customer", unistring::FromASCII(std::to_string(thread))) == 0 &&
+          Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(number))) == 0 &&
+          Put(cursor, transaction, u"Price", u"7") == 0 && transaction.Commit() == 0;
+      if (!committed) std::abort();
+      reported = number;
+    }
+  }
+};
+
+TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
+  void* const memory =
+      ::mmap(nullptr, sizeof(Reported) * kThreads, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  Reported* const reported = static_cast<Reported*>(memory);
+  for (int round = 0; round < 4; ++round) {
+    SCOPED_TRACE(round);
+    TestFolder const folder;
+    for (int i = 0; i < kThreads; ++i) reported[i] = 0;
+    RunAndKill(static_cast<useconds_t>(100'000 + 290'000 * round),
+               [&](auto&& ready) { LoggedShop(folder.GetPath()).CommitWithoutEnd(reported, ready); });
+    pid_t const child = ::fork();
+    if (child == 0) {
+      std::string const fault = LoggedShop(folder.GetPath()).Check(reported);
+      std::fprintf(stderr, "%s", fault.c_str());
+      ::_exit(fault.empty() ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_GT(reported[0], 0);
+  }
+  ::munmap(memory, sizeof(Reported) * kThreads);
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,309 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "../support/FileFaults.h"
+#include "../support/TestFolder.h"
+#include "HBFile.h"
+#include "HBPosition.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/tranlog/HBTranLogManagerMain.h"
+
+namespace Velmar {
+namespace {
+
+// What a process reports before it is killed, in memory that outlives it.
+struct Report {
+  static constexpr std::uint32_t kThreads = 4;
+  std::atomic<std::uint32_t> commits[kThreads];  // answered
+  std::atomic<std::uint32_t> failures;
+  std::atomic<bool> isReady;
+};
+
+// Engine and log live in children alone, so that each starts anew.
+enum class Log { kWritten, kOnlyRead };
+
+class TranLogThreadsTest : public testing::Test {
+protected:
+  static constexpr std::uint32_t kAccounts = 300;
+  static constexpr std::uint32_t kStart = 1000;
+
+  TranLogThreadsTest()
+      : mReport(static_cast<Report*>(
+            ::mmap(nullptr, sizeof(Report), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))) {}
+  ~TranLogThreadsTest() override { ::munmap(mReport, sizeof(Report)); }
+
+  template <class Work>
+  pid_t Fork(Work const& work, Log use = Log::kWritten) {
+    pid_t const child = ::fork();
+    if (child != 0) return child;
+    ::alarm(60);
+    bool const writes = use == Log::kWritten;
+    HBEngine::Startup(true, 0, nullptr, writes, writes);
+    HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+    log.SetPrefLogPath(UniversalPath(unistring::FromUTF8(mFolder.GetPath() + "/log/")));
+    log.SetPrefLogSize(2, 1);
+    HBTranLogManagerMain::Install();
+    int result = writes && log.Startup() != 0 ? 99 : 0;
+    if (result == 0) {
+      auto const file = std::make_unique<HBFile>(mPath);
+      result = work(*file);
+    }
+    if (result == 0) {
+      HBEngine::Shutdown();
+      log.Shutdown();
+    }
+    std::fflush(stdout);
+    ::_exit(result);
+  }
+  static int Wait(pid_t child) {
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+  static HBKey<255> Key(std::uint32_t table, std::uint32_t number) {
+    HBKey<255> key{HBInt32Key(table)};
+    key.Append(HBInt32Key(number));
+    return key;
+  }
+  static std::uint32_t Get(HBPosition& root, HBKey<255> const& key) {
+    std::uint32_t value = 0;
+    std::uint32_t size = 0;
+    return root.Get(key, &value, size, sizeof value) != HBPosition::kNoNode && size == sizeof value ? value
+                                                                                                    : 0;
+  }
+
+  static int Create(HBFile& file) {
+    if (file.CreateOpen() != 0) return 1;
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    for (std::uint32_t i = 0; i < kAccounts; ++i) root.Put(Key(1, i), &kStart, sizeof kStart);
+    return file.Close() == 0 ? 0 : 2;
+  }
+
+  // Each commit moves money between two accounts and notes its own number, with a text of some length.
+  void Transfer(HBFile& file, std::uint32_t thread, std::uint32_t seed) {
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    std::mt19937 random(seed * 16 + thread);
+    for (std::uint32_t number = mReport->commits[thread] + 1;; ++number) {
+      std::uint32_t const from = random() % kAccounts;
+      std::uint32_t const to = (from + 1 + random() % (kAccounts - 1)) % kAccounts;
+      HBWholeChange change(&file);
+      std::uint32_t const less = Get(root, Key(1, from)) - 1;
+      std::uint32_t const more = Get(root, Key(1, to)) + 1;
+      root.Put(Key(1, from), &less, sizeof less);
+      root.Put(Key(1, to), &more, sizeof more);
+      std::string const text(random() % 900 + 4, static_cast<char>(number));
+      root.Put(Key(10 + thread, number), text.data(), static_cast<std::uint32_t>(text.size()));
+      Error error = change.End();
+      if (error == 0) error = HardenChanges(file);
+      if (error != 0) {
+        mReport->failures.fetch_add(1);
+        return;
+      }
+      mReport->commits[thread] = number;
+    }
+  }
+  int RunTransfers(HBFile& file, std::uint32_t seed) {
+    if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+    mReport->isReady = true;
+    std::vector<std::thread> threads;
+    for (std::uint32_t i = 0; i < Report::kThreads; ++i)
+      threads.emplace_back([&, i] { Transfer(file, i, seed); });
+    for (std::thread& thread : threads) thread.join();
+    return 4;  // only a fault ends them
+  }
+
+  // The sum is as ever, every commit that was reported is there, and of each thread at most one more.
+  int Check(HBFile& file) {
+    Error const error = file.Open(File::kPermissionReadWrite);
+    if (error != 0) {
+      std::printf("opened with %d\n", error.GetCode());
+      return 5;
+    }
+    if (file.Verify(nullptr) != 0) return 6;
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    std::uint32_t sum = 0;
+    for (std::uint32_t i = 0; i < kAccounts; ++i) sum += Get(root, Key(1, i));
+    if (sum != kAccounts * kStart) {
+      std::printf("the sum is %u\n", sum);
+      return 7;
+    }
+    for (std::uint32_t thread = 0; thread < Report::kThreads; ++thread) {
+      std::uint32_t const reported = mReport->commits[thread];
+      for (std::uint32_t number = 1; number <= reported + 2; ++number) {
+        char text[1000];
+        std::uint32_t size = 0;
+        bool const isThere =
+            root.Get(Key(10 + thread, number), text, size, sizeof text) != HBPosition::kNoNode;
+        if (isThere ? number <= reported + 1 : number > reported) {
+          if (isThere && number > reported) mReport->commits[thread] = number;
+          continue;
+        }
+        std::printf("thread %u reported %u, and %u is %s\n", thread, reported, number,
+                    isThere ? "there" : "lost");
+        return 8;
+      }
+    }
+    return file.Close() == 0 ? 0 : 9;
+  }
+
+  TestFolder mFolder;
+  UniversalPath const mPath = mFolder.Get("accounts.jkd12");
+  Report* const mReport;
+};
+
+int Rounds(int usual) {
+  char const* const wanted = std::getenv("VELMAR_KILLS");
+  return wanted ? std::atoi(wanted) : usual;
+}
+
+TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurviveKills) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  std::mt19937 random(1);
+  for (int round = 0; round < Rounds(5); ++round) {
+    mReport->isReady = false;
+    pid_t const child =
+        Fork([&](HBFile& file) { return RunTransfers(file, static_cast<std::uint32_t>(round)); });
+    while (!mReport->isReady && ::waitpid(child, nullptr, WNOHANG) == 0) ::usleep(100);
+    ::usleep(random() % 300000);
+    ::kill(child, SIGKILL);
+    Wait(child);
+    ASSERT_EQ(mReport->failures, 0u);
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "round " << round;
+  }
+}
+
+TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurvivePowerCuts) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  for (int round = 1; round <= Rounds(3); ++round) {
+    int const result = Wait(Fork([&](HBFile& file) {
+      auto* const faults = new FileFaults;
+      std::uint64_t const seed = static_cast<std::uint64_t>(round);
+      faults->CutPowerAt(round % 2 ? FileFaults::kWrite : FileFaults::kFlush, 5 + round * 7919 % 400, seed);
+      return RunTransfers(file, static_cast<std::uint32_t>(round));
+    }));
+    ASSERT_TRUE(result == 4 || result == 3) << result;
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "round " << round;
+  }
+}
+
+// Each recovery is broken off, at another place every time; the last one comes in an engine that has no log.
+TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  for (int round = 1; round <= Rounds(3); ++round) {
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) {
+                (new FileFaults)->CutPowerAt(FileFaults::kFlush, 9 + round * 31 % 60, 5);
+                return RunTransfers(file, static_cast<std::uint32_t>(round));
+              })),
+              4);
+    for (int call = 1; call <= 12; ++call) {
+      Wait(Fork(
+          [&](HBFile& file) {
+            auto const kind = call % 2 ? FileFaults::kWrite : FileFaults::kFlush;
+            (new FileFaults)->CutPowerAt(kind, call, static_cast<std::uint64_t>(call));
+            return file.Open(File::kPermissionReadWrite) == 0 ? 1 : 2;
+          },
+          call % 3 ? Log::kWritten : Log::kOnlyRead));
+    }
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); }, Log::kOnlyRead)), 0) << "round " << round;
+  }
+}
+
+// Two engines write to logs in one folder, and each file finds its own.
+TEST_F(TranLogThreadsTest, ProcessesShareTheFolderOfTheLog) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  pid_t const other = Fork([&](HBFile&) {
+    HBFile file(mFolder.Get("other.jkd12"));
+    if (file.CreateOpen() != 0) return 1;
+    mReport->isReady = true;
+    for (std::uint32_t i = 0;; ++i) {
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      root.Put(Key(1, i % 100), &i, sizeof i);
+      if (HardenChanges(file) != 0) return 2;
+    }
+  });
+  while (!mReport->isReady) ::usleep(100);
+  mReport->isReady = false;
+  pid_t const child = Fork([&](HBFile& file) { return RunTransfers(file, 1); });
+  while (!mReport->isReady) ::usleep(100);
+  ::usleep(200000);
+  ::kill(child, SIGKILL);
+  Wait(child);
+  EXPECT_GT(mReport->commits[0], 0u);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+  EXPECT_EQ(::waitpid(other, nullptr, WNOHANG), 0);
+  ::kill(other, SIGKILL);
+  Wait(other);
+}
+
+// One change of several times the cache and the log: after the answer it is there, and before there is nothing.
+TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
+  constexpr std::uint32_t kValues = 20000;
+  for (bool const isAnswered : {false, true}) {
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return isAnswered ? 0 : Create(file); })), 0);
+    int const result = Wait(Fork([&](HBFile& file) {
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      std::string const text(1000, 'x');
+      HBWholeChange change(&file);
+      for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
+      if (isAnswered && (change.End() != 0 || HardenChanges(file) != 0)) return 4;
+      ::_exit(42);
+    }));
+    ASSERT_EQ(result, 42);
+    EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+                if (int const fault = Check(file); fault != 0) return fault;
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                HBPosition root;
+                root.SetAnchorToRoot(&file);
+                std::uint32_t count = 0;
+                for (std::uint32_t i = 0; i < kValues; ++i)
+                  count += root.Get(Key(50, i)) != HBPosition::kNoNode;
+                return count == (isAnswered ? kValues : 0) ? 0 : 10;
+              })),
+              0)
+        << isAnswered;
+  }
+}
+
+// A log that can't be written any more, or whose folder is gone: each commit flushes its file instead.
+TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  for (bool const isGone : {false, true}) {
+    int const result = Wait(Fork([&](HBFile& file) {
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      FileFaults faults;
+      for (std::uint32_t i = 0; i < 20; ++i) {
+        if (i == 10 && isGone) std::filesystem::remove_all(mFolder.GetPath() + "/log");
+        if (i == 10 && !isGone) faults.Fail(FileFaults::kWrite, 1, ENOSPC);
+        std::uint32_t const number = mReport->commits[0] + 1;
+        root.Put(Key(10, number), "text", 4);
+        if (HardenChanges(file) != 0) return 4;
+        mReport->commits[0] = number;
+      }
+      ::_exit(HBTranLogManagerMain::instance().IsDisabled() ? 42 : 5);
+    }));
+    ASSERT_EQ(result, 42) << isGone;
+    EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << isGone;
+    EXPECT_EQ(mReport->commits[0], isGone ? 40u : 20u);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
