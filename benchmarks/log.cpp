@@ -24,12 +24,6 @@ namespace {
 
 constexpr int kCommits = 20;  // of each session in one pass
 
-void Check(bool condition, char const* what) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", what);
-  std::_Exit(1);
-}
-
 template <class Work>
 void RunThreads(int count, Work const& work) {
   std::vector<std::jthread> threads;

@@ -1,6 +1,7 @@
 #include <sys/mman.h>
 
 #include <atomic>
+#include <random>
 #include <thread>
 
 #include "../support/Killed.h"
@@ -36,11 +37,7 @@ public:
 
   // What is wrong, or nothing.
   std::string Check(Reported const* reported) {
-    InstallIndexes();
-    InstallCursors();
-    if (DBError const error = session.OpenFileUser(file, engine.GetPath()); error != 0)
-      return "opened with " + std::to_string(error.GetCode());
-    orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+    Open();
     int counts[kThreads] = {};
     for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) {
       int const thread = std::stoi(Get(cursor, u"Customer"));
@@ -55,7 +52,67 @@ public:
     return session.CloseFileUser(file) == 0 ? "" : "not closed";
   }
 
+  void OpenAccounts(int count) {
+    SetUp();
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < count; ++i) {
+      if (cursor.Create(transaction) != 0 || Put(cursor, transaction, u"Quantity", u"100") != 0) std::abort();
+    }
+    if (transaction.Commit() != 0 || session.CloseFileUser(file) != 0) std::abort();
+  }
+  template <class Ready>
+  void TransferWithoutEnd(int sessions, Reported& transfers, Ready const& ready) {
+    Open();
+    std::vector<std::uint64_t> rows;
+    for (DBRecordCursor cursor(*file, orders); cursor.GetNext();)
+      rows.push_back(cursor.GetRowKey().GetValue());
+    if (file->SetShareable(true) != 0) std::abort();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < sessions; ++i) threads.emplace_back([&] { Transfer(rows, transfers); });
+    ready();
+    for (std::thread& thread : threads) thread.join();
+  }
+  int CountMoney() {
+    Open();
+    int sum = 0;
+    for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) sum += std::stoi(Get(cursor, u"Quantity"));
+    return session.CloseFileUser(file) == 0 ? sum : -1;
+  }
+
 private:
+  void Open() {
+    InstallIndexes();
+    InstallCursors();
+    if (DBError const error = session.OpenFileUser(file, engine.GetPath()); error != 0) {
+      std::fprintf(stderr, "opened with %d\n", error.GetCode());
+      std::abort();
+    }
+    orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+  }
+
+  bool Add(DBRecordCursor& account, DBTransaction& transaction, std::uint64_t row, int amount) {
+    account.Set(HBSerialKey<9>(row));
+    if (account.OpenRow(transaction) != 0) return false;
+    int const balance = std::stoi(Get(account, u"Quantity")) + amount;
+    return Put(account, transaction, u"Quantity", unistring::FromASCII(std::to_string(balance))) == 0;
+  }
+  void Transfer(std::vector<std::uint64_t> const& rows, Reported& transfers) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    if (own.OpenFileUser(user, engine.GetPath()) != 0) std::abort();
+    DBRecordCursor account(*user, orders);
+    std::mt19937 random(std::random_device{}());
+    for (;;) {
+      std::size_t const from = random() % rows.size();
+      std::size_t const to = (from + 1 + random() % (rows.size() - 1)) % rows.size();
+      DBTransaction transaction;
+      bool const isDone = Add(account, transaction, rows[from], -7) &&
+                          Add(account, transaction, rows[to], 7) && transaction.Commit() == 0;
+      isDone ? static_cast<void>(++transfers) : transaction.Abort();
+    }
+  }
+
   void CommitOrders(int thread, Reported& reported) {
     DBSession own;
     std::shared_ptr<DBFileUser> user;
@@ -96,6 +153,40 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
     EXPECT_GT(reported[0], 0);
   }
   ::munmap(memory, sizeof(Reported) * kThreads);
+}
+
+// Sixteen sessions move money between accounts: killed at any moment, they leave all of it.
+TEST(LoggedCommitThreadsTest, TransfersAreWholeOrNotAtAll) {
+  constexpr int kAccounts = 1000;
+  TestFolder const folder;
+  void* const memory =
+      ::mmap(nullptr, sizeof(Reported), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  Reported& transfers = *static_cast<Reported*>(memory);
+  auto const run = [&](auto const& work) {
+    pid_t const child = ::fork();
+    if (child == 0) ::_exit(work(LoggedShop(folder.GetPath())) ? 0 : 1);
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    return status == 0;
+  };
+  ASSERT_TRUE(run([&](LoggedShop&& shop) {
+    shop.OpenAccounts(kAccounts);
+    return true;
+  }));
+  char const* const wanted = std::getenv("VELMAR_KILLS");
+  for (int round = 0; round < (wanted ? std::atoi(wanted) : 2); ++round) {
+    transfers = 0;
+    RunAndKill(static_cast<useconds_t>(100'000 + 173'000 * round % 700'000),
+               [&](auto&& ready) { LoggedShop(folder.GetPath()).TransferWithoutEnd(16, transfers, ready); });
+    EXPECT_GT(transfers, 0);
+    ASSERT_TRUE(run([&](LoggedShop&& shop) {
+      int const money = shop.CountMoney();
+      if (money != 100 * kAccounts) std::fprintf(stderr, "%d\n", money);
+      return money == 100 * kAccounts;
+    })) << "round "
+        << round;
+  }
+  ::munmap(memory, sizeof(Reported));
 }
 
 }  // namespace

@@ -58,8 +58,8 @@ protected:
       result = work(*file);
     }
     if (result == 0) {
-      HBEngine::Shutdown();
       log.Shutdown();
+      HBEngine::Shutdown();
     }
     std::fflush(stdout);
     ::_exit(result);

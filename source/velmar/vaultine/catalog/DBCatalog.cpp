@@ -9,6 +9,7 @@
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -122,7 +123,8 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
     return error;
   }
   mFileUser.NotifyCatalogChange(mPath, false);
-  return 0;
+  DBFile* const file = GetAccessMode() == kAccessNormal ? mFileUser.GetMainFile() : nullptr;
+  return file ? HardenChanges(*file) : Error(0);
 }
 
 // --- What an edit changes ----------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -230,7 +231,8 @@ DBError DBCatalogMember::Store(bool deleting) {
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error == 0) {
-    DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr);
+    DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
+                                                                         : nullptr);
     PutInPlace(deleting);
     error = mCatalog->EndUpdate(*this, deleting, wasOpen);
     // What the catalog has found out about the member belongs to it, too.
@@ -244,7 +246,8 @@ DBError DBCatalogMember::Store(bool deleting) {
   }
   DropCopies();
   Close();
-  return 0;
+  DBFile* const file = mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr;
+  return file ? HardenChanges(*file) : Error(0);
 }
 
 // Those of its nested openings, too.

@@ -131,8 +131,8 @@ void VaultineController::StopServices() {
   DBCalcScan::UnSetup();
   DBResource::CloseResource();
   DBData::ClearCachedTempBuffers();
-  HBEngine::Shutdown();
   HBTranLogManagerMain::instance().Shutdown();
+  HBEngine::Shutdown();
 }
 
 void VaultineController::Shutdown() {

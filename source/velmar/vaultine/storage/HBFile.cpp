@@ -213,11 +213,29 @@ void HBFile::ScanForFreeList() {
   task.End();
 }
 
-Error HBFile::RemoveFreeBlocks() { return HBTree::Get().RemoveFreeBlocks(*mRootPosition); }
+namespace {
+
+// A file that the log has brought forward was opened without a look at all its pages.
+void FindFreePages(HBFile& file) {
+  if (!file.TLGetInRecovery()) return;
+  file.TLSetInRecovery(false);
+  file.ScanForFreeList();
+}
+
+}  // namespace
+
+Error HBFile::RemoveFreeBlocks() {
+  FindFreePages(*this);
+  return HBTree::Get().RemoveFreeBlocks(*mRootPosition);
+}
 Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) {
+  FindFreePages(*this);
   return HBTree::Get().MergeBlocks(*mRootPosition, pagesFreed);
 }
-Error HBFile::Cluster() { return HBTree::Get().Cluster(*mRootPosition); }
+Error HBFile::Cluster() {
+  FindFreePages(*this);
+  return HBTree::Get().Cluster(*mRootPosition);
+}
 
 // --- Changed pages -----------------------------------------------------------------------------------------
 

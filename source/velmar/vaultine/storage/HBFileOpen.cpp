@@ -104,6 +104,9 @@ Error HBFile::Open(Permission permission) {
     }
     if (error == 0 && permission != kPermissionProbe && (IsForceVerify() || !mOpenedClean)) {
       error = keyMissing ? Error(20414) : VerifyAtOpen(permission);
+      mTLInRecovery = false;
+    } else if (error == 0 && mTLInRecovery) {
+      error = DoFirstWrite();  // so that its close marks it
     }
   }
   if (error != 0) {
@@ -128,10 +131,17 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
   return error == 0 && logged.number != 0 ? FollowLog(logged, writes, insists) : error;
 }
 
+// Each flush of a logged file is whole, and so is what the log adds. So its pages fit together, and no
+// verification has to look at them all; which of them are free its close finds out.
 // Who insists on a file gets it as its last flush left it when the log can't be read.
 Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists) {
   HBTranLog* const log = HBTranLog::sLog;
+  if (GetSCN() < logged.scn) SetSCN(logged.scn);
   Error error = log ? log->Recover(*this, logged, writes) : Error(0);
+  if (log && error == 0 && writes) {
+    mOpenedClean = true;
+    mTLInRecovery = true;
+  }
   if (error != kErrorPermission && insists) error = 0;
   if (error == 0 && writes) HFlushJournal::Delete(*this);
   return error;

@@ -12,6 +12,7 @@ namespace Velmar {
 struct HBLoggedOpening {
   std::uint64_t number = 0;  // random, and the same for all that was logged; 0 when nothing was
   std::uint64_t flush = 0;   // the last one that is in the file: what was logged before it is needless
+  std::uint64_t scn = 0;     // the file's last change before that
   UniversalPath folder;      // of the log
 };
 

@@ -410,16 +410,14 @@ void HFrame::SetDirty() {
     file->NoteChangedFrame(this);
   }
   PageToChange().SetModificationCount(file->IncrementSCN());
-  if (HBTranLogManager* const log = file->TLManager()) log->NoteChange(GetPageNumber());
-}
-
-void HFrame::TLRSetDirty() {
-  SetDirty();
-  mOutsideLog.store(true, std::memory_order_relaxed);
+  if (mIsNoted.load(std::memory_order_relaxed)) return;
+  if (HBTranLogManager* const log = file->TLManager();
+      log && !mIsNoted.exchange(true, std::memory_order_relaxed))
+    log->NoteChange(GetPageNumber());
 }
 
 void HFrame::ClearDirty() {
-  mOutsideLog.store(false, std::memory_order_relaxed);
+  TLClearDirty();
   if (mDirty.exchange(false, std::memory_order_acq_rel))
     HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
 }

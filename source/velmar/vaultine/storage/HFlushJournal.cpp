@@ -9,6 +9,7 @@
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/CheckSum.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HPage.h"
 
@@ -134,19 +135,6 @@ UniversalPath FindJournal(File const& file) {
   return found;
 }
 
-std::uint64_t Check(std::uint64_t sum, void const* data, std::size_t size) noexcept {
-  // Four sums side by side, since each step waits for the one before it.
-  unsigned char const* const bytes = static_cast<unsigned char const*>(data);
-  std::uint64_t sums[4] = {sum, 1, 2, 3};
-  for (std::size_t at = 0; at + 8 <= size; at += 8) {
-    std::uint64_t& one = sums[at / 8 % 4];
-    one = (one ^ GetBig64(bytes + at)) * 0x9E3779B97F4A7C15u;
-    one ^= one >> 32;
-  }
-  for (std::uint64_t const one : sums) sum = (sum ^ one) * 0x9E3779B97F4A7C15u;
-  return sum ^ sum >> 32;
-}
-
 // The newest change in a database. After a power cut the journal on the disk can be older than it, which must
 // not go back then; and an older copy may have taken its place, to which the journal's pages do not fit.
 std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
@@ -234,7 +222,7 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   }
   Image image{at, 0, nullptr};
   if (isReady && WriteBlocks(block, 1, at)) {
-    image.check = Check(0, block, kBlock);
+    image.check = CheckSum(0, block, kBlock);
   } else {
     image.memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
     std::copy_n(block, kBlock, image.memory.get());
@@ -312,6 +300,7 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
   if (error != 0 || written != text.size()) return false;
   mFlush = mEndedFlush = 0;
+  mSCN = mDatabase.GetSCN();
   mOpening = opening.number;
   if (WriteState(*mFile, kIdle) && mFile->Flush(true) == 0) return true;
   mOpening = 0;
@@ -363,7 +352,7 @@ void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, st
     unsigned char const* const block = blocks + std::size_t{i} * kBlock;
     if (works) {
       images[i].block = images[0].block + i;
-      images[i].check = Check(0, block, kBlock);
+      images[i].check = CheckSum(0, block, kBlock);
     } else {
       images[i].memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
       std::copy_n(block, kBlock, images[i].memory.get());
@@ -394,7 +383,7 @@ bool HFlushJournal::MoveToSpare() {
       static_cast<void>(spare->GetPath().Delete());
       return false;
     }
-    moved.emplace_back(page, Image{at, Check(0, block.get(), kBlock), nullptr, true});
+    moved.emplace_back(page, Image{at, CheckSum(0, block.get(), kBlock), nullptr, true});
   }
   for (auto& [page, image] : moved) {
     Image& old = mTaken[page];
@@ -449,7 +438,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     return MayGoWithout();
   }
   File& file = mSpare ? *mSpare : *mFile;
-  if (!WriteState(file, kCommitted, length, at, count, Check(0, table.data(), table.size())) ||
+  if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
       (mFlush != 0 && file.Flush(mSpare != nullptr) != 0))
     mWorks = false;
   return mWorks || MayGoWithout();
@@ -605,7 +594,7 @@ Broken ReadState(File const& journal) {
     return broken;
   broken.table.resize((bytes + kBlock - 1) / kBlock * kBlock);
   if (!ReadWhole(journal, broken.table.data(), static_cast<std::uint32_t>(broken.table.size()), at) ||
-      Check(0, broken.table.data(), broken.table.size()) != GetBig64(state + 32))
+      CheckSum(0, broken.table.data(), broken.table.size()) != GetBig64(state + 32))
     broken.table.clear();
   broken.table.resize(broken.table.empty() ? 0 : bytes);
   return broken;
@@ -619,7 +608,7 @@ bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
     std::uint32_t const page = GetBig32(&broken.table[i]);
     if (page == 0 || page >= broken.length ||
         !ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4])) ||
-        Check(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8]) || !use(page, block.get()))
+        CheckSum(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8]) || !use(page, block.get()))
       return false;
   }
   return true;
@@ -678,7 +667,7 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
   if (!ReadBlock(journal, state) || length + 2 > count) return kErrorReadWrite;
   std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
-  logged = {broken.opening, broken.endedFlush, UniversalPath(unistring::FromUTF8(folder))};
+  logged = {broken.opening, broken.endedFlush, broken.scn, UniversalPath(unistring::FromUTF8(folder))};
   if (broken.state == kIdle) return 0;
   PutBig32(state + 8, kIdle);
   PutBig64(state + 64, broken.endedFlush);
@@ -734,7 +723,7 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
     table.resize(table.size() + 16);
     PutBig32(&table[table.size() - 16], page);
     PutBig32(&table[table.size() - 12], at);
-    PutBig64(&table[table.size() - 8], Check(0, block, kBlock));
+    PutBig64(&table[table.size() - 8], CheckSum(0, block, kBlock));
   }
   table.resize((table.size() + kBlock - 1) / kBlock * kBlock);
   if (error == 0)
@@ -744,7 +733,7 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   PutBig32(state + 12, length);
   PutBig32(state + 16, at);
   PutBig32(state + 20, at + 1);
-  PutBig64(state + 32, Check(0, table.data(), table.size()));
+  PutBig64(state + 32, CheckSum(0, table.data(), table.size()));
   PutBig32(state + 80, 0);  // all newer pages are here
   if (error == 0) error = journal.Write(state, kStateSize, 0, written);
   if (error == 0) error = journal.Flush(false);

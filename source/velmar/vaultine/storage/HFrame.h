@@ -31,8 +31,8 @@ public:
   // Marks the page as changed and stamps it with the file's next change sequence number.
   void SetDirty();
   void ClearDirty();
-  // For changes outside the transaction log, which therefore does not hold back the page.
-  void TLRSetDirty();
+  // The log has the page as it is: the next change is news to it again.
+  void TLClearDirty() noexcept { mIsNoted.store(false, std::memory_order_relaxed); }
 
   // The lock of the page, for those who share the file with others; one page at a time for each thread.
   void LockPage(bool exclusive) noexcept { exclusive ? mLock.WriterGrab() : mLock.ReaderGrab(); }
@@ -84,6 +84,7 @@ private:
   void SetIdentity(HBFile* file, std::uint32_t page) noexcept {
     mFile.store(file, std::memory_order_relaxed);
     mPageNumber.store(page, std::memory_order_relaxed);
+    TLClearDirty();
   }
 
   std::atomic<std::uint32_t> mPins{0};
@@ -93,9 +94,9 @@ private:
   HFrame* mBucketLink = nullptr;              // both under the bucket's mutex
   bool mHashed = false;
   std::atomic<bool> mDirty{false};
-  std::atomic<bool> mUsed{false};  // since the sweep for frames to reuse last came by
-  std::atomic<bool> mOutsideLog{false};
-  std::uint8_t mLockMode = 0;  // which side of the lock the pin holds: kPinShared, kPinExclusive or 0
+  std::atomic<bool> mUsed{false};     // since the sweep for frames to reuse last came by
+  std::atomic<bool> mIsNoted{false};  // by the transaction log, as changed
+  std::uint8_t mLockMode = 0;         // which side of the lock the pin holds: kPinShared, kPinExclusive or 0
   SharingLock mLock;
 };
 static_assert(sizeof(HFrame) == 64);

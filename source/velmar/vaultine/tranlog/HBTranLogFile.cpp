@@ -7,6 +7,7 @@
 
 #include "support/Debug.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/CheckSum.h"
 #include "vaultine/tranlog/TLBytes.h"
 
 namespace Velmar {
@@ -21,7 +22,7 @@ namespace Velmar {
 //     52  u32 flags: 1 = closed cleanly
 //     56  u32 version, 00 01 00 00
 //     60  u32 the first segment written for the last sync
-//     64  MD5 of it and all segments behind it
+//     64  u64 check sum of it and all segments behind it, then 8 zeros
 //     80  where the next record would have stood before that sync
 //     96  the last record before it
 //
@@ -127,7 +128,7 @@ Error HBTranLogFile::Use(std::uint32_t generation) {
   mRecordCount = 0;
   mPending.clear();
   mSegment = mCheckedFrom = kFirstSegment;
-  mCheckSum = mCheck.Get();
+  mCheckSum = 0;
   mLoadedAt = 0;
   mError = WriteHeader(false);
   return mError;
@@ -142,7 +143,7 @@ Error HBTranLogFile::WriteHeader(bool closed) {
   PutBig32(&header[52], closed);
   PutBig32(&header[56], kVersion);
   PutBig32(&header[60], mCheckedFrom);
-  std::copy_n(mCheckSum.GetBytes(), CRC::kSize, &header[64]);
+  PutBig64(&header[64], mCheckSum);
   PutPlace(&header[80], mHardened.tail);
   PutPlace(&header[96], mHardened.last);
   std::uint32_t written = 0;
@@ -161,7 +162,7 @@ bool HBTranLogFile::ReadHeader() {
   mRecordCount = GetBig32(&header[48]);
   mCleanClosed = (GetBig32(&header[52]) & 1) != 0;
   mCheckedFrom = GetBig32(&header[60]);
-  std::copy_n(&header[64], CRC::kSize, mCheckSum.GetBytes());
+  mCheckSum = GetBig64(&header[64]);
   mHardened = {GetPlace(&header[80]), GetPlace(&header[96])};
   mSegment = NextSegment(mTail.GetOffset());
   return true;
@@ -212,7 +213,7 @@ void HBTranLogFile::WriteSegment() {
   mError = Write(segment.data(), static_cast<std::uint32_t>(segment.size()), mSegment, written);
   if (mError == 0 && written != segment.size()) mError = kErrorReadWrite;
   if (mError != 0) return;
-  mCheck.Update(segment.data(), segment.size());
+  mCheckSum = CheckSum(mCheckSum, segment.data(), segment.size());
   std::uint32_t const end = mSegment + kFrontSize + length;
   mTail = TLPosition::In(GetGenID(), mSegment, end);
   mSegment = NextSegment(end);
@@ -222,12 +223,12 @@ void HBTranLogFile::WriteSegment() {
 Error HBTranLogFile::Harden(bool syncs) {
   if (mError == 0 && !mPending.empty()) WriteSegment();
   if (mError != 0) return mError;
-  mCheckSum = mCheck.Get();
   mError = WriteHeader(false);
   if (mError == 0 && syncs) mError = File::Flush(false);
   if (mError != 0) return mError;
   mHardened = {mTail, mLast};
   mCheckedFrom = mSegment;
+  mCheckSum = 0;
   return 0;
 }
 
@@ -260,16 +261,17 @@ bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
 // What the last sync did not bring to the disk as a whole was never answered for.
 void HBTranLogFile::DropTornEnd() {
   std::uint32_t segment = mCheckedFrom;
+  std::uint64_t sum = 0;
   while (segment < mTail.GetOffset() && LoadSegment(segment)) {
-    mCheck.Update(mLoaded.data(), mLoaded.size());
+    sum = CheckSum(sum, mLoaded.data(), mLoaded.size());
     segment = NextSegment(segment + kFrontSize + mLoadedLength);
   }
-  if (mCheck.Get() == mCheckSum && segment >= mTail.GetOffset()) return;
+  if (sum == mCheckSum && segment >= mTail.GetOffset()) return;
   DebugPrint(70) << "QNTS: the last records did not reach the disk in " << GetPath().GetUserEntryFormat();
   mTail = mHardened.tail;
   mLast = mHardened.last;
   mSegment = mCheckedFrom;
-  mCheckSum = mCheck.Get();
+  mCheckSum = 0;
   mLoadedAt = 0;
 }
 

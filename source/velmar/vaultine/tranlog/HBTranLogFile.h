@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <string>
 
-#include "support/Digest.h"
 #include "support/File.h"
 #include "vaultine/tranlog/HBTranLogRecord.h"
 
@@ -71,10 +70,9 @@ private:
 
   std::string mPending;        // packed records of the segment to come,
   std::uint32_t mSegment = 0;  // which begins here
-  CRCContext mCheck;           // of all segments since the last sync
   std::uint32_t mCheckedFrom = 0;
-  CRC mCheckSum;
-  Ends mHardened;  // as they were then
+  std::uint64_t mCheckSum = 0;  // of all segments since the last sync
+  Ends mHardened;               // as they were then
 
   std::string mLoaded;  // data of the segment that was read last
   std::uint32_t mLoadedAt = 0;

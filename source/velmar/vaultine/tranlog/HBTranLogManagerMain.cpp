@@ -28,17 +28,53 @@ HBTranLogManagerMain& HBTranLogManagerMain::instance() {
   return *one;
 }
 
-bool HBTranLogManagerMain::SetPrefLogSize(int count, std::uint32_t megabytes) {
-  if ((count != 0 && (count < 2 || count > static_cast<int>(TLOldLogs::kMostFiles))) || megabytes > 4096)
-    return false;
-  if (count) mFileCount = static_cast<std::uint32_t>(count);
-  if (megabytes) mMegabytes = megabytes;
-  return true;
+// --- Settings ----------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr int kPrefLogPathSet = 122;
+constexpr int kPrefMegabytesSet = 123;
+constexpr int kPrefFileCountSet = 124;
+constexpr int kPrefsSet = 125;
+
+}  // namespace
+
+void HBTranLogManagerMain::SetPrefLogPath(UniversalPath const& folder) {
+  if (!folder.IsValid() || folder == mPrefLogPath) return;
+  mPrefLogPath = folder;
+  EngineEventSender::Send(kPrefLogPathSet, folder, 0, 0);
+  EngineEventSender::Send(kPrefsSet, 0);
 }
 
-bool HBTranLogManagerMain::SetPrefSyncWrite(std::uint32_t mode) {
-  if (mode <= 2) mSyncWrite = mode;
-  return mode <= 2;
+void HBTranLogManagerMain::SetPrefLogSize(int count, std::uint32_t megabytes) {
+  constexpr int kMostFiles = static_cast<int>(TLOldLogs::kMostFiles);
+  if (count >= 2 && count <= kMostFiles) {
+    mPrefFileCount = count;
+    EngineEventSender::Send(kPrefFileCountSet, static_cast<std::uint32_t>(count), 0, 0);
+  } else if (count != 0) {
+    DebugPrint(70) << "QNTS: invalid log file count preference " << count << " min/max 2/" << kMostFiles;
+  }
+  if (megabytes >= 1 && megabytes <= 4096) {
+    mPrefMegabytes = megabytes;
+    EngineEventSender::Send(kPrefMegabytesSet, megabytes, 0, 0);
+  } else if (megabytes != 0) {
+    DebugPrint(70) << "QNTS: invalid log file sizeMB preference " << megabytes << " min/max 1/4096";
+  }
+  EngineEventSender::Send(kPrefsSet, 0);
+}
+
+void HBTranLogManagerMain::GetPrefLogSize(int& count, std::uint32_t& megabytes) const noexcept {
+  count = mPrefFileCount;
+  megabytes = mPrefMegabytes;
+}
+
+void HBTranLogManagerMain::SetPrefSyncWrite(std::uint32_t mode) {
+  constexpr std::uint32_t kAsItIs = 0xFFFFFFFF;
+  if (mode <= 2) {
+    mSyncWrite = mode;
+  } else if (mode != kAsItIs) {
+    DebugPrint(70) << "QNTS: invalid SyncWrite preference " << mode;
+  }
 }
 
 // --- Starting and stopping ---------------------------------------------------------------------------------
@@ -60,6 +96,7 @@ Error HBTranLogManagerMain::Startup() {
     mRing.clear();
   }
   mDisabled = error != 0;
+  if (error == 0) mCheckpoint = std::make_unique<HBTranLogCheckpoint>(*this);
   mIsRunning = true;
   Install();
   EngineEventSender::Send(error == 0 ? 117 : 118, 0);
@@ -87,13 +124,17 @@ Error HBTranLogManagerMain::ClaimFolder() {
 }
 
 Error HBTranLogManagerMain::OpenRing() {
-  std::uint64_t const size = std::uint64_t{mMegabytes} << 20;
+  constexpr int kUsualCount = 4;
+  constexpr std::uint32_t kUsualMegabytes = 2048;
+  std::uint32_t const count = static_cast<std::uint32_t>(mPrefFileCount ? mPrefFileCount : kUsualCount);
+  std::uint64_t const size = std::uint64_t{mPrefMegabytes ? mPrefMegabytes : kUsualMegabytes} << 20;
+  mFileSize = size;
   mRing.clear();
   mCurrent = 0;
-  for (std::uint32_t i = 0; i < mFileCount; ++i) {
+  for (std::uint32_t i = 0; i < count; ++i) {
     auto file =
         std::make_unique<HBTranLogFile>(mRingFolder.MakeUniversalPath(TLOldLogs::NameOf(i + 1)), size);
-    if (i == 0 && file->GetFreeSpaceOnVol() < std::min(size, kUsualSize) * mFileCount) return kErrorDiskFull;
+    if (i == 0 && file->GetFreeSpaceOnVol() < std::min(size, kUsualSize) * count) return kErrorDiskFull;
     if (file->OpenLog(true) != HBTranLogFileStatus::kOpened)
       return file->GetError() != 0 ? file->GetError() : Error(kErrorReadWrite);
     mRing.push_back({std::move(file), 0});
@@ -102,9 +143,10 @@ Error HBTranLogManagerMain::OpenRing() {
 }
 
 void HBTranLogManagerMain::Shutdown() {
+  mCheckpoint.reset();
   mIsRunning = false;
   mDisabled = true;
-  bool const isNeeded = !mOrphans.empty();
+  bool const isNeeded = IsNeeded(mRound);
   for (RingFile& ring : mRing) {
     UniversalPath const path = ring.file->GetPath();
     static_cast<void>(ring.file->CloseLog());
@@ -154,6 +196,7 @@ Error HBTranLogManagerMain::Harden(TLHBFile& file) {
   std::unique_lock lock(mMutex);
   std::uint64_t const wanted = mRound + 1;  // the one under way may have missed the last changes
   file.mWaits = true;
+  ++mCounts.commits;
   while (file.mHardened < wanted) {
     if (mInRound) {
       mRoundEnded.wait(lock);
@@ -169,6 +212,7 @@ Error HBTranLogManagerMain::Harden(TLHBFile& file) {
     WriteRound(files, round);
     lock.lock();
     for (TLHBFile* const one : files) one->mHardened = round;
+    if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
     mInRound = false;
     mRoundEnded.notify_all();
   }
@@ -177,8 +221,8 @@ Error HBTranLogManagerMain::Harden(TLHBFile& file) {
 
 void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round) {
   // A flush brings many pages to the disk at less cost.
-  std::size_t const mostPages = static_cast<std::size_t>(
-      std::min<std::uint64_t>(4096, (std::uint64_t{mMegabytes} << 20) / kPageInLog / 4));
+  std::size_t const mostPages =
+      static_cast<std::size_t>(std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4));
   std::vector<HBTranLogRecord> group;
   std::vector<TLHBFile*> logged;
   std::vector<TLHBFile*> others;
@@ -205,6 +249,7 @@ void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::
   }
   for (TLHBFile* const file : logged) file->mError = 0;
   for (TLHBFile* const file : others) file->mError = file->Flush();
+  mCounts.flushes += others.size();
 }
 
 // A group lies in one file of the ring.
@@ -235,8 +280,14 @@ bool HBTranLogManagerMain::IsNeeded(std::uint64_t round) {
 // Goes on with the next file, if no recovery would need it. True when there is room for a group then.
 bool HBTranLogManagerMain::Rotate(bool isFull) {
   std::size_t const next = (mCurrent + 1) % mRing.size();
-  if (isFull && IsNeeded(mRing[next].lastRound)) HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
-  if (IsNeeded(mRing[next].lastRound)) return !isFull;
+  if (isFull && IsNeeded(mRing[next].lastRound)) {
+    ++mCounts.waits;
+    HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
+  }
+  if (IsNeeded(mRing[next].lastRound)) {
+    mIsLong = true;
+    return !isFull;
+  }
   HBTranLogFile& before = *mRing[mCurrent].file;
   Error error = before.Harden();
   if (error == 0) error = mRing[next].file->Use(before.GetGenID() + 1);
@@ -246,6 +297,31 @@ bool HBTranLogManagerMain::Rotate(bool isFull) {
   }
   mCurrent = next;
   return true;
+}
+
+void HBTranLogManagerMain::Checkpoint() {
+  HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
+  std::lock_guard const lock(mMutex);
+  mInCheckpoint = false;
+  ++mCounts.checkpoints;
+}
+
+void HBTranLogManagerMain::Dump() {
+  std::unique_lock lock(mMutex);
+  mRoundEnded.wait(lock, [this] { return !mInRound; });
+  DebugPrint(2) << "QNTS: log in " << mRingFolder.GetPath().GetUserEntryFormat()
+                << (mDisabled ? ", disabled" : "") << ": rounds " << mRound << ", commits " << mCounts.commits
+                << ", flushes instead " << mCounts.flushes << ", waits for room " << mCounts.waits
+                << ", checkpoints " << mCounts.checkpoints;
+  for (RingFile const& ring : mRing) {
+    DebugPrint(2) << "QNTS: LogFile " << ring.file->GetPath().GetName() << " generation "
+                  << ring.file->GetGenID() << " used " << ring.file->GetUsed() << " last round "
+                  << ring.lastRound;
+  }
+  for (auto const& file : mFiles) {
+    DebugPrint(2) << "QNTS: File " << file->GetFile().GetPath().GetUserEntryFormat() << " first round needed "
+                  << file->GetFirstNeeded();
+  }
 }
 
 // From now on each commit flushes its file.

@@ -8,6 +8,7 @@
 #include "support/Directory.h"
 #include "support/Export.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/tranlog/HBTranLogCheckpoint.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLHBFile.h"
 
@@ -25,13 +26,15 @@ class VELMAR_EXPORT HBTranLogManagerMain final : public HBTranLog {
 public:
   static HBTranLogManagerMain& instance();
 
-  // For the next start. No folder means the usual one; sizes are refused outside of 2 to 32 files of 1 to 4096
-  // MB each, and 0 leaves the one or the other as it is.
-  void SetPrefLogPath(UniversalPath const& folder) { mPrefLogPath = folder; }
+  // For the next start. Without a folder the usual one is taken. A log has 2 to 32 files of 1 to 4096 MB each; 0, and
+  // what is refused, leaves the one or the other as it is.
+  void SetPrefLogPath(UniversalPath const& folder);
   UniversalPath const& GetPrefLogPath() const noexcept { return mPrefLogPath; }
-  bool SetPrefLogSize(int count, std::uint32_t megabytes);
+  void SetPrefLogSize(int count, std::uint32_t megabytes);
+  void GetPrefLogSize(int& count, std::uint32_t& megabytes) const noexcept;  // 0 while nothing was set
   // 0: commits survive kills, but not power cuts, and don't wait for the disk. 1, as usual, and 2 sync.
-  bool SetPrefSyncWrite(std::uint32_t mode);
+  void SetPrefSyncWrite(std::uint32_t mode);
+  std::uint32_t GetPrefSyncWrite() const noexcept { return mSyncWrite; }
 
   // Lets files be brought forward that others have logged, also where no log is started.
   static void Install() { sLog = &instance(); }
@@ -46,6 +49,8 @@ public:
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;
   Error Harden(TLHBFile& file);
+  void Checkpoint();  // brings all files to where the log needs nothing older
+  void Dump();        // to the debug output
 
 private:
   struct RingFile {
@@ -69,24 +74,34 @@ private:
   void Abort(Error const& error);
 
   UniversalPath mPrefLogPath;
-  std::uint32_t mFileCount = 4;
-  std::uint32_t mMegabytes = 2048;
+  int mPrefFileCount = 0;
+  std::uint32_t mPrefMegabytes = 0;
   std::uint32_t mSyncWrite = 1;
 
   Directory mFolder;                   // of all processes that have the same preference
   Directory mRingFolder;               // of this one
   std::unique_ptr<File> mFolderClaim;  // locked
   bool mIsRunning = false;
+  std::uint64_t mFileSize = 0;  // of each file
   std::vector<RingFile> mRing;  // this and the next belong to who makes a round
   std::size_t mCurrent = 0;
+  std::unique_ptr<HBTranLogCheckpoint> mCheckpoint;
   std::atomic<bool> mDisabled{true};
 
   std::mutex mMutex;
   std::condition_variable mRoundEnded;
   bool mInRound = false;
+  bool mInCheckpoint = false;
+  bool mIsLong = false;      // the next file is still needed, though this one has had its usual share
   std::uint64_t mRound = 0;  // the last that was begun
   std::vector<std::unique_ptr<TLHBFile>> mFiles;
   std::vector<Orphan> mOrphans;
+  struct {
+    std::uint64_t commits = 0;
+    std::uint64_t flushes = 0;  // in place of a round
+    std::uint64_t waits = 0;    // of a round for room in the log
+    std::uint64_t checkpoints = 0;
+  } mCounts;
 };
 
 }  // namespace Velmar

@@ -149,10 +149,12 @@ bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
   group.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
 
   for (std::uint32_t const page : mCollected) {
-    if (page >= length) break;  // the file has become shorter
-    HFrame* const frame = cache.PinPage(0, &mFile, page, kPinNoFreeCheck);
-    if (!frame) return false;
-    group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+    bool const isCut = page >= length;  // the file has become shorter
+    HFrame* const frame =
+        cache.PinPage(0, &mFile, page, isCut ? kPinFindOnly | kPinNoFreeCheck : kPinNoFreeCheck);
+    if (!frame && !isCut) return false;
+    if (!isCut) group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+    if (frame) frame->TLClearDirty();
     cache.UnpinPage(0, frame);
   }
   HBTranLogRecord commit;

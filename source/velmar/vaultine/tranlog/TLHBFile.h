@@ -33,6 +33,7 @@ public:
   bool Collect(std::uint64_t round, std::size_t mostPages, std::vector<HBTranLogRecord>& group);
   void PutBack();  // it did not get into the log
   Error Flush() { return mFile.Flush(); }
+  HBFile const& GetFile() const noexcept { return mFile; }
 
   std::uint64_t GetOpening() const noexcept { return mOpening; }
   std::uint64_t GetFirstNeeded();  // round whose group the next recovery would need; 0 for none

@@ -40,6 +40,7 @@ struct Group {
   std::string path;
   std::uint64_t opening = 0;
   std::uint64_t flush = 0;
+  std::uint64_t scn = 0;
   std::uint32_t length = 0;
   HFlushJournal::LoggedPages pages;
 };
@@ -73,6 +74,9 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
       case HBTranLogRecord::kHBBegin:
         group = {};
         group.path = record.filePath + record.fileName;
+        break;
+      case HBTranLogRecord::kHBConsistnpt:
+        group.scn = record.maxSCN;
         break;
       case HBTranLogRecord::kHBChange:
         if (record.changes.size() != 1) break;
@@ -172,6 +176,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
   if (!folder.Exists()) return kErrorDoesNotExist;
   HFlushJournal::LoggedPages newest;
   std::uint32_t length = 0;
+  std::uint64_t scn = 0;
   bool isFound = false;
   bool isDamaged = false;
   for (Directory const& place : FindLogs(folder)) {
@@ -183,6 +188,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
       if (group.flush < opening.flush) return;
       for (auto& [page, image] : group.pages) newest[page] = std::move(image);
       length = group.length;
+      scn = group.scn;
     });
     if (isHere && !isFound) isDamaged = false;  // others' damages don't matter
     if (isHere || !isFound) isDamaged = isDamaged || log.isDamaged;
@@ -191,6 +197,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
   pages = static_cast<std::uint32_t>(newest.size());
   if (isDamaged) return kDamaged;
   if (newest.empty()) return 0;
+  if (file.GetSCN() < scn) file.SetSCN(scn);
   return writes ? HFlushJournal::Redo(file, newest, length) : Error(kErrorPermission);
 }
 
