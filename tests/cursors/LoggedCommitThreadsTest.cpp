@@ -52,14 +52,17 @@ public:
     return session.CloseFileUser(file) == 0 ? "" : "not closed";
   }
 
-  void OpenAccounts(int count) {
+  bool OpenAccounts(int count) {
     SetUp();
-    DBTransaction transaction;
-    DBRecordCursor cursor(*file, orders);
-    for (int i = 0; i < count; ++i) {
-      if (cursor.Create(transaction) != 0 || Put(cursor, transaction, u"Quantity", u"100") != 0) std::abort();
+    {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*file, orders);
+      for (int i = 0; i < count; ++i) {
+        if (cursor.Create(transaction) != 0 || Put(cursor, transaction, u"Quantity", u"100") != 0) return false;
+      }
+      if (transaction.Commit() != 0) return false;
     }
-    if (transaction.Commit() != 0 || session.CloseFileUser(file) != 0) std::abort();
+    return session.CloseFileUser(file) == 0;
   }
   template <class Ready>
   void TransferWithoutEnd(int sessions, Reported& transfers, Ready const& ready) {
@@ -169,10 +172,7 @@ TEST(LoggedCommitThreadsTest, TransfersAreWholeOrNotAtAll) {
     ::waitpid(child, &status, 0);
     return status == 0;
   };
-  ASSERT_TRUE(run([&](LoggedShop&& shop) {
-    shop.OpenAccounts(kAccounts);
-    return true;
-  }));
+  ASSERT_TRUE(run([](LoggedShop&& shop) { return shop.OpenAccounts(kAccounts); }));
   char const* const wanted = std::getenv("VELMAR_KILLS");
   for (int round = 0; round < (wanted ? std::atoi(wanted) : 2); ++round) {
     transfers = 0;
