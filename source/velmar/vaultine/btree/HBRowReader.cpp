@@ -1,18 +1,15 @@
 #include "vaultine/btree/HBRowReader.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "HBFile.h"
 #include "vaultine/btree/FileLock.h"
-#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/btree/HPosAhead.h"
 
 namespace Velmar {
 
-class HBRowReader::Walker : HPosInfo {
+class HBRowReader::Walker : HPosAhead {
 public:
   Walker(HBRowReader& reader, HBAMSlot& slot)
-      : HPosInfo(slot, Access::kReadPages),
+      : HPosAhead(slot),
         mReader(reader),
         mLevel(static_cast<std::uint16_t>(slot.anchorLevel + 1)) {
     for (HBKey<10> const& column : reader.mColumns) mColumns.emplace_back(column.GetKeyString() + 1);
@@ -34,7 +31,6 @@ public:
     } while (NextPage());
   }
 
-  // Rows that lie far from each other are fetched from memory side by side: that takes much longer than all the rest.
   void Read(std::span<std::uint64_t const> rows) {
     constexpr std::uint64_t kUsualRowsInPage = 32;
     if (rows.size() < 2 || (rows.back() - rows.front()) / rows.size() < kUsualRowsInPage / 2) {
@@ -46,59 +42,13 @@ public:
         if (isFound && !Take(search.parent, key)) return;
       }
     } else {
-      Ahead ahead(mCache);
-      std::size_t next = 0;
-      for (std::size_t i = 0; i < rows.size(); ++i) {
-        for (; next < std::min(rows.size(), i + kAhead); ++next) {
-          HFrame*& frame = ahead.frames[next % kAhead];
-          frame = PinPageOf(rows[next], ahead.index);
-          if (!frame) return Lose();
-          frame->GetPage().Prefetch();
-        }
-        if (std::size_t const soon = i + kAhead / 2; soon < next) PrefetchSlots(*ahead.frames[soon % kAhead]);
-        Hold(std::exchange(ahead.frames[i % kAhead], nullptr));
-        HBSerialKey<9> const key(rows[i]);
-        Search search(mSlot.anchorKey, key);
-        if (SearchPage(GetPage(), search) && !Take(search.parent, key)) return;
-      }
+      auto const keyAt = [&](std::size_t i) { return HBSerialKey<9>(rows[i]); };
+      FindEach(rows.size(), keyAt, [&](HSlotPos row) { return Take(row, GetCurrentKey()); });
     }
     mSlot.current = {};
   }
 
 private:
-  static constexpr std::size_t kAhead = 8;
-  struct Ahead {
-    explicit Ahead(HCacheMgr& from) noexcept : cache(from) {}
-    ~Ahead() {
-      for (HFrame* const frame : frames) cache.UnpinPage(2, frame);
-      cache.UnpinPage(2, index);
-    }
-    HCacheMgr& cache;
-    HFrame* frames[kAhead] = {};
-    HFrame* index = nullptr;  // the index page that led to the last one
-  };
-
-  // Its neighbour's index page mostly leads to it, too: the pages stay as they are while the file is shared.
-  HFrame* PinPageOf(std::uint64_t row, HFrame*& index) {
-    HBSerialKey<9> const key(row);
-    HSubKeys const keys(mSlot.anchorKey, key);
-    HSlotPos entry = index ? index->GetPage().FindEntry(keys) : HSlotPos();
-    if (!entry || !index->GetPage().NextLeaf(entry)) {
-      mCache.UnpinPage(2, index);
-      index = DescendTo(1, keys);
-      if (!index) return nullptr;
-      entry = index->GetPage().FindEntry(keys);
-    }
-    return index->GetPage().GetNode(entry).DataLength() == 4 ? Pin(index->GetPage().GetEntryPage(entry))
-                                                             : nullptr;
-  }
-
-  static void PrefetchSlots(HFrame& frame) noexcept {
-    frame.LockPage(false);
-    frame.GetPage().PrefetchSlots();
-    frame.UnlockPage(false);
-  }
-
   // False when the page contradicts what was read before.
   bool Take(HSlotPos row) {
     HBSerialKey<9> key;

@@ -8,6 +8,7 @@
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBTimeRegex.h"
 #include "vaultine/index/DBIndexRows.h"
@@ -59,15 +60,11 @@ DBError DBFinderByIndex::CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidL
   return error;
 }
 
-void DBFinderByIndex::AddEntry(DBAbstractRidList& result, HBAbstractKey const& key) const {
-  if (DBIndexEntries entry(mIndex); entry.Find(key)) entry.AddRowsTo(result);
-}
-
 DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
   switch (mFinder.mKind) {
     case DBFinder::kIndexMatch:
     case DBFinder::kNotIndexMatch: {
-      AddEntry(result, mFinder.mBegin);
+      DBIndexEntries::AddRowsTo(result, mIndex, mFinder.mBegin);
       if (!(mFinder.mBegin == DBMetaTree::KNullEntry) || mFinder.mScope != kFindRepetition) return 0;
       DBTempRidList candidates(mFileUser);
       candidates.Copy(result);
@@ -77,22 +74,40 @@ DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& b
     case DBFinder::kIndexRange:
       return FindRange(result, task);
     case DBFinder::kIndexScan:
-      return FindFragment(result, task);
+      return ReadInOnePiece(result, task, [&](Task& each) { return FindFragment(result, each); });
     case DBFinder::kFindDuplicates:
     case DBFinder::kFindDupsMinusFirst:
       return FindDuplicates(result, task);
     case DBFinder::kDateTimeMatch:
-      return FindTimes(result, task);
+      return ReadInOnePiece(result, task, [&](Task& each) { return FindTimes(result, each); });
     case DBFinder::kIndexFilter:
       return FindShared(result, task);
     case DBFinder::kIndexNotFilter: {
       DBError const error = FindShared(result, task);
-      AddEntry(result, DBMetaTree::KNullEntry);  // nothing is never another value
+      DBIndexEntries::AddRowsTo(result, mIndex, DBMetaTree::KNullEntry);  // nothing is never another value
       return error;
     }
     default:
       return 0;
   }
+}
+
+// While a walk goes from entry to entry, a commit may bring a record from where it has not been yet to where it has been:
+// then it would miss a record that matches all the time. So it is repeated, at last with the file for itself.
+template <class Walk>
+DBError DBFinderByIndex::ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk) {
+  constexpr int kAttempts = 3;
+  DBFile const* const file = mField.GetFileUser().GetMainFile();
+  for (int i = 0; i < kAttempts; ++i) {
+    std::uint32_t const stamp = file->GetRecordStamp();
+    result.Clear();
+    DBError const error = walk(task);
+    if (error != 0 || file->GetRecordStamp() == stamp) return error;
+  }
+  Task quiet(0, Task::kNotCancellable, 0, 0, nullptr);  // nobody is asked anything meanwhile
+  FileLock const lock(file);
+  result.Clear();
+  return walk(quiet);
 }
 
 // --- Ranges ------------------------------------------------------------------------------------------------
@@ -111,7 +126,8 @@ DBError DBFinderByIndex::FindRange(DBAbstractRidList& result, Task& task) {
     range.SetIncludeBeginEnd(hasBegin, hasEnd);
   }
   DBTempRidList all(mFileUser);
-  DBError error = range.Find(mIndex, result, all, task);
+  DBError error =
+      ReadInOnePiece(result, task, [&](Task& each) { return range.Find(mIndex, result, all, each); });
   if (cutBegin && error == 0) error = AddCutValues(result, mFinder.mBegin, task);
   if (cutEnd && error == 0 && order != 0) error = AddCutValues(result, mFinder.mEnd, task);
   return error;
@@ -120,7 +136,7 @@ DBError DBFinderByIndex::FindRange(DBAbstractRidList& result, Task& task) {
 DBError DBFinderByIndex::AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task) {
   DBTempRidList candidates(mFileUser);
   DBTempRidList found(mFileUser);
-  AddEntry(candidates, key);
+  DBIndexEntries::AddRowsTo(candidates, mIndex, key);
   DBError const error = DBFinderByRows(mFinder, mFileUser, mField).FindByTexts(found, candidates, task);
   result.OrRids(found);
   return error;
@@ -136,7 +152,8 @@ DBError DBFinderByIndex::FindFragment(DBAbstractRidList& result, Task& task) {
     if (GetBytes(entries.GetKey()).find(fragment) != std::string_view::npos) rows.Add(entries);
   }
   rows.Finish();
-  if (mFinder.HasOptions(DBFinder::kIncludeTooLong)) AddEntry(result, DBMetaTree::KTooLongEntry);
+  if (mFinder.HasOptions(DBFinder::kIncludeTooLong))
+    DBIndexEntries::AddRowsTo(result, mIndex, DBMetaTree::KTooLongEntry);
   return task.GetError();
 }
 

@@ -17,8 +17,9 @@ public:
 
 private:
   DBError FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
-  void AddEntry(DBAbstractRidList& result, HBAbstractKey const& key) const;
   DBError CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task);
+  template <class Walk>
+  DBError ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk);
   DBError FindRange(DBAbstractRidList& result, Task& task);
   DBError AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task);
   DBError FindFragment(DBAbstractRidList& result, Task& task);

@@ -240,10 +240,12 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   bool hasUnindexed = table.GetHeldRows(unindexed);
   if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
     DBTempRidList found(mFileUser);
-    DBIndexEntries entry(index);
+    DBIndexEntries entries(index);
     DBIndexRows indexed(found);
-    for (std::string const& key : keys) {
-      if (entry.Find(MakeKey(key))) indexed.Add(entry);
+    constexpr std::size_t kAtOnce = 512;
+    for (std::size_t i = 0; i < keys.size(); i += kAtOnce) {
+      entries.FindEach(std::span(keys).subspan(i, std::min(kAtOnce, keys.size() - i)));
+      while (entries.Next()) indexed.Add(entries);
       if (!task.Continue()) return task.GetError();
     }
     indexed.Finish();

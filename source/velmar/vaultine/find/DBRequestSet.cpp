@@ -200,14 +200,21 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
                                   DBFieldSpec const* field) const {
   HBPosition request;
   if (SetupRowPos(request) != 0) return;
-  auto const before = std::make_shared<HBTempPosition>(GetFileUser().GetTempFile());
+  std::shared_ptr<HBTempPosition> before;
   HBKey<15> const kept(key);
-  before->CopyFrom(request, kept, 0, nullptr);
+  if (request.NodeExists(kept)) {
+    before = std::make_shared<HBTempPosition>(GetFileUser().GetTempFile());
+    before->CopyFrom(request, kept, 0, nullptr);
+  }
   transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this),
                        spec = field ? *field : DBFieldSpec(), isCriterion = field != nullptr] {
     HBPosition changed;
     if (cursor->SetupRowPos(changed) != 0) return;
-    changed.CopyFrom(*before, kept, 0, nullptr);
+    if (before) {
+      changed.CopyFrom(*before, kept, 0, nullptr);
+    } else {
+      changed.Delete(kept);
+    }
     Tell(cursor->GetRequestSet(), kCriterionChanged, &cursor->GetRowKey(), isCriterion ? &spec : nullptr);
   });
 }

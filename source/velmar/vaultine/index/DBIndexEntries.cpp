@@ -5,8 +5,7 @@
 #include "DBBitmap.h"
 #include "DBRidList.h"
 #include "vaultine/btree/FileLock.h"
-#include "vaultine/btree/HPosInfo.h"
-#include "vaultine/index/DBIndexRows.h"
+#include "vaultine/btree/HPosAhead.h"
 
 namespace Velmar {
 
@@ -78,6 +77,24 @@ bool DBIndexEntries::Find(HBAbstractKey const& key) {
   return true;
 }
 
+void DBIndexEntries::FindEach(std::span<std::string const> keys) {
+  Forget();
+  mIsDone = true;
+  if (!mIndex.IsValid(true)) return;
+  auto const keyAt = [&](std::size_t i) {
+    HBKey<225> key(KNull);
+    key.Append(reinterpret_cast<unsigned char const*>(keys[i].data()), static_cast<int>(keys[i].size()));
+    return key;
+  };
+  FileShare const share(mIndex.GetFilePtr());
+  HPosAhead walker(mIndex.GetSlot());
+  walker.FindEach(keys.size(), keyAt, [&](HSlotPos) {
+    Take(walker);
+    return true;
+  });
+  mAt = SIZE_MAX;  // Next begins with the first one
+}
+
 bool DBIndexEntries::Read() {
   Forget();
   if (mIsDone || !mIndex.IsValid(true)) return false;
@@ -118,16 +135,11 @@ void DBIndexEntries::Take(HPosInfo const& walker) {
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
-bool DBIndexEntries::GetList(DBRidList& rows) const { return rows.Initialize(mIndex, GetKey(), false); }
-
-bool DBIndexEntries::ReadRows(std::vector<std::uint64_t>& rows, std::size_t most) const {
-  if (HasAllRows() && GetRows().size() <= most) {
-    rows.insert(rows.end(), GetRows().begin(), GetRows().end());
-    return true;
-  }
+bool DBIndexEntries::ReadRows(std::vector<std::uint64_t>& rows, HBPosition const& index,
+                              HBAbstractKey const& key, std::size_t most) {
   std::size_t const end = rows.size() + most;
   HBPosition entry;
-  if (!entry.GetAnchor(mIndex, GetKey())) return true;
+  if (!entry.GetAnchor(index, key)) return true;
   entry.VisitChildren([&](HBAbstractKey const& row, HBPosition::NodeState, std::string_view words) {
     if (rows.size() > end) return;
     AppendRows(rows, row, reinterpret_cast<unsigned char const*>(words.data()),
@@ -136,16 +148,28 @@ bool DBIndexEntries::ReadRows(std::vector<std::uint64_t>& rows, std::size_t most
   return rows.size() <= end;
 }
 
+bool DBIndexEntries::ReadRows(std::vector<std::uint64_t>& rows, std::size_t most) const {
+  if (!HasAllRows() || GetRows().size() > most) return ReadRows(rows, mIndex, GetKey(), most);
+  rows.insert(rows.end(), GetRows().begin(), GetRows().end());
+  return true;
+}
+
 std::int64_t DBIndexEntries::CountRows() const {
   if (HasAllRows()) return mEntries[mAt].rowCount;
   DBRidList rows(false);
-  return GetList(rows) ? rows.GetCount() : 0;
+  return rows.Initialize(mIndex, GetKey(), false) ? rows.GetCount() : 0;
 }
 
-void DBIndexEntries::AddRowsTo(DBAbstractRidList& rows) const {
-  DBIndexRows gathered(rows);
-  gathered.Add(*this);
-  gathered.Finish();
+void DBIndexEntries::UniteRowsWith(DBAbstractRidList& rows, HBPosition const& index,
+                                   HBAbstractKey const& key) {
+  DBRidList all(false);
+  if (all.Initialize(index, key, false)) rows.OrRids(all);
+}
+
+void DBIndexEntries::AddRowsTo(DBAbstractRidList& rows, HBPosition const& index, HBAbstractKey const& key) {
+  std::vector<std::uint64_t> few;
+  few.reserve(kMostRows);
+  ReadRows(few, index, key, kLongList) ? rows.Add(few) : UniteRowsWith(rows, index, key);
 }
 
 void DBIndexEntries::AppendRowsTo(std::vector<std::uint64_t>& rows) const { ReadRows(rows, SIZE_MAX / 2); }

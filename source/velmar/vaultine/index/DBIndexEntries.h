@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "DBMetaTree.h"
@@ -32,6 +33,9 @@ public:
   // To one entry, wherever it is. Nothing follows it.
   bool Find(HBAbstractKey const& key);
 
+  // Before those of some keys, which ascend; the bytes are those of their only sub-key.
+  void FindEach(std::span<std::string const> keys);
+
   // Of the entry where the walk stands.
   HBKey<225> GetKey() const noexcept { return HBKey<225>(&mKeys[mEntries[mAt].key]); }
   // Nearly always these are all rows, in their order. Of a longer list some may be missing.
@@ -39,15 +43,21 @@ public:
     return {mRows.data() + mEntries[mAt].firstRow, mEntries[mAt].rowCount};
   }
   bool HasAllRows() const noexcept { return mEntries[mAt].hasAllRows; }
-  bool GetList(DBRidList& rows) const;  // as it is stored
   // Appends the rows, and answers false when there are more than so many.
   bool ReadRows(std::vector<std::uint64_t>& rows, std::size_t most) const;
   std::int64_t CountRows() const;
-  void AddRowsTo(DBAbstractRidList& rows) const;
+  void AddRowsTo(DBAbstractRidList& rows) const { AddRowsTo(rows, mIndex, GetKey()); }
+  // Of one entry, for who wants no more than that.
+  static void AddRowsTo(DBAbstractRidList& rows, HBPosition const& index, HBAbstractKey const& key);
   void AppendRowsTo(std::vector<std::uint64_t>& rows) const;
 
 private:
+  friend class DBIndexRows;
   static constexpr std::uint32_t kMostRows = 256;  // of one entry
+  static constexpr std::size_t kLongList = 4096;   // from there on it is united whole
+  static bool ReadRows(std::vector<std::uint64_t>& rows, HBPosition const& index, HBAbstractKey const& key,
+                       std::size_t most);
+  static void UniteRowsWith(DBAbstractRidList& rows, HBPosition const& index, HBAbstractKey const& key);
   struct Entry {
     std::uint32_t key;
     std::uint32_t firstRow;

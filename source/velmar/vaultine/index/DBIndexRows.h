@@ -15,11 +15,10 @@ public:
     if (mRows.size() >= kMostRows) Finish();
   }
   void Add(DBIndexEntries const& entry) {
-    constexpr std::size_t kLongList = 4096;
     std::size_t const before = mRows.size();
-    if (!entry.ReadRows(mRows, kLongList)) {
+    if (!entry.ReadRows(mRows, DBIndexEntries::kLongList)) {
       mRows.resize(before);
-      if (DBRidList rows(false); entry.GetList(rows)) mList.OrRids(rows);
+      DBIndexEntries::UniteRowsWith(mList, entry.mIndex, entry.GetKey());
     }
     if (mRows.size() >= kMostRows) Finish();
   }

@@ -246,6 +246,18 @@ std::uint32_t RowChunk::SetRun(std::uint32_t first, std::uint32_t last) {
   return added;
 }
 
+bool RowChunk::Append(std::span<std::uint16_t const> places) {
+  std::size_t const size = mSize + places.size();
+  if (mForm != kPlaces || size > kMostPlaces || (mSize && Places()[mSize - 1] >= places.front()))
+    return false;
+  Grow(static_cast<std::uint32_t>(size * 2));
+  std::copy(places.begin(), places.end(), Places() + mSize);
+  mSize = static_cast<std::uint16_t>(size);
+  mCount = mSize;
+  changedBlocks |= (2u << places.back() / DBBitmap::kRows) - (1u << places.front() / DBBitmap::kRows);
+  return true;
+}
+
 void RowChunk::Add(std::span<std::uint16_t> places) {
   constexpr std::size_t kFew = 100;  // sorted sooner than all words are looked through
   if (places.size() <= kFew) {

@@ -38,7 +38,9 @@ public:
   bool Clear(std::uint32_t place);
   std::uint32_t SetRun(std::uint32_t first, std::uint32_t last);
   void Add(std::span<std::uint16_t> places);  // in any order, which they lose
-  void Take(Bits const& bits);                // in the smallest form
+  bool Append(std::span<std::uint16_t const>
+                  places);      // ascending; false, and nothing done, unless all follow its own
+  void Take(Bits const& bits);  // in the smallest form
   // Makes this what two others give; it may be neither of them. Its number and marks stay.
   void Combine(Operation operation, RowChunk const& a, RowChunk const& b);
   void CopyRows(RowChunk const& other);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "HBFile.h"
@@ -208,9 +209,24 @@ bool RowChunks::LoadAll() {
 
 // --- Adding ------------------------------------------------------------------------------------------------
 
+void RowChunks::AddInOrder(std::span<std::uint64_t const> rows) {
+  std::vector<std::uint16_t> places;
+  for (std::size_t i = 0; i < rows.size();) {
+    std::uint64_t const number = RowChunk::NumberOf(rows[i]);
+    std::uint64_t const first = number * RowChunk::kRows;
+    places.clear();
+    for (; i < rows.size() && rows[i] - first < RowChunk::kRows; ++i)
+      places.push_back(static_cast<std::uint16_t>(rows[i] - first));
+    RowChunk& chunk = Get(number);
+    if (!chunk.Append(places)) chunk.Add(places);
+  }
+}
+
 // Each chunk gets all of its rows at once.
 void RowChunks::Add(std::span<std::uint64_t const> rows) {
   if (rows.empty()) return;
+  if (std::adjacent_find(rows.begin(), rows.end(), std::greater_equal<>()) == rows.end())
+    return AddInOrder(rows);
   auto const [least, greatest] = std::minmax_element(rows.begin(), rows.end());
   std::uint64_t const first = RowChunk::NumberOf(*least);
   std::uint64_t const count = RowChunk::NumberOf(*greatest) - first + 1;
@@ -218,9 +234,8 @@ void RowChunks::Add(std::span<std::uint64_t const> rows) {
     // Far from each other: too many chunks would be counted for nothing.
     std::vector<std::uint64_t> sorted(rows.begin(), rows.end());
     std::sort(sorted.begin(), sorted.end());
-    for (std::uint64_t const row : sorted)
-      Get(RowChunk::NumberOf(row)).Set(static_cast<std::uint32_t>(row % RowChunk::kRows));
-    return;
+    sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+    return AddInOrder(sorted);
   }
   std::vector<std::uint32_t> ends(count + 1);  // of the places of each chunk; at first where they begin
   for (std::uint64_t const row : rows) ++ends[RowChunk::NumberOf(row) - first + 1];

@@ -90,6 +90,7 @@ private:
   bool IsWhole() const noexcept;
   RowChunk& Find(std::uint64_t number);
   void MakeRoom(std::size_t& at);
+  void AddInOrder(std::span<std::uint64_t const> rows);  // each once
   bool HasRoom() noexcept;
   void StoreIfLarge();
   void Read(std::size_t& at, std::uint64_t number, std::uint32_t most);
