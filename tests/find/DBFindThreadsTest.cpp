@@ -1,0 +1,65 @@
+#include <atomic>
+#include <random>
+#include <thread>
+
+#include "../cursors/Shop.h"
+#include "DBFind.h"
+#include "DBMetaTree.h"
+#include "support/Task.h"
+#include "vaultine/find/DBFinds.h"
+
+namespace Velmar {
+namespace {
+
+class DBFindThreadsTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    InstallFinds();
+  }
+};
+
+// Records that match all the time are found, however often others move them within what is looked for.
+TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
+  constexpr int kRecords = 3000;
+  constexpr int kFinds = 60;
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < kRecords; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", FixPt(i).AsUnistring(Locale(Locale::kExact))), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread writer([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    std::mt19937 random(4);
+    while (!isDone) {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity",
+                    FixPt(static_cast<int>(random() % kRecords)).AsUnistring(Locale(Locale::kExact))),
+                0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+  });
+  DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Quantity");
+  DBFinder finder(DBFieldSpec(orders, field.GetKey()), DBFixPtKey(0, false), DBFixPtKey(kRecords, false));
+  finder.SetOptions(DBFinder::kIncludeBegin);
+  for (int i = 0; i < kFinds; ++i) {
+    Task task(137, Task::kCancellable, 0, 0);
+    DBTempRidList found(*file);
+    EXPECT_EQ(finder.Find(*file, found, file->GetTableProxy(orders).GetMasterRecList(), task), 0);
+    EXPECT_EQ(found.GetCount(), kRecords);
+  }
+  isDone = true;
+  writer.join();
+}
+
+}  // namespace
+}  // namespace Velmar
