@@ -225,7 +225,7 @@ Error HBTranLogFile::Harden(bool syncs) {
   if (mError != 0) return mError;
   mError = WriteHeader(false);
   if (mError == 0 && syncs) mError = File::Flush(false);
-  if (mError != 0) return mError;
+  if (mError != 0 || !syncs) return mError;
   mHardened = {mTail, mLast};
   mCheckedFrom = mSegment;
   mCheckSum = 0;

@@ -18,7 +18,7 @@ namespace {
 constexpr int kMostProcesses = 64;
 // A file of the ring goes on being used only as long as the next one is needed, so that the log stays where the disk
 // has taken it before, and a recovery has little to read.
-constexpr std::uint64_t kUsualSize = 16 << 20;
+constexpr std::uint64_t kUsualSize = 4 << 20;
 constexpr std::uint64_t kPageInLog = HPage::kBlockSize + 100;  // an image with all that is around it
 
 }  // namespace
@@ -96,7 +96,10 @@ Error HBTranLogManagerMain::Startup() {
     mRing.clear();
   }
   mDisabled = error != 0;
-  if (error == 0) mCheckpoint = std::make_unique<HBTranLogCheckpoint>(*this);
+  if (error == 0) {
+    mWriter = std::make_unique<TLThread>(u"TLFlushThread", [this] { WriteLate(); });
+    mCheckpoint = std::make_unique<TLThread>(u"TLCheckpointThread", [this] { Checkpoint(); });
+  }
   mIsRunning = true;
   Install();
   EngineEventSender::Send(error == 0 ? 117 : 118, 0);
@@ -143,6 +146,7 @@ Error HBTranLogManagerMain::OpenRing() {
 }
 
 void HBTranLogManagerMain::Shutdown() {
+  mWriter.reset();
   mCheckpoint.reset();
   mIsRunning = false;
   mDisabled = true;
@@ -166,7 +170,8 @@ void HBTranLogManagerMain::Attach(HBFile& file) {
 void HBTranLogManagerMain::Detach(HBFile& file) {
   HBTranLogManager* const manager = file.TLManager();
   file.TLSetManager(nullptr);
-  std::lock_guard const lock(mMutex);
+  std::unique_lock lock(mMutex);
+  mRoundEnded.wait(lock, [this] { return !mInRound; });  // which may write for commits that did not wait
   auto const found =
       std::find_if(mFiles.begin(), mFiles.end(), [&](auto& one) { return one.get() == manager; });
   if (found == mFiles.end()) return;
@@ -195,28 +200,55 @@ Error HBTranLogManagerMain::Harden(TLHBFile& file) {
   LockOrder::AssertMayWait();
   std::unique_lock lock(mMutex);
   std::uint64_t const wanted = mRound + 1;  // the one under way may have missed the last changes
-  file.mWaits = true;
   ++mCounts.commits;
-  while (file.mHardened < wanted) {
-    if (mInRound) {
-      mRoundEnded.wait(lock);
-      continue;
-    }
-    mInRound = true;
-    std::uint64_t const round = ++mRound;
-    std::vector<TLHBFile*> files;
-    for (auto const& one : mFiles) {
-      if (std::exchange(one->mWaits, false)) files.push_back(one.get());
-    }
-    lock.unlock();
-    WriteRound(files, round);
-    lock.lock();
-    for (TLHBFile* const one : files) one->mHardened = round;
-    if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
-    mInRound = false;
-    mRoundEnded.notify_all();
+  if (++mWaiting == mUsual) mGathered.notify_one();
+  bool const isNews = !std::exchange(file.mWaits, true);
+  if (mSyncWrite == 0 && !mDisabled) {
+    if (isNews) mWriter->Wakeup();
+    return file.mError;
   }
+  while (file.mHardened < wanted) mInRound ? mRoundEnded.wait(lock) : MakeRound(lock);
   return file.mError;
+}
+
+// For all who wait. Those who waited for the last one mostly come again at once, and are worth waiting for: else each
+// of them would need a sync more.
+void HBTranLogManagerMain::MakeRound(std::unique_lock<std::mutex>& lock) {
+  mInRound = true;
+  if (mWaiting < mUsual) mGathered.wait_for(lock, mLastTime / 4, [this] { return mWaiting >= mUsual; });
+  mUsual = std::exchange(mWaiting, 0);
+  std::uint64_t const round = ++mRound;
+  std::vector<TLHBFile*> files;
+  for (auto const& one : mFiles) {
+    if (std::exchange(one->mWaits, false)) files.push_back(one.get());
+  }
+  lock.unlock();
+  auto const start = std::chrono::steady_clock::now();
+  WriteRound(files, round);
+  lock.lock();
+  mLastTime = std::chrono::steady_clock::now() - start;
+  for (TLHBFile* const one : files) one->mHardened = round;
+  if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
+  mInRound = false;
+  mRoundEnded.notify_all();
+}
+
+// The round of commits that don't wait for it.
+void HBTranLogManagerMain::WriteLate() {
+  constexpr std::uint32_t kMilliseconds = 5;
+  Thread::Sleep(kMilliseconds);
+  std::unique_lock lock(mMutex);
+  mRoundEnded.wait(lock, [this] { return !mInRound; });
+  mUsual = 0;
+  MakeRound(lock);
+}
+
+// Lets the log go on with its next file: no recovery needs that any more.
+void HBTranLogManagerMain::Checkpoint() {
+  HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
+  std::lock_guard const lock(mMutex);
+  mInCheckpoint = false;
+  ++mCounts.checkpoints;
 }
 
 void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round) {
@@ -297,13 +329,6 @@ bool HBTranLogManagerMain::Rotate(bool isFull) {
   }
   mCurrent = next;
   return true;
-}
-
-void HBTranLogManagerMain::Checkpoint() {
-  HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
-  std::lock_guard const lock(mMutex);
-  mInCheckpoint = false;
-  ++mCounts.checkpoints;
 }
 
 void HBTranLogManagerMain::Dump() {

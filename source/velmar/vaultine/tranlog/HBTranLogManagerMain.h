@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -8,9 +9,9 @@
 #include "support/Directory.h"
 #include "support/Export.h"
 #include "vaultine/storage/HBTranLogSeam.h"
-#include "vaultine/tranlog/HBTranLogCheckpoint.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLHBFile.h"
+#include "vaultine/tranlog/TLThread.h"
 
 namespace Velmar {
 
@@ -32,7 +33,8 @@ public:
   UniversalPath const& GetPrefLogPath() const noexcept { return mPrefLogPath; }
   void SetPrefLogSize(int count, std::uint32_t megabytes);
   void GetPrefLogSize(int& count, std::uint32_t& megabytes) const noexcept;  // 0 while nothing was set
-  // 0: commits survive kills, but not power cuts, and don't wait for the disk. 1, as usual, and 2 sync.
+  // 0: commits don't wait for the log, which follows some milliseconds later and never for the disk. What it lacks is
+  // lost with the process. 1, as usual, and 2 wait.
   void SetPrefSyncWrite(std::uint32_t mode);
   std::uint32_t GetPrefSyncWrite() const noexcept { return mSyncWrite; }
 
@@ -49,8 +51,7 @@ public:
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;
   Error Harden(TLHBFile& file);
-  void Checkpoint();  // brings all files to where the log needs nothing older
-  void Dump();        // to the debug output
+  void Dump();  // to the debug output
 
 private:
   struct RingFile {
@@ -67,6 +68,9 @@ private:
 
   Error ClaimFolder();
   Error OpenRing();
+  void MakeRound(std::unique_lock<std::mutex>& lock);
+  void WriteLate();
+  void Checkpoint();
   void WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round);
   bool Put(std::vector<HBTranLogRecord>& group, std::uint64_t round);
   bool Rotate(bool isFull);
@@ -85,7 +89,6 @@ private:
   std::uint64_t mFileSize = 0;  // of each file
   std::vector<RingFile> mRing;  // this and the next belong to who makes a round
   std::size_t mCurrent = 0;
-  std::unique_ptr<HBTranLogCheckpoint> mCheckpoint;
   std::atomic<bool> mDisabled{true};
 
   std::mutex mMutex;
@@ -94,6 +97,10 @@ private:
   bool mInCheckpoint = false;
   bool mIsLong = false;      // the next file is still needed, though this one has had its usual share
   std::uint64_t mRound = 0;  // the last that was begun
+  std::size_t mWaiting = 0;  // commits for the next one,
+  std::size_t mUsual = 0;    // and how many the last one had
+  std::condition_variable mGathered;
+  std::chrono::nanoseconds mLastTime{0};  // that it took
   std::vector<std::unique_ptr<TLHBFile>> mFiles;
   std::vector<Orphan> mOrphans;
   struct {
@@ -102,6 +109,8 @@ private:
     std::uint64_t waits = 0;    // of a round for room in the log
     std::uint64_t checkpoints = 0;
   } mCounts;
+  std::unique_ptr<TLThread> mWriter;
+  std::unique_ptr<TLThread> mCheckpoint;
 };
 
 }  // namespace Velmar
