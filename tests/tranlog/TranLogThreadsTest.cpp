@@ -6,11 +6,14 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
 #include "../support/FileFaults.h"
 #include "../support/TestFolder.h"
+#include "HBEncryptionHandler.h"
+#include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "vaultine/storage/HBEngine.h"
@@ -219,6 +222,49 @@ TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
     }
     ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); }, Log::kOnlyRead)), 0) << "round " << round;
   }
+}
+
+// Killed with its changes in the log alone: there they can't be read, and who knows the pass phrase gets them back.
+TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
+  std::string const text = "plain and readable";
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              HBEncryptionInfo info;
+              info.GenerateWithUserKeyAndType(u"Harbour", HBEncryptionInfo::kAES256,
+                                              HBEncryptionInfo::kFromPassPhrase);
+              if (file.CreateOpen(nullptr, &info) != 0 || file.Flush() != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              root.Put(Key(1, 1), text.data(), static_cast<std::uint32_t>(text.size()));
+              if (HardenChanges(file) != 0) return 2;
+              ::_exit(42);
+            })),
+            42);
+  int files = 0;
+  for (auto const& entry : std::filesystem::recursive_directory_iterator(mFolder.GetPath())) {
+    if (!entry.is_regular_file()) continue;
+    std::ifstream stream(entry.path(), std::ios::binary);
+    std::string const content((std::istreambuf_iterator<char>(stream)), {});
+    EXPECT_EQ(content.find(text), std::string::npos) << entry.path();
+    ++files;
+  }
+  EXPECT_GE(files, 4);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              HBEncryptionHandler::SetFileEncryptionKeyCallback(
+                  [](HBFile const*, int, unistring& passPhrase, bool&, bool&, void*) {
+                    passPhrase = u"Harbour";
+                    return Error(0);
+                  },
+                  nullptr);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              char value[32];
+              std::uint32_t size = 0;
+              if (root.Get(Key(1, 1), value, size, sizeof value) == HBPosition::kNoNode) return 2;
+              return std::string(value, size) == text && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0
+                                                                                                        : 3;
+            })),
+            0);
 }
 
 // Two engines write to logs in one folder, and each file finds its own.

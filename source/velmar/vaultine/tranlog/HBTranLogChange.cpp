@@ -20,7 +20,8 @@ namespace Velmar {
 //     kFlag           u8, 0 or 1
 //     kData           u16 length, the bytes; bit 15 of the length tells that they are encrypted
 //     kPage           u32
-//     kImage          kPage, kData: the first bytes of the page as the file has it, at most 4096
+//     kImage          kPage, kData: the first bytes of the page as the file has it, at most 4096. Those of an
+//                     encrypted file are encrypted in the same way as there.
 //     kLinks          u32 previous, u32 next, u16 level; the new ones, then the old ones
 //
 // To insert "ab" under the key 07 at level 2, index 3, as change 9 after 8 in a record that begins with 5:
@@ -90,16 +91,18 @@ std::string_view GetKey(TLFields& in) {
   return in.GetBytes(length == 0 ? 1 : length).substr(0, length);
 }
 
-bool PutData(std::string& out, std::string const& data, std::size_t most) {
+bool PutData(std::string& out, std::string const& data, std::size_t most, bool isEncrypted = false) {
   if (data.size() > most) return false;
-  TLPut(out, static_cast<std::uint16_t>(data.size()));
+  TLPut(out, static_cast<std::uint16_t>(data.size() | (isEncrypted ? kEncrypted : 0)));
   out += data;
   return true;
 }
-// Encrypted data can't be had without the file's key, and are no data then.
-bool GetData(TLFields& in, std::string& data, std::size_t most) {
-  std::uint16_t const length = in.Get<std::uint16_t>();
-  if ((length & kEncrypted) || length > most) return false;
+// Encrypted data can't be had without the file's key, and are no data then; an image stays as it is.
+bool GetData(TLFields& in, std::string& data, std::size_t most, bool* isEncrypted = nullptr) {
+  std::uint16_t const word = in.Get<std::uint16_t>();
+  std::size_t const length = word & (kEncrypted - 1);
+  if (length > most || ((word & kEncrypted) && !isEncrypted)) return false;
+  if (isEncrypted) *isEncrypted = (word & kEncrypted) != 0;
   data = in.GetBytes(length);
   return true;
 }
@@ -126,7 +129,7 @@ bool PutField(std::string& out, HBTranLogChange const& change, Field field) {
       break;
     case kImage:
       TLPut(out, change.page);
-      return PutData(out, change.data, kMostImage);
+      return PutData(out, change.data, kMostImage, change.isEncrypted);
     case kLinks:
       PutLinks(out, change.links);
       PutLinks(out, change.oldLinks);
@@ -158,7 +161,7 @@ bool GetField(TLFields& in, HBTranLogChange& change, Field field) {
       break;
     case kImage:
       change.page = in.Get<std::uint32_t>();
-      return GetData(in, change.data, kMostImage);
+      return GetData(in, change.data, kMostImage, &change.isEncrypted);
     case kLinks:
       change.links = GetLinks(in);
       change.oldLinks = GetLinks(in);

@@ -47,7 +47,8 @@ struct HBTranLogChange {
   bool flag = false;
   std::uint32_t page = 0;  // that an index node leads to, or whose image this is
   std::string key;
-  std::string data;  // of a node, or the image
+  std::string data;          // of a node, or the image,
+  bool isEncrypted = false;  // which is then as the file has it
   Links links;
   Links oldLinks;
 

@@ -153,7 +153,10 @@ bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
     HFrame* const frame =
         cache.PinPage(0, &mFile, page, isCut ? kPinFindOnly | kPinNoFreeCheck : kPinNoFreeCheck);
     if (!frame && !isCut) return false;
-    if (!isCut) group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+    if (!isCut) {
+      group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+      group.back().changes[0].isEncrypted = mFile.IsEncrypted();
+    }
     if (frame) frame->TLClearDirty();
     cache.UnpinPage(0, frame);
   }
