@@ -63,6 +63,8 @@ public:
                  InteractiveErrorHandler* handler = nullptr) override;
   DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) override;
   DBError OpenRow(DBTransaction& transaction) override;
+  // From then on nobody else changes the record. It is read when somebody asks for its values, or at once.
+  DBError HoldRow(DBTransaction& transaction, bool toRead = false);
 
 private:
   friend class DBDependencyList;
@@ -80,6 +82,7 @@ private:
 
   DBError SetupRow() const;
   bool ReadStored() const;
+  DBRowValues const& GetStored() const;
   bool ReadLocked();
   bool BeginsAnew(DBFieldSpec const& field) const;
   HBKey<30> GetKeyPath() const;
@@ -88,7 +91,6 @@ private:
 
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
-  DBError HoldRow(DBTransaction& transaction, bool toRead);
   DBError LockRow(DBTransaction& transaction, bool toRead);
   void DeleteHeldRow(DBTransaction& transaction);
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
@@ -108,8 +110,7 @@ private:
   DBError ValidateByCalc(DBField const& field, DBFieldSpec const& spec);
   // Stops at the first error, unless all are to be found.
   DBError ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
-                      std::vector<HBSerialKey<5>> const& fields,
-                      DBUniqueValues& uniqueValues,
+                      std::vector<HBSerialKey<5>> const& fields, DBUniqueValues& uniqueValues,
                       std::vector<std::pair<DBFieldSpec, DBError>>* found);
 
   mutable HBSerialKey<5> mOwnAlias = KUnknown;     // an occurrence that proved to be of its table
@@ -122,6 +123,7 @@ private:
   mutable DBHeldRow* mWorking = nullptr;
   mutable HBPosition mRows;  // where the table has its records
   mutable bool mIsSetUp = false;
+  mutable bool mIsRead = false;  // what lies in the file
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
   mutable std::uint64_t mAskedFor[4] = {};  // fields since then, by their numbers

@@ -17,7 +17,7 @@ bool DBCursorValues::Step(HBKey<15>& key, bool forward) const {
   if (mCursor.SetupRow() != 0) return false;
   mCursor.Calculate();
   DBRowValues const* const working = mCursor.mWorking;
-  DBRowValues const* const stored = working && working->isWhole ? nullptr : &mCursor.mStored->values;
+  DBRowValues const* const stored = working && working->isWhole ? nullptr : &mCursor.GetStored();
   HBKey<15> next(forward ? KModCount : KBegin);
   bool found = false;
   auto const look = [&](DBRowValues const& values, bool isStored) {

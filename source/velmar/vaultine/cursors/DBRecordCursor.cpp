@@ -87,6 +87,7 @@ DBError DBRecordCursor::SetupRow() const {
   std::uint32_t const tableStamp = mProxy->GetDirtyCount();
   if (mIsSetUp && mTableStamp == tableStamp) return 0;
   mIsSetUp = false;
+  mIsRead = false;
   mWorking = nullptr;
   std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
   if (!mRow.IsKnownKey()) return kNoRecord;
@@ -97,7 +98,9 @@ DBError DBRecordCursor::SetupRow() const {
   if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
   if (!mWorking || !mWorking->isWhole) {
     if (mayBeHeld && !mWorking && !RowExists()) return kNoRecord;
-    if (!ReadStored()) return kNoRecord;
+    // What a transaction holds stays as it is, and many are only written to.
+    bool const mayWait = mWorking && !mWorking->isUnlocked;
+    if (!mayWait && !ReadStored()) return kNoRecord;
   }
   // Somebody else may have changed what decides about the record, unless this session holds it.
   if (mFileStamp != fileStamp && !mWorking && !mHeldBy) mFlags &= ~std::uint16_t{kCheckedAccess};
@@ -119,9 +122,14 @@ bool DBRecordCursor::ReadStored() const {
     if (!mRows.GetAnchor(where, records)) return false;
   }
   mStored->nodes.clear();
-  if (!mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory)) return false;
+  bool const exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
   mStored->values.LookAt(mStored->nodes);
-  return true;
+  return mIsRead = exists;
+}
+
+DBRowValues const& DBRecordCursor::GetStored() const {
+  static DBRowValues const none;
+  return mIsRead || ReadStored() ? mStored->values : none;
 }
 
 // Whoever asks for a field a second time begins to read anew, and wants to know what has changed. Formulas
@@ -151,7 +159,7 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   }
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);
-  if (!isOwn) found = mStored->values.Find(key);
+  if (!isOwn) found = GetStored().Find(key);
   if (!found || found.GetKind() == DBRowValues::kDeleted) return kMissing;
   if (parts == DBData::kPresenceOnly) return 0;
   if (type != kDataContainer) {
@@ -184,7 +192,7 @@ bool DBRecordCursor::RowExists() const {
 
 std::uint64_t DBRecordCursor::GetModCount() const {
   if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole)) return 0;
-  DBRowValues::Value const found = mStored->values.Find(KModCount);
+  DBRowValues::Value const found = GetStored().Find(KModCount);
   HBSerialKey<9> count(0);
   if (std::string_view const bytes = found ? found.GetBytes() : std::string_view();
       !bytes.empty() && bytes.size() < 10) {
@@ -284,7 +292,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kMissing)
         return error;
       DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
-      if (!found && !(mWorking && mWorking->isWhole)) found = mStored->values.Find(plan.key);
+      if (!found && !(mWorking && mWorking->isWhole)) found = GetStored().Find(plan.key);
       DBRowValues::Kind const kind = found ? found.GetKind() : DBRowValues::kDeleted;
       if (kind == DBRowValues::kBytes || kind == DBRowValues::kBranch) {
         DBError const error = kind == DBRowValues::kBytes

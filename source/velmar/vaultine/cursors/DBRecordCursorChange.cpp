@@ -61,7 +61,7 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   return error;
 }
 
-// From here on nobody else changes the record. Its new values stay with the transaction.
+// Its new values stay with the transaction.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, bool toRead) {
   DBTransaction::RowState const state = transaction.GetRowState(*this);
   if (!mFileUser->IsOpen()) return kFileClosed;
@@ -220,7 +220,7 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   };
   bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
   if (!source.mWorking || !source.mWorking->isWhole)
-    copy(source.mStored->values, isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
+    copy(source.GetStored(), isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
   if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
 }
 

@@ -517,10 +517,12 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
 
 DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler) {
   if (RowState const state = GetRowState(cursor); state == kNotHeld || state == kDeleted) return 0;
+  std::vector<HBSerialKey<5>> const fields = GetRequiredFields(cursor.GetTableProxy(), true);
+  if (fields.empty()) return 0;
   DBRecordCursor own(cursor);
   own.SetAccessFlags(kAsEngine);
   DBUniqueValues uniqueValues(*this, false);
-  return ValidateRow(own, GetRequiredFields(cursor.GetTableProxy(), true), uniqueValues, handler);
+  return ValidateRow(own, fields, uniqueValues, handler);
 }
 
 // What is entered when a record is changed.

@@ -14,8 +14,24 @@ namespace {
 
 constexpr std::uint32_t kFirstBlock = 8 << 10;
 constexpr std::uint32_t kBlock = 256 << 10;
-constexpr std::uint32_t kLargeBlock = 1 << 20;  // straight from the system, and back to it
+constexpr std::uint32_t kLargeBlock =
+    2 << 20;  // straight from the system, and back to it: one of its large pages
 constexpr std::size_t kMostOfOneSize = 8;
+
+// Each first touch of a small page costs more than the record in it.
+void* MapLargePages(std::size_t size) {
+  constexpr std::size_t kPage = kLargeBlock;
+  size = (size + 4095) / 4096 * 4096;
+  void* const mapped =
+      mmap(nullptr, size + kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) throw std::bad_alloc();
+  char* const begin = static_cast<char*>(mapped);
+  std::size_t const before = -reinterpret_cast<std::uintptr_t>(begin) % kPage;
+  if (before != 0) munmap(begin, before);
+  munmap(begin + before + size, kPage - before);
+  madvise(begin + before, size, MADV_HUGEPAGE);
+  return begin + before;
+}
 
 }  // namespace
 
@@ -28,8 +44,7 @@ void DBRowMemory::AddBlock(std::uint32_t wanted) {
   if (size < kLargeBlock) {
     bytes = ::operator new(size);
   } else {
-    bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (bytes == MAP_FAILED) throw std::bad_alloc();
+    bytes = MapLargePages(size);
   }
   mBlocks.push_back({static_cast<char*>(bytes), size, 0});
   mEnd = mBlocks.back().bytes;

@@ -112,7 +112,7 @@ DBError UpdateStatement::Run() {
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
     HBSerialKey<9> const key = GetRowKey(rows[row][0]);
     table.GetCursor().Set(key);
-    if (!Write(table, rows[row] + 2)) continue;
+    if (!Write(table, rows[row] + 1)) continue;
     ++mResultSize;
     mLastModifiedRow = key;
   }

@@ -30,6 +30,7 @@ int RowQuery::Update(std::size_t most) {
 int RowQuery::Run(std::size_t most) {
   mLastRun = mEnv.run;
   mLastMost = most;
+  mKept = 0;
   bool const needsAll = mIsDistinct || mLimit.isPercent || mLimit.hasTies;
   std::size_t needed = most;
   if (mLimit.hasCount && !mLimit.isPercent)
@@ -92,6 +93,13 @@ void RowQuery::KeepFirst(std::size_t count) {
   std::vector<std::size_t> rows(std::min(count, mRows.GetCount()));
   std::iota(rows.begin(), rows.end(), std::size_t{0});
   mRows.Arrange(rows);
+  mKept = rows.size();
+}
+
+bool RowQuery::KeepsFew() const {
+  constexpr std::size_t kFew = 1000;
+  return HasOrder() && !mIsDistinct && mLimit.hasCount && !mLimit.isPercent && !mLimit.hasTies &&
+         mLimit.offset < kFew && mLimit.count < FixPt(kFew);
 }
 
 void RowQuery::ApplyLimit() {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "vaultine/sql/Expression.h"
+#include "vaultine/sql/ResultRows.h"
 
 namespace Velmar {
 class DBTransaction;
@@ -19,35 +20,6 @@ struct QueryEnv {
   Task* task = nullptr;
   bool writes = false;    // then nothing that its user may not read is taken for empty
   std::uint64_t run = 0;  // the number of the run: what was found in others is found anew
-};
-
-// Rows of values in memory.
-class ResultRows {
-public:
-  void Reset(std::size_t columns) {
-    mValues.clear();
-    mColumns = columns;
-    mCount = 0;
-  }
-  std::size_t GetCount() const noexcept { return mCount; }
-  std::size_t GetColumnCount() const noexcept { return mColumns; }
-  Value* operator[](std::size_t row) noexcept { return mValues.data() + row * mColumns; }
-  Value const* operator[](std::size_t row) const noexcept { return mValues.data() + row * mColumns; }
-  Value* Add() {  // whose values are NULL
-    mValues.resize(mValues.size() + mColumns);
-    return (*this)[mCount++];
-  }
-  void RemoveLast() {
-    mValues.resize(mValues.size() - mColumns);
-    --mCount;
-  }
-  // Keeps these rows alone, in this order.
-  void Arrange(std::vector<std::size_t> const& rows);
-
-private:
-  std::vector<Value> mValues;
-  std::size_t mColumns = 0;
-  std::size_t mCount = 0;
 };
 
 // A query that gives rows: a SELECT or a UNION of others. It belongs to a statement and may run many times,
@@ -102,7 +74,11 @@ public:
 protected:
   // Gathers rows; no more than `most` are needed, and all of them when kAllRows are.
   virtual int Gather(std::size_t most) = 0;
-  void KeepFirst(std::size_t count);  // of those in order
+  // Of many rows in order it keeps the first ones. Whether the last row may be one of them: the columns by
+  // which it is sorted have to be there.
+  void KeepFirst(std::size_t count);
+  bool MayStay() const { return mKept == 0 || CompareRows(mRows.GetCount() - 1, mKept - 1) < 0; }
+  bool KeepsFew() const;  // of all that it sorts
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
 
   QueryEnv& mEnv;
@@ -120,6 +96,7 @@ private:
   bool mIsDistinct = false;
   std::vector<Order> mOrder;
   Limit mLimit;
+  std::size_t mKept = 0;  // they stand at the beginning, in order
   std::uint64_t mLastRun = 0;
   std::size_t mLastMost = 0;
   int mLastError = 0;

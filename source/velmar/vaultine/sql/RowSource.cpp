@@ -7,7 +7,6 @@
 #include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
-#include "vaultine/index/DBIndexEntries.h"
 
 namespace VQL {
 
@@ -52,50 +51,74 @@ std::size_t RowSource::GetRowCount() {
 
 // --- Walking -----------------------------------------------------------------------------------------------
 
+void RowSource::BeginRun(std::uint64_t run) {
+  if (mRun == run) return;
+  mRun = run;
+  mRowsByValue.clear();
+  mHasValues = false;
+  mIndexState = kUnknown;
+  mHasAll = false;  // while its user has new records, he sees a list of his own
+}
+
 void RowSource::BeginAll() {
-  mTakesAll = true;
+  mWalk = kAll;
+  mAt = 0;
+  bool const isFirst = !std::exchange(mHasAll, true);
+  if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
-  if (!std::exchange(mHasAll, true)) mAll.Associate(mTable.GetProxy().GetMasterRecList());
+  if (isFirst) mAll.Associate(mTable.GetProxy().GetMasterRecList());
   mAll.GetBegin();
+  mTable.ExpectAllRows();
+}
+
+void RowSource::BeginList() {
+  if (mRows.size() > 1) {
+    std::sort(mRows.begin(), mRows.end());
+    mRows.erase(std::unique(mRows.begin(), mRows.end()), mRows.end());
+  }
+  mWalk = kList;
+  mAt = 0;
+  mEnd = mRows.size();
+  mTable.ExpectRows(mRows);
 }
 
 int RowSource::Begin(std::uint64_t run) {
-  mAt = 0;
-  mRows.clear();
-  mTakesAll = false;
-  if (mRun != run) {
-    mRun = run;
-    mRowsByValue.clear();
-    mHasIndex = false;
-    mHasAll = false;  // while its user has new records, he sees a list of his own
-  }
+  BeginRun(run);
   if (!mCriterion.column) {
     BeginAll();
     return 0;
   }
+  if (mSearches) {
+    Searches::Search const& search = mSearches->searches[mSearches->chosen];
+    if (search.first != Searches::kNone) {
+      mWalk = kSaved;
+      mAt = search.first;
+      mEnd = search.first + search.count;
+      return 0;
+    }
+  }
+  mRows.clear();
+  mWalk = kList;
   int const error = mGathersValues                                         ? SearchValues()
                     : mCriterion.column->kind == TableInfo::Column::kRowId ? SearchRowIds()
                                                                            : Search();
-  if (mTakesAll || mRows.size() < 2) return error;
-  std::sort(mRows.begin(), mRows.end());
-  mRows.erase(std::unique(mRows.begin(), mRows.end()), mRows.end());
+  if (error == 0 && mWalk == kList) BeginList();
   return error;
 }
 
-bool RowSource::Next(std::uint64_t& row) {
-  if (mTakesAll && mTable.IsSystemTable()) {
-    row = ++mAt;
-    return mAt <= mTable.GetSystemTable().rows.size();
-  }
-  if (mTakesAll) {
-    HBSerialKey<9> key;
-    if (!mAll.NextRid(key)) return false;
-    row = key.GetValue();
-    return true;
-  }
-  if (mAt == mRows.size()) return false;
-  row = mRows[mAt++];
+bool RowSource::Next() {
+  if (mWalk != kAll) return mAt++ < mEnd;
+  if (mTable.IsSystemTable()) return ++mAt <= mTable.GetSystemTable().rows.size();
+  HBSerialKey<9> row;
+  if (!mAll.NextRid(row)) return false;
+  mAt = row.GetValue();
   return true;
+}
+
+bool RowSource::Enter() {
+  if (mWalk != kSaved) return mTable.SetRow(mWalk == kAll ? mAt : mRows[mAt - 1]);
+  std::uint32_t const place = mSearches->places[mAt - 1];
+  return place != Searches::kNone && mSearches->saved.Enter(place);
 }
 
 // --- Searching ---------------------------------------------------------------------------------------------
@@ -114,45 +137,53 @@ int RowSource::SearchRowIds() {
   return 0;
 }
 
-int RowSource::SearchValues() {
-  if (mRowsByValue.empty()) {
-    BeginAll();
-    Value value;
-    for (std::uint64_t row = 0; Next(row);) {
-      if (!mTable.SetRow(row)) continue;
-      int const error = mTable.Read(*mCriterion.column, 1, value);
-      if (error == 0 && !value.IsNull()) mRowsByValue[value].push_back(row);
-    }
-    mTakesAll = false;
-    mAt = 0;
+void RowSource::GatherValues() {
+  if (std::exchange(mHasValues, true)) return;
+  Value value;
+  for (BeginAll(); Next();) {
+    if (Enter() && mTable.Read(*mCriterion.column, 1, value) == 0 && !value.IsNull())
+      mRowsByValue[value].push_back(mTable.GetRow());
   }
+  mWalk = kList;
+}
+
+bool RowSource::IsSameKind(Value const& value) const noexcept {
+  DBDataType const type = mCriterion.column->type;
+  return value.GetType() == type || (IsNumberType(value.GetType()) && IsNumberType(type));
+}
+
+int RowSource::SearchValues() {
+  GatherValues();
   Value value;
   if (int const error = mCriterion.values[0]->Solve(value); error != 0) return error;
-  DBDataType const type = mCriterion.column->type;
-  bool const isSameKind = value.GetType() == type || (IsNumberType(value.GetType()) && IsNumberType(type));
-  if (!isSameKind && !mCriterion.convertsValues) {
+  if (!IsSameKind(value) && !mCriterion.convertsValues) {
     BeginAll();
     return 0;
   }
-  value.ConvertTo(type);
+  value.ConvertTo(mCriterion.column->type);
   if (auto const found = mRowsByValue.find(value); found != mRowsByValue.end()) mRows = found->second;
   return 0;
 }
 
 // Rows that the user is changing are not in the index as they are now.
 bool RowSource::OpenIndex() {
-  if (mHasIndex) return true;
-  DBField& field = *mCriterion.column->field;
-  if (field.BuildIndexIfMissing(DBField::kIndexed) != 0) return false;
-  if (!GetIndex(mTable, *mCriterion.column).GetIndexPosition(mIndex, DBIndexTree::kByValue)) return false;
+  if (mIndexState != kUnknown) return mIndexState == kOpen;
+  mIndexState = kUseless;
+  HBPosition index;
+  if (mCriterion.column->field->BuildIndexIfMissing(DBField::kIndexed) != 0 ||
+      !GetIndex(mTable, *mCriterion.column).GetIndexPosition(index, DBIndexTree::kByValue))
+    return false;
   mHeldRows.clear();
-  DBTempRidList held(mTable.GetFileUser());
-  if (mTable.GetProxy().GetHeldRows(held)) {
+  if (mTable.GetProxy().HasHeldRows()) {
+    DBTempRidList held(mTable.GetFileUser());
+    mTable.GetProxy().GetHeldRows(held);
     if (held.GetCount() > static_cast<std::int64_t>(kMostHeldRows)) return false;
     DBRidListIter rows(held);
     for (HBSerialKey<9> row; rows.NextRid(row);) mHeldRows.push_back(row.GetValue());
   }
-  return mHasIndex = true;
+  mIndex.emplace(index);
+  mIndexState = kOpen;
+  return true;
 }
 
 int RowSource::Search() {
@@ -164,33 +195,31 @@ int RowSource::Search() {
   bool const isRange = mCriterion.values.empty();
   HBKey<255> low = DBMetaTree::KNullEntry;
   HBKey<255> high = DBMetaTree::KInvalidEntry;
-  std::vector<Expression*> const ends = {mCriterion.low, mCriterion.high};
-  for (Expression* const expression : isRange ? ends : mCriterion.values) {
-    if (!expression) continue;
-    Value value;
-    if (int const error = expression->Solve(value); error != 0) return error;
-    if (value.IsNull()) {
-      if (isRange) return 0;  // nothing compares with it
-      continue;
-    }
-    HBKey<255>& key = expression == mCriterion.high && isRange ? high : low;
-    if (!MakeKey(std::move(value), key, isRange)) {
-      mRows.clear();
-      BeginAll();
-      return 0;
-    }
-    if (!isRange) AddRows(key);
+  Value value;
+  auto const search = [&](Expression* expression, HBAbstractKey& key) {
+    int const error = expression->Solve(value);
+    if (error == 0 && !value.IsNull() && !MakeKey(value, key, isRange)) BeginAll();
+    return error;
+  };
+  for (Expression* const expression : mCriterion.values) {
+    if (int const error = search(expression, low); error != 0 || mWalk == kAll) return error;
+    if (!value.IsNull() && mIndex->Find(low)) mIndex->AppendRowsTo(mRows);
   }
-  if (isRange) AddRange(low, high);
+  if (!isRange) return 0;
+  for (auto const& [end, key] : {std::pair{mCriterion.low, &low}, std::pair{mCriterion.high, &high}}) {
+    if (!end) continue;
+    if (int const error = search(end, *key); error != 0 || mWalk == kAll) return error;
+    if (value.IsNull()) return 0;  // nothing compares with it
+  }
+  mIndex->SetRange({low}, {high});
+  while (mIndex->Next()) mIndex->AppendRowsTo(mRows);
   return 0;
 }
 
 // The key under which an index has a value. False when it may have it elsewhere.
 bool RowSource::MakeKey(Value value, HBAbstractKey& key, bool isRange) {
   TableInfo::Column const& column = *mCriterion.column;
-  bool const isSameKind =
-      value.GetType() == column.type || (IsNumberType(value.GetType()) && IsNumberType(column.type));
-  if (!isSameKind && !mCriterion.convertsValues) return false;
+  if (!IsSameKind(value) && !mCriterion.convertsValues) return false;
   value.ConvertTo(column.type);
   if (value.IsNull()) {  // which no value of the field can be
     key = DBMetaTree::KTooLongEntry;
@@ -212,15 +241,123 @@ bool RowSource::MakeKey(Value value, HBAbstractKey& key, bool isRange) {
   return true;
 }
 
-void RowSource::AddRows(HBAbstractKey const& key) {
-  DBIndexEntries entry(mIndex);
-  if (entry.Find(key)) entry.AppendRowsTo(mRows);
+// --- Many searches -----------------------------------------------------------------------------------------
+
+bool RowSource::SearchesBy(TableInfo const& outside) const noexcept {
+  if (mCriterion.values.size() != 1 || !mCriterion.column->field) return false;
+  auto const* const value = dynamic_cast<FieldRef const*>(mCriterion.values[0]);
+  return value && &value->GetTable() == &outside && !value->HasDynamicRepetition();
 }
 
-void RowSource::AddRange(HBAbstractKey const& low, HBAbstractKey const& high) {
-  DBIndexEntries entries(mIndex);
-  entries.SetRange({low}, {high});
-  while (entries.Next()) entries.AppendRowsTo(mRows);
+bool RowSource::BeginSearches(std::uint64_t run) {
+  BeginRun(run);
+  if (mGathersValues) {
+    GatherValues();
+  } else if (!OpenIndex() || !mHeldRows.empty()) {
+    return false;
+  }
+  mSearches = std::make_unique<Searches>(mTable);
+  return true;
+}
+
+int RowSource::AddSearch() {
+  Value value;
+  if (int const error = mCriterion.values[0]->Solve(value); error != 0) return error;
+  Searches& all = *mSearches;
+  Searches::Search& search = all.searches.emplace_back();
+  if (value.IsNull()) return 0;
+  if (mGathersValues) {
+    search.first = static_cast<std::uint32_t>(all.found.size());
+    if (!IsSameKind(value) || all.found.size() > Searches::kMostFound) {
+      search.first = Searches::kNone;
+    } else if (auto const found = mRowsByValue.find(value); found != mRowsByValue.end()) {
+      all.found.insert(all.found.end(), found->second.begin(), found->second.end());
+      search.count = static_cast<std::uint32_t>(found->second.size());
+    }
+    return 0;
+  }
+  HBKey<255> key;
+  if (MakeKey(std::move(value), key, false)) {
+    search.key = static_cast<std::uint32_t>(all.keys.size());
+    all.keys.insert(all.keys.end(), key.GetKeyString(), key.GetKeyString() + key.Length() + 1);
+  } else {
+    search.first = Searches::kNone;
+  }
+  return 0;
+}
+
+void RowSource::RunSearches() {
+  if (!mGathersValues) SearchIndex(*mSearches);
+  SaveRows(*mSearches);
+}
+
+void RowSource::SearchIndex(Searches& all) {
+  struct Place {
+    std::uint64_t start;  // of the key: near enough to its order
+    std::uint32_t search;
+  };
+  std::vector<Place> order;
+  for (std::uint32_t i = 0; i < all.searches.size(); ++i) {
+    if (all.searches[i].key == Searches::kNone) continue;
+    unsigned char const* const key = &all.keys[all.searches[i].key];
+    std::uint64_t start = 0;
+    for (std::uint32_t byte = 0; byte < sizeof start; ++byte)
+      start = start << 8 | (byte + 2u <= key[0] ? key[byte + 2] : 0u);
+    order.push_back({start, i});
+  }
+  std::sort(order.begin(), order.end(), [](Place const& a, Place const& b) { return a.start < b.start; });
+  HBKey<255> key = KNull;
+  Searches::Search const* former = nullptr;
+  for (Place const& place : order) {
+    Searches::Search& search = all.searches[place.search];
+    HBKey<255> const own(&all.keys[search.key]);
+    if (!former || !(own == key)) {
+      if (all.found.size() > Searches::kMostFound) {
+        search.first = Searches::kNone;
+        continue;
+      }
+      key = own;
+      search.first = static_cast<std::uint32_t>(all.found.size());
+      if (mIndex->Find(key)) mIndex->AppendRowsTo(all.found);
+      search.count = static_cast<std::uint32_t>(all.found.size()) - search.first;
+    } else {
+      search.first = former->first;
+      search.count = former->count;
+    }
+    former = &search;
+  }
+}
+
+void RowSource::SaveRows(Searches& all) {
+  struct Found {
+    std::uint64_t row;
+    std::uint32_t number;
+  };
+  std::vector<Found> order;
+  order.reserve(all.found.size());
+  for (std::uint64_t const row : all.found) order.push_back({row, static_cast<std::uint32_t>(order.size())});
+  std::sort(order.begin(), order.end(), [](Found const& a, Found const& b) { return a.row < b.row; });
+  std::vector<std::uint64_t> rows;
+  for (Found const& found : order) {
+    if (rows.empty() || rows.back() != found.row) rows.push_back(found.row);
+  }
+  mTable.ExpectRows(rows);
+  all.saved.Clear();
+  all.places.resize(all.found.size());
+  std::uint64_t former = 0;
+  std::uint32_t place = Searches::kNone;
+  for (Found const& found : order) {
+    if (found.row != former) {
+      place = Searches::kNone;
+      if (mTable.SetRow(found.row)) {
+        place = static_cast<std::uint32_t>(all.saved.GetCount());
+        all.saved.Add();
+      }
+      former = found.row;
+    }
+    all.places[found.number] = place;
+  }
+  mTable.ExpectRows({});
 }
 
 }  // namespace VQL

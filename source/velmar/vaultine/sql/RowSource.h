@@ -1,10 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "DBRidList.h"
+#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/sql/Expression.h"
 
 namespace VQL {
@@ -38,39 +40,77 @@ public:
   }
 
   int Begin(std::uint64_t run);  // an error code
-  bool Next(std::uint64_t& row);
+  bool Next();
+  bool Enter();  // The table stands on the row then. False: its user does not see it.
   std::size_t GetRowCount();
 
+  // Searches for many rows of a table outside of this one, made together: in the order of the index, and their
+  // records in the order of the file. Each Begin then gives what the chosen one has found.
+  bool SearchesBy(TableInfo const& outside) const noexcept;
+  bool HasManyRows() const noexcept { return (mWalk == kAll ? mCount : mEnd - mAt) >= kManyRows; }
+  bool BeginSearches(std::uint64_t run);  // false: each has to be made for itself
+  int AddSearch();                        // for the row on which the table outside stands; an error code
+  void RunSearches();
+  void ChooseSearch(std::size_t number) noexcept { mSearches->chosen = number; }
+  void EndSearches() noexcept { mSearches.reset(); }
+
 private:
+  static constexpr std::size_t kManyRows = 16;
+  enum Walk : std::uint8_t { kAll, kList, kSaved };
+  struct Searches {
+    explicit Searches(TableInfo& table) noexcept : saved(table) {}
+    static constexpr std::uint32_t kNone = ~std::uint32_t{0};
+    static constexpr std::size_t kMostFound = 1 << 18;  // later ones are made for themselves
+    struct Search {
+      std::uint32_t key = kNone;  // where it begins among the keys
+      std::uint32_t first = 0;    // of what it has found; kNone: it has to be made for itself
+      std::uint32_t count = 0;
+    };
+    std::vector<Search> searches;
+    std::vector<unsigned char> keys;
+    std::vector<std::uint64_t> found;   // the rows of one search after the other
+    std::vector<std::uint32_t> places;  // where each of them is saved; kNone: its user does not see it
+    SavedRows saved;
+    std::size_t chosen = 0;
+  };
+
+  void BeginRun(std::uint64_t run);
   void BeginAll();
+  void BeginList();
   bool OpenIndex();
   int Search();
   int SearchRowIds();
   int SearchValues();
+  void GatherValues();
+  bool IsSameKind(Value const& value) const noexcept;
   bool MakeKey(Value value, HBAbstractKey& key, bool isRange);
-  void AddRows(HBAbstractKey const& key);
-  void AddRange(HBAbstractKey const& low, HBAbstractKey const& high);
+  void SearchIndex(Searches& all);
+  void SaveRows(Searches& all);
 
   TableInfo& mTable;
   Criterion mCriterion;
   bool mGathersValues = false;
   std::uint64_t mRun = 0;
 
-  bool mTakesAll = false;
+  Walk mWalk = kAll;
+  std::size_t mAt = 0;  // the next one, or of all rows the one where it stands
+  std::size_t mEnd = 0;
   bool mHasAll = false;
-  DBRidListIter mAll;  // must go before its list
+  std::size_t mCount = 0;  // of all
+  DBRidListIter mAll;      // must go before its list
   std::vector<std::uint64_t> mRows;
-  std::size_t mAt = 0;
 
-  HBPosition mIndex;
-  HBPosition mEntry;
-  bool mHasIndex = false;
+  enum IndexState : std::uint8_t { kUnknown, kOpen, kUseless };
+  IndexState mIndexState = kUnknown;
+  std::optional<DBIndexEntries> mIndex;
   std::vector<std::uint64_t> mHeldRows;
 
   struct Hash {
     std::size_t operator()(Value const& value) const { return value.GetHash(); }
   };
   std::unordered_map<Value, std::vector<std::uint64_t>, Hash> mRowsByValue;
+  bool mHasValues = false;
+  std::unique_ptr<Searches> mSearches;
 };
 
 }  // namespace VQL

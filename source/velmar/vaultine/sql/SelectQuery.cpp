@@ -32,7 +32,40 @@ DBError SelectQuery::Prepare() {
     if (DBError const error = planner.CheckFields(read, {}); error != 0) return error;
   }
   mPlan = planner.Plan(mJoins, mConditions);
+  ExpectColumns();
   return 0;
+}
+
+// Columns that most rows are asked for come with them. Those of rows that hardly ever stay are left out.
+void SelectQuery::ExpectColumns() {
+  mOutputOrder.clear();
+  for (Order const& order : GetOrder()) mOutputOrder.push_back(order.column);
+  std::size_t const sorted = mOutputOrder.size();
+  for (std::size_t i = 0; i < mOutputs.size(); ++i) {
+    if (std::find(mOutputOrder.begin(), mOutputOrder.end(), i) == mOutputOrder.end())
+      mOutputOrder.push_back(i);
+  }
+  std::vector<Expression*> expected = mConditions;
+  std::size_t const outputs = KeepsFew() ? sorted : mOutputOrder.size();
+  for (std::size_t i = 0; i < outputs; ++i) expected.push_back(mOutputs[mOutputOrder[i]]);
+  for (Aggregate const* const aggregate : mAggregates) {
+    if (aggregate->GetOperand()) expected.push_back(aggregate->GetOperand());
+  }
+  expected.insert(expected.end(), mGroupBy.begin(), mGroupBy.end());
+  auto const addJoins = [&](auto const& self, std::vector<SelectJoin> const& joins) -> void {
+    for (SelectJoin const& join : joins) {
+      expected.insert(expected.end(), join.on.begin(), join.on.end());
+      self(self, join.outer);
+    }
+  };
+  addJoins(addJoins, mJoins);
+  for (Expression* const expression : expected) {
+    expression->ForEach([](Expression& part) {
+      auto const* const column = dynamic_cast<FieldRef*>(&part);
+      if (column && column->GetRepetition() == 1 && !column->HasDynamicRepetition())
+        column->GetTable().Expect(column->GetColumn());
+    });
+  }
 }
 
 int SelectQuery::Gather(std::size_t most) {
@@ -54,14 +87,62 @@ int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, Sel
 
 int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
   SelectLevel& level = levels[at];
-  if (int const error = level.rows->Begin(mEnv.run); error != 0) return error;
-  for (std::uint64_t row = 0; level.rows->Next(row);) {
-    if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
-    if (!level.table->SetRow(row)) continue;
+  if (int const error = level.rows->Begin(mEnv.run); error != 0) return error == kNotFound ? 0 : error;
+  if (RowSource* const searched = FindSearched(levels, at)) return RunTogether(levels, at, *searched, next);
+  while (level.rows->Next()) {
     bool passes = false;
-    if (int const error = Passes(level.conditions, passes); error != 0) return error;
+    if (int const error = EnterRow(level, passes); error != 0) return error;
     if (!passes) continue;
     if (int const error = RunLevels(levels, at + 1, next); error != 0) return error;
+  }
+  return 0;
+}
+
+int SelectQuery::EnterRow(SelectLevel& level, bool& passes) {
+  if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+  return level.rows->Enter() ? Passes(level.conditions, passes) : 0;
+}
+
+// The rows of the next table, when it is worth while to search them for many of this one's at a time.
+RowSource* SelectQuery::FindSearched(std::vector<SelectLevel>& levels, std::size_t at) const {
+  constexpr std::size_t kFew = 100;
+  bool const wantsFew = !IsGrouped() && !HasOrder() && mMost < kFew;
+  if (at + 1 == levels.size() || wantsFew || !levels[at].rows->HasManyRows()) return nullptr;
+  SelectLevel* inner = &levels[at + 1];
+  while (!inner->rows) inner = &inner->outer.front();
+  return inner->rows->SearchesBy(*levels[at].table) ? inner->rows.get() : nullptr;
+}
+
+int SelectQuery::RunTogether(std::vector<SelectLevel>& levels, std::size_t at, RowSource& searched,
+                             SelectStep next) {
+  constexpr std::size_t kFirst = 256;
+  constexpr std::size_t kMost = 1 << 16;
+  SelectLevel& level = levels[at];
+  SavedRows rows(*level.table);
+  struct End {
+    ~End() { searched.EndSearches(); }
+    RowSource& searched;
+  } const end{searched};
+  bool isDone = false;
+  for (std::size_t most = kFirst; !isDone; most = std::min(most * 16, kMost)) {
+    rows.Clear();
+    bool const isTogether = searched.BeginSearches(mEnv.run);
+    while (rows.GetCount() < most && !isDone) {
+      isDone = !level.rows->Next();
+      bool passes = false;
+      if (int const error = isDone ? 0 : EnterRow(level, passes); error != 0) return error;
+      if (!passes) continue;
+      int const error = isTogether ? searched.AddSearch() : 0;
+      if (error == 0) rows.Add();
+      if (error != 0 && error != kNotFound) return error;
+    }
+    if (isTogether) searched.RunSearches();
+    for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+      if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+      if (!rows.Enter(row)) continue;
+      if (isTogether) searched.ChooseSearch(row);
+      if (int const error = RunLevels(levels, at + 1, next); error != 0) return error;
+    }
   }
   return 0;
 }
@@ -104,8 +185,13 @@ int SelectQuery::Passes(std::vector<Expression*> const& conditions, bool& passes
 
 int SelectQuery::AddRow() {
   Value* const row = mRows.Add();
-  for (std::size_t i = 0; i < mOutputs.size(); ++i) {
-    int const error = mOutputs[i]->Solve(row[i]);
+  for (std::size_t i = 0; i < mOutputOrder.size(); ++i) {
+    if (i == GetOrder().size() && !MayStay()) {
+      mRows.RemoveLast();
+      return 0;
+    }
+    std::size_t const output = mOutputOrder[i];
+    int const error = mOutputs[output]->Solve(row[output]);
     if (error == kNotFound) {
       mRows.RemoveLast();
       return 0;
@@ -114,7 +200,7 @@ int SelectQuery::AddRow() {
   }
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.
-  if (mMost != kAllRows && mRows.GetCount() >= 4 * mMost + 1000) KeepFirst(mMost);
+  if (mMost != kAllRows && mRows.GetCount() >= 2 * mMost + 100) KeepFirst(mMost);
   return 0;
 }
 

@@ -45,9 +45,13 @@ protected:
 private:
   int RunLevels(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   int RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
+  RowSource* FindSearched(std::vector<SelectLevel>& levels, std::size_t at) const;
+  int RunTogether(std::vector<SelectLevel>& levels, std::size_t at, RowSource& searched, SelectStep next);
+  int EnterRow(SelectLevel& level, bool& passes);
   int RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
+  void ExpectColumns();
   int GatherGroups();
   bool CountsAllRows() const;
 
@@ -59,6 +63,7 @@ private:
   std::vector<FieldRef*> mGroupBy;
   std::vector<Expression*> mGroupConditions;
   std::vector<SelectLevel> mPlan;
+  std::vector<std::size_t> mOutputOrder;  // those by which rows are sorted come first
   std::size_t mMost = 0;
   Value mTest;
 };

@@ -1,5 +1,7 @@
 #include "vaultine/sql/Statement.h"
 
+#include <algorithm>
+
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -45,32 +47,36 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   }
 }
 
-// When somebody has changed a record before it was held, the query runs again.
+// When somebody has committed anything before the records were held, the query runs again: what it finds then of
+// those that are held stays.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
   DBTransaction& transaction = *mEnv.transaction;
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
-  for (bool isCurrent = false; !isCurrent; ++mEnv.run) {
+  DBFile const* const file = cursor.GetFileUser().GetMainFile();
+  if (!file) return kFileClosed;
+  for (;; ++mEnv.run) {
+    std::uint32_t const stamp = file->GetRecordStamp();
     if (DBError const error = DBError(query.Run()); error != 0) return error;
-    isCurrent = true;
+    bool hadAll = true;
     ResultRows const& rows = query.GetRows();
     for (std::size_t row = 0; row < rows.GetCount(); ++row) {
       auto const number = static_cast<std::uint64_t>(rows[row][column].GetNumber().AsLongLong());
       cursor.Set(HBSerialKey<9>(number));
-      bool const wasHeld = transaction.IsHeld(cursor);
-      DBError const error = cursor.OpenRow(transaction);
-      if (error != 0 && error != kNoRecord) {
-        for (std::uint64_t const held : mHeldRows) {
-          cursor.Set(HBSerialKey<9>(held));
-          static_cast<void>(transaction.RemoveRow(cursor));
-        }
-        mHeldRows.clear();
-        return error;
+      if (transaction.IsHeld(cursor)) continue;
+      hadAll = false;
+      DBError const error = cursor.HoldRow(transaction);
+      if (error == 0) mHeldRows.push_back(number);
+      if (error == 0 || error == kNoRecord) continue;
+      for (std::uint64_t const held : mHeldRows) {
+        cursor.Set(HBSerialKey<9>(held));
+        static_cast<void>(transaction.RemoveRow(cursor));
       }
-      if (error == 0 && !wasHeld) mHeldRows.insert(number);
-      if (error != 0 || FixPt(cursor.GetModCount()) != rows[row][column + 1].GetNumber()) isCurrent = false;
+      mHeldRows.clear();
+      return error;
     }
+    if (!std::is_sorted(mHeldRows.begin(), mHeldRows.end())) std::sort(mHeldRows.begin(), mHeldRows.end());
+    if (hadAll || file->GetRecordStamp() == stamp) return 0;
   }
-  return 0;
 }
 
 DBError SelectStatement::Run() {

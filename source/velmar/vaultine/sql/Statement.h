@@ -1,7 +1,7 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
-#include <unordered_set>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -49,10 +49,12 @@ public:
 
 protected:
   virtual DBError Run() = 0;
-  // Runs one whose rows are records, with their numbers and modification counts from this column on, and holds
-  // them all: nobody can change any more what was found. After an error it holds none.
+  // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
+  // more what was found. After an error it holds none.
   DBError HoldRows(SelectQuery& query, std::size_t column);
-  bool HoldsByItself(std::uint64_t row) const { return mHeldRows.contains(row); }
+  bool HoldsByItself(std::uint64_t row) const {
+    return std::binary_search(mHeldRows.begin(), mHeldRows.end(), row);
+  }
 
   DBFileUser& mFileUser;
   std::int64_t mResultSize = 0;
@@ -67,7 +69,7 @@ private:
   std::vector<std::unique_ptr<RowQuery>> mQueries;
   RowQuery* mResult = nullptr;
   std::size_t mRowIdColumn = 0;
-  std::unordered_set<std::uint64_t> mHeldRows;  // that were free before it ran
+  std::vector<std::uint64_t> mHeldRows;  // that were free before it ran
   bool mIsPrepared = false;
 };
 

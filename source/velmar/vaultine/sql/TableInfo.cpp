@@ -41,7 +41,11 @@ DBError TableInfo::GetAccess() {
 }
 
 DBError TableInfo::OpenCursor() {
-  if (!mCursor) mCursor = std::make_unique<DBRecordCursor>(*mFileUser, mKey);
+  if (!mCursor) {
+    mCursor = std::make_unique<DBRecordCursor>(*mFileUser, mKey);
+    mReader = std::make_unique<DBRowReader>(*mCursor);
+    for (Column const* const column : mExpected) mReader->AddField(*column->field);
+  }
   return mCursor->GetRowSet()->GetStatus();
 }
 
@@ -102,10 +106,18 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
+void TableInfo::Expect(Column& column) {
+  if (!column.field || column.place >= 0) return;
+  column.place = static_cast<int>(mExpected.size());
+  mExpected.push_back(&column);
+  if (mReader) mReader->AddField(*column.field);
+}
+
 bool TableInfo::SetRow(std::uint64_t row) {
   mRow = row;
+  mSaved = nullptr;
   if (mSystemTable) return true;
-  mCursor->Set(HBSerialKey<9>(row));
+  mReader->SetRow(row);
   return !mChecksRows || mCursor->IsReadable();
 }
 
@@ -122,15 +134,49 @@ int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value)
   if (column.kind == Column::kRowId) {
     value = Value(FixPt(mRow));
   } else if (column.kind == Column::kRowModId) {
+    if (mSaved) mCursor->Set(HBSerialKey<9>(mRow));
     value = Value(FixPt(mCursor->GetModCount()));
   } else if (mSystemTable) {
     if (repetition == 1) value = mSystemTable->rows[mRow - 1][column.index];
+  } else if (column.place >= 0 && repetition == 1) {
+    if (mSaved) {
+      value = mSaved[column.place];
+      return 0;
+    }
+    auto const place = static_cast<std::size_t>(column.place);
+    if (std::string_view bytes; mReader->GetBytes(bytes, place) && value.SetStored(bytes, column.type))
+      return 0;
+    if (DBError const error = mReader->GetData(mData, place); error != 0) return error.GetCode();
+    value.Set(mData, column.type);
   } else {
+    if (mSaved) mCursor->Set(HBSerialKey<9>(mRow));
     DBError const error = mCursor->GetData(mData, DBFieldSpec(mKey, column.key, repetition), *column.field);
     if (error != 0) return error.GetCode();
     value.Set(mData, column.type);
   }
   return 0;
+}
+
+void SavedRows::Clear() {
+  mRows.clear();
+  mValues.Reset(mTable.mExpected.size());
+}
+
+// What can't be read is asked for again later, so that it has its error then.
+void SavedRows::Add() {
+  Value* const values = mValues.Add();
+  bool hasValues = !mTable.mExpected.empty();
+  for (std::size_t i = 0; i < mTable.mExpected.size() && hasValues; ++i)
+    hasValues = mTable.Read(*mTable.mExpected[i], 1, values[i]) == 0;
+  mRows.push_back({mTable.mRow, hasValues});
+}
+
+bool SavedRows::Enter(std::size_t number) const {
+  Row const& row = mRows[number];
+  if (!row.hasValues) return mTable.SetRow(row.number);
+  mTable.mRow = row.number;
+  mTable.mSaved = mValues[number];
+  return true;
 }
 
 }  // namespace VQL

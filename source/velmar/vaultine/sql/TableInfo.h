@@ -3,9 +3,12 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "DBRecordCursor.h"
+#include "vaultine/cursors/DBRowReader.h"
+#include "vaultine/sql/ResultRows.h"
 #include "vaultine/sql/SystemTable.h"
 #include "vaultine/sql/Value.h"
 
@@ -26,6 +29,7 @@ public:
     std::unique_ptr<DBField> field;  // null in a system table
     std::uint16_t index = 0;         // there
     std::uint16_t repetitions = 1;
+    int place = -1;  // among the columns that come with the rows
   };
 
   TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table);
@@ -45,8 +49,17 @@ public:
   Column* FindColumn(unistring const& name);  // null: there is none
   Column* FindColumn(HBSerialKey<5> const& field);
   Column& GetRowId() { return GetSpecialColumn(Column::kRowId); }
-  Column& GetModCount() { return GetSpecialColumn(Column::kRowModId); }
   std::vector<Column*> GetAllColumns();  // in the order of their keys, without those that are hidden
+
+  // Its first value is asked for with most rows, and so comes with them. All others are fetched for themselves.
+  void Expect(Column& column);
+  // The rows to which it will go. They ascend, and stay where they are.
+  void ExpectRows(std::span<std::uint64_t const> rows) noexcept {
+    if (mReader) mReader->Expect(rows);
+  }
+  void ExpectAllRows() noexcept {
+    if (mReader) mReader->ExpectAll();
+  }
 
   // The row. Those that the user may not see, or that have gone, are not there.
   bool SetRow(std::uint64_t row);
@@ -66,6 +79,7 @@ public:
   void SetGroup(std::vector<GroupValue> const* group) noexcept { mGroup = group; }
 
 private:
+  friend class SavedRows;
   Column& GetSpecialColumn(Column::Kind kind);
   Column& AddField(HBSerialKey<5> const& field);
 
@@ -75,12 +89,37 @@ private:
   DBTableProxy* mProxy = nullptr;
   std::shared_ptr<SystemTable const> const mSystemTable;
   std::deque<Column> mColumns;
+  std::vector<Column*> mExpected;
   std::unique_ptr<DBRecordCursor> mCursor;
+  std::unique_ptr<DBRowReader> mReader;
   std::uint64_t mRow = 0;
+  Value const* mSaved = nullptr;  // the row's expected values, when it came back to it
   bool mIsNull = false;
   bool mChecksRows = false;
   std::vector<GroupValue> const* mGroup = nullptr;
   DBData mData;
+};
+
+// Rows of a table with their expected values, to come back to them in any order.
+class SavedRows {
+public:
+  explicit SavedRows(TableInfo& table) noexcept : mTable(table) {}
+  ~SavedRows() { mTable.mSaved = nullptr; }
+  SavedRows(SavedRows const&) = delete;
+  SavedRows& operator=(SavedRows const&) = delete;
+  void Clear();
+  std::size_t GetCount() const noexcept { return mRows.size(); }
+  void Add();                            // the one on which the table stands
+  bool Enter(std::size_t number) const;  // false: its user does not see it any more
+
+private:
+  struct Row {
+    std::uint64_t number;
+    bool hasValues;
+  };
+  TableInfo& mTable;
+  std::vector<Row> mRows;
+  ResultRows mValues;
 };
 
 }  // namespace VQL

@@ -364,9 +364,7 @@ void VQLSQLSemanticAnalyzer::AddRowIds(bool isNeeded) {
                           !query.IsDistinct() && arePlain && outputs.size() == query.GetColumns().size();
   auto& statement = static_cast<SelectStatement&>(*mStatement);
   if (areRecords) statement.SetRowIdColumn(query.AddOutput(Refer(table, table.GetRowId(), *mScope)));
-  if (!isNeeded) return;
-  if (areRecords) query.AddOutput(Refer(table, table.GetModCount(), *mScope));
-  statement.LockRows(areRecords ? &table : nullptr);
+  if (isNeeded) statement.LockRows(areRecords ? &table : nullptr);
 }
 
 }  // namespace VQL

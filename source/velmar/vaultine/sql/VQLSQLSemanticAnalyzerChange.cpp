@@ -106,7 +106,6 @@ SelectQuery& VQLSQLSemanticAnalyzer::MakeTargetQuery(StatementNode const& node, 
   TableInfo& table = *scope.query.GetTables()[0];
   scope.query.AddJoin({.table = &table, .outer = {}, .on = {}});
   scope.query.AddOutput(Refer(table, table.GetRowId(), scope));
-  scope.query.AddOutput(Refer(table, table.GetModCount(), scope));
   return scope.query;
 }
 

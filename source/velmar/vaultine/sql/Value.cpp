@@ -1,5 +1,6 @@
 #include "vaultine/sql/Value.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -14,15 +15,43 @@ void Value::Drop() noexcept {
   if (--GetCharacters().references == 0) std::free(&GetCharacters());
 }
 
-void Value::SetText(std::u16string_view text) {
+char16_t* Value::MakeText(std::size_t length) {
   SetNull();
-  if (text.empty()) return;
-  void* const memory = std::malloc(sizeof(Characters) + 2 * text.size());
+  void* const memory = std::malloc(sizeof(Characters) + 2 * length);
   if (!memory) throw std::bad_alloc();
-  auto* const characters = new (memory) Characters{1, static_cast<std::uint32_t>(text.size())};
-  std::memcpy(static_cast<void*>(characters + 1), text.data(), 2 * text.size());
+  auto* const characters = new (memory) Characters{1, static_cast<std::uint32_t>(length)};
   mTime = reinterpret_cast<std::int64_t>(characters);
   mType = kDataText;
+  return reinterpret_cast<char16_t*>(characters + 1);
+}
+
+void Value::SetText(std::u16string_view text) {
+  if (text.empty()) return SetNull();
+  std::memcpy(MakeText(text.size()), text.data(), 2 * text.size());
+}
+
+bool Value::SetStored(std::string_view bytes, DBDataType type) {
+  constexpr std::size_t kMostDigits = 17;
+  if (bytes.empty()) {
+    SetNull();
+    return true;
+  }
+  if (type == kDataText) {
+    bool const isPlain = std::all_of(bytes.begin(), bytes.end(), [](char c) { return c >= ' ' && c < 0x7F; });
+    if (isPlain) std::copy(bytes.begin(), bytes.end(), MakeText(bytes.size()));
+    return isPlain;
+  }
+  if (type != kDataNumber || bytes.size() > kMostDigits || (bytes[0] == '0' && bytes.size() > 1))
+    return false;
+  std::int64_t number = 0;
+  for (char const digit : bytes) {
+    if (digit < '0' || digit > '9') return false;
+    number = number * 10 + (digit - '0');
+  }
+  if (mType == kDataText) Drop();
+  mNumber = FixPt(number);
+  mType = type;
+  return true;
 }
 
 void Value::SetTime(DateTime const& time, DBDataType type) noexcept {

@@ -60,6 +60,8 @@ public:
   void SetBool(bool truth) noexcept { *this = FromBool(truth); }
   void SetTime(DateTime const& time, DBDataType type) noexcept;  // NULL when it isn't valid
   void Set(DBData const& data, DBDataType type);                 // a value that a field of that type has
+  // The same from its stored bytes, where they tell it at once: whole numbers, and texts of plain characters.
+  bool SetStored(std::string_view bytes, DBDataType type);
 
   // Turns it into another kind. What can't be read whole as one becomes NULL. Texts of numbers and times are
   // those of statements: 1234.5, 2024-05-07, 13:04:05.
@@ -77,6 +79,7 @@ private:
     std::uint32_t references;
     std::uint32_t length;
   };
+  char16_t* MakeText(std::size_t length);  // which the caller fills
   Characters& GetCharacters() const noexcept { return *reinterpret_cast<Characters*>(mTime); }
   void Drop() noexcept;
   static constexpr bool IsNumeric(DBDataType type) noexcept { return IsNumberType(type); }
