@@ -41,6 +41,7 @@ public:
                         HBSerialKey<9>& row) const override;
   bool IsEmpty() const override;
   std::uint64_t GetModCount() const override;
+  bool IsOutdated() const;  // records have been changed since it has read its own
   bool IsReadable() const override;
   bool IsWriteable() const override;
   bool IsDeleteable() const override;

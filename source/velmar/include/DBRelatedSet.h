@@ -5,6 +5,8 @@
 
 namespace Velmar {
 
+class DBRelationWay;
+
 // The records of one occurrence that are related to one record of another, however long the way is. They are
 // looked for when the set is made, and again when the record, the tables on the way or the schema have
 // changed since. Few of them stay in memory; many lie in the temporary file of their user, where the next set of
@@ -15,33 +17,39 @@ public:
   // there; 1: cancelled.
   static std::shared_ptr<DBRelatedSet> Create(DBRecordCursor const& parent, HBSerialKey<5> const& related,
                                               std::int16_t repetition = 0, DBError* error = nullptr);
+  ~DBRelatedSet() override;
   DBRecordCursor const& GetParent() const noexcept { return mParent; }
   std::int16_t GetParentRepetition() const noexcept { return mRepetition; }
   // Whether its user sees all records: the engine itself, or somebody with full access.
   bool IsUnrestricted() const noexcept { return mIsUnrestricted; }
+  DBRelationWay const* GetWay() const noexcept { return mWay.get(); }  // null: none leads to its records
 
   bool IsMasterSet() const override { return false; }
-  DBAbstractRidList& GetRowIdList() const override { return *mRows; }
+  DBAbstractRidList& GetRowIdList() const override;
   void AddRow(DBRow const& row) override;
   using DBRecordSet::AddRow;
   // Whether the relationship lets users make records here.
   bool CanCreateRelated() const;
   DBError Refresh(bool force = false);
+  void FlushToDisk() override;
 
-  // Finds lie above records, and hand in what looks for the rows.
-  using Finder = DBError (*)(DBRelatedSet const& set, DBAbstractRidList& rows);
+  // Finds lie above records, and hand in what looks for the rows of a set's record.
+  using Finder = DBError (*)(DBRelatedSet const& set, DBRecordCursor const& record, DBAbstractRidList& rows);
   static void Install(Finder finder) noexcept { sFinder = finder; }
 
 private:
   DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related, HBAbstractKey const& key,
                std::int16_t repetition, bool isUnrestricted);
   class Rows;
-  std::string GetVersion() const;
-  DBError SortByRelation();
+  DBError Refresh(DBRecordCursor const& parent, bool force);
+  bool LoadRows(std::string const& version);
+  void SortByRelation();
+  void StoreOrder() override {}
 
   static Finder sFinder;
   DBRecordCursor mParent;
-  std::unique_ptr<DBAbstractRidList> mRows;
+  std::shared_ptr<DBRelationWay const> mWay;
+  std::unique_ptr<Rows> mRows;
   std::string mVersion;  // by which the rows were found; empty before that
   std::int16_t const mRepetition;
   bool const mIsUnrestricted;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -11,6 +12,7 @@
 namespace Velmar {
 
 class DBRelationCatalog;
+class DBRelationWay;
 
 // How a field of the left occurrence must compare with one of the right.
 class VELMAR_EXPORT DBJoinPred {
@@ -145,11 +147,17 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBRelation>(*this, key);
   }
+  // From one occurrence to another; null when none leads there.
+  std::shared_ptr<DBRelationWay const> FindWay(HBSerialKey<5> const& from, HBSerialKey<5> const& to);
 
 private:
   friend class DBRelation;
+  using Ways = std::map<std::pair<HBSerialKey<5>, HBSerialKey<5>>, std::shared_ptr<DBRelationWay const>>;
+  Ways ForgetWays();  // which go outside of the lock
   std::mutex mDefinitionsMutex;
   std::map<HBSerialKey<7>, DBRelation::Definition> mDefinitions;  // while the catalog is not open
+  Ways mWays;
+  std::uint32_t mChanges = 0;  // ways that were found before the last one are not kept
 };
 
 }  // namespace Velmar

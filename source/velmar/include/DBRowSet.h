@@ -20,14 +20,12 @@ class DBTableProxy;
 class DBTempRidList;
 
 // Some rows of one table, as one file user sees them, and the cursors that walk them. Owned by shared
-// pointers. It keeps its data at a node of the file user's temporary file.
+// pointers. What it stores lies at a node of the file user's temporary file.
 class VELMAR_EXPORT DBRowSet : public std::enable_shared_from_this<DBRowSet> {
 public:
-  enum RowSetKeyType {
-    kGivenKey = 0,
-    kNextKey = 1,
-    kUniqueKey = 2
-  };  // kNextKey and kUniqueKey add one more sub-key
+  // kNextKey and kUniqueKey add one more sub-key. At a given one lies the order of an earlier set, unless each
+  // set sorts its rows anew.
+  enum RowSetKeyType { kGivenKey = 0, kNextKey = 1, kUniqueKey = 2, kGivenKeyWithoutOrder = 3 };
   enum RowOrder : std::uint8_t { kUnsorted = 0, kSorted = 1, kPartlySorted = 2 };
 
   virtual ~DBRowSet();
@@ -96,7 +94,10 @@ public:
 protected:
   DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key,
            RowSetKeyType type);
-  HBPosition& GetPosition() noexcept { return mPosition; }
+  HBPosition& GetPosition();  // of its node, which is made with the first call
+  bool FindPosition();        // whether there is one
+  virtual void StoreOrder();
+  void SortLater(DBSortSpec const& spec);            // when somebody asks for the order
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs
   void SetRowOrder(RowOrder order);
   void LoadOrder();
@@ -111,8 +112,6 @@ private:
   friend class DBSummary;
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
-
-  void SetupPosition();
 
   DBError mStatus;
   std::shared_ptr<DBFileUser> const mOwner;  // lives as long as its sets

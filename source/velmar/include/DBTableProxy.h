@@ -122,6 +122,7 @@ private:
   bool HasPendingRows() const noexcept;
   std::vector<DBHeldRows*> mHeldRows;
   bool mOwnListIsCurrent = false;
+  mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::unique_ptr<DBRecordNotifications> const mNotifications;

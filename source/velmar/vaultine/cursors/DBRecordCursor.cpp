@@ -110,6 +110,12 @@ DBError DBRecordCursor::SetupRow() const {
   return 0;
 }
 
+bool DBRecordCursor::IsOutdated() const {
+  DBFile const* const file = mFileUser->GetMainFile();
+  return mIsSetUp &&
+         (mTableStamp != mProxy->GetDirtyCount() || !file || file->GetRecordStamp() != mFileStamp);
+}
+
 // In one search, and in one hold of the file: no commit comes in between.
 bool DBRecordCursor::ReadStored() const {
   constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies

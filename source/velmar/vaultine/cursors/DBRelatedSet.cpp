@@ -2,9 +2,8 @@
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
-#include "DBRelation.h"
-#include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -19,14 +18,20 @@ constexpr std::int64_t kFew = 1000;  // found again sooner than stored and read
 
 }  // namespace
 
-// At the node of the set, but stored only when somebody says so.
+// At the node of the set, but only when there are many.
 class DBRelatedSet::Rows : public DBAbstractRidList {
 public:
-  explicit Rows(HBPosition const& set) : DBAbstractRidList(true) { Initialize(set, KItems, true); }
+  explicit Rows(DBRelatedSet& set) : DBAbstractRidList(true), mSet(set) { InitializeInMemory(); }
+  void Load() { Initialize(mSet.GetPosition(), KItems, false); }
 
 private:
-  HBPosition& GetRidListPosition() override { return mPosition; }
-  HBPosition mPosition;
+  HBPosition& GetRidListPosition() override {
+    if (!mPosition.IsAssociated()) mPosition.SetAnchor(mSet.GetPosition(), KItems);
+    return mPosition;
+  }
+  bool IsOpen() const override { return !mPosition.IsAssociated() || mPosition.IsValid(true); }
+  DBRelatedSet& mSet;
+  mutable HBPosition mPosition;
 };
 
 DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
@@ -34,11 +39,15 @@ DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
 DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related,
                            HBAbstractKey const& key, std::int16_t repetition, bool isUnrestricted)
     : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
-                  kGivenKey),
+                  kGivenKeyWithoutOrder),
       mParent(parent),
-      mRows(std::make_unique<Rows>(GetPosition())),
+      mRows(std::make_unique<Rows>(*this)),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {}
+
+DBRelatedSet::~DBRelatedSet() = default;
+
+DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
 
 std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
                                                    HBSerialKey<5> const& related, std::int16_t repetition,
@@ -59,67 +68,71 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
     set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
     proxy.AddRowSet(set);
   }
-  DBError const result = set->Refresh();
+  // The record as it is now decides, whenever its cursor has read it.
+  DBError const result = parent.IsOutdated() ? set->Refresh() : set->Refresh(parent, false);
   if (error) *error = result;
   return set;
 }
 
-// How often everything on the way was changed. It is compared for equality only.
-std::string DBRelatedSet::GetVersion() const {
-  DBFileUser& fileUser = GetFileUser();
-  std::string version;
-  auto const add = [&](std::uint64_t count) {
-    version.append(reinterpret_cast<char const*>(&count), sizeof count);
-  };
-  add(fileUser.GetLocalSchemaVersion());
-  std::vector<HBSerialKey<5>> way;
-  fileUser.GetTableAliasCatalog().GetRelatedTableList(mParent.GetTableAliasKey(), GetTableKey(), way);
-  for (HBSerialKey<5> const& table : way) add(fileUser.GetTableProxy(table).GetDataVersion());
-  return version;
-}
+DBError DBRelatedSet::Refresh(bool force) { return Refresh(DBRecordCursor(mParent), force); }
 
-DBError DBRelatedSet::Refresh(bool force) {
+DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
   DBError const status = GetTableProxy().GetStatus();
   if (status != 0) return status;
-  std::string const version = GetVersion();
-  if (!force && version == mVersion) return 0;
+  std::shared_ptr<DBRelationWay const> const former = std::move(mWay);  // until the new one is there
+  mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
+  std::string const version = mWay ? mWay->GetVersion(GetFileUser()) : std::string();
+  if (!force && !version.empty() && version == mVersion) return 0;
   mVersion.clear();
-  char known[200] = {};
-  std::uint32_t size = 0;
-  bool const hasKnown = GetPosition().Get(KModified, known, size, sizeof known) == HBPosition::kLeafNode;
-  if (!force && hasKnown && version == std::string_view(known, std::min<std::size_t>(size, sizeof known))) {
-    mRows->Flush(true);  // they are read anew
-    mVersion = version;
+  if (!force && LoadRows(version)) {
+    SortByRelation();
     return 0;
   }
-  DBError error = sFinder ? sFinder(*this, *mRows) : DBError(kNotPossible);
+  DBError error = !sFinder ? kNotPossible : mWay ? sFinder(*this, parent, *mRows) : DBError(kNoRelationship);
   SetStatus(error);
-  if (error == 0) {
-    error = SortByRelation();
-    SetStatus(error);
-  }
-  ResetCursorOffsets();
   // What was found by half must not pass for the whole.
-  if (error != 0) mRows->Clear();
-  if (error == 0) mVersion = version;
-  if (error == 0 && mRows->GetCount() > kFew) {
+  if (error != 0) {
+    mRows->Clear();
+    ClearOrder();
+    return error;
+  }
+  mVersion = version;
+  if (!version.empty() && mRows->GetCount() > kFew) {
     mRows->Flush(false);
     GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
-  } else if (hasKnown) {
-    GetPosition().Delete(KModified);
+    mWay->hasStoredRows = true;
   }
-  return error;
+  SortByRelation();
+  return 0;
 }
 
-// The last relationship on the way says in which order its records stand.
-DBError DBRelatedSet::SortByRelation() {
-  DBRelation relation(GetFileUser().GetRelationCatalog(), KUnknown);
-  bool fromLeft = true;
-  if (relation.SetAtLast(mParent.GetTableAliasKey(), GetTableKey(), fromLeft) &&
-      relation.GetOption(DBRelation::kSortRelated, fromLeft))
-    return Sort(relation.GetSortSpec(fromLeft));
-  ClearOrder();
-  return 0;
+// An earlier set of the same record may have left them.
+bool DBRelatedSet::LoadRows(std::string const& version) {
+  char known[200] = {};
+  std::uint32_t size = 0;
+  if (version.empty() || version.size() > sizeof known || !mWay->hasStoredRows || !FindPosition() ||
+      GetPosition().Get(KModified, known, size, sizeof known) != HBPosition::kLeafNode ||
+      version != std::string_view(known, size))
+    return false;
+  mRows->Load();
+  mVersion = version;
+  SetStatus(0);
+  return true;
+}
+
+// The last relationship on the way says in which order its records stand. They are sorted when somebody asks for
+// the first one.
+void DBRelatedSet::SortByRelation() {
+  if (DBSortSpec const* const order = mWay->GetOrder(); order && !order->IsEmpty()) {
+    SortLater(*order);
+  } else {
+    ClearOrder();
+  }
+}
+
+void DBRelatedSet::FlushToDisk() {
+  DBRowSet::StoreOrder();
+  DBRecordSet::FlushToDisk();
 }
 
 void DBRelatedSet::AddRow(DBRow const& row) {
@@ -128,10 +141,7 @@ void DBRelatedSet::AddRow(DBRow const& row) {
 }
 
 bool DBRelatedSet::CanCreateRelated() const {
-  DBRelation relation(GetFileUser().GetRelationCatalog(), KUnknown);
-  bool fromLeft = true;
-  return mParent.IsValidRowKey() && relation.SetAtLast(mParent.GetTableAliasKey(), GetTableKey(), fromLeft) &&
-         relation.GetOption(DBRelation::kCreateRelated, fromLeft);
+  return mParent.IsValidRowKey() && mWay && mWay->CreatesRelated();
 }
 
 }  // namespace Velmar

@@ -54,13 +54,20 @@ DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTablePro
                                    static_cast<unsigned char>(number)};
     mKeyPath.Append(bytes, sizeof bytes);
   }
-  SetupPosition();
   if (type == kGivenKey) LoadOrder();
 }
 
 DBRowSet::~DBRowSet() = default;
 
-void DBRowSet::SetupPosition() { mPosition.SetAnchor(mFileUser.GetTempFile(), mKeyPath); }
+HBPosition& DBRowSet::GetPosition() {
+  if (!mPosition.IsValid(true)) mPosition.SetAnchor(mFileUser.GetTempFile(), mKeyPath);
+  return mPosition;
+}
+
+bool DBRowSet::FindPosition() {
+  return mPosition.IsValid(true) || mPosition.GetAnchor(mFileUser.GetTempFile(), mKeyPath);
+}
+
 DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecList(); }
 
 void DBRowSet::AddRow(DBRow const& row) {
@@ -91,11 +98,13 @@ bool DBRowSet::HasAnyRowData() {
 
 HBSerialKey<9> DBRowSet::GetDefaultRowKey() const {
   HBSerialKey<9> row;
-  HBPosition position(mPosition);
-  return position.Get(kDefaultRow, row, 10) == HBPosition::kNoNode ? HBSerialKey<9>(KUnknown) : row;
+  HBPosition position;
+  bool const isThere = position.GetAnchor(mFileUser.GetTempFile(), mKeyPath) &&
+                       position.Get(kDefaultRow, row, 10) != HBPosition::kNoNode;
+  return isThere ? row : HBSerialKey<9>(KUnknown);
 }
 
-void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { mPosition.Put(kDefaultRow, row); }
+void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { GetPosition().Put(kDefaultRow, row); }
 
 bool DBRowSet::RemoveRow(DBRow const& row) {
   bool const was = GetRowIdList().Remove(row.GetKey());
@@ -108,17 +117,27 @@ bool DBRowSet::RemoveRow(DBRow const& row) {
 
 void DBRowSet::SetRowOrder(RowOrder order) {
   mOrder = order;
-  mPosition.PutSwapped(KStatus, static_cast<std::uint8_t>(order));
+  StoreOrder();
+}
+
+void DBRowSet::StoreOrder() {
+  if (mOrder != kUnsorted) mSortSpec.Write(GetPosition(), KSortOrder);
+  GetPosition().PutSwapped(KStatus, static_cast<std::uint8_t>(mOrder));
 }
 
 DBError DBRowSet::Sort(DBSortSpec const& spec) {
   if (mStatus != 0) return mStatus;
   ClearOrder();
   if (spec.IsEmpty()) return 0;
-  mSortSpec = spec;
-  mSortSpec.Write(mPosition, KSortOrder);
-  SetRowOrder(kSorted);
+  SortLater(spec);
   return Resort();
+}
+
+void DBRowSet::SortLater(DBSortSpec const& spec) {
+  mSortTree.reset();
+  mSortSpec = spec;
+  SetRowOrder(kSorted);
+  ResetCursorOffsets();
 }
 
 DBError DBRowSet::Resort() {
@@ -220,17 +239,14 @@ DBSortTree* DBRowSet::GetSortTree() {
 void DBRowSet::LoadOrder() {
   mSortTree.reset();
   std::uint8_t order = kUnsorted;
-  mPosition.GetSwapped(KStatus, order);
+  if (FindPosition()) mPosition.GetSwapped(KStatus, order);
   mSortSpec = DBSortSpec();
   mOrder = order != kUnsorted && mSortSpec.Read(mPosition, KSortOrder) ? kSorted : kUnsorted;
 }
 
 void DBRowSet::CopyOrder(DBRowSet const& other) {
   ClearOrder();
-  if (other.mOrder == kUnsorted || &other.mFileUser != &mFileUser) return;
-  mSortSpec = other.mSortSpec;
-  mSortSpec.Write(mPosition, KSortOrder);
-  SetRowOrder(kSorted);
+  if (other.mOrder != kUnsorted && &other.mFileUser == &mFileUser) SortLater(other.mSortSpec);
 }
 
 // The order may have been made after the row, but before the message of it.
@@ -259,13 +275,13 @@ void DBRowSet::SaveSet(HBPosition& position, HBAbstractKey const& key) {
     return;
   }
   FlushToDisk();
-  position.CopyFrom(mPosition, KNull, key, 0, nullptr);
+  position.CopyFrom(GetPosition(), KNull, key, 0, nullptr);
 }
 
 void DBRowSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
   if (mStatus != 0) return;
   HBPosition(mFileUser.GetTempFile(), KNull).CopyFrom(position, key, mKeyPath, 0, nullptr);
-  SetupPosition();
+  mPosition.SetAnchor(mFileUser.GetTempFile(), mKeyPath);
   if (resetOrder) {
     mPosition.Delete(KSortOrder);
     mPosition.Delete(KSorted);

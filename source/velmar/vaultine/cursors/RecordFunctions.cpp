@@ -1,13 +1,12 @@
 #include "vaultine/cursors/RecordFunctions.h"
 #include "DBCalc.h"
-#include "DBCursor.h"
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBRowSet.h"
 #include "DBTableProxy.h"
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
+#include "vaultine/cursors/DBRowReader.h"
 
 namespace Velmar {
 
@@ -66,9 +65,36 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   return 0;
 }
 
-// A value that can't be read is left out, like one that isn't there.
+// Of many records one by one takes much longer than in the order of their numbers.
 template <class Visitor>
-DBError VisitValues(DBArguments const& a, Visitor&& visit) {
+DBError VisitRecords(DBRecordCursor& records, DBFieldSpec const& spec, DBField const& field, bool inOrder,
+                     Visitor&& visit) {
+  DBRowSet const& set = *records.GetRowSet();
+  DBError error;
+  if (field.GetMaxRepetitions() > 1 || (inOrder && set.GetRowOrder() != DBRowSet::kUnsorted)) {
+    while (error == 0 && records.GetNext()) error = VisitRepetitions(records, spec, field, visit);
+    return error;
+  }
+  std::vector<std::uint64_t> rows;
+  DBRidListIter list(set.GetRowIdList());
+  for (HBSerialKey<9> row; list.NextRid(row);) rows.push_back(row.GetValue());
+  DBRowReader reader(records);
+  std::size_t const column = reader.AddField(field);
+  reader.Expect(rows);
+  DBTempDataPtr value;
+  for (std::uint64_t const row : rows) {
+    reader.SetRow(row);
+    error = reader.GetData(*value, column);
+    if (error == kOutOfStack) return error;
+    if (error == 0 && !value->IsEmpty()) visit(*value);
+  }
+  return 0;
+}
+
+// A value that can't be read is left out, like one that isn't there.
+enum class Order : bool { kAny, kOfSet };
+template <class Visitor>
+DBError VisitValues(DBArguments const& a, Order order, Visitor&& visit) {
   for (std::uint32_t i = 0; a.count > 1 && i < a.count; ++i) {
     if (!a[i].IsEmpty()) visit(a[i].GetData(a.GetFileUser()));
   }
@@ -77,14 +103,14 @@ DBError VisitValues(DBArguments const& a, Visitor&& visit) {
   if (reference.error != 0) return reference.error;
   if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
   std::unique_ptr<DBCursor> related;
-  DBError error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
-  while (error == 0 && related->GetNext())
-    error = VisitRepetitions(*related, reference.spec, *reference.field, visit);
-  return error;
+  DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+  if (error != 0) return error;
+  return VisitRecords(static_cast<DBRecordCursor&>(*related), reference.spec, *reference.field,
+                      order == Order::kOfSet, visit);
 }
 
 DBError AddUp(DBArguments const& a, DBSums& sums) {
-  return VisitValues(a, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
+  return VisitValues(a, Order::kAny, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
 }
 
 DBError Sum(DBArguments const& a) {
@@ -105,7 +131,7 @@ DBError Average(DBArguments const& a) {
 
 DBError Count(DBArguments const& a) {
   std::int64_t count = 0;
-  DBError const error = VisitValues(a, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kAny, [&](DBData const& value) {
     count += value.GetNativeType() == kDataNumber ? !value.GetAsNumber().IsNaN() : value.IsValid();
   });
   return error != 0 ? error : SetResult(a, FixPt(count), count != 0);
@@ -113,7 +139,7 @@ DBError Count(DBArguments const& a) {
 
 DBError FindExtreme(DBArguments const& a, int wanted) {
   std::optional<DBData> best;
-  DBError const error = VisitValues(a, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
     if (value.GetNativeType() == kDataNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid())
       return;
     if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
@@ -126,7 +152,7 @@ DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
 
 DBError List(DBArguments const& a) {
   Text list;
-  DBError const error = VisitValues(a, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
     if (list.GetLength() > DBArguments::kLongestText) return;
     if (!list.IsEmpty()) list.Append(u'\r');
     list.Append(value.GetAsText());
@@ -139,7 +165,8 @@ DBError List(DBArguments const& a) {
 
 DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
   DBSums sums;
-  DBError error = VisitValues(a, [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
+  DBError error =
+      VisitValues(a, Order::kAny, [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
   if (error != 0) return error;
   if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
   if (sums.GetCount() == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
@@ -168,7 +195,7 @@ DBError Npv(DBArguments const& a) {
   std::int64_t period = 0;
   DBError failure;
   DBArguments const payments{a.values, 1, a.env, a.precision};
-  DBError const error = VisitValues(payments, [&](DBData const& value) {
+  DBError const error = VisitValues(payments, Order::kOfSet, [&](DBData const& value) {
     FixPt const& payment = value.GetAsNumber();
     if (payment.IsNaN()) total.SetToNaN();
     if (!DBSums::IsUsable(payment)) return;

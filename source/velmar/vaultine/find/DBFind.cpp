@@ -144,7 +144,8 @@ DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, Task& ta
     HBSerialKey<5> const from = longest.tables.back();
     longest.tables.pop_back();
     auto related = std::make_unique<DBTempRidList>(fileUser);
-    DBError const error = DBJoin(fileUser, from, longest.tables.back()).Find(*related, *longest.rows, task);
+    DBError const error =
+        DBJoin::FindVisible(fileUser, from, longest.tables.back(), *longest.rows, *related, task);
     if (error != 0) return error;
     longest.rows = std::move(related);
   }

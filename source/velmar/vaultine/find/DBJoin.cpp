@@ -39,29 +39,23 @@ bool DBJoin::IsMatchable(std::string_view key) noexcept {
          static_cast<unsigned char>(key[0]) < 0xFE;
 }
 
-// Reads one match field of the given rows.
-class DBJoin::Projection {
+// Makes the keys by which records are looked for out of the values of one match field.
+class DBJoin::MatchKeys {
 public:
-  Projection(DBJoin const& join, Predicate const& predicate, DBRecordCursor const& cursor,
-             DBRowReader& reader)
-      : mWanted(join.mFileUser.GetTableProxy(join.mTo).GetFieldCatalog(), predicate.wanted),
-        mGiven(join.mFileUser.GetTableProxy(join.mFrom).GetFieldCatalog(), predicate.given),
-        mValues(cursor, reader, DBFieldSpec(join.mFrom, predicate.given), mGiven, join.mRepetition),
-        mKeys(mWanted, 1 << DBIndexTree::kByValue, mWanted.GetFileUser().GetLocale()) {}
+  explicit MatchKeys(DBField const& wanted)
+      : mWanted(wanted), mKeys(wanted, 1 << DBIndexTree::kByValue, wanted.GetFileUser().GetLocale()) {}
 
-  // Adds the keys of the row where the reader is, and those values whose keys were cut.
-  DBError Read(Keys& keys, std::vector<unistring>* longValues) {
-    mKeys.Clear();
-    mValues.Any([&](DBData const& value) {
-      mKeys.Add(value);
-      if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
-      return false;
-    });
+  void Clear() noexcept { mKeys.Clear(); }
+  // Those values whose keys are cut may be wanted themselves.
+  void Add(DBData const& value, std::vector<unistring>* longValues) {
+    mKeys.Add(value);
+    if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
+  }
+  void AppendTo(Keys& keys, bool withCutOnes) const {
     mKeys.Any([&](std::string_view key) {
-      if (IsMatchable(key) && !(longValues && DBFinderByRows::MayBeCut(key))) keys.emplace_back(key);
+      if (IsMatchable(key) && (withCutOnes || !DBFinderByRows::MayBeCut(key))) keys.emplace_back(key);
       return false;
     });
-    return mValues.GetError();
   }
 
 private:
@@ -76,80 +70,86 @@ private:
     }
   }
 
-  DBField const mWanted;
-  DBField const mGiven;
-  DBFieldTester mValues;
+  DBField const& mWanted;
   DBIndexKeys mKeys;
 };
 
-DBJoin::DBJoin(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to)
-    : mFileUser(fileUser), mFrom(from), mTo(to) {}
+// Reads one match field of the given rows.
+class DBJoin::Projection {
+public:
+  Projection(DBJoin const& join, Predicate const& predicate, DBRecordCursor const& cursor,
+             DBRowReader& reader)
+      : mWanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(), predicate.wanted),
+        mGiven(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(), predicate.given),
+        mValues(cursor, reader, DBFieldSpec(join.mStep.from, predicate.given), mGiven, join.mRepetition),
+        mKeys(mWanted) {}
 
-DBError DBJoin::Setup() {
-  HBSerialKey<7> key;
-  if (!mFileUser.GetTableAliasCatalog().GetNextRelation(mFrom, mTo, key)) return kNoRelationship;
-  DBRelation const relation(mFileUser.GetRelationCatalog(), key);
-  bool const fromLeft = relation.GetDirection(mFrom);
-  mPredicates.clear();
-  mTakesAll = relation.IsCartesianProduct(fromLeft);
-  auto const predicates = relation.GetJoinPredicates();
-  if (predicates.empty()) return kNoRelationship;
-  if (mTakesAll) return 0;
-  for (auto const& [number, predicate] : predicates) {
-    Predicate const one{fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType(),
-                        predicate.GetRelatedField(fromLeft), predicate.GetRelatedField(!fromLeft)};
-    DBField const wanted(mFileUser.GetTableProxy(mTo).GetFieldCatalog(), one.wanted);
-    DBField const given(mFileUser.GetTableProxy(mFrom).GetFieldCatalog(), one.given);
-    mIsHidden = mIsHidden || wanted.GetAccessLevel() == DBField::kNoAccess ||
-                given.GetAccessLevel() == DBField::kNoAccess;
-    // One value for the whole table tells no rows apart.
-    if (one.type < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
-      mPredicates.push_back(one);
+  // Adds the keys of the row where the reader is, and those values whose keys were cut.
+  DBError Read(Keys& keys, std::vector<unistring>* longValues) {
+    mKeys.Clear();
+    mValues.Any([&](DBData const& value) {
+      mKeys.Add(value, longValues);
+      return false;
+    });
+    mKeys.AppendTo(keys, !longValues);
+    return mValues.GetError();
   }
-  return 0;
+
+private:
+  DBField const mWanted;
+  DBField const mGiven;
+  DBFieldTester mValues;
+  MatchKeys mKeys;
+};
+
+// Whether a field that the user may not read decides.
+bool DBJoin::IsHidden() const {
+  return std::any_of(mStep.fields.begin(), mStep.fields.end(), [&](DBFieldSpec const& field) {
+    return DBField(mFileUser, field).GetAccessLevel() == DBField::kNoAccess;
+  });
 }
 
 DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   result.Clear();
-  DBError error = Setup();
-  if (error != 0 || (mIsHidden && !mIsUnrestricted) || rows.IsClear()) return error;
-  if (mTakesAll || mPredicates.empty()) {
-    result.Copy(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+  if (mStep.fields.empty() && !mStep.takesAll) return kNoRelationship;
+  if (rows.IsClear() || (!mStep.takesAll && !mIsUnrestricted && IsHidden())) return 0;
+  DBError error;
+  if (mStep.predicates.empty()) {
+    result.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   } else {
-    bool const isEqual = mPredicates.size() == 1 && mPredicates[0].type == DBJoinPred::kJoinEqual;
+    bool const isEqual = mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
     error = isEqual ? FindEqual(result, rows, task) : FindRowByRow(result, rows, task);
-    result.AndRids(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+    result.AndRids(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   }
-  if (error == 0 && !mIsUnrestricted) result.FilterByAccess(mFileUser, mTo);
+  if (error == 0 && !mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
   return error;
 }
 
-DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) {
+DBError DBJoin::FindRelated(DBRelatedSet const& set, DBRecordCursor const& record,
+                            DBAbstractRidList& result) {
   DBFileUser& fileUser = set.GetFileUser();
-  std::vector<HBSerialKey<5>> way;
-  HBSerialKey<5> const& from = set.GetParent().GetTableAliasKey();
-  if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(from, set.GetTableKey(), way))
-    return kNoRelationship;
-  if (way.size() == 2) {
-    DBJoin join(fileUser, way[0], way[1]);
+  if (!set.GetWay()) return kNoRelationship;
+  auto const& steps = set.GetWay()->GetSteps();
+  if (steps.size() == 1) {
+    DBJoin join(fileUser, steps[0]);
     join.mIsUnrestricted = set.IsUnrestricted();
     join.mRepetition = set.GetParentRepetition();
-    if (join.FindFew(result, set.GetParent().GetRowKey())) return 0;
+    if (join.FindFew(result, record)) return 0;
   }
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
-  rows.Add(set.GetParent().GetRowKey());
+  rows.Add(record.GetRowKey());
   // Who sees everything in this file may see less in another one that is on the way.
   auto const seesAll = [&](HBSerialKey<5> const& table) {
     DBFileUser const& owner = fileUser.GetTableProxy(table).GetFileUser();
-    return &owner == &fileUser || owner.GetAllAccess(set.GetParent().GetAccessFlags()) != DBFileUser::kNotAll;
+    return &owner == &fileUser || owner.GetAllAccess(record.GetAccessFlags()) != DBFileUser::kNotAll;
   };
   DBError error;
-  for (std::size_t i = 1; i < way.size() && error == 0; ++i) {
-    DBJoin join(fileUser, way[i - 1], way[i]);
-    join.mIsUnrestricted = set.IsUnrestricted() && seesAll(way[i - 1]) && seesAll(way[i]);
-    if (i == 1) join.mRepetition = set.GetParentRepetition();
+  for (std::size_t i = 0; i < steps.size() && error == 0; ++i) {
+    DBJoin join(fileUser, steps[i]);
+    join.mIsUnrestricted = set.IsUnrestricted() && seesAll(steps[i].from) && seesAll(steps[i].to);
+    if (i == 0) join.mRepetition = set.GetParentRepetition();
     DBTempRidList related(fileUser);
     error = join.Find(related, rows, task);
     rows.Take(related);
@@ -160,10 +160,18 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBAbstractRidList& result) 
 
 DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                         DBAbstractRidList& rows, DBAbstractRidList& result) {
-  DBJoin join(fileUser, from, to);
-  join.mIsUnrestricted = true;
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
+  return FindNeighbours(fileUser, from, to, rows, result, task, true);
+}
+
+DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                               DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                               bool isUnrestricted) {
+  std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
+  if (!way || way->GetSteps().size() != 1) return kNoRelationship;
+  DBJoin join(fileUser, way->GetSteps()[0]);
+  join.mIsUnrestricted = isUnrestricted;
   return join.Find(result, rows, task);
 }
 
@@ -171,10 +179,10 @@ DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeri
 
 DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   constexpr std::size_t kMostKeys = 1 << 21;  // in memory at once
-  DBRecordCursor cursor(mFileUser, mFrom);
+  DBRecordCursor cursor(mFileUser, mStep.from);
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   DBRowReader reader(cursor);
-  Projection projection(*this, mPredicates[0], cursor, reader);
+  Projection projection(*this, mStep.predicates[0], cursor, reader);
   Keys keys;
   std::vector<unistring> longValues;
   DBRowWalk walk(reader, rows);
@@ -192,46 +200,75 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   return error;
 }
 
-// Nearly always one record leads to a few, and the index names them: then no other lists are needed. False when
-// it takes more than that; nothing is said about the result then.
-bool DBJoin::FindFew(DBAbstractRidList& result, HBSerialKey<9> const& row) {
-  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
-  // In another file its user may have other rights.
-  if (&table.GetFileUser() != &mFileUser || &mFileUser.GetTableProxy(mFrom).GetFileUser() != &mFileUser)
-    return false;
-  if (Setup() != 0 || mIsHidden || mPredicates.size() != 1 || mPredicates[0].type != DBJoinPred::kJoinEqual)
-    return false;
-  // The index does not have what this user's transactions have changed.
-  if (DBRidList none(false); table.GetHeldRows(none)) return false;
-  DBRecordCursor cursor(mFileUser, mFrom, row);
-  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+// What the next record needs again.
+struct DBJoin::Few : DBRelationWay::Prepared {
+  explicit Few(DBJoin const& join)
+      : wanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(),
+               join.mStep.predicates[0].wanted),
+        given(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(),
+              join.mStep.predicates[0].given),
+        spec(join.mStep.from, join.mStep.predicates[0].given),
+        matchKeys(wanted),
+        index(Open(wanted)),
+        entries(index) {}
+  static HBPosition Open(DBField& field) {
+    HBPosition index;
+    DBFinderByIndex::Open(index, field, DBIndexTree::kByValue);
+    return index;
+  }
+  DBField wanted;
+  DBField const given;
+  DBFieldSpec const spec;
+  MatchKeys matchKeys;
+  HBPosition index;
+  DBIndexEntries entries;
   Keys keys;
   std::vector<unistring> longValues;
-  DBRowReader reader(cursor);
-  if (Projection(*this, mPredicates[0], cursor, reader).Read(keys, &longValues) != 0 || !longValues.empty())
-    return false;
-  DBField field(table.GetFieldCatalog(), mPredicates[0].wanted);
-  HBPosition index;
-  if (!DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) return false;
+};
+
+// Nearly always one record leads to a few, and the index names them: then no other lists are needed. False when
+// it takes more than that; nothing is said about the result then.
+bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  // In another file its user may have other rights.
+  if (&table.GetFileUser() != &mFileUser || &record.GetFileUser() != &mFileUser) return false;
+  if (mStep.predicates.size() != 1 || mStep.predicates[0].type != DBJoinPred::kJoinEqual) return false;
+  // The index does not have what this user's transactions have changed.
+  if (table.HasHeldRows() || (!mIsUnrestricted && IsHidden())) return false;
+  // Formulas of the match field may come here again, and find nothing prepared.
+  std::unique_ptr<DBRelationWay::Prepared> prepared = std::move(mStep.prepared);
+  if (!prepared) prepared = std::make_unique<Few>(*this);
+  Few& few = static_cast<Few&>(*prepared);
+  DBTempDataPtr value;
+  if (few.given.GetMaxRepetitions() != 1 || record.GetData(*value, few.spec, few.given) != 0) return false;
+  few.keys.clear();
+  few.longValues.clear();
+  few.matchKeys.Clear();
+  few.matchKeys.Add(*value, &few.longValues);
+  few.matchKeys.AppendTo(few.keys, false);
+  if (!few.longValues.empty()) return false;
   result.Clear();
   DBAbstractRidList& all = table.GetMasterRecList();
-  DBIndexEntries entry(index);
-  for (std::string const& key : keys) {
-    if (!entry.Find(MakeKey(key))) continue;
-    if (!entry.HasAllRows()) return false;
-    for (std::uint64_t const found : entry.GetRows()) {
-      if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
+  for (std::string const& key : few.keys) {
+    if (few.entries.Find(MakeKey(key))) {
+      if (!few.entries.HasAllRows()) return false;
+      for (std::uint64_t const found : few.entries.GetRows()) {
+        if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
+      }
+    } else if (!few.index.IsValid(false)) {
+      return false;  // somebody has deleted the index meanwhile
     }
   }
-  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mTo);
+  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
+  mStep.prepared = std::move(prepared);
   return true;
 }
 
 DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-  DBFieldSpec const spec(mTo, mPredicates[0].wanted);
-  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
+  DBFieldSpec const spec(mStep.to, mStep.predicates[0].wanted);
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   HBPosition index;
   DBError error;
@@ -270,8 +307,8 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
 }
 
 DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task) {
-  DBFieldSpec const spec(mTo, mPredicates[0].wanted);
-  DBTableProxy& table = mFileUser.GetTableProxy(mTo);
+  DBFieldSpec const spec(mStep.to, mStep.predicates[0].wanted);
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   HBKey<220> key;
   DBMetaTree::MakeIndexKey(key, TextBuffer(text), DBField(table.GetFieldCatalog(), spec.GetFieldKey()));
   DBFinder finder(spec, key, key);
@@ -288,13 +325,13 @@ DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, 
 // --- Everything else ---------------------------------------------------------------------------------------
 
 DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
-  DBRecordCursor cursor(mFileUser, mFrom);
+  DBRecordCursor cursor(mFileUser, mStep.from);
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   DBRowReader reader(cursor);
   std::vector<std::unique_ptr<Projection>> projections;
-  for (Predicate const& predicate : mPredicates)
+  for (Predicate const& predicate : mStep.predicates)
     projections.push_back(std::make_unique<Projection>(*this, predicate, cursor, reader));
-  std::vector<Keys> keys(mPredicates.size());
+  std::vector<Keys> keys(mStep.predicates.size());
   DBRowWalk walk(reader, rows);
   for (std::uint64_t row = 0; walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
@@ -310,18 +347,20 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
 DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                               HBSerialKey<5> const& table, HBPosition& projected, DBAbstractRidList& result) {
   result.Clear();
-  DBJoin join(fileUser, KUnknown, table);
+  DBRelationWay::Step step;
+  step.to = table;
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   for (DBJoinPred const& predicate : predicates) {
     DBField const wanted(proxy.GetFieldCatalog(), predicate.GetLeftField());
     if (wanted.GetDataType() == kDataNone) return kNoField;
     if (wanted.GetAccessLevel() == DBField::kNoAccess) return kAccessDenied;
     if (predicate.GetType() < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
-      join.mPredicates.push_back({predicate.GetType(), predicate.GetLeftField(), predicate.GetRightField()});
+      step.predicates.push_back({predicate.GetType(), predicate.GetLeftField(), predicate.GetRightField()});
   }
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
-  std::vector<Keys> keys(join.mPredicates.size());
+  DBJoin join(fileUser, step);
+  std::vector<Keys> keys(step.predicates.size());
   HBPosition fields;
   HBPosition values;
   DBError error;
@@ -329,7 +368,7 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
     if (!fields.GetAnchor(projected, row)) continue;
     for (std::size_t i = 0; i < keys.size(); ++i) {
       keys[i].clear();
-      if (!values.GetAnchor(fields, join.mPredicates[i].given)) continue;
+      if (!values.GetAnchor(fields, step.predicates[i].given)) continue;
       values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
         keys[i].emplace_back(DBFinderByRows::GetBytes(key));
       });
@@ -356,10 +395,10 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Keys> const& k
   }
   if (!mKnown.insert(values).second) return 0;
   DBTempRidList related(mFileUser);
-  related.Copy(mFileUser.GetTableProxy(mTo).GetMasterRecList());
+  related.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   for (std::size_t i = 0; i < keys.size() && !related.IsClear(); ++i) {
     DBTempRidList fewer(mFileUser);
-    if (DBError const error = FindPredicate(fewer, related, mPredicates[i], keys[i], task); error != 0)
+    if (DBError const error = FindPredicate(fewer, related, mStep.predicates[i], keys[i], task); error != 0)
       return error;
     related.Take(fewer);
   }
@@ -370,7 +409,7 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Keys> const& k
 // Any value of the row will do, but a row that shall differ must differ from all of them.
 DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
                               Keys const& keys, Task& task) {
-  DBFieldSpec const spec(mTo, predicate.wanted);
+  DBFieldSpec const spec(mStep.to, predicate.wanted);
   if (predicate.type == DBJoinPred::kJoinEqual || predicate.type == DBJoinPred::kJoinNotEqual) {
     DBTempRidList equal(mFileUser);
     for (std::string const& key : keys) {

@@ -6,22 +6,28 @@
 #include <vector>
 
 #include "DBFinder.h"
-#include "DBRelation.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
+class DBRecordCursor;
 class DBRelatedSet;
 
 // The way over one relationship: from rows of one occurrence to all rows of its neighbour that are related to
 // any of them, which the user may see.
 class DBJoin {
 public:
-  DBJoin(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
-  // 103: there is no such relationship, or it compares nothing. 1: cancelled.
+  DBJoin(DBFileUser& fileUser, DBRelationWay::Step const& step) : mFileUser(fileUser), mStep(step) {}
+  // 103: the relationship compares nothing. 1: cancelled.
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  // All the way from the record of a related set to its own ones.
-  static DBError FindRelated(DBRelatedSet const& set, DBAbstractRidList& result);
-  // All rows that are related to given ones over one relationship, also those that the user may not see.
+  // All the way from a record to those of its related set.
+  static DBError FindRelated(DBRelatedSet const& set, DBRecordCursor const& record,
+                             DBAbstractRidList& result);
+  // Over one relationship from given rows to those that the user may see, or to all. 103: there is none.
+  static DBError FindVisible(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                             DBAbstractRidList& rows, DBAbstractRidList& result, Task& task) {
+    return FindNeighbours(fileUser, from, to, rows, result, task, false);
+  }
   static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                          DBAbstractRidList& rows, DBAbstractRidList& result);
   // All rows of a table that are related to projected ones, as far as the user may see them; see
@@ -34,17 +40,17 @@ public:
   static HBKey<220> MakeKey(std::string_view key) noexcept;
 
 private:
-  // How a field of the rows that are looked for compares with one of those that are given.
-  struct Predicate {
-    DBJoinPred::Type type;
-    HBSerialKey<5> wanted;
-    HBSerialKey<5> given;
-  };
+  using Predicate = DBRelationWay::Predicate;
   using Keys = std::vector<std::string>;  // of one field of one row, in their order
 
+  class MatchKeys;
   class Projection;
-  DBError Setup();
-  bool FindFew(DBAbstractRidList& result, HBSerialKey<9> const& row);
+  struct Few;
+  static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                                bool isUnrestricted);
+  bool IsHidden() const;
+  bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Task& task);
   DBError FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task);
@@ -54,13 +60,9 @@ private:
                         Keys const& keys, Task& task);
 
   DBFileUser& mFileUser;
-  HBSerialKey<5> const mFrom;
-  HBSerialKey<5> const mTo;
-  bool mTakesAll = false;        // whatever a row holds, everything is related to it
-  bool mIsHidden = false;        // a field that the user may not read decides
-  bool mIsUnrestricted = false;  // nothing is hidden from its user
-  std::int16_t mRepetition = 0;  // of the given fields; 0: all
-  std::vector<Predicate> mPredicates;
+  DBRelationWay::Step const& mStep;
+  bool mIsUnrestricted = false;            // nothing is hidden from its user
+  std::int16_t mRepetition = 0;            // of the given fields; 0: all
   std::unordered_set<std::string> mKnown;  // values whose related rows are in the result already
 };
 

@@ -21,7 +21,7 @@ constexpr int kJoinTask = 137;
 
 DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
   DBTempRidList found(set.GetFileUser());
-  DBError const error = DBJoin::FindRelated(set, found);
+  DBError const error = DBJoin::FindRelated(set, DBRecordCursor(set.GetParent()), found);
   if (error == 0) found.FilterByPortalCalc(set.GetFileUser(), set.GetTableKey(), filter);
   set.GetRowIdList().Take(found);
   return error;
@@ -29,18 +29,16 @@ DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
 
 DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> const& result) {
   DBFileUser& fileUser = cursor.GetAliasFileUser();
-  std::vector<HBSerialKey<5>> way;
-  if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(cursor.GetTableAliasKey(), result->GetTableKey(),
-                                                           way))
-    return kNoRelationship;
+  auto const way = DBRelationWay::Find(fileUser, cursor.GetTableAliasKey(), result->GetTableKey());
+  if (!way) return kNoRelationship;
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
   rows.Copy(cursor.GetRowSet()->GetRowIdList());
   DBError error;
-  for (std::size_t i = 1; i < way.size() && error == 0; ++i) {
+  for (DBRelationWay::Step const& step : way->GetSteps()) {
     DBTempRidList related(fileUser);
-    error = DBJoin(fileUser, way[i - 1], way[i]).Find(related, rows, task);
+    if (error == 0) error = DBJoin(fileUser, step).Find(related, rows, task);
     rows.Take(related);
   }
   result->ExcludeAll();

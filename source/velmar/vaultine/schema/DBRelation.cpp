@@ -6,6 +6,7 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -309,7 +310,14 @@ void DBRelation::Abort() {
 
 // --- The catalog -------------------------------------------------------------------------------------------
 
+DBRelationCatalog::Ways DBRelationCatalog::ForgetWays() {
+  std::lock_guard const lock(mDefinitionsMutex);
+  ++mChanges;
+  return std::exchange(mWays, {});
+}
+
 void DBRelationCatalog::ClearCachedData() {
+  Ways const former = ForgetWays();
   {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.clear();
@@ -318,6 +326,7 @@ void DBRelationCatalog::ClearCachedData() {
 }
 
 void DBRelationCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
+  Ways const former = ForgetWays();
   {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.erase(HBSerialKey<7>(key));

@@ -52,9 +52,13 @@ DBTableProxy::~DBTableProxy() {
 // A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {
   if (mTable == KUnknown) return mFileUser.IsOpen() ? 106 : 100;
-  return IsBaseTableKey(mTable) && mFileUser.IsOpen() && !mFileUser.GetTableCatalog().TableExists(mTable)
-             ? 106
-             : 0;
+  if (!IsBaseTableKey(mTable) || !mFileUser.IsOpen()) return 0;
+  // Odd while somebody changes it.
+  std::uint32_t const version = mFileUser.GetMainFile()->GetSchemaVersion() & ~1u;
+  if (mKnownVersion.load(std::memory_order_relaxed) == version) return 0;
+  if (!mFileUser.GetTableCatalog().TableExists(mTable)) return 106;
+  mKnownVersion.store(version, std::memory_order_relaxed);
+  return 0;
 }
 
 bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
@@ -157,12 +161,14 @@ DBHeldRow* DBTableProxy::FindWorkingValues(HBSerialKey<9> const& row) {
 
 bool DBTableProxy::HasHeldRows() {
   std::lock_guard const lock(mRowsMutex);
-  return std::any_of(mHeldRows.begin(), mHeldRows.end(), [](DBHeldRows const* held) { return !held->IsEmpty(); });
+  return std::any_of(mHeldRows.begin(), mHeldRows.end(),
+                     [](DBHeldRows const* held) { return !held->IsEmpty(); });
 }
 
 bool DBTableProxy::IsHeld(std::uint64_t row) {
   std::lock_guard const lock(mRowsMutex);
-  return std::any_of(mHeldRows.begin(), mHeldRows.end(), [&](DBHeldRows const* held) { return held->Find(row); });
+  return std::any_of(mHeldRows.begin(), mHeldRows.end(),
+                     [&](DBHeldRows const* held) { return held->Find(row); });
 }
 
 bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
