@@ -385,6 +385,19 @@ TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
   EXPECT_TRUE(program.GetRoot().NodeExists(KUpload));
 }
 
+TEST_F(DBRelatedFindTest, CanBeCancelled) {
+  AddSales();
+  TaskHandler stopped;
+  stopped.SetTerminated(true);
+  Thread::CurrentThread()->SetTaskHandler(&stopped);
+  Find(customers, {{u"City", u"Oslo"}}, 1);
+  Find(customers, {{u"City", u"a...z"}}, 1);
+  Find(customers, {{u"City", u"O*l"}}, 1);
+  Find(customers, {{u"Sales::Sum", u">100"}}, 1);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (Rows{1, 2, 4}));
+}
+
 // What a user may not see he neither finds, nor does it lead him to anything else.
 TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   AddSales();
@@ -415,7 +428,9 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   std::shared_ptr<DBFileUser> reader;
   ASSERT_EQ(other.OpenFileUser(reader, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
 
+  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}), (Rows{1, 2}));
   std::swap(file, reader);
+  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}, 401), Rows{});
   EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (Rows{1}));
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"<100"}}, 401), Rows{});
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}), (Rows{1, 2, 3, 4}));

@@ -5,6 +5,8 @@
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "support/Streams.h"
 #include "vaultine/find/DBFinderByIndex.h"
@@ -56,6 +58,19 @@ void DBFinder::UpgradeFromWordScope() {
 
 // --- Finding -----------------------------------------------------------------------------------------------
 
+namespace {
+
+// Values are shared with other records only as far as the user may see these, and as he has changed them.
+bool SeesOtherRowsThanIndex(DBTableProxy& table) {
+  DBFileUser& owner = table.GetFileUser();
+  DBTempRidList held(owner);
+  return table.GetHeldRows(held) ||
+         (!owner.HasGlobalAccess() &&
+          DBAccess(owner, table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows);
+}
+
+}  // namespace
+
 DBIndexTree::IndexKind DBFinder::IndexKindNeeded() const noexcept {
   bool const isRelaxed = HasOptions(kRelaxedMatch);
   if (mScope == kFindWord) return isRelaxed ? DBIndexTree::kByRelaxedWord : DBIndexTree::kByWord;
@@ -69,7 +84,9 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
   if (!owner.IsOpen()) return DBFileError(100, owner.GetUniversalPath(), unistring());
   DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
   bool const isOfRows = mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
-  bool const readsRows = mKind == kMatch || isOfRows;
+  bool const readsRows =
+      mKind == kMatch || isOfRows ||
+      ((mKind == kFindDuplicates || mKind == kFindDupsMinusFirst) && SeesOtherRowsThanIndex(table));
   if (!isOfRows && !mIgnoresPrivileges && field.GetAccessLevel() == DBField::kNoAccess) {
     // An index would tell what the records themselves hide.
     bool const takesOthers = mKind == kNotIndexMatch || mKind == kIndexNotFilter || HasOptions(kIsOptional);

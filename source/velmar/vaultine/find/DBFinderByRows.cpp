@@ -62,15 +62,18 @@ DBFinderByRows::DBFinderByRows(DBFinder const& finder, DBFileUser& fileUser, DBF
 
 DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                              std::function<bool()> const& test) {
+  constexpr std::int64_t kShown = 10000;  // fewer are done before anybody sees how far they are
   DBTempRidList found(mFileUser);
   DBError error;
+  std::int64_t done = 0;
+  if (std::int64_t const count = rows.GetCount(); count > kShown) task.Reset(count);
   {
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
       if (mValues.GetError() == kFileClosed) error = mValues.GetError();
       if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
-      if (!task.Continue()) error = task.GetError();
+      if (!task.Continue(++done)) error = task.GetError();
     }
   }
   result.Take(found);
