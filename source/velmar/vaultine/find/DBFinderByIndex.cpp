@@ -2,7 +2,6 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBIndexRange.h"
 #include "DBKeys.h"
 #include "DBMetaTree.h"
 #include "DBRidList.h"
@@ -32,8 +31,17 @@ bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::Index
 
 // The index may know rows that this user's transactions have deleted, so the base always has its say.
 DBError DBFinderByIndex::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
+  constexpr std::int64_t kFewRows = 100000;
+  constexpr std::size_t kEntriesForARow = 8;
+  if (std::int64_t const count = base.GetCount(); count < kFewRows)
+    mMostEntries = (static_cast<std::size_t>(count) + 8) * kEntriesForARow;
   DBTempRidList found(mFileUser);
   DBError error = FindAll(found, base, task);
+  if (mHasTooMany && mFinder.HasOptions(DBFinder::kIsOptional)) {
+    result.Copy(base);
+    return error;
+  }
+  if (mHasTooMany && error == 0) return DBFinderByRows(mFinder, mFileUser, mField).Find(result, base, task);
   bool const takesOthers =
       mFinder.mKind == DBFinder::kNotIndexMatch || mFinder.mKind == DBFinder::kIndexNotFilter;
   if (takesOthers) {
@@ -110,6 +118,20 @@ DBError DBFinderByIndex::ReadInOnePiece(DBAbstractRidList& result, Task& task, W
   return walk(quiet);
 }
 
+template <class Test>
+DBError DBFinderByIndex::AddEntries(DBAbstractRidList& result, DBIndexEntries& entries, Task& task,
+                                    Test&& test) {
+  DBIndexRows rows(result);
+  mHasTooMany = false;
+  for (std::size_t count = 0; entries.Next() && task.Continue(); ++count) {
+    mHasTooMany = count == mMostEntries;
+    if (mHasTooMany) return 0;
+    if (test(entries.GetKey())) rows.Add(entries);
+  }
+  rows.Finish();
+  return task.GetError();
+}
+
 // --- Ranges ------------------------------------------------------------------------------------------------
 
 DBError DBFinderByIndex::FindRange(DBAbstractRidList& result, Task& task) {
@@ -119,15 +141,12 @@ DBError DBFinderByIndex::FindRange(DBAbstractRidList& result, Task& task) {
   bool const cutEnd = mFinder.mEndText && DBFinderByRows::MayBeCut(mFinder.mEnd);
   bool const hasBegin = mFinder.HasOptions(DBFinder::kIncludeBegin) && !cutBegin;
   bool const hasEnd = mFinder.HasOptions(DBFinder::kIncludeEnd) && !cutEnd;
-  DBIndexRange range(mFinder.mBegin, mFinder.mEnd);
-  if (order == 0) {
-    range.SetIncludeBeginEnd(hasBegin, hasBegin);
-  } else {
-    range.SetIncludeBeginEnd(hasBegin, hasEnd);
-  }
-  DBTempRidList all(mFileUser);
-  DBError error =
-      ReadInOnePiece(result, task, [&](Task& each) { return range.Find(mIndex, result, all, each); });
+  DBError error = ReadInOnePiece(result, task, [&](Task& each) {
+    DBIndexEntries entries(mIndex);
+    entries.SetRange({mFinder.mBegin, hasBegin}, {mFinder.mEnd, order == 0 ? hasBegin : hasEnd});
+    return AddEntries(result, entries, each, [](HBAbstractKey const&) { return true; });
+  });
+  if (mHasTooMany) return error;
   if (cutBegin && error == 0) error = AddCutValues(result, mFinder.mBegin, task);
   if (cutEnd && error == 0 && order != 0) error = AddCutValues(result, mFinder.mEnd, task);
   return error;
@@ -147,14 +166,12 @@ DBError DBFinderByIndex::AddCutValues(DBAbstractRidList& result, HBAbstractKey c
 DBError DBFinderByIndex::FindFragment(DBAbstractRidList& result, Task& task) {
   std::string_view const fragment = GetBytes(mFinder.mBegin);
   DBIndexEntries entries(mIndex);
-  DBIndexRows rows(result);
-  while (entries.Next() && task.Continue()) {
-    if (GetBytes(entries.GetKey()).find(fragment) != std::string_view::npos) rows.Add(entries);
-  }
-  rows.Finish();
+  DBError const error = AddEntries(result, entries, task, [&](HBAbstractKey const& key) {
+    return GetBytes(key).find(fragment) != std::string_view::npos;
+  });
   if (mFinder.HasOptions(DBFinder::kIncludeTooLong))
     DBIndexEntries::AddRowsTo(result, mIndex, DBMetaTree::KTooLongEntry);
-  return task.GetError();
+  return error;
 }
 
 DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {

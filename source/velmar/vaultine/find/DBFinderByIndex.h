@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DBFinder.h"
+#include "vaultine/index/DBIndexEntries.h"
 
 namespace Velmar {
 
@@ -20,6 +21,9 @@ private:
   DBError CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task);
   template <class Walk>
   DBError ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk);
+  // Those rows whose entries pass a test.
+  template <class Test>
+  DBError AddEntries(DBAbstractRidList& result, DBIndexEntries& entries, Task& task, Test&& test);
   DBError FindRange(DBAbstractRidList& result, Task& task);
   DBError AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task);
   DBError FindFragment(DBAbstractRidList& result, Task& task);
@@ -28,6 +32,9 @@ private:
   DBError FindShared(DBAbstractRidList& result, Task& task);
 
   DBFinder const& mFinder;
+  // A few rows are looked at sooner than very many entries.
+  std::size_t mMostEntries = SIZE_MAX;
+  bool mHasTooMany = false;
   DBFileUser& mFileUser;
   DBField const& mField;
   HBPosition& mIndex;

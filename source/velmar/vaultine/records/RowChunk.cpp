@@ -259,17 +259,38 @@ bool RowChunk::Append(std::span<std::uint16_t const> places) {
 }
 
 void RowChunk::Add(std::span<std::uint16_t> places) {
-  constexpr std::size_t kFew = 100;  // sorted sooner than all words are looked through
-  if (places.size() <= kFew) {
-    std::sort(places.begin(), places.end());
-    for (std::uint16_t const place : places) Set(place);
-    return;
+  if (places.size() > kMostPlaces) {
+    Bits bits;
+    GetBits(bits);
+    for (std::uint16_t const place : places) bits.words[place / 64] |= 1ull << place % 64;
+    Take(bits);
+  } else {
+    Sort(places);
+    places =
+        places.first(static_cast<std::size_t>(std::unique(places.begin(), places.end()) - places.begin()));
+    if (Append(places)) return;
+    RowChunk added, both;
+    added.Append(places);
+    both.Combine(kOr, *this, added);
+    SwapRows(both);
   }
-  Bits bits;
-  GetBits(bits);
-  for (std::uint16_t const place : places) bits.words[place / 64] |= 1ull << place % 64;
-  Take(bits);
   changedBlocks = (1u << kBlocks) - 1;
+}
+
+// By their low bytes and then by their high ones, which takes less time than to compare them.
+void RowChunk::Sort(std::span<std::uint16_t> places) noexcept {
+  constexpr std::size_t kFew = 64;
+  if (places.size() < kFew) return std::sort(places.begin(), places.end());
+  std::uint16_t between[kMostPlaces];
+  std::uint16_t const* from = places.data();
+  for (int const shift : {0, 8}) {
+    std::uint16_t* const to = shift == 0 ? between : places.data();
+    std::uint16_t begins[257] = {};
+    for (std::size_t i = 0; i < places.size(); ++i) ++begins[(from[i] >> shift & 0xFF) + 1];
+    for (int i = 1; i < 256; ++i) begins[i] = static_cast<std::uint16_t>(begins[i] + begins[i - 1]);
+    for (std::size_t i = 0; i < places.size(); ++i) to[begins[from[i] >> shift & 0xFF]++] = from[i];
+    from = between;
+  }
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------

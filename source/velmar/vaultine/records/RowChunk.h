@@ -79,7 +79,8 @@ private:
   Run const* FindRun(
       std::uint32_t place) const noexcept;  // the last that begins at or before it; null for none
   bool TestPlace(std::uint32_t place) const noexcept;
-  void Unfold();  // from runs to what can be changed row by row
+  static void Sort(std::span<std::uint16_t> places) noexcept;  // at most kMostPlaces
+  void Unfold();                                               // from runs to what can be changed row by row
   void TakeWords(std::uint32_t count);
   void Unite(RowChunk const& a, RowChunk const& b);
   void CombineRuns(Operation operation, RowChunk const& a, RowChunk const& b);
