@@ -26,6 +26,9 @@ public:
   };
 
   virtual ~DBCatalogCommon();
+  // While somebody holds it, clean-ups of temporary files leave it where it is. It holds itself while it is open.
+  void HoldKey();
+  void ReleaseKey() noexcept;
   DBCatalogCommon(DBCatalogCommon const&) = delete;
   DBCatalogCommon& operator=(DBCatalogCommon const&) = delete;
 
@@ -112,8 +115,11 @@ protected:
   std::unique_ptr<DBBundleLock> mLock;  // its own; what is changed lies below the lock's position
   bool mIsNew = false;
   bool mIsDirty = false;
+  void ForgetHolds() noexcept;  // its file user goes
 
 private:
+  struct HeldKey;
+  std::unique_ptr<HeldKey> mHeldKey;
   HBSerialKey<7> mKey;
   AccessMode mAccessMode = kAccessNormal;
 };

@@ -27,8 +27,11 @@ class VELMAR_EXPORT DBFile : public HBFile {
 public:
   // What the file's format record says; others are refused or converted.
   static constexpr std::uint16_t kMinUpgradableVersion = 7;
+  static constexpr std::uint16_t kCRC2Version = 11;  // digests of accounts belong to their file
   static constexpr std::uint16_t kCurrentVersion = 1208;
   static constexpr std::uint16_t kMaxSupportedVersion = 1800;
+  // What people know each of them by.
+  static std::map<std::uint16_t, unistring> const& GetAllFileFormatToProductVersions();
   static constexpr std::uint32_t kAboutToClose = 0x40;
 
   DBFile(UniversalPath const& path, DBSession* session);

@@ -218,6 +218,7 @@ public:
   }
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
+  bool HasDocumentPref(std::uint32_t flags) const noexcept { return mPreferences.flags & flags; }
   void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
@@ -250,7 +251,11 @@ public:
   virtual std::int16_t FindSensorName(unistring const& name) const;
   virtual std::int16_t FindContainerAttribute(unistring const& name) const;  // of what a container holds
 
-  DBSafeDeleteMgr& GetSafeDeleteMgr() const noexcept { return *mSafeDeleteMgr; }
+  // Nodes of the temporary file that somebody works with. A clean-up leaves them, and all that lies above them,
+  // where they are. Those who share a node may ask for the mutex that belongs to it.
+  virtual MutexBase* AddSafeDeleteKey(HBAbstractKey const& key, bool wantsMutex) const;
+  virtual void RemoveSafeDeleteKey(HBAbstractKey const& key) const;
+  bool SafeDeleteKeyExists(HBAbstractKey const& key) const;
   // Deletes a node of the position unless somebody works with it; whether it did.
   bool SafeDelete(HBPosition& position, HBAbstractKey const& key) const;
   std::uint32_t GetLocalSchemaVersion() const noexcept {

@@ -91,6 +91,9 @@ public:
   // memory until Resume. Only a flush that somebody asks for writes them nevertheless; DidFirstWrite tells.
   virtual Error Pause();
   virtual bool Resume();
+  // What is changed from now on reaches the disk with the next flush that somebody asks for, all at once, and
+  // not before, nor the log, until this is taken back.
+  void KeepInMemory(bool keeps);
   virtual std::uint16_t GetRemoteHostVersion() { return 0; }
 
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
@@ -162,7 +165,8 @@ public:
   // cache: between two operations the pages on disk can be made to fit together, in the midst of one they
   // can't.
   void MakeRoomInCache() {
-    if (mFillsCache.load(std::memory_order_relaxed) && mWholeChanges.load(std::memory_order_relaxed) == 0 && !mPaused)
+    if (mFillsCache.load(std::memory_order_relaxed) && mWholeChanges.load(std::memory_order_relaxed) == 0 &&
+        !mPaused)
       WriteOut();
   }
 
@@ -276,6 +280,9 @@ private:
   Error AskForPassPhrase(unistringSecure& passPhrase, bool& remember);
   void ForgetPassPhrase();
   Error VerifyAtOpen(Permission permission);
+  bool HasNoPages() const;
+  bool HasFirstPage() const;
+  Error TakeOverRemains();
   Error CheckHardLinks();
   Error SettleFlush(Permission permission, bool keyMissing, bool insists);
   Error FollowLog(HBLoggedOpening const& logged, bool writes, bool insists);

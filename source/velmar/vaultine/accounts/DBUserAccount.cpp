@@ -156,9 +156,14 @@ unistring DBUserAccount::GetZOROPart(int part) const {
 unistring DBUserAccount::GetUserAccountName() const {
   if (GetKey() == KGuestAccount()) return GetAccountText(119, u"Guest");
   if (!IsZORO(GetUserType())) return GetName();
-  // NOT BUILT YET: names that only the identity service knows
   std::vector<unistring> const parts = ParseZOROName(GetName(), 3);
-  return unistring(parts[2] + u":" + parts[3]);
+  return unistring(GetNameOrID(parts[2], parts[0]) + u":" + GetNameOrID(parts[3], parts[1]));
+}
+
+// NOT BUILT YET: names that only the identity service knows
+unistring DBUserAccount::GetNameOrID(unistring const& name, unistring const& id) {
+  if (!name.empty()) return name;
+  return id.empty() ? unistring(u"<Unknown>") : id;
 }
 
 DBError DBUserAccount::ValidateName(unistring const& name) const {

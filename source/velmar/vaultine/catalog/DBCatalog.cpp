@@ -51,7 +51,10 @@ DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractK
 DBCatalog::~DBCatalog() {
   mFileUser.RemoveCatalog(*this);
   std::lock_guard const lock(mMembersMutex);
-  for (DBCatalogMember* const member : mMembers) member->mCatalog = nullptr;
+  for (DBCatalogMember* const member : mMembers) {
+    member->mCatalog = nullptr;
+    member->ForgetHolds();
+  }
 }
 
 bool DBCatalog::IsTouched(HBAbstractKey const& path) const { return path.IsEmpty() || path.Contains(mPath); }
@@ -110,6 +113,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     mFileUser.FollowSchema();
   }
   if (!mIsNew && KeepsChangesApart()) BeginData(GetStoredRoot());
+  HoldKey();
   return 0;
 }
 
@@ -276,6 +280,7 @@ DBError DBCatalog::Store(bool onlyData) {
 
 // Members that are still open have nothing to lie in any more: what they have not committed is gone.
 void DBCatalog::Close() {
+  if (IsOpen()) ReleaseKey();
   mLock.reset();
   mIsNew = mIsDirty = false;
   std::lock_guard const lock(mMembersMutex);

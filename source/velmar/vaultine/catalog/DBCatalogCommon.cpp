@@ -9,8 +9,30 @@ namespace Velmar {
 
 // Where catalogs and their members lie is described in DBCatalog.cpp.
 
+struct DBCatalogCommon::HeldKey {
+  explicit HeldKey(DBCatalogCommon const& owner) : fileUser(owner.GetFileUser()) {
+    owner.GetKeyPath(path);
+    fileUser.AddSafeDeleteKey(path, false);
+  }
+  ~HeldKey() { fileUser.RemoveSafeDeleteKey(path); }
+  DBFileUser const& fileUser;
+  HBKey<255> path;
+  int count = 0;
+};
+
 DBCatalogCommon::DBCatalogCommon(HBAbstractKey const& key) : mKey(key) {}
 DBCatalogCommon::~DBCatalogCommon() = default;
+
+void DBCatalogCommon::HoldKey() {
+  if (!mHeldKey) mHeldKey = std::make_unique<HeldKey>(*this);
+  ++mHeldKey->count;
+}
+
+void DBCatalogCommon::ReleaseKey() noexcept {
+  if (mHeldKey && --mHeldKey->count == 0) mHeldKey.reset();
+}
+
+void DBCatalogCommon::ForgetHolds() noexcept { mHeldKey.reset(); }
 
 void DBCatalogCommon::SetKey(HBAbstractKey const& key) {
   if (IsOpen() || key == mKey) return;

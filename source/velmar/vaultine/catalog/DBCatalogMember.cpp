@@ -98,7 +98,11 @@ void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoad
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
   if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kCheckedOut;
-  if (!IsOpen()) return DoOpen();
+  if (!IsOpen()) {
+    DBError const error = DoOpen();
+    if (error == 0) HoldKey();
+    return error;
+  }
   HBKey<255> outer;
   HBKey<255> inner;
   GetKeyPath(outer);
@@ -158,6 +162,7 @@ DBError DBCatalogMember::DoOpen() {
 }
 
 void DBCatalogMember::Close() noexcept {
+  if (IsOpen()) ReleaseKey();
   mLock.reset();
   mInCatalogLock = false;
   mLevel = 0;
@@ -287,6 +292,7 @@ DBError DBCatalogMember::Create(HBAbstractKey const* key) {
     mIsNew = false;
     return error;
   }
+  HoldKey();
   HBKey<255> path;
   GetKeyPath(path);
   GetRoot().PutNodeIfMissing(path);

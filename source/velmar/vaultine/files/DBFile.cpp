@@ -19,6 +19,14 @@ DBFile::DBFile(UniversalPath const& path, DBSession* session)
       mValueLists(std::make_unique<DBValueListCache>()) {}
 DBFile::~DBFile() { mMasterLists.clear(); }
 
+std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersions() {
+  static std::map<std::uint16_t, unistring> const versions{
+      {kCurrentVersion, u"12.0"},     {std::uint16_t{1300}, u"13.0"}, {std::uint16_t{1400}, u"14.0"},
+      {std::uint16_t{1500}, u"15.0"}, {std::uint16_t{1600}, u"16.0"}, {std::uint16_t{1700}, u"17.0"},
+      {kMaxSupportedVersion, u"18.0"}};
+  return versions;
+}
+
 Error DBFile::Open(Permission permission) {
   if (GetPath().IsHosted()) return kErrorNotPossible;  // NOT BUILT YET
   Error const error = HBFile::Open(permission);

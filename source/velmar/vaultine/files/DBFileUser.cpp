@@ -252,7 +252,10 @@ void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> cons
 
 bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
   ForgetCatalogs(path);
-  if (deleteFromTempFile && IsRemote()) HBPosition(mTempFile.get(), KNull).Delete(path);
+  if (deleteFromTempFile && IsRemote()) {
+    HBPosition copies(mTempFile.get(), KNull);
+    SafeDelete(copies, path);
+  }
   OnCatalogChange(path, KNull);
   return true;
 }
@@ -362,7 +365,7 @@ void DBFileUser::InitSecureCRC(CRCContext& context) const {
   HBKey<255> path;
   path.Concat(KStatus, KVersion);
   std::uint16_t version = 0;
-  if (!root.GetSwapped(path, version) || version < 11) return;
+  if (!root.GetSwapped(path, version) || version < DBFile::kCRC2Version) return;
 
   std::uint32_t size = 0;
   unsigned char id[17];
@@ -429,8 +432,13 @@ void DBFileUser::SetLangOptions(int option) const {
   anchor.PutAnchor(HBPosition(mFile, KNull), path);
 }
 
+MutexBase* DBFileUser::AddSafeDeleteKey(HBAbstractKey const& key, bool wantsMutex) const {
+  return mSafeDeleteMgr->Add(key, wantsMutex);
+}
+void DBFileUser::RemoveSafeDeleteKey(HBAbstractKey const& key) const { mSafeDeleteMgr->Remove(key); }
+bool DBFileUser::SafeDeleteKeyExists(HBAbstractKey const& key) const { return mSafeDeleteMgr->Exist(key); }
 bool DBFileUser::SafeDelete(HBPosition& position, HBAbstractKey const& key) const {
-  return !mSafeDeleteMgr->Exist(key) && position.Delete(key);
+  return !SafeDeleteKeyExists(key) && position.Delete(key);
 }
 
 void DBFileUser::ExpandVariables(std::vector<UniversalPath>& paths) const {

@@ -91,7 +91,8 @@ unistring AccountTypeName(int type, unistring const& name) {
       return u"Azure";
     case 42:
     case 43:
-      return u"Quenlar ID ";  // NOT BUILT YET: the name of the team
+      return u"Quenlar ID " + DBUserAccount::GetNameOrID(DBUserAccount::ParseZOROName(name, 2)[2],
+                                                         DBUserAccount::ParseZOROName(name, 0)[0]);
     case 50:
     case 51:
       return u"Keystile";
@@ -278,7 +279,9 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1120: {  // AccountGroupName
       DBUserAccount account(*mUserAccountCatalog, GetUserAccountKey());
       if (!account.Exists() || account.GetUserType() % 2 == 0) break;
-      return text(account.GetName());
+      return text(account.GetUserType() == DBUserAccount::kZOROGroup
+                      ? DBUserAccount::GetNameOrID(account.GetZOROEntityName(), account.GetZOROEntityID())
+                      : account.GetName());
     }
     case 1122:  // UUIDNumber
       value.SetAsNumber(UniqueNumber());

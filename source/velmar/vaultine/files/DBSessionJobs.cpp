@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 
 #include "DBSession.h"
 #include "DBSessionInfo.h"
@@ -168,7 +169,6 @@ void DBSession::ResumeDeferredJobs() {
   if (!mJobFile) StartNextJob();
 }
 
-// NOT BUILT YET: functions that the job at work may have handed to the session's thread, which is this one.
 void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   std::int32_t const file = fileUser.GetSerialNumber();
   std::unique_lock lock(mJobsMutex);
@@ -176,7 +176,13 @@ void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   std::erase_if(mFailedJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
   if (mJobFile == file) DropQueuedJob();
   if (!mJobFile && !mJobsPaused) StartNextJob();
-  if (sOwnSession != this) mJobEnded.wait(lock, [&] { return mJobFile != file; });
+  if (sOwnSession == this) return;
+  // The job at work may have handed functions to the session's thread, which is this one, and wait for them.
+  while (!mJobEnded.wait_for(lock, std::chrono::milliseconds(10), [&] { return mJobFile != file; })) {
+    lock.unlock();
+    ProcessFunctions(TaskHandler::kBoth);
+    lock.lock();
+  }
 }
 
 void DBSession::EndDeferredJobs() {

@@ -311,8 +311,10 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
+  file->KeepInMemory(true);  // a process that is killed before it is whole leaves no half of it
   if (Error const error = file->CreateOpen(); error != 0)
     return DBFileError(kCannotCreate, error, path, unistring());
+  file->SetDeleteOnClose();  // a creation that fails leaves nothing
   HBPosition root(file.get(), KNull);
   auto const created = static_cast<std::uint32_t>(CurrentTime());
   root.PutSwapped(StatusKey(KVersion), DBFile::kCurrentVersion);
@@ -433,6 +435,10 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     // Whoever hears that there is a new file finds it again, whatever happens now.
     if (error == 0 && type == kNewFile) error = file->Flush();
     if (error != 0) return error;
+    if (type == kNewFile) {
+      file->ClearDeleteOnClose();
+      file->KeepInMemory(false);
+    }
   }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mAuthStatus = 0;

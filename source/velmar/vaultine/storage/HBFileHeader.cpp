@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <vector>
 
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
@@ -47,6 +48,10 @@ constexpr unsigned char kClean = 0xAC;
 bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
   std::uint32_t count = 0;
   return const_cast<File&>(file).Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+bool IsEmpty(unsigned char const* bytes, std::size_t size) {
+  return std::all_of(bytes, bytes + size, [](unsigned char byte) { return byte == 0; });
 }
 
 }  // namespace
@@ -107,6 +112,25 @@ Error HBFile::SetHBType() {
     mPageDataSize = 502;
   }
   return 0;
+}
+
+// What a creation leaves that was broken off before its first flush: a beginning of the header and of two
+// empty pages, or nothing at all.
+bool HBFile::HasNoPages() const {
+  constexpr std::int64_t kWithoutContent = 2 * kSmallBlock;
+  std::vector<unsigned char> bytes(3 * kHeaderSize);
+  std::int64_t eof = 0;
+  if (GetEOF(eof) != 0 || eof > static_cast<std::int64_t>(bytes.size()) ||
+      !ReadWhole(*this, bytes.data(), static_cast<std::uint32_t>(eof), 0))
+    return false;
+  return IsEmpty(&bytes[kWithoutContent], bytes.size() - kWithoutContent) &&
+         (std::equal(kSignature.begin(), kSignature.end(), bytes.begin()) ||
+          IsEmpty(bytes.data(), kWithoutContent));
+}
+
+bool HBFile::HasFirstPage() const {
+  std::array<unsigned char, HPage::kBlockSize> page;
+  return ReadWhole(*this, page.data(), page.size(), GetPageOffset(1)) && !IsEmpty(page.data(), page.size());
 }
 
 bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {

@@ -21,8 +21,9 @@ namespace {
 
 void AttachLog(HBFile& file) {
   HBTranLog* const log = HBTranLog::sLog;
-  if (log && !file.TLManager() && !file.IsReadOnly() && file.GetKind() != File::kKindTemporary &&
-      !file.HasOpeningFlag(HBFile::kOpenNoTranLog) && !file.HasOpeningFlag(HBFile::kOpenReadOnly))
+  if (log && !file.TLManager() && !file.IsFilePaused() && !file.IsReadOnly() &&
+      file.GetKind() != File::kKindTemporary && !file.HasOpeningFlag(HBFile::kOpenNoTranLog) &&
+      !file.HasOpeningFlag(HBFile::kOpenReadOnly))
     log->Attach(file);
 }
 void DetachLog(HBFile& file) {
@@ -40,10 +41,11 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   Error error;
   if (GetKind() != kKindTemporary || !Exists()) {
     error = createAttributes ? Create(*createAttributes) : Create();
+    if (error == kErrorExistsAlready && TakeOverRemains() == 0) error = 0;
     if (error != 0) return error;
     created = true;
   }
-  error = File::Open(kPermissionReadWrite);
+  if (!IsOpen()) error = File::Open(kPermissionReadWrite);
   if (error == 0) {
     if (created) HFlushJournal::Delete(*this);
     mType = kCurrentFormat;
@@ -74,6 +76,27 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   return error;
 }
 
+void HBFile::KeepInMemory(bool keeps) {
+  mPaused = keeps;
+  if (!keeps) AttachLog(*this);
+}
+
+// A creation that was broken off leaves a file that never had a page. It is no database, and its name is free.
+// The lock keeps off those who are about to create the same file.
+Error HBFile::TakeOverRemains() {
+  Error error = File::Open(kPermissionReadWrite);
+  if (error != 0) return error;
+  static_cast<void>(SetHBType());
+  // Its first flush may have been broken off, too.
+  HBLoggedOpening logged;
+  if (mType == kCurrentFormat && !IsEncrypted() && !HasFirstPage())
+    error = HFlushJournal::Settle(*this, false, true, logged);
+  mType = kNotYetOpened;
+  if (error == 0 && logged.number == 0 && HasNoPages()) return 0;
+  static_cast<void>(File::Close());  // it is not ours
+  return kErrorExistsAlready;
+}
+
 Error HBFile::Open(Permission permission) {
   if (mType == kHosted) return 20600;
   mType = kBeingOpened;
@@ -81,7 +104,7 @@ Error HBFile::Open(Permission permission) {
   Error error = File::Open(permission);
   if (error != 0) return error;
   error = SetHBType();
-  if (mType == kNotADatabase && error != 20402 && error != 805) error = 807;
+  if (mType == kNotADatabase && error != 20402 && (error != 805 || HasNoPages())) error = 807;
   if (mType == kOlderLayout) error = 816;
   bool const writes = permission != kPermissionRead && permission != kPermissionProbe;
   bool keyMissing = false;
@@ -94,6 +117,7 @@ Error HBFile::Open(Permission permission) {
     }
     if (error == 0) {
       error = SettleFlush(permission, keyMissing, HasOpeningFlag(kOpenForceClean));
+      if (error == 0 && HasNoPages()) error = 807;
       if (!keyMissing && error == 0) {
         if (writes) AttachLog(*this);
         HBTree::Get().AnchorToRoot(*mRootPosition, this);

@@ -553,6 +553,9 @@ Error CutToLastPage(HBFile& file) {
   std::uint32_t pages = 0;
   if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
   if (!ReadWhole(file, root, sizeof root, file.GetPageOffset(1))) return kErrorReadWrite;
+  // The first flush of a new file: it had two empty pages.
+  if (std::all_of(root, root + sizeof root, [](unsigned char byte) { return byte == 0; }))
+    return file.SetPagedEOF(3, kBlock);
   if (Error const error = file.DecryptBlock(root, 1); error != 0) return error;
   std::uint32_t const last = GetBig32(root + 8);
   return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);

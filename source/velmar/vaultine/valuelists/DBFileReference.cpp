@@ -10,6 +10,7 @@
 #include "DBData.h"
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
+#include "DBTempPosition.h"
 #include "DBVarMap.h"
 #include "HBStreams.h"
 #include "vaultine/storage/BigEndian.h"
@@ -171,7 +172,7 @@ void DBFileReference::ReadCredentials(HBPosition& plain) const {
 
 DBFileReference::OdbcAuthProperties DBFileReference::GetOdbcAuthProperties() const {
   OdbcAuthProperties properties;
-  HBTempPosition plain(GetFileUser().GetTempFile());
+  DBTempPosition plain(GetFileUser());
   ReadCredentials(plain);
   DBTableAliasCatalog& names = GetFileUser().GetTableAliasCatalog();
   for (auto const& [key, text] :
@@ -193,7 +194,7 @@ DBError DBFileReference::SetOdbcAuthProperties(OdbcAuthProperties const& propert
   userNameIsInvalid = false;
   HBPosition position;
   if (!BeginWrite(position)) return kNotOpen;
-  HBTempPosition plain(GetFileUser().GetTempFile());
+  DBTempPosition plain(GetFileUser());
   DBTableAliasCatalog& names = GetFileUser().GetTableAliasCatalog();
   auto const store = [&](HBAbstractKey const& key, unistring const& formula) {
     return DBCalcFormula::Set(plain, key, Text(formula), KUnknown, &names, GetFileUser().GetLocale(),
@@ -224,7 +225,7 @@ void DBFileReference::GetOdbcAuthentication(DBAuthenticationInfo& credentials) c
     credentials.SetFlag(DBAuthenticationInfo::kSingleSignon, true);
     return;
   }
-  HBTempPosition plain(GetFileUser().GetTempFile());
+  DBTempPosition plain(GetFileUser());
   ReadCredentials(plain);
   auto const solve = [&](HBAbstractKey const& key) {
     RefCountedObjPtr<DBCalcFormula> const formula(DBCalcFormula::Get(GetFileUser(), plain, key));
@@ -269,7 +270,7 @@ void DBFileReference::StripAllCalculationText() {
 
 bool DBFileReference::CalculationUsesField(std::vector<HBSerialKey<5>> const& tables,
                                            HBSerialKey<5> const& field) const {
-  HBTempPosition plain(GetFileUser().GetTempFile());
+  DBTempPosition plain(GetFileUser());
   ReadCredentials(plain);
   return DBCalcFormula::UsesField(plain, KUserNameCalc, tables, field) ||
          DBCalcFormula::UsesField(plain, KPasswordCalc, tables, field);

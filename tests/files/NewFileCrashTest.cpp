@@ -1,0 +1,60 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "../support/TestFolder.h"
+#include "Engine.h"
+#include "support/File.h"
+
+namespace Velmar {
+namespace {
+
+// Ends its process before one of the operations that change a file.
+struct Killer : FileWatcher {
+  explicit Killer(int after) : left(after) { sWatcher = this; }
+  ~Killer() override { sWatcher = nullptr; }
+  int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+    if (operation != kRead && left-- == 0) ::raise(SIGKILL);
+    return 0;
+  }
+  void After(Operation, int) override {}
+  std::atomic<int> left;
+};
+
+// Wherever the process that makes it ends, others find it whole, or may use its name.
+TEST(NewFileCrashTest, IsWholeOrLeavesItsName) {
+  TestFolder const folder;
+  int refused = 0;
+  for (int operations = 0, isWhole = 0; !isWhole; operations += 3) {
+    SCOPED_TRACE(operations);
+    pid_t const child = ::fork();
+    if (child == 0) {
+      Engine const engine(folder.GetPath());
+      DBSession session;
+      std::shared_ptr<DBFileUser> file;
+      Killer const killer(operations);
+      ::_exit(session.CreateFileUser(file, engine.GetPath()) == 0 ? 0 : 1);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    isWhole = WIFEXITED(status);
+    ASSERT_TRUE(!isWhole || WEXITSTATUS(status) == 0);
+    Engine const engine(folder.GetPath());
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    DBError const error = session.OpenFileUser(file, engine.GetPath());
+    if (error != 0) {
+      EXPECT_EQ(error, 807);
+      ++refused;
+      ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
+    }
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(engine.GetPath().Delete(), 0);
+    ASSERT_LT(operations, 1000);
+  }
+  EXPECT_GT(refused, 0);
+}
+
+}  // namespace
+}  // namespace Velmar
