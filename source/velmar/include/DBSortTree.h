@@ -49,6 +49,8 @@ public:
   std::int64_t GetNextGroup(std::int64_t place, int level) const;
   std::int64_t GetPrevGroup(std::int64_t place, int level) const;
   std::int64_t GetGroupBegin(std::int64_t place, int level) const;
+  // The place to which somebody comes who goes from one to another, or as far as the group of the first one reaches.
+  std::int64_t StayInGroup(std::int64_t from, std::int64_t to, int level) const;
 
 private:
   struct Entry {

@@ -52,11 +52,8 @@ bool MoveInOrder(DBSortTree const& order, std::int64_t count, DBRow& row) {
   int const level = row.GetMinLevel();
   std::int64_t const place = level == 0 ? from + count : MoveByGroups(order, from, count, level);
   if (row.GetMaxLevel() == kWholeSet || !row.IsKnownKey()) return SetToPlace(order, place, row);
-  int const group = row.GetMaxLevel() + 1;
-  std::int64_t const first = order.GetGroupBegin(from, group);
-  std::int64_t const next = order.GetNextGroup(from, group);
-  std::int64_t const last = next != 0 ? next - 1 : order.GetCount();
-  return SetToPlace(order, std::clamp(place, first, last), row) && place >= first && place <= last;
+  std::int64_t const last = order.StayInGroup(from, place, row.GetMaxLevel() + 1);
+  return SetToPlace(order, last, row) && last == place;
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include <algorithm>
-#include <array>
 #include <cstring>
+#include <span>
 
 #include "DBFileUser.h"
 #include "DBRidList.h"
@@ -14,69 +14,125 @@
 namespace Velmar {
 
 // Each processor makes the keys of some rows and sorts them. What is more than the memory allows goes to the
-// temporary file in runs that are sorted; in the end one pass merges runs and memory into the order.
+// temporary file in runs that are sorted; in the end one pass merges runs and memory into the order. Rows that all
+// have room in memory are merged by all processors, a part of the order each.
 
 namespace {
 
 constexpr std::size_t kMostMemory = 192 << 20;
 constexpr std::uint32_t kRowsAtOnce = 1024;
 
+// The first bytes of a row's keys as numbers: mostly they decide. A key ends with two zeros there, and a zero within it comes
+// with FF, so that they compare as the keys do.
+struct KeyStart {
+  KeyStart() = default;
+  KeyStart(char const* keys, std::size_t size) noexcept {
+    unsigned char bytes[sizeof words + 1] = {};
+    std::size_t count = 0;
+    char const* const end = keys + size;
+    for (char const* key = keys + 1; key < end && count < sizeof words;) {
+      std::size_t length = static_cast<unsigned char>(*key++);
+      for (; length > 0 && count < sizeof words; --length) {
+        bytes[count++] = static_cast<unsigned char>(*key++);
+        if (bytes[count - 1] == 0) bytes[count++] = 0xFF;
+      }
+      if (length > 0) break;
+      count += 2;
+    }
+    std::memcpy(words, bytes, sizeof words);
+    for (std::uint64_t& word : words) word = __builtin_bswap64(word);
+  }
+  int Compare(KeyStart const& other) const noexcept {
+    std::uint64_t const* const a = words[0] == other.words[0] ? words + 1 : words;
+    std::uint64_t const* const b = other.words + (a - words);
+    return *a < *b ? -1 : *a > *b;
+  }
+  std::uint64_t words[2] = {};
+};
+
 // Rows with their keys, in order.
 class SortedRows {
 public:
   virtual ~SortedRows() = default;
   virtual bool Next() = 0;
+  bool IsBefore(SortedRows const& other, DBSortKeys& keys) const {
+    int const order = start.Compare(other.start);
+    return order != 0 ? order < 0 : keys.IsBefore(key, row, other.key, other.row);
+  }
+  KeyStart start;
   std::uint64_t row = 0;
   char const* key = nullptr;
   std::size_t length = 0;
 };
 
-class Parcel final : public SortedRows {
+class Parcel {
 public:
   explicit Parcel(DBSortKeys const& keys) : mMaker(keys) {}
   std::size_t GetMemory() const noexcept { return mItems.size() * sizeof(Item) + mKeys.size(); }
-  void Add(HBSerialKey<9> const& id) {
-    std::size_t const offset = mKeys.size();
-    mMaker.Append(mKeys, id);
-    // The first bytes of the first key mostly decide.
-    std::uint64_t prefix = 0;
-    std::size_t const size =
-        std::min<std::size_t>({static_cast<unsigned char>(mKeys[offset + 1]), 8, mKeys.size() - offset - 2});
-    std::memcpy(&prefix, mKeys.data() + offset + 2, size);
-    mItems.push_back({__builtin_bswap64(prefix), id.GetValue(), offset, mKeys.size() - offset});
+  std::size_t GetCount() const noexcept { return mItems.size(); }
+  void Add(std::span<std::uint64_t const> rows) {
+    mMaker.Expect(rows);
+    for (std::uint64_t const row : rows) {
+      std::size_t const offset = mKeys.size();
+      mMaker.Append(mKeys, HBSerialKey<9>(row));
+      std::size_t const length = mKeys.size() - offset;
+      mItems.push_back({KeyStart(mKeys.data() + offset, length), row, static_cast<std::uint32_t>(offset),
+                        static_cast<std::uint32_t>(length)});
+    }
   }
   void Sort() {
-    std::sort(mItems.begin(), mItems.end(), [this](Item const& a, Item const& b) {
-      return a.prefix != b.prefix
-                 ? a.prefix < b.prefix
-                 : mMaker.IsBefore(mKeys.data() + a.offset, a.row, mKeys.data() + b.offset, b.row);
-    });
-    mNext = 0;
-  }
-  bool Next() override {
-    if (mNext == mItems.size()) return false;
-    Item const& item = mItems[mNext++];
-    row = item.row;
-    key = mKeys.data() + item.offset;
-    length = item.length;
-    return true;
+    std::sort(mItems.begin(), mItems.end(),
+              [this](Item const& a, Item const& b) { return IsBefore(a, *this, b, mMaker); });
   }
   void Clear() {
     mItems.clear();
     mKeys.clear();
   }
+  // How many rows come before one of another parcel.
+  std::size_t CountBefore(Parcel const& other, std::size_t at, DBSortKeys& keys) const {
+    Item const& first = other.mItems[at];
+    return static_cast<std::size_t>(
+        std::partition_point(mItems.begin(), mItems.end(),
+                             [&](Item const& item) { return IsBefore(item, other, first, keys); }) -
+        mItems.begin());
+  }
+
+  // Some of its rows.
+  class Slice final : public SortedRows {
+  public:
+    Slice(Parcel const& parcel, std::size_t begin, std::size_t end) noexcept
+        : mParcel(parcel), mNext(begin), mEnd(end) {}
+    bool Next() override {
+      if (mNext == mEnd) return false;
+      Item const& item = mParcel.mItems[mNext++];
+      start = item.start;
+      row = item.row;
+      key = mParcel.mKeys.data() + item.offset;
+      length = item.length;
+      return true;
+    }
+
+  private:
+    Parcel const& mParcel;
+    std::size_t mNext;
+    std::size_t const mEnd;
+  };
 
 private:
   struct Item {
-    std::uint64_t prefix;
+    KeyStart start;
     std::uint64_t row;
-    std::size_t offset;
-    std::size_t length;
+    std::uint32_t offset;
+    std::uint32_t length;
   };
+  bool IsBefore(Item const& a, Parcel const& other, Item const& b, DBSortKeys& keys) const {
+    int const order = a.start.Compare(b.start);
+    return order != 0 ? order < 0
+                      : keys.IsBefore(mKeys.data() + a.offset, a.row, other.mKeys.data() + b.offset, b.row);
+  }
   DBSortKeys mMaker;
   std::vector<Item> mItems;
   std::string mKeys;
-  std::size_t mNext = 0;
 };
 
 // In the temporary file: for each row its id, the length of its key in two bytes, and the key; cut into
@@ -106,6 +162,7 @@ public:
     if (!Fill(kHead + size)) return false;
     key = mBytes.data() + mAt + kHead;
     length = size;
+    start = KeyStart(key, size);
     mAt += kHead + size;
     return true;
   }
@@ -137,11 +194,9 @@ private:
 
 // Calls back with each row of several sources in their common order.
 template <class Take>
-void Merge(std::vector<SortedRows*> sources, DBSortKeys& keys, Take&& take) {
-  auto const isBehind = [&](SortedRows const* a, SortedRows const* b) {
-    return keys.IsBefore(b->key, b->row, a->key, a->row);
-  };
-  std::erase_if(sources, [](SortedRows* source) { return !source->Next(); });
+void Merge(std::vector<std::unique_ptr<SortedRows>> sources, DBSortKeys& keys, Take&& take) {
+  auto const isBehind = [&](auto const& a, auto const& b) { return b->IsBefore(*a, keys); };
+  std::erase_if(sources, [](auto const& source) { return !source->Next(); });
   std::make_heap(sources.begin(), sources.end(), isBehind);
   while (!sources.empty()) {
     std::pop_heap(sources.begin(), sources.end(), isBehind);
@@ -176,60 +231,117 @@ public:
       }
       if (!mTask.Continue(mDone)) return mTask.GetError();
       if (mHasAll) break;
-      mRuns.push_back(std::make_unique<Run>(mTree.mRows.GetFileUser().GetTempFile()));
-      Merge(GetParcels(), *mTree.mKeys, [this](SortedRows const& next) { mRuns.back()->Add(next); });
-      mRuns.back()->Finish();
+      auto run = std::make_unique<Run>(mTree.mRows.GetFileUser().GetTempFile());
+      Merge(GetSlices(0, 1), *mTree.mKeys, [&run](SortedRows const& next) { run->Add(next); });
+      run->Finish();
+      mRuns.push_back(std::move(run));
       for (auto const& parcel : mParcels) parcel->Clear();
     }
-    Write();
-    return 0;
+    if (hasWorkers && mRuns.empty()) {
+      WriteParts(workers);
+    } else {
+      WriteAll();
+    }
+    if (!mEntries.empty()) mTree.Append(mEntries);
+    mTree.Store();
+    return mTask.GetError();
   }
 
 private:
-  std::vector<SortedRows*> GetParcels() const {
-    std::vector<SortedRows*> sources;
-    for (auto const& parcel : mParcels) sources.push_back(parcel.get());
-    return sources;
-  }
+  // Rows that follow each other, each with the level in which it differs from the one before; but the first one has none yet.
+  class Part {
+  public:
+    void Add(SortedRows const& next, DBSortKeys& keys) {
+      int const level =
+          entries.empty() ? 0 : keys.Compare(lastKeys.data(), entries.back().row, next.key, next.row);
+      if (entries.empty()) firstKeys.assign(next.key, next.length);
+      entries.push_back({next.row, static_cast<std::uint8_t>(std::abs(level))});
+      lastKeys.assign(next.key, next.length);
+    }
+    std::vector<Entry> entries;
+    std::string firstKeys;
+    std::string lastKeys;
+  };
 
   void Fill(Parcel& parcel) {
-    auto rows = std::make_unique<std::array<HBSerialKey<9>, kRowsAtOnce>>();
+    std::vector<std::uint64_t> rows;
     while (parcel.GetMemory() < kMostMemory / mParcels.size()) {
-      std::uint32_t count = 0;
+      rows.clear();
       {
         std::lock_guard const lock(mMutex);
-        while (count < kRowsAtOnce && !mHasAll) {
-          mIterator.NextRid((*rows)[count]) ? static_cast<void>(++count) : static_cast<void>(mHasAll = true);
+        for (HBSerialKey<9> row; rows.size() < kRowsAtOnce && !mHasAll;) {
+          if (mIterator.NextRid(row)) {
+            rows.push_back(row.GetValue());
+          } else {
+            mHasAll = true;
+          }
         }
-        mDone += count;
+        mDone += static_cast<std::int64_t>(rows.size());
       }
-      if (count == 0) break;
-      for (std::uint32_t i = 0; i < count; ++i) parcel.Add((*rows)[i]);
+      if (rows.empty()) break;
+      parcel.Add(rows);
       // Others are asked when they have done their part.
       if (mParcels.size() == 1 && !mTask.Continue(mDone)) break;
     }
     parcel.Sort();
   }
 
-  void Write() {
-    std::vector<SortedRows*> sources = GetParcels();
-    for (auto const& run : mRuns) sources.push_back(run.get());
-    std::vector<Entry> entries;
-    std::string last;
-    std::uint64_t lastRow = 0;
+  // One of so many parts of what lies in memory.
+  std::vector<std::unique_ptr<SortedRows>> GetSlices(std::size_t part, std::size_t parts) {
+    Parcel const& largest =
+        **std::max_element(mParcels.begin(), mParcels.end(),
+                           [](auto const& a, auto const& b) { return a->GetCount() < b->GetCount(); });
+    DBSortKeys keys(*mTree.mKeys);
+    auto const cut = [&](Parcel const& parcel, std::size_t at) {
+      if (at == 0 || at == parts) return at == 0 ? 0 : parcel.GetCount();
+      return largest.GetCount() == 0 ? 0 : parcel.CountBefore(largest, largest.GetCount() * at / parts, keys);
+    };
+    std::vector<std::unique_ptr<SortedRows>> slices;
+    for (auto const& parcel : mParcels)
+      slices.push_back(std::make_unique<Parcel::Slice>(*parcel, cut(*parcel, part), cut(*parcel, part + 1)));
+    return slices;
+  }
+
+  void WriteParts(WorkerPool& workers) {
+    std::vector<Part> parts(4 * mParcels.size());
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      workers.Post([this, i, &parts] {
+        DBSortKeys keys(*mTree.mKeys);
+        Merge(GetSlices(i, parts.size()), keys, [&](SortedRows const& next) { parts[i].Add(next, keys); });
+      });
+    }
+    workers.Drain();
+    for (Part& part : parts) Write(part);
+  }
+
+  void WriteAll() {
+    constexpr std::size_t kMostInPart = 100'000;
+    std::vector<std::unique_ptr<SortedRows>> sources = GetSlices(0, 1);
+    for (auto& run : mRuns) sources.push_back(std::move(run));
+    Part part;
     Merge(std::move(sources), *mTree.mKeys, [&](SortedRows const& next) {
-      int const level =
-          last.empty() ? 0xFF : std::abs(mTree.mKeys->Compare(last.data(), lastRow, next.key, next.row));
-      entries.push_back({next.row, static_cast<std::uint8_t>(level)});
-      last.assign(next.key, next.length);
-      lastRow = next.row;
-      // Some room is left for rows that come later.
-      if (entries.size() < kMostEntries - 10) return;
-      mTree.Append(entries);
-      entries.clear();
+      part.Add(next, *mTree.mKeys);
+      if (part.entries.size() == kMostInPart) Write(part);
     });
-    if (!entries.empty()) mTree.Append(entries);
-    mTree.Store();
+    Write(part);
+  }
+
+  void Write(Part& part) {
+    constexpr std::size_t kEntriesAtFirst = kMostEntries - 10;  // some room is left for rows that come later
+    if (part.entries.empty()) return;
+    part.entries[0].level =
+        mLastKeys.empty() ? 0xFF
+                          : static_cast<std::uint8_t>(std::abs(mTree.mKeys->Compare(
+                                mLastKeys.data(), mLastRow, part.firstKeys.data(), part.entries[0].row)));
+    mLastKeys = std::move(part.lastKeys);
+    mLastRow = part.entries.back().row;
+    for (Entry const& entry : part.entries) {
+      mEntries.push_back(entry);
+      if (mEntries.size() < kEntriesAtFirst) continue;
+      mTree.Append(mEntries);
+      mEntries.clear();
+    }
+    part = {};
   }
 
   DBSortTree& mTree;
@@ -240,7 +352,10 @@ private:
   bool mHasAll = false;
   std::int64_t mDone = 0;
   std::vector<std::unique_ptr<Parcel>> mParcels;
-  std::vector<std::unique_ptr<Run>> mRuns;
+  std::vector<std::unique_ptr<SortedRows>> mRuns;
+  std::vector<Entry> mEntries;  // of the node that is being filled
+  std::string mLastKeys;        // of the last row that was written
+  std::uint64_t mLastRow = 0;
 };
 
 DBError DBSortTree::Build(DBAbstractRidList& rows, Task& task) {

@@ -66,6 +66,32 @@ bool DBSortKeys::MayReadFile() const {
   return !DBRecordContext::Get().MakeAccessFilter(fileUser, proxy.GetTableKey());
 }
 
+void DBSortKeys::OpenRecords() {
+  if (mRecords.IsAssociated()) return;
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  HBKey<15> path;
+  path.Concat(proxy.GetTableKey(), KItems);
+  mRecords.GetAnchor(IsTempTableKey(proxy.GetTableKey()) ? fileUser.GetTempFile()
+                                                         : static_cast<HBFile*>(fileUser.GetMainFile()),
+                     path);
+}
+
+void DBSortKeys::Expect(std::span<std::uint64_t const> rows) {
+  constexpr unsigned char kLongestColumn = 4;
+  if (!mReadsFile) return;
+  if (!std::exchange(mHasReader, true)) {
+    OpenRecords();
+    std::vector<HBKey<10>> columns;
+    for (Level const& level : mLevels) {
+      if (level.value[1] <= kLongestColumn) columns.push_back(level.value);
+    }
+    if (columns.size() == mLevels.size()) mExpected = HBRowReader(mRecords, std::move(columns));
+  }
+  mExpected.Read(rows);
+  mNextExpected = 0;
+}
+
 DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& value) {
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
@@ -85,13 +111,13 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
       if (found) return value.LoadBytes(fileUser, found.GetBytes(), level.type);
     }
   }
-  if (!mRecords.IsAssociated()) {
-    HBKey<15> path;
-    path.Concat(proxy.GetTableKey(), KItems);
-    HBFile* const file = IsTempTableKey(proxy.GetTableKey()) ? fileUser.GetTempFile()
-                                                             : static_cast<HBFile*>(fileUser.GetMainFile());
-    mRecords.GetAnchor(file, path);
+  if (mNextExpected < mExpected.GetRows().size() && mExpected.GetRows()[mNextExpected] == row.GetValue()) {
+    HBRowReader::Value const found =
+        mExpected.Get(mNextExpected, static_cast<std::size_t>(&level - mLevels.data()));
+    if (found.state == HBRowReader::kMissing) return kMissing;
+    if (found.state == HBRowReader::kValue) return value.LoadBytes(fileUser, found.bytes, level.type);
   }
+  OpenRecords();
   HBKey<20> path;
   path.Concat(row, level.value);
   return value.Load(fileUser, mRecords, path, level.type, 0, proxy.GetTableKey());
@@ -176,6 +202,8 @@ bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> 
 }
 
 void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
+  while (mNextExpected < mExpected.GetRows().size() && mExpected.GetRows()[mNextExpected] < row.GetValue())
+    ++mNextExpected;
   std::size_t const marks = keys.size();
   keys.push_back(0);
   HBKey<255> key;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "DBField.h"
 #include "DBRecordCursor.h"
 #include "DBSortSpec.h"
+#include "vaultine/btree/HBRowReader.h"
 
 namespace Velmar {
 
@@ -22,6 +24,8 @@ public:
   // Whether any number of threads may make keys at once. That needs fields which the records have stored, and
   // which their user may see in all of them, and a session that changes none.
   bool MayRunInParallel() const noexcept { return mReadsFile && !mHasChanges; }
+  // The rows whose keys are made next, in their order: their values are then read together.
+  void Expect(std::span<std::uint64_t const> rows);
   void Append(std::string& keys, HBSerialKey<9> const& row);
   // The most significant level in which two rows differ, counted down to 1, and 0 when they don't; negative
   // when the first one comes before.
@@ -47,6 +51,7 @@ private:
   static HBAbstractKey const& GetEmptyKey(Level const& level) noexcept;
   static bool PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value);
   bool MayReadFile() const;
+  void OpenRecords();
   DBError Read(Level const& level, HBSerialKey<9> const& row, DBData& value);
   bool MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row);  // false when it was cut
   int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);
@@ -57,6 +62,9 @@ private:
   bool mHasChanges = false;  // some transaction of the session holds records
   std::unique_ptr<DBCursor> mCursor;
   HBPosition mRecords;
+  bool mHasReader = false;
+  HBRowReader mExpected;  // has none when some value can't be read like that
+  std::size_t mNextExpected = 0;
   DBTempDataPtr mValue;
 };
 

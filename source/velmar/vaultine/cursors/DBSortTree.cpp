@@ -82,7 +82,10 @@ std::int64_t DBSortTree::FirstOf(std::size_t block) const {
 std::size_t DBSortTree::FindBlock(std::int64_t place) const {
   static_cast<void>(FirstOf(0));
   // Mostly the block that was looked at last, or its neighbour.
-  if (mLoaded < mBlocks.size() && place > mFirst[mLoaded] && place <= mFirst[mLoaded + 1]) return mLoaded;
+  std::size_t const first = mLoaded < mBlocks.size() ? mLoaded - (mLoaded > 0) : mBlocks.size();
+  for (std::size_t block = first; block < std::min(first + 3, mBlocks.size()); ++block) {
+    if (place > mFirst[block] && place <= mFirst[block + 1]) return block;
+  }
   return static_cast<std::size_t>(std::lower_bound(mFirst.begin(), mFirst.end(), place) - mFirst.begin()) - 1;
 }
 
@@ -272,6 +275,30 @@ std::int64_t DBSortTree::SearchBack(std::int64_t place, int level) const {
     }
     if (block-- == 0) return 1;
   }
+}
+
+std::int64_t DBSortTree::StayInGroup(std::int64_t from, std::int64_t to, int level) const {
+  std::lock_guard const lock(mMutex);
+  bool const forward = to > from;
+  std::int64_t const last = std::clamp<std::int64_t>(to, 1, FirstOf(mBlocks.size()));
+  // A group begins where a row differs from the one before it.
+  std::int64_t place = forward ? from + 1 : from;
+  while (forward ? place <= last : place > last) {
+    std::size_t const block = FindBlock(place);
+    std::int64_t const first = FirstOf(block) + 1;
+    std::int64_t const behind = FirstOf(block + 1) + 1;
+    if (mBlocks[block].highest >= level) {
+      std::vector<Entry> const& entries = Load(block);
+      for (; forward ? place <= last && place < behind : place > last && place >= first;
+           place += forward ? 1 : -1) {
+        if (entries[static_cast<std::size_t>(place - first)].level >= level)
+          return forward ? place - 1 : place;
+      }
+    } else {
+      place = forward ? behind : first - 1;
+    }
+  }
+  return last;
 }
 
 std::int64_t DBSortTree::GetGroupBegin(std::int64_t place, int level) const {

@@ -1,4 +1,3 @@
-#include <array>
 #include <mutex>
 
 #include "DBFileUser.h"
@@ -6,6 +5,7 @@
 #include "support/Machine.h"
 #include "support/Task.h"
 #include "support/Workers.h"
+#include "vaultine/btree/HBRowReader.h"
 #include "vaultine/index/DBIndexWriter.h"
 #include "vaultine/records/StoredRows.h"
 
@@ -159,36 +159,48 @@ public:
   }
 
 private:
-  std::uint32_t TakeRows(std::array<HBSerialKey<9>, kRowsAtOnce>& rows) {
+  void TakeRows(std::vector<std::uint64_t>& rows) {
     std::lock_guard const lock(mRowsMutex);
-    std::uint32_t count = 0;
-    while (count < kRowsAtOnce && !mHasAll) {
-      if (mRows.NextRid(rows[count])) {
-        ++count;
+    rows.clear();
+    for (HBSerialKey<9> row; rows.size() < kRowsAtOnce && !mHasAll;) {
+      if (mRows.NextRid(row)) {
+        rows.push_back(row.GetValue());
       } else {
         mHasAll = true;
       }
     }
-    mDone += count;
-    return count;
+    mDone += static_cast<std::int64_t>(rows.size());
   }
 
   void Fill(DBIndexChanges& parcel) {
     HBKey<15> path;
     path.Concat(mTable, KItems);
     HBPosition const records(mFile, path);
+    HBRowReader reader;
+    constexpr unsigned char kLongestColumn = 4;
+    if (!mRepeats && mField[1] <= kLongestColumn) reader = HBRowReader(records, {HBKey<10>(mField)});
     HBPosition record(records);
     DBIndexKeys keys(mKeys);
     DBTempDataPtr value;
-    auto rows = std::make_unique<std::array<HBSerialKey<9>, kRowsAtOnce>>();
+    std::vector<std::uint64_t> rows;
     while (parcel.GetMemory() < kMostMemory / mParcels.size()) {
-      std::uint32_t const count = TakeRows(*rows);
-      if (count == 0) break;
-      for (std::uint32_t i = 0; i < count; ++i) {
+      TakeRows(rows);
+      if (rows.empty()) break;
+      reader.Read(rows);
+      std::size_t next = 0;
+      for (std::uint64_t const row : rows) {
         keys.Clear();
-        ReadValues(records, record, (*rows)[i], *value, keys);
+        bool const isRead = next < reader.GetRows().size() && reader.GetRows()[next] == row;
+        HBRowReader::Value const found =
+            isRead ? reader.Get(next++, 0) : HBRowReader::Value{HBRowReader::kBranch, {}};
+        if (found.state == HBRowReader::kBranch) {
+          ReadValues(records, record, HBSerialKey<9>(row), *value, keys);
+        } else if (found.state == HBRowReader::kValue &&
+                   value->LoadBytes(mFileUser, found.bytes, mType) == 0) {
+          keys.Add(*value);
+        }
         keys.Finish();
-        keys.AddTo(parcel, (*rows)[i].GetValue(), true);
+        keys.AddTo(parcel, row, true);
       }
     }
     parcel.Sort();
