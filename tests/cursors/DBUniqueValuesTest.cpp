@@ -1,6 +1,7 @@
 #include <atomic>
 #include <thread>
 
+#include "DBIndexSet.h"
 #include "Shop.h"
 
 namespace Velmar {
@@ -30,8 +31,8 @@ TEST_F(DBUniqueValuesTest, RefusesWhatAnotherRecordHas) {
     unistring code;
     int error;
   } const cases[] = {
-      {u"Oslo", 0},           {u"Rome", 0},           {u"oslo", 504},         {u"Oslo 2", 0}, {u"", 0}, {u"", 0},
-      {start + u"first", 0}, {start + u"other", 0}, {start + u"first", 504},
+      {u"Oslo", 0}, {u"Rome", 0},          {u"oslo", 504},        {u"Oslo 2", 0},          {u"", 0},
+      {u"", 0},     {start + u"first", 0}, {start + u"other", 0}, {start + u"first", 504},
   };
   for (auto const& [code, error] : cases) {
     SCOPED_TRACE(code.ToUTF8());
@@ -69,6 +70,15 @@ TEST_F(DBUniqueValuesTest, ExistingValuesAreThoseOfOtherRecords) {
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
   EXPECT_EQ(Put(cursor, transaction, u"Parent", u"Oslo"), 505);  // nobody has it as a parent
+}
+
+// Somebody drops the index, and the field still asks for it.
+TEST_F(DBUniqueValuesTest, BuildsAnIndexThatIsGone) {
+  ASSERT_EQ(Add(u"Oslo"), 0);
+  DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Code");
+  ASSERT_EQ(DBIndexSet::Create(*file, orders, HBSerialKey<5>(field.GetKey()))->DeleteIndex(), 0);
+  EXPECT_EQ(Add(u"Oslo"), 504);
+  EXPECT_EQ(Add(u"Rome"), 0);
 }
 
 using DBUniqueValuesThreadsTest = DBUniqueValuesTest;

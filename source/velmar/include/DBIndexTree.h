@@ -43,7 +43,10 @@ public:
   bool HasIndexFlavor(IndexKind kind) const { return GetKinds() >> kind & 1; }
   // Rows under all keys of a kind, and how many keys there are. Both 0 for a kind that is missing.
   void GetCounts(IndexKind kind, std::int64_t& total, std::int64_t& unique) const;
-  // On the list of a kind. False when that is missing, or the table has no records.
+  // On the list of a kind of a field's index, which is built when it is missing. The errors are those of
+  // DBField::BuildIndexIfMissing, and 107: an index without any value.
+  static DBError Open(HBPosition& position, DBField& field, IndexKind kind);
+  // The same, without building it. False when it is missing.
   static bool GetIndexPosition(HBPosition& position, HBFile const* file, HBSerialKey<5> const& table,
                                HBSerialKey<5> const& field, IndexKind kind);
   bool GetIndexPosition(HBPosition& position, IndexKind kind) const {

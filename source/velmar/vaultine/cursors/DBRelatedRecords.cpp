@@ -21,6 +21,7 @@ enum : int {
   kOutOfStack = 7,
   kNoRecord = 101,
   kNoRelationship = 103,
+  kNoIndex = 107,
   kNoMatch = 401,
   kCannotCreate = 415,
   kBadMatchValue = 510,
@@ -118,13 +119,9 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0 || given.IsEmpty()) return kNoMatch;
     HBKey<220> key;
     DBMetaTree::MakeIndexKey(key, given.GetValue(), wanted);
-    error = wanted.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue));
-    if (error != 0) return error;
     HBPosition index;
-    HBFile* const file = IsTempTableKey(proxy.GetTableKey()) ? owner.GetTempFile() : owner.GetMainFile();
-    if (!DBIndexTree::GetIndexPosition(index, file, proxy.GetTableKey(), HBSerialKey<5>(wanted.GetKey()),
-                                       DBIndexTree::kByValue))
-      return kNoMatch;
+    error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
+    if (error != 0) return error == kNoIndex ? DBError(kNoMatch) : error;
     DBIndexRange range;
     range.SetRangeEnds(fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType());
     range.SetBeginKey(key);

@@ -20,7 +20,13 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kFieldInUse = 303, kNotUnique = 504, kNotExisting = 505 };
+enum : int {
+  kNoIndex = 107,
+  kFieldInUse = 303,
+  kNotUnique = 504,
+  kNotExisting = 505,
+  kCannotHaveIndex = 2055
+};
 constexpr std::uint32_t kMostWait = 10;  // seconds: two commits may wait for each other
 
 // Keys of texts end here, and those of longer ones may be the same.
@@ -47,23 +53,8 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   if (!isNew) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
-  auto const build = [&] {
-    return DBField(proxy.GetFieldCatalog(), key).BuildIndexIfMissing(DBField::kIndexed);
-  };
-  DBError missing = build();
-  for (auto const start = std::chrono::steady_clock::now();
-       missing == kFieldInUse &&
-       std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
-    missing = build();
-  }
-  if (missing == kFieldInUse) {
-    mIndexes.erase(found);
-    return missing;
-  }
-  if (missing != 0) return 0;  // where there can't be an index, nobody can tell
-  bool const isTemporary = IsTempTableKey(table);
-  if (mLocks && !isTemporary && field.HasValidationOptions(DBField::kUnique)) {
+  // From here on nobody drops the index.
+  if (mLocks && !IsTempTableKey(table) && field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
@@ -74,10 +65,23 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     }
     index->lock.emplace(std::move(lock));
   }
-  HBFile* const file = isTemporary ? fileUser.GetTempFile() : static_cast<HBFile*>(fileUser.GetMainFile());
-  index->canTell = true;
-  index->exists = DBIndexTree::GetIndexPosition(index->entries, file, table, key, DBIndexTree::kByValue);
-  return 0;
+  auto const open = [&] {
+    DBField indexed(proxy.GetFieldCatalog(), key);
+    return DBIndexTree::Open(index->entries, indexed, DBIndexTree::kByValue);
+  };
+  DBError error = open();
+  for (auto const start = std::chrono::steady_clock::now();
+       error == kFieldInUse && std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
+    error = open();
+  }
+  index->canTell = error == 0 || error == kNoIndex;
+  HBKey<255> first;
+  index->exists = error == 0 && index->entries.GetNext(first) != HBPosition::kNoNode;
+  if (index->canTell || error == kCannotHaveIndex) return 0;
+  if (index->lock) static_cast<void>(index->lock->Unlock(0));
+  mIndexes.erase(found);
+  return error;
 }
 
 bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key,

@@ -20,13 +20,8 @@ std::string_view GetBytes(HBAbstractKey const& key) noexcept { return DBFinderBy
 
 }  // namespace
 
-// What a field should have may still be missing.
 bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind) {
-  if (field.BuildIndexIfMissing(DBIndexTree::GetOption(kind)) != 0) return false;
-  DBFileUser const& owner = field.GetFileUser();
-  HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-  HBFile* const file = IsTempTableKey(table) ? owner.GetTempFile() : owner.GetMainFile();
-  return DBIndexTree::GetIndexPosition(index, file, table, HBSerialKey<5>(field.GetKey()), kind);
+  return DBIndexTree::Open(index, field, kind) == 0;
 }
 
 // The index may know rows that this user's transactions have deleted, so the base always has its say.

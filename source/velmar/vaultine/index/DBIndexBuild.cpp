@@ -347,7 +347,9 @@ DBError DBIndexTree::Build(DBFileUser const& fileUser, DBField const& field, DBR
   HBPosition index;
   index.SetAnchor(mFile, mPath);
   for (int kind = 0; kind < kKinds; ++kind) {
-    if (kinds >> kind & 1) builder.GetCounts(kind).Write(index, kind);
+    if (!(kinds >> kind & 1)) continue;
+    HBPosition().SetAnchor(index, HBKey<2>(kind));  // there even if no record has a value
+    builder.GetCounts(kind).Write(index, kind);
   }
   return 0;
 }

@@ -1,9 +1,13 @@
 #include "DBIndexTree.h"
 
+#include "DBFieldCatalog.h"
+#include "DBFile.h"
+#include "DBFileUser.h"
 #include "DBHistogram.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexWriter.h"
+#include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
 
@@ -46,6 +50,19 @@ bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBS
   HBKey<20> path(GetIndexPath(table, field));
   path.Append(HBKey<2>(static_cast<int>(kind)));
   return position.GetAnchor(file, path);
+}
+
+DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) {
+  constexpr int kNoIndex = 107;
+  if (DBError const error = field.BuildIndexIfMissing(GetOption(kind)); error != 0) return error;
+  DBFileUser const& owner = field.GetFileUser();
+  HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+  HBFile* const file = IsTempTableKey(table) ? owner.GetTempFile() : owner.GetMainFile();
+  DBIndexTree const tree(file, table, HBSerialKey<5>(field.GetKey()));
+  if (tree.GetIndexPosition(position, kind)) return 0;
+  // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed.
+  if (DBError const error = DBIndexContext::Get().Build(field, GetOption(kind)); error != 0) return error;
+  return tree.GetIndexPosition(position, kind) ? DBError() : DBError(kNoIndex);
 }
 
 void DBIndexTree::Delete(std::uint8_t kinds) {

@@ -96,21 +96,21 @@ private:
   bool mIsDone = false;
 };
 
-// Commits share the lock of a table's indexes, so none of them comes between the records that are read and the
-// index that is made of them.
-class CommitsLock {
+// Commits share the lock of a table's indexes (KEnd), so none of them comes between the records that are read and the
+// index that is made of them. And they take that of a field whose values must be unique, for as long as they rely on its index.
+class IndexLock {
 public:
-  CommitsLock(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  IndexLock(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field) {
     HBKey<15> path;
-    path.Concat(table, KIndex, KEnd);
+    path.Concat(table, KIndex, field);
     mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
     mError = mLock.Lock(0xFFFFFFFF);
   }
-  ~CommitsLock() {
+  ~IndexLock() {
     if (mError == 0) static_cast<void>(mLock.Unlock(0));
   }
-  CommitsLock(CommitsLock const&) = delete;
-  CommitsLock& operator=(CommitsLock const&) = delete;
+  IndexLock(IndexLock const&) = delete;
+  IndexLock& operator=(IndexLock const&) = delete;
   DBError const& GetError() const noexcept { return mError; }
 
 private:
@@ -123,6 +123,7 @@ class Indexes : public DBIndexContext {
 public:
   DBError Build(DBField const& field, std::uint32_t options) override {
     DBFileUser& fileUser = field.GetFileUser();
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     DBLockUser const user(fileUser, 0);
     HBKey<20> definition;
@@ -132,7 +133,7 @@ public:
       return error == kConflict ? DBError(kFieldInUse) : error;
     DBError error;
     {
-      CommitsLock commits(fileUser, table);
+      IndexLock const commits(fileUser, table, KEnd);
       error = commits.GetError();
       if (error == 0) error = BuildKinds(fileUser, field, table, DBIndexTree::GetKinds(options));
     }
@@ -148,7 +149,9 @@ public:
   DBError BuildAnew(DBField const& field, std::uint32_t options) override {
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    CommitsLock commits(fileUser, table);
+    IndexLock const values(fileUser, table, field.GetKey());
+    if (values.GetError() != 0) return values.GetError();
+    IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
     DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
     std::uint8_t const kinds = DBIndexTree::GetKinds(options);
@@ -171,11 +174,13 @@ private:
   static DBError BuildKinds(DBFileUser& fileUser, DBField const& field, HBSerialKey<5> const& table,
                             std::uint8_t kinds) {
     DBIndexTree tree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()));
+    kinds &= static_cast<std::uint8_t>(~tree.GetKinds());
+    if (kinds == 0) return 0;  // somebody else has built them meanwhile
     DBRidList& rows = IsTempTableKey(table) ? fileUser.GetTableProxy(table).GetMasterRecList()
                                             : fileUser.GetMainFile()->GetMasterRecList(table);
     Task task(kBuildingTask, Task::kCancellable, 0, rows.GetCount());
     task.Begin(field.GetName());
-    return tree.Build(fileUser, field, rows, kinds & ~tree.GetKinds(), task);
+    return tree.Build(fileUser, field, rows, kinds, task);
   }
 };
 

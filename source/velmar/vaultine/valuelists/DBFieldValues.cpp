@@ -15,6 +15,7 @@ namespace {
 
 enum : int {
   kFieldMissing = 102,
+  kNoIndex = 107,
   kNotRelated = 103,
   kFieldHidden = 202,
   kNoListOfContainers = 413,
@@ -61,16 +62,12 @@ DBError DBFieldValues::CheckField(DBField const& field) const {
   return field.GetAccessLevel() < DBField::kReadOnly ? DBError(kFieldHidden) : DBError();
 }
 
-// A table without records has no index either.
 DBError DBFieldValues::OpenIndex() {
   if (mHasIndex) return 0;
-  DBIndexTree::IndexKind const kind = mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue;
-  if (DBError const error = mPrimary->BuildIndexIfMissing(DBIndexTree::GetOption(kind)); error != 0)
-    return error;
-  HBSerialKey<5> const& table = mProxy->GetTableKey();
-  mHasIndex = DBIndexTree::GetIndexPosition(mIndex, mProxy->GetFileUser().GetMainFile(), table,
-                                            HBSerialKey<5>(mPrimary->GetKey()), kind);
-  return 0;
+  DBError const error =
+      DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
+  mHasIndex = error == 0;
+  return error == kNoIndex ? DBError() : error;
 }
 
 // --- Values of one record ----------------------------------------------------------------------------------
