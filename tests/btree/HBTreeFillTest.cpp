@@ -71,7 +71,7 @@ TEST(HBTreeFillTest, AppendedTreesFillPages) {
       HNode::CloseList(nodes);
     }
     bytes += nodes.size();
-    std::size_t const appended = HBRowWriter(at).Append(nodes);
+    std::size_t const appended = HBRowWriter(at).PutTrees(nodes);
     // Only the very first list may have to begin with the usual way.
     if (appended < nodes.size()) {
       EXPECT_EQ(round, 0u);
@@ -96,10 +96,10 @@ TEST(HBTreeFillTest, AppendedTreesFillPages) {
     EXPECT_EQ(children, count % 3 + 1);
   }
   EXPECT_EQ(count, made);
-  // What does not come last is left alone.
+  // What is there already is left alone.
   std::string nodes;
   HNode::AppendTo(nodes, HSubKey(HBSerialKey<5>(made / 2).GetKeyString() + 1), "x");
-  EXPECT_EQ(HBRowWriter(at).Append(nodes), 0u);
+  EXPECT_EQ(HBRowWriter(at).PutTrees(nodes), 0u);
 }
 
 }  // namespace

@@ -22,8 +22,8 @@ public:
     return Begin().PatchTree(row, nodes, counter);
   }
   std::size_t Delete(std::span<HBSerialKey<9> const> rows) { return Begin().DeleteLists(rows); }
-  // Behind all others; see HPosChange::AppendTrees.
-  std::size_t Append(std::string_view nodes) { return Begin().AppendTrees(nodes); }
+  // Many rows at once; see HPosChange::PutTrees.
+  std::size_t PutTrees(std::string_view rows) { return Begin().PutTrees(rows); }
   void Pause() { mWalker.reset(); }
 
 private:

@@ -311,7 +311,7 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   } else {
     if (LeaveToWholeFile()) return false;
     HPageSplit const split = HPageSplit::ForList(GetPage(), search, room);
-    if (split.how == HPageSplit::kAtGap && !mMadeRoom) {
+    if (split.lastLeft && !mMadeRoom) {
       mMadeRoom = true;
       bool const made = SplitPage(mFrame, GetPage(), split.lastLeft) && PutTree(key, nodes);
       mMadeRoom = false;
@@ -330,18 +330,20 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   return true;
 }
 
-std::size_t HPosChange::AppendTrees(std::string_view nodes) {
+std::size_t HPosChange::PutTrees(std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::int32_t kForChanges = 160;  // left free, as PutTree does
   std::size_t done = 0;
-  // The whole ones that fit into so many bytes.
-  auto const take = [&](std::int32_t room) {
+  // The whole ones that fit into so many bytes, and come before a node.
+  auto const take = [&](std::int32_t room, HNode before = {}) {
     std::size_t size = 0;
     while (done + size < nodes.size()) {
       std::string_view const rest = nodes.substr(done + size);
       std::uint32_t const next =
           HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(rest.data()), rest.size());
       if (static_cast<std::int32_t>(size + next) > room) break;
+      HNode const tree(reinterpret_cast<unsigned char const*>(rest.data()));
+      if (before.Bytes() && before.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
       size += next;
     }
     return nodes.substr(done, size);
@@ -353,11 +355,19 @@ std::size_t HPosChange::AppendTrees(std::string_view nodes) {
     if (!IsValid() || !search.keys.possible || !search.keys.CanBeMade()) break;
     mSlot.nearby = true;
     bool const found = Locate(search, Nearby::kYes);
-    if (found || search.lost || search.depth + 1 != search.keys.count || search.siblings.IsEmpty() ||
-        !IsBehindAll(search))
-      break;
+    if (found || search.lost || search.depth + 1 != search.keys.count || search.siblings.IsEmpty()) break;
     mSlot.currentKey = kBeginOfList;
     mSlot.current = {};
+    if (!IsBehindAll(search)) {
+      if (search.index == search.siblings.end) break;
+      HNode const next = GetPage().GetNode(
+          {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)});
+      std::string_view const here = take(GetPage().GetFreeSpace(), next);
+      if (here.empty()) break;
+      Change().InsertTree(search.parent, search.index, here);
+      done += here.size();
+      continue;
+    }
     if (std::string_view const here = take(GetPage().GetFreeSpace() - kForChanges); !here.empty()) {
       Change().InsertTree(search.parent, search.index, here);
       done += here.size();
@@ -450,7 +460,13 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
       continue;
     }
     if (place.exists) Change().RemoveNodes(level, {place.index, place.index + 1});
-    if (place.size != 0) Change().InsertTree(node, place.index, value.GetBytes(place.size));
+    if (place.size == 0) continue;
+    if (value.HasChildren()) {
+      Change().InsertTree(node, place.index, value.GetBytes(place.size));
+    } else {
+      Change().InsertNode(node, place.index, HSubKey(value.KeyBytes(), value.KeyLength()), value.Data(),
+                          value.DataLength());
+    }
   }
   mSlot.current = {};
   mSlot.currentKey = key;

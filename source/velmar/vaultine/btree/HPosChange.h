@@ -34,9 +34,9 @@ public:
   bool PutList(HBAbstractKey const& key, std::span<HBPosition::KeyValue const> values);
   // The same with nodes in the order of the disk, and with all that lies below them.
   bool PutTree(HBAbstractKey const& key, std::string_view nodes);
-  // Many such nodes behind all children of the anchor, from page to page. Answers how many bytes of them it has put: the first one
-  // that is left may not be the last child, or need a page for itself.
-  std::size_t AppendTrees(std::string_view nodes);
+  // Many such nodes in their order, from page to page. Answers how many bytes of them it has put: the first one that is left
+  // may be there already, need a page for itself, or find no room among others.
+  std::size_t PutTrees(std::string_view nodes);
   // Puts such nodes in the place of some children of a node that is there, removes those that are only noted, and
   // raises the counter among them, in one search. False, and nothing done, when it takes more than the page.
   bool PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter);

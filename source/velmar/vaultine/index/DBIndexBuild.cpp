@@ -284,7 +284,7 @@ private:
       list.SetAnchor(mFile, GetIndexPath(mTable, mField));
       list.SetAnchor(HBPosition(list), HBKey<2>(piece.kind));
       if (!piece.entry.IsEmpty()) list.SetAnchor(HBPosition(list), piece.entry);
-      rest.remove_prefix(HBRowWriter(list).Append(rest));
+      rest.remove_prefix(HBRowWriter(list).PutTrees(rest));
       if (rest.empty()) break;
       // One that finds no place like this: the usual way makes it.
       std::size_t const size =

@@ -13,6 +13,7 @@
 #include "HBKey.h"
 #include "HSlotPos.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HSlotMemory.h"
 
 namespace Velmar {
 
@@ -386,7 +387,8 @@ public:
     HSlot const* const slots = &mSlots[mStart[level]];
     std::uint32_t const start = key.Start();
     std::uint32_t index = range.first;
-    while (index < range.end && !(slots[index].keyStart == start && slots[index].keyLength == key.length)) ++index;
+    while (index < range.end && !(slots[index].keyStart == start && slots[index].keyLength == key.length))
+      ++index;
     return index;
   }
   // In an index page: the last entry whose key does not lie behind the given one.
@@ -494,7 +496,13 @@ private:
   std::uint16_t mStart[kMostLevels + 3] =
       {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache
-  std::unique_ptr<HSlot[]> mOwnSlots;  // when they are too many for the room, or there is none
+  struct FreeSlots {
+    FreeSlots() noexcept : size(0) {}
+    explicit FreeSlots(std::size_t bytes) noexcept : size(bytes) {}
+    void operator()(HSlot* slots) const noexcept { HSlotMemory::Give(slots, size); }
+    std::size_t size;
+  };
+  std::unique_ptr<HSlot[], FreeSlots> mOwnSlots;  // when they are too many for the room, or there is none
 };
 
 }  // namespace Velmar

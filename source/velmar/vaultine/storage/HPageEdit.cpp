@@ -11,8 +11,12 @@ namespace Velmar {
 
 void HPage::ReserveSlots(std::uint32_t count) {
   if (count <= mSlotCapacity) return;
-  std::uint32_t const capacity = (count + count / 8 + 15) / 16 * 16;
-  auto slots = std::make_unique_for_overwrite<HSlot[]>(capacity);
+  // As many as a full page will have, when its nodes go on like this.
+  std::uint32_t const used = std::max(static_cast<std::uint32_t>(std::max(UsedBytes(), 0)), kBlockSize / 4);
+  std::uint32_t const whole = std::max<std::uint32_t>(count, count * kBlockSize / used);
+  std::size_t size = (whole + count / 8 + 15) / 16 * 16 * sizeof(HSlot);
+  std::unique_ptr<HSlot[], FreeSlots> slots(static_cast<HSlot*>(HSlotMemory::Take(size)), FreeSlots{size});
+  std::size_t const capacity = std::min<std::size_t>(size / sizeof(HSlot), 0xFFFF);
   std::copy_n(mSlots, mStart[kMostLevels + 1], slots.get());
   if (!mOwnImage) {
     std::size_t const before = mOwnSlots ? mSlotCapacity : 0;
@@ -135,7 +139,8 @@ void HPage::AppendListTo(std::string& nodes, HSlotPos parent) const {
   Range const children = GetChildRange(parent);
   if (children.end - children.first <= 2) return;
   unsigned char bytes[2 * kBlockSize];
-  unsigned char* const end = WriteNodes(bytes, parent.level + 1, {children.first + 1, children.end - 1}, {}, nullptr);
+  unsigned char* const end =
+      WriteNodes(bytes, parent.level + 1, {children.first + 1, children.end - 1}, {}, nullptr);
   nodes.append(reinterpret_cast<char const*>(bytes), static_cast<std::size_t>(end - bytes));
 }
 
@@ -251,7 +256,8 @@ void HPage::RemoveNodes(int level, Range range) {
 void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
   BeforeChange();
   if (indices.empty()) return;
-  HSlotPos const parent = GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
+  HSlotPos const parent =
+      GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
   // What goes at the present level; what lies below it goes at the next one, in the same order. All slots move up to where the
   // former ones were.
   std::vector<Range> gone;
@@ -275,7 +281,8 @@ void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
       Range const children{FirstChildOf(at, range.first), FirstChildOf(at, range.end)};
       if (!children.IsEmpty()) below.push_back(children);
       removedBelow += children.end - children.first;
-      for (; from < range.end; ++from) mFreeSpace += static_cast<std::int32_t>(HNode(Area() + slots[from].offset).Size());
+      for (; from < range.end; ++from)
+        mFreeSpace += static_cast<std::int32_t>(HNode(Area() + slots[from].offset).Size());
     }
     keepUpTo(CountOf(at));
     removed[at + 1] = static_cast<std::uint32_t>(slots + from - to);

@@ -35,6 +35,8 @@ HPageSplit HPageSplit::ForList(HPage const& page, HGap const& gap, std::int32_t 
                       static_cast<std::uint16_t>(gap.index)};
   if (gap.index > gap.siblings.first + 1 && gap.index < gap.siblings.end && page.GetNode(next).IsEnd())
     return {kAtGap, LastLeafBefore(page, gap)};
+  // Among others, where more will follow: several sessions add records side by side.
+  if (room <= static_cast<std::int32_t>(page.GetNodeAreaSize()) / 4) return {kInHalves, InHalves(page)};
   return {};
 }
 
