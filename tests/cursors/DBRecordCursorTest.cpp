@@ -1,3 +1,4 @@
+#include "DBEvalErrors.h"
 #include "Shop.h"
 
 namespace Velmar {
@@ -66,11 +67,31 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
     EXPECT_EQ(Put(cursor, transaction, c.field, c.value, c.repetition), c.error);
   }
   DBData value;
+  // The day before the first one of the calendar.
+  DBField const day = FieldOf(cursor, u"Day");
+  value.SetAsNumber(FixPt(0), kDataDate);
+  EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, day.GetKey()), day), 500);
   DBFieldSpec const other(orders, FieldOf(cursor, u"Price").GetKey());
   EXPECT_EQ(cursor.PutData(transaction, value, other, FieldOf(cursor, u"Customer")), 102);
   EXPECT_EQ(Get(cursor, u"Sum"), "22");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));
+}
+
+TEST_F(DBRecordCursorTest, CountsWhatCouldNotFollow) {
+  AddFields({{u"Parts", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting,
+              DBField::kStrictType | DBField::kMustBeNumber, u"Customer"},
+             {u"Share", kDataNumber, 0, 0, u"Price / Quantity"}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  DBEvalErrors& errors = DBEvalErrors::Get();
+  EXPECT_EQ(Put(cursor, transaction, u"Customer", u"Ann"), 0);
+  errors.StartRecording();
+  EXPECT_EQ(Put(cursor, transaction, u"Customer", u"Ben"), 0);
+  DBEvalErrors::Counts const counts = errors.StopRecording();
+  EXPECT_EQ(counts, (DBEvalErrors::Counts{{HBSerialKey<5>(FieldOf(cursor, u"Parts").GetKey()), 1}}));
+  EXPECT_TRUE(errors.StopRecording().empty());
 }
 
 TEST_F(DBRecordCursorTest, KeepsLongAndStyledTextsWhole) {

@@ -249,6 +249,45 @@ TEST_F(DBTransactionTest, GivesBackReservedRecords) {
   }
 }
 
+// They come from memory, and the file learns of them with the commits.
+TEST_F(DBTransactionTest, NumbersOfRecordsNeverComeTwice) {
+  std::uint64_t last = 0;
+  for (int round = 0; round < 6; ++round) {
+    SCOPED_TRACE(round);
+    {
+      DBTransaction first, second;
+      DBRecordCursor one(*file, orders), other(*file, orders);
+      for (int i = 0; i < 10; ++i) {
+        ASSERT_EQ(one.Create(first), 0);
+        ASSERT_EQ(other.Create(second), 0);
+        EXPECT_NE(one.GetRowKey(), other.GetRowKey());
+        EXPECT_GT(std::min(one.GetRowKey().GetValue(), other.GetRowKey().GetValue()), last);
+      }
+      std::uint64_t const mine = one.GetRowKey().GetValue(), hers = other.GetRowKey().GetValue();
+      if (round % 2 == 0) second.Abort();
+      ASSERT_EQ(first.Commit(), 0);
+      ASSERT_EQ(second.Commit(), 0);
+      last = round % 2 == 0 ? mine : std::max(mine, hers);
+    }
+    if (round % 3 == 2) Reopen();
+  }
+  // What a transaction has not used goes back to the table.
+  std::uint64_t next = 0;
+  for (int round = 0; round < 3; ++round) {
+    {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*file, orders);
+      for (int i = 0; i < 5; ++i) ASSERT_EQ(cursor.Create(transaction), 0);
+      if (round > 0) {
+        EXPECT_EQ(cursor.GetRowKey().GetValue(), next + 5);
+      }
+      next = cursor.GetRowKey().GetValue();
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    if (round == 1) Reopen();
+  }
+}
+
 // Neighbours leave a page in one go, also when their values take several nodes each.
 TEST_F(DBTransactionTest, DeletesNeighboursOfAllShapes) {
   unistring const customers[] = {u"Cleo", u"Дарья", u"", std::u16string(700, u'я'), u"東京"};

@@ -21,7 +21,13 @@ public:
                     DBFieldSpec const*) override {
     heard += std::to_string(kind) + ": " + std::to_string(rows.GetCount()) + "\n";
   }
-  using DBFileUser::OnDataChange;
+  void OnDataChange(std::uint32_t kind, DBTableProxy&, HBSerialKey<9> const* row,
+                    DBFieldSpec const* field) override {
+    if (kind < 0x1000) return;  // of others
+    heard += unistring::FromASCII(std::to_string(kind / 0x100 % 0x10)).ToUTF8() + " ";
+    heard += row ? std::to_string(row->GetValue()) : "-";
+    heard += field ? " " + std::to_string(field->GetFieldKey().GetValue()) + "\n" : "\n";
+  }
   std::string heard;
 };
 
@@ -47,6 +53,30 @@ protected:
   HearingSession anna;
   std::shared_ptr<DBFileUser> annas;
 };
+
+// 1 came, 2 changed, 4 went; row and field.
+TEST_F(DBNotificationsTest, ApplicationsHearOfTheirOwnChanges) {
+  AddFields({{u"Double", kDataNumber, DBField::kUnstored, 0, u"Quantity * 2"}});
+  anna.ProcessNotifications();
+  DBTransaction changes;
+  DBRecordCursor order(*annas, orders);
+  ASSERT_TRUE(order.GetNext());
+  Heard();
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  EXPECT_EQ(Heard(), "2 1 4\n2 1 7\n") << "with what is calculated when somebody looks";
+  ASSERT_EQ(order.Delete(changes), 0);
+  EXPECT_EQ(Heard(), "4 1\n");
+  changes.Abort();
+  EXPECT_EQ(Heard(), "1 1\n");
+
+  changes.DeferLocalNotifications(true);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Heard(), "");
+  changes.DeferLocalNotifications(false);
+  EXPECT_EQ(Heard(), "3 -\n") << "once, with all kinds together";
+}
 
 TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {
   DBTransaction hers, mine;

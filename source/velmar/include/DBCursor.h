@@ -142,6 +142,8 @@ public:
   virtual DBError OpenRow(
       DBTransaction& transaction) = 0;  // for changes, which do it themselves when it was not done
 
+  DBData& GetUtilityBuffer() const;  // for values on their way
+
   // Whether new rows get what their fields enter by themselves.
   bool IsAutoEntryEnabled() const noexcept { return mEntersData; }
   void SetAutoEntryEnabled(bool on) noexcept { mEntersData = on; }
@@ -169,6 +171,7 @@ private:
   bool IsInOrder() const noexcept;  // walks it, rather than the list of rows
   DBSortTree* GetOrder() const;
   std::unique_ptr<DBRidListIter> mIterator;
+  mutable std::unique_ptr<DBData, DBData::unique_ptr_deleter> mUtilityBuffer;
   DBAbstractRidList* mIterated = nullptr;
 };
 

@@ -62,7 +62,10 @@ public:
   }
 
   // Texts of numbers and dates follow the locale of the file.
-  DBData const& GetData(DBFileUser const* fileUser) const;
+  DBData const& GetData(DBFileUser const* fileUser) const {
+    if (!IsShared()) MakeData(fileUser);
+    return GetShared()->data;
+  }
   Text const& GetText(DBFileUser const* fileUser) const { return GetData(fileUser).GetAsText(); }
   // Its own, to be changed; then Update.
   DBData& EditData(DBFileUser const* fileUser);
@@ -181,6 +184,7 @@ private:
     mNumber.mCoefficient = coefficient;
     return true;
   }
+  void MakeData(DBFileUser const* fileUser) const;
   FixPt const& GetOtherNumber() const;
   void MakeNumber() noexcept;
   void Share() const noexcept {

@@ -19,6 +19,7 @@ class DBRidList;
 class DBSession;
 class DBRowLocks;
 class DBTableChanges;
+class DBTableFacts;
 class DBValueListCache;
 class RCConnection;
 
@@ -49,6 +50,7 @@ public:
 
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
+  virtual DBTableFacts& GetTableFacts(HBSerialKey<5> const& table);      // what each commit asks
   virtual DBValueListCache& GetValueListCache() noexcept { return *mValueLists; }
   void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
@@ -129,6 +131,7 @@ private:
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBTableFacts>> mTableFacts;
   std::unique_ptr<DBValueListCache> const mValueLists;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;

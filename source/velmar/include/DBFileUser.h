@@ -119,6 +119,8 @@ public:
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
+  // Makes that state; an application may have its own kind.
+  virtual DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const;
   DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
   std::vector<DBTableProxy*> GetTableProxyList() const;            // those that exist
 
@@ -136,7 +138,8 @@ public:
   virtual void FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places);
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
-  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told.
+  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400
+  // are the same of this session's own transactions, which tell it at once; several may come as one.
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, HBSerialKey<9> const* /*row*/,
                             DBFieldSpec const* /*field*/) {}
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,

@@ -21,6 +21,7 @@ class DBRecordSet;
 class DBRowSet;
 class DBRowRanges;
 class DBRowLocks;
+class DBTableFacts;
 class DBHeldRows;
 struct DBHeldRow;
 
@@ -81,6 +82,7 @@ public:
   void ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except = nullptr);
   void PruneRecordSets(DBAbstractRidList& rows);
   DBRowLocks& GetRowLocks() { return mRowLocks ? *mRowLocks : *(mRowLocks = &FindRowLocks()); }
+  DBTableFacts& GetFacts() { return mFacts ? *mFacts : *(mFacts = &FindFacts()); }
   // Those that transactions hold: what they have made or deleted is seen by this file user alone.
   void AddHeldRows(DBHeldRows& rows);
   void RemoveHeldRows(DBHeldRows& rows);
@@ -117,7 +119,9 @@ private:
   std::unique_ptr<DBRidList>
       mOwnList;  // the rows of a temporary table, or those of the file with what is pending
   DBRowLocks& FindRowLocks();
-  DBRowLocks* mRowLocks = nullptr;  // the file's
+  DBTableFacts& FindFacts();
+  DBRowLocks* mRowLocks = nullptr;  // the file's, as are those below
+  DBTableFacts* mFacts = nullptr;
   DBRidList* mStoredList = nullptr;
   bool HasPendingRows() const noexcept;
   std::vector<DBHeldRows*> mHeldRows;

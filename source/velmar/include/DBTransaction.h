@@ -52,6 +52,13 @@ public:
   bool AllowDirtyWrites() const noexcept { return mAllowsDirtyWrites; }
   void SetAllowDirtyWrites(bool allow) noexcept { mAllowsDirtyWrites = allow; }
 
+  // DBFileUser::OnDataChange hears at once of what is changed here. Deferred, it hears once of each table,
+  // when this is taken back.
+  void DeferLocalNotifications(bool defer);
+
+  // The file user of its session that has the file with this serial number open; or null.
+  std::shared_ptr<DBFileUser> GetFileUserFromID(std::int32_t fileSerial) const;
+
   RowState GetRowState(DBRecordCursor const& cursor) const;
   bool IsNew(DBRecordCursor const& cursor) const { return GetRowState(cursor) == kNew; }
   bool IsHeld(DBRecordCursor const& cursor) const { return GetRowState(cursor) != kNotHeld; }
@@ -68,6 +75,7 @@ public:
 private:
   friend class DBRecordCursor;
   friend class DBCascader;
+  friend class DBDependencyList;
   struct Table;
   struct File;
   struct Memory;
@@ -82,7 +90,11 @@ private:
     std::uint64_t nextRow = 0;
     std::uint64_t endOfRows = 0;
     std::uint32_t blockSize = 0;
+    std::uint32_t notices = 0;  // of the kinds below, deferred
   };
+  enum : std::uint32_t { kRowsCame = 0x1100, kFieldsChanged = 0x1200, kRowsWent = 0x1400 };
+  void NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HBSerialKey<9> const* row,
+                        DBFieldSpec const* field);
   TableUse& FindUse(DBTableProxy& proxy);
   DBError LockTable(DBTableProxy& proxy);  // 302: somebody has it for himself
   void ReleaseTables();
@@ -126,6 +138,7 @@ private:
   std::uint64_t mFreeSpace = 0;
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;
+  bool mDefersNotices = false;
 };
 
 }  // namespace Velmar

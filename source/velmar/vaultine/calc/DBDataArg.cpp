@@ -79,26 +79,23 @@ void DBDataArg::MakeNumber() noexcept {
   mNumber = std::move(number);
 }
 
-DBData const& DBDataArg::GetData(DBFileUser const* fileUser) const {
-  if (!IsShared()) {
-    Shared* const shared = Take(fileUser);
-    DBDataType const type = GetType();
-    if (IsNumber()) {
-      shared->number = GetNumber();
-      shared->data.SetAsNumber(shared->number, type);
-      mNumber = FixPt();
-      SetKind(type, 0);
-    } else {
-      shared->data.Clear(type == kDataNone ? kDataText : type);
-    }
-    SetShared(shared);
+void DBDataArg::MakeData(DBFileUser const* fileUser) const {
+  Shared* const shared = Take(fileUser);
+  DBDataType const type = GetType();
+  if (IsNumber()) {
+    shared->number = GetNumber();
+    shared->data.SetAsNumber(shared->number, type);
+    mNumber = FixPt();
+    SetKind(type, 0);
+  } else {
+    shared->data.Clear(type == kDataNone ? kDataText : type);
   }
-  return GetShared()->data;
+  SetShared(shared);
 }
 
 DBData& DBDataArg::EditData(DBFileUser const* fileUser) {
   if (!IsShared()) {
-    GetData(fileUser);
+    MakeData(fileUser);
   } else if (GetShared()->references > 1) {
     Shared* const own = Take(fileUser);
     own->data = GetShared()->data;

@@ -170,6 +170,10 @@ void DBCascader::MarkDeleted(Table& table) {
     }
   }
   if (table.rows.size() > 1) proxy.PruneRecordSets(gone);
+  for (std::uint64_t const number : table.rows) {
+    HBSerialKey<9> const row(number);
+    mTransaction.NotifyDataChange(proxy, DBTransaction::kRowsWent, &row, nullptr);
+  }
 }
 
 }  // namespace Velmar

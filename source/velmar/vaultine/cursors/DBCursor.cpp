@@ -61,6 +61,11 @@ bool MoveInOrder(DBSortTree const& order, std::int64_t count, DBRow& row) {
 DBCursor::DBCursor() = default;
 DBCursor::~DBCursor() = default;
 
+DBData& DBCursor::GetUtilityBuffer() const {
+  if (!mUtilityBuffer) mUtilityBuffer = DBData::GetTempDBData();
+  return *mUtilityBuffer;
+}
+
 DBFileUser& DBCursor::GetBaseTableFile() const noexcept { return mProxy->GetFileUser(); }
 HBSerialKey<5> const& DBCursor::GetBaseTableKey() const noexcept { return mProxy->GetTableKey(); }
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBNotifications.h"
 #include "DBRelation.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -55,10 +57,37 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
-    if (!AddDependent(made.dependents, trigger)) continue;
+    if (!AddDependent(made.dependents, trigger)) {
+      if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
+      continue;
+    }
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
   }
   return made;
+}
+
+DBEvalErrors& DBEvalErrors::Get() { return Thread::Storage::Get<DBEvalErrors>(); }
+
+void DBDependencyList::NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                      HBSerialKey<9> const& row, DBFieldSpec const& field) {
+  using Trigger = DBDepend::DBTriggerRec;
+  DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
+  HBPosition position;
+  HBKey<255> name;
+  Trigger trigger;
+  for (bool more = fields.GetDependencyListPos(position, field.GetFieldKey());
+       more && trigger.ReadNext(position, name);) {
+    if (trigger.type == kDependRelational || !(trigger.flags & Trigger::kUnstored)) continue;
+    bool const isOfAllRows = trigger.GetFieldType() == DBField::kSummary ||
+                             (trigger.flags & (Trigger::kGlobal | Trigger::kGlobalScope));
+    HBKey<31> place(table);
+    if (!isOfAllRows) place.Append(row);
+    HBKey<10> value;
+    DBFieldSpec(table, trigger.field, 0).GetFieldRepetitionKey(value);
+    place.Append(value);
+    DBNotifications::SendMesg(fields.GetFileUser(), place,
+                              std::uint32_t{DBNotifications::kFieldValue} | DBNotifications::kLocal);
+  }
 }
 
 bool DBDependencyList::IsLookupTrigger(DBField const& field) {
@@ -94,6 +123,15 @@ DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<H
 void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
                               std::int16_t repetition) {
   List& list = LoadList(field);
+  for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
+    bool const isOfAllRows =
+        trigger.GetFieldType() == DBField::kSummary ||
+        (trigger.flags & (DBDepend::DBTriggerRec::kGlobal | DBDepend::DBTriggerRec::kGlobalScope));
+    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), trigger.field,
+                           trigger.type == kDependSameRep ? repetition : std::int16_t{0});
+    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
+                                 isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
+  }
   if (!list.isCalculatedOnly) {
     static_cast<void>(Eval(transaction, field, 0, repetition));
     return;
@@ -125,19 +163,27 @@ void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
   if (!formula) return;
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   if (spec.GetRepetition() > last) return;
-  DBTempDataPtr value;
+  if (mDepth == mResults.size()) mResults.push_back(std::make_unique<DBData>());
+  DBData& value = *mResults[mDepth];
+  struct Inside {
+    explicit Inside(std::size_t& count) : depth(++count) {}
+    ~Inside() { --depth; }
+    std::size_t& depth;
+  } const inside(mDepth);
   for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
     spec.SetRepetition(repetition);
     formula->SetRepNumber(repetition);
     formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
     formula->SetAutoExtend(false);
     formula->SetHasMoreReps(allRepetitions && repetition < last);
-    static_cast<void>(formula->Solve(*value, mCursor, spec, field));
-    value->ConvertData(field.GetDataType());
+    DBError error = formula->Solve(value, mCursor, spec, field);
+    value.ConvertData(field.GetDataType());
     if (DBDataType const type = field.GetDataType();
-        (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value->IsEmpty())
-      static_cast<void>(value->Validate(type, false, true));
-    static_cast<void>(mCursor.StoreValue(values, *value, spec, field.GetDataType()));
+        (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
+      static_cast<void>(value.Validate(type, false, true));
+    if (DBError const stored = mCursor.StoreValue(values, value, spec, field.GetDataType()); error == 0)
+      error = stored;
+    if (error != 0) EvalErrors::Get().AddError(spec.GetFieldKey());
     if (!allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }
 }
@@ -197,13 +243,15 @@ void DBDependencyList::Solve(DBCalcFormula& formula, DBField const& field, bool 
   formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
-  static_cast<void>(formula.Solve(mValue, mCursor, mSpec, field));  // its value tells what went wrong
+  // The value tells what went wrong.
+  if (formula.Solve(mValue, mCursor, mSpec, field) != 0) EvalErrors::Get().AddError(mSpec.GetFieldKey());
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
 }
 
 DBError DBDependencyList::Write(DBField const& field) {
-  static_cast<void>(mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false));
+  if (mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false) != 0)
+    EvalErrors::Get().AddError(mSpec.GetFieldKey());
   return 0;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "DBEvalErrors.h"
 #include "DBRecordCursor.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -14,12 +15,19 @@ public:
   enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
 
   explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
+  using EvalErrors = DBEvalErrors;
+  // Tells the file's users that values which are not stored and depend on the field are others now.
+  static void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                             DBFieldSpec const& field);
   static bool IsLookupTrigger(DBField const& field);  // whether a change of it looks data up
 
   // After a field was written: what is only calculated waits.
   void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list,
               std::int16_t repetition);
-  bool HasFollowers(HBAbstractKey const& list) { return !LoadList(list).dependents.empty(); }
+  bool HasFollowers(HBAbstractKey const& list) {
+    List const& known = LoadList(list);
+    return !known.dependents.empty() || !known.unstored.empty();
+  }
   // Makes a calculation that is noted under the key.
   void Calculate(DBRowValues& values, HBKey<10> const& key);
 
@@ -61,10 +69,13 @@ private:
   struct List {
     std::uint64_t name;  // the bytes of its key, which is short
     std::vector<Dependent> dependents;
+    std::vector<DBDepend::DBTriggerRec> unstored;  // have no value in the record, but users who look at it
     bool isCalculatedOnly = true;
   };
   List& LoadList(HBAbstractKey const& list);
   std::vector<std::unique_ptr<DBField>> mCalculations;
+  std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
+  std::size_t mDepth = 0;
   std::uint32_t mCalculationsVersion = 0;
   std::vector<std::unique_ptr<List>> mLists;
 };

@@ -14,6 +14,7 @@
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -144,18 +145,17 @@ DBError DBRecordCursor::GetCreateAccess() const {
                                                                                                 : kNoAccess;
 }
 
-// New ids come from the table's counter in the file. They are the transaction's until it ends.
+// They are the transaction's until it ends.
 DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   HBSerialKey<5> const& table = mProxy->GetTableKey();
-  HBPosition node;
   if (IsTempTableKey(table)) {
+    HBPosition node;
     if (!node.SetAnchor(mFileUser->GetTempFile(), table)) return kNoTable;
     first.GenerateSerialKey(node, count);
     return 0;
   }
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
-  if (!node.GetAnchor(mFileUser->GetMainFile(), table)) node.SetAnchor(mFileUser->GetMainFile(), table);
-  first.GenerateSerialKey(node, count);
+  first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
   mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
   return 0;
 }
@@ -258,6 +258,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   } else {
     mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
   }
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &mRow.GetKey(), nullptr);
   return 0;
 }
 
@@ -324,6 +325,10 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     }
   }
   if (gone) mProxy->PruneRecordSets(*gone);
+  for (std::uint64_t const number : rows) {
+    HBSerialKey<9> const key(number);
+    transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsWent, &key, nullptr);
+  }
   return 0;
 }
 
@@ -392,6 +397,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
       if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
       if (plan->type == kDataNumber) CleanDigits(value);
       if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
+      transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
       if (plan->hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan->key, 1);
       return 0;
     }
@@ -436,6 +442,8 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
       return error;
     mProxy->SetGlobalRecordDirty();
   }
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
+                               &spec);
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   }

@@ -235,6 +235,10 @@ public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
     return SchemaChangeApplier(fileUser, table).Apply(takesLock);
   }
+  void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                      DBFieldSpec const& field) override {
+    DBDependencyList::NotifyUnstored(fileUser, table, row, field);
+  }
   std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
     DBTableProxy& proxy = fileUser.GetTableProxy(table);  // the file that has the table decides
     return DBAccessFilter::Make(proxy.GetFileUser(), proxy.GetTableKey());

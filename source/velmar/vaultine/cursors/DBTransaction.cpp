@@ -20,6 +20,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -44,27 +45,6 @@ DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
   records.Concat(proxy.GetTableKey(), KItems);
   return DBLock::MakePath(proxy.GetFileUser(), records);
 }
-
-// Sets the counter of a table back, if it still stands where a block of ids ended. In one step: another
-// session may be taking ids at this moment.
-class CounterReturner : public HBTransformer {
-public:
-  CounterReturner(std::uint64_t next, std::uint64_t end) noexcept
-      : HBTransformer(nullptr, 0), mValue(mCounter.GetKeyString(), 0, 11), mNext(next), mEnd(end) {}
-  BlobProxy& Blob() override { return mValue; }
-  bool operator()(bool exists) override {
-    if (!exists || mCounter.GetSerialKeyValue() != mEnd - 1) return false;
-    mCounter.SetSerialKeyValue(mNext - 1);
-    mValue.SetSize(mCounter.Length());
-    return true;
-  }
-
-private:
-  HBKey<10> mCounter{KNull};
-  PStringProxy mValue;
-  std::uint64_t const mNext;
-  std::uint64_t const mEnd;
-};
 
 // Of values that are too long for memory.
 void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {
@@ -122,7 +102,35 @@ struct DBTransaction::File {
 };
 
 DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()), mMemory(std::make_unique<Memory>()) {}
-DBTransaction::~DBTransaction() { Abort(); }
+DBTransaction::~DBTransaction() {
+  Abort();
+  DeferLocalNotifications(false);
+}
+
+// --- Notices to the application ----------------------------------------------------------------------------
+
+void DBTransaction::NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HBSerialKey<9> const* row,
+                                     DBFieldSpec const* field) {
+  // A global value is no matter of rows.
+  if (mDefersNotices && (row || !field)) {
+    FindUse(proxy).notices |= kind;
+  } else {
+    proxy.NotifyDataChange(kind, row, field);
+  }
+}
+
+void DBTransaction::DeferLocalNotifications(bool defer) {
+  if (!std::exchange(mDefersNotices, defer) || defer) return;
+  for (std::size_t i = 0; i < mTables.size(); ++i) {  // who is told may use the transaction
+    std::shared_ptr<DBFileUser> const fileUser = mTables[i].fileUser.lock();
+    std::uint32_t const notices = std::exchange(mTables[i].notices, 0);
+    if (fileUser && notices != 0) mTables[i].proxy->NotifyDataChange(notices, nullptr, nullptr);
+  }
+}
+
+std::shared_ptr<DBFileUser> DBTransaction::GetFileUserFromID(std::int32_t fileSerial) const {
+  return DBSession::GetFileUserRefFromIDs(mSessionId, fileSerial);
+}
 
 // --- Held records ------------------------------------------------------------------------------------------
 
@@ -248,12 +256,15 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
   DeleteCopies(fileUser, proxy.GetTableKey(), held);
   std::uint8_t const state = held.state;
+  bool const isChanged = state != kModified || !held.IsEmpty();
   CountChange(table, state, -1);
   held.state = kNotHeld;
   held.Clear();
   if (state == kNew) proxy.PruneRecordSets(row);
   if (state == kDeleted) proxy.ExtendRecordSets(row);
   proxy.TouchDirtyCount();
+  constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
+  if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
   if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
   static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId),
                                             DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
@@ -359,9 +370,7 @@ void DBTransaction::ReleaseTables() {
 // Unless somebody has taken others since.
 void DBTransaction::ReturnRowIds(TableUse& use) {
   if (use.nextRow == use.endOfRows || IsTempTableKey(use.proxy->GetTableKey())) return;
-  HBPosition node(use.proxy->GetFileUser().GetMainFile(), use.proxy->GetTableKey());
-  CounterReturner returner(use.nextRow, use.endOfRows);
-  node.Transform(KSerNum, returner);
+  use.proxy->GetFacts().ReturnRowIds(use.nextRow, use.endOfRows);
   use.nextRow = use.endOfRows;
 }
 
@@ -650,6 +659,44 @@ bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held
   return stored;
 }
 
+// New records on their way to the file, which takes many at once in much less time than one by one.
+class NewRows {
+public:
+  explicit NewRows(HBRowWriter& writer) noexcept : mWriter(writer) {}
+  bool IsFull() const noexcept { return mNodes.size() >= kMostBytes; }
+  void Add(DBHeldRow& held) {
+    mRows.push_back({&held, mNodes.size()});
+    HNode::OpenList(mNodes, HSubKey(HBSerialKey<9>(held.row).GetKeyString() + 1));
+    mNodes += held.GetNodes();
+    HNode::CloseList(mNodes);
+  }
+  // Those that find no place like this are stored by `storeRow`.
+  template <class StoreOne>
+  void Store(StoreOne const& storeRow) {
+    std::size_t at = 0;
+    for (std::size_t i = 0; i < mRows.size(); ++i) {
+      if (at == mRows[i].begin) at += mWriter.PutTrees(std::string_view(mNodes).substr(at));
+      if (at == mRows[i].begin) {
+        storeRow(*mRows[i].held);
+        at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
+      }
+      mRows[i].held->GiveMemoryBack();
+    }
+    mRows.clear();
+    mNodes.clear();
+  }
+
+private:
+  static constexpr std::size_t kMostBytes = 32 << 10;
+  struct Row {
+    DBHeldRow* held;
+    std::size_t begin;  // of its nodes
+  };
+  HBRowWriter& mWriter;
+  std::vector<Row> mRows;
+  std::string mNodes;
+};
+
 }  // namespace
 
 DBError DBTransaction::Store(File& file) {
@@ -680,6 +727,10 @@ DBError DBTransaction::Store(File& file) {
     HBPosition rows(where, records);
     HBRowWriter writer(rows);
     std::vector<HBSerialKey<9>> deleted;
+    NewRows made(writer);
+    auto const storeRow = [&, &key = key](DBHeldRow const& held) {
+      if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
+    };
     std::uint64_t firstNew = 0;
     std::int64_t newCount = 0;
     auto const addNew = [&] {
@@ -694,13 +745,20 @@ DBError DBTransaction::Store(File& file) {
       }
       if (held.state == kModified && held.IsEmpty()) continue;
       if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
-      if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
-      held.GiveMemoryBack();
       held.isStored = true;
+      if (held.state == kNew && !held.hasFiles) {
+        if (made.IsFull()) made.Store(storeRow);
+        made.Add(held);
+      } else {
+        made.Store(storeRow);
+        storeRow(held);
+        held.GiveMemoryBack();
+      }
       if (held.state != kNew) continue;
       if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
       if (newCount++ == 0) firstNew = held.row;
     }
+    made.Store(storeRow);
     for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
       std::size_t const gone = writer.Delete(left);
       if (gone == 0) {
@@ -711,6 +769,10 @@ DBError DBTransaction::Store(File& file) {
     }
     addNew();
     if (list) list->Flush(false);
+    if (!isTemporary && table.made != 0) {
+      ReturnRowIds(FindUse(*table.proxy));
+      table.proxy->GetFacts().StoreRowIds(&main, key);
+    }
   }
   main.TouchRecordStamp();
   // A disk that fails in the midst of it takes the whole commit with it.

@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBRecordLockCount.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
@@ -46,11 +47,16 @@ Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
 
 Error DBFile::Close() {
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> lists;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBTableFacts>> facts;
   {
     LockMutex const lock(mMasterListsMutex);
     lists.swap(mMasterLists);
+    facts.swap(mTableFacts);
   }
   lists.clear();  // they write what they still have in memory
+  if (IsOpen() && !IsReadOnly()) {
+    for (auto const& [table, known] : facts) known->StoreRowIds(this, table);
+  }
   mValueLists->Clear();
   return HBFile::Close();
 }
@@ -85,6 +91,13 @@ DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
   std::unique_ptr<DBTableChanges>& changes = mTableChanges[table];
   if (!changes) changes = std::make_unique<DBTableChanges>();
   return *changes;
+}
+
+DBTableFacts& DBFile::GetTableFacts(HBSerialKey<5> const& table) {
+  LockMutex const lock(mMasterListsMutex);
+  std::unique_ptr<DBTableFacts>& facts = mTableFacts[table];
+  if (!facts) facts = std::make_unique<DBTableFacts>();
+  return *facts;
 }
 
 void DBFile::ShowRecordLocks(HBAbstractKey const* record) {

@@ -173,11 +173,15 @@ DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
   }
   HBSerialKey<5> base = isAlias ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
   if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
-  auto made = std::make_unique<DBTableProxy>(const_cast<DBFileUser&>(*this), base);
+  std::unique_ptr<DBTableProxy> made(ResetTableProxy(base));
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
   DBTableProxy& proxy = *mTableProxies.try_emplace(base, std::move(made)).first->second;
   if (isAlias && !(base == KUnknown)) mAliasProxies.emplace(table, &proxy);
   return proxy;
+}
+
+DBTableProxy* DBFileUser::ResetTableProxy(HBSerialKey<5> const& table) const {
+  return new DBTableProxy(const_cast<DBFileUser&>(*this), table);
 }
 
 DBTableProxy* DBFileUser::FindTableProxy(HBAbstractKey const& table) const {

@@ -6,6 +6,7 @@
 
 #include "DBNotifications.h"
 #include "DBSession.h"
+#include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
 
@@ -24,7 +25,7 @@ void JobNotifier::Notify(std::uint32_t sessionId, std::int32_t fileSerial) const
       field.GetFieldRepetitionKey(value);
       key.Append(value);
       type = DBNotifications::kFieldValue;
-      // NOT BUILT YET: values that depend on the field and are not stored
+      DBRecordContext::Get().NotifyUnstored(*fileUser, field.GetTableKey(), HBSerialKey<9>(rowPath), field);
     }
   } else if (!(ownerKey == KUnknown)) {
     unsigned char const index[] = {static_cast<unsigned char>(ownerIndex >> 8),

@@ -8,8 +8,10 @@
 #include "support/Task.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/records/DBRecordValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -63,6 +65,9 @@ class IndexFollower : public DBRecordFollower {
 public:
   static std::unique_ptr<DBRecordFollower> Make(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 std::uint32_t /*transaction*/) {
+    DBTableFacts* const facts =
+        IsTempTableKey(table) ? nullptr : &fileUser.GetMainFile()->GetTableFacts(table);
+    if (facts && facts->HasNoIndex()) return nullptr;
     auto follower = std::make_unique<IndexFollower>();
     DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
     HBFile* const file = GetFile(fileUser, table);
@@ -70,15 +75,17 @@ public:
     path.Concat(table, KIndex);
     // Those that the file has: what a definition asks for may not be built yet.
     HBPosition indexes;
-    if (!indexes.GetAnchor(file, path)) return nullptr;
-    for (HBKey<255> key; indexes.GetNext(key) != HBPosition::kNoNode;) {
+    bool const hasAny = indexes.GetAnchor(file, path);
+    for (HBKey<255> key; hasAny && indexes.GetNext(key) != HBPosition::kNoNode;) {
       HBSerialKey<5> const field(key);
       DBIndexTree const tree(file, table, field);
       std::uint8_t const kinds = tree.GetKinds();
       if (kinds != 0)
         follower->mIndexes.push_back(std::make_unique<FollowedIndex>(fileUser, fields, tree, field, kinds));
     }
-    return follower->mIndexes.empty() ? nullptr : std::move(follower);
+    if (!follower->mIndexes.empty()) return follower;
+    if (facts) facts->SetHasNoIndex(true);
+    return nullptr;
   }
 
   // Making keys takes most of the time, so it is done before the commit has the file.
@@ -130,7 +137,7 @@ public:
     definition.Concat(table, KCatalog, KItems, field.GetKey());
     DBLock editing(user, DBLock::MakePath(fileUser, definition), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
-      return error == kConflict ? DBError(kFieldInUse) : error;
+      return error == kConflict ? DBLockError::WithCode(error, kFieldInUse) : error;
     DBError error;
     {
       IndexLock const commits(fileUser, table, KEnd);
@@ -178,6 +185,7 @@ private:
     if (kinds == 0) return 0;  // somebody else has built them meanwhile
     DBRidList& rows = IsTempTableKey(table) ? fileUser.GetTableProxy(table).GetMasterRecList()
                                             : fileUser.GetMainFile()->GetMasterRecList(table);
+    if (!IsTempTableKey(table)) fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
     Task task(kBuildingTask, Task::kCancellable, 0, rows.GetCount());
     task.Begin(field.GetName());
     return tree.Build(fileUser, field, rows, kinds, task);

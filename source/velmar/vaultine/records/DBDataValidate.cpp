@@ -92,7 +92,11 @@ DBError DBData::Validate(Text& text, Locale const& locale, DBDataType const& typ
 
 DBError DBData::Validate(DBDataType const& type, bool strict, bool allow) {
   if (mCurrent != type) {
+    bool const isEmpty = IsEmpty();
     GetAsText();
+    // A number that stands for no day of the calendar has no text, which would pass for an empty value.
+    if (!isEmpty && GetTextObj().IsEmpty() && IsDateTimeType(type))
+      return type == kDataTime ? kInvalidTime : kInvalidDate;
     DBError const error = Validate(GetTextObj(), mLocale, type, strict, allow);
     mCurrent = kDataText;
     mNativeIsCurrent = mNative == kDataText;

@@ -67,6 +67,9 @@ public:
                                      bool /*takesLock*/) {
     return 0;
   }
+  // Tells of values that depend on the field and are not stored.
+  virtual void NotifyUnstored(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                              HBSerialKey<9> const& /*row*/, DBFieldSpec const& /*field*/) {}
   // Null when the user may see all of them.
   virtual std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& /*fileUser*/,
                                                         HBSerialKey<5> const& /*table*/) {

@@ -6,9 +6,11 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -140,7 +142,7 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
                                          DBLock::MakePath(fileUser, key), kDBLockXR);
     if (DBError const error = lock->Lock(2); error != 0) {
       FinishDeletion(false);
-      return error == 8003 ? DBError(303) : error;
+      return error == 8003 ? DBLockError::WithCode(error, 303) : error;
     }
     mDeleted.emplace_back(key, std::move(lock));
     DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));
@@ -174,6 +176,7 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   fileUser.GetTableProxy(table).DeleteAllRows();
   fileUser.GetMainFile()->GetMasterRecList(table).Clear();
   HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
+  fileUser.GetMainFile()->GetTableFacts(table).Forget();
 }
 
 void DBTableCatalog::HoldDeletedLists() {

@@ -138,6 +138,7 @@ void DBTableProxy::NoteRows(DBAbstractRidList& rows, bool exist) {
 }
 
 DBRowLocks& DBTableProxy::FindRowLocks() { return mFileUser.GetMainFile()->GetRowLocks(mTable); }
+DBTableFacts& DBTableProxy::FindFacts() { return mFileUser.GetMainFile()->GetTableFacts(mTable); }
 
 void DBTableProxy::AddHeldRows(DBHeldRows& rows) {
   std::lock_guard const lock(mRowsMutex);

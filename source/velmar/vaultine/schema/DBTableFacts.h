@@ -1,0 +1,73 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+#include "HBPosition.h"
+
+namespace Velmar {
+
+// What each commit needs to know of a table, once for all sessions of the file. To read it there takes little,
+// but waits for whoever has the file alone; and among many who add records somebody always has it.
+class DBTableFacts {
+public:
+  // The numbers of new records go upwards from the last one, which the file has under the table's KSerNum. It
+  // learns of them with the next commit, or when it is closed: a record that nobody has committed leaves no
+  // trace. The caller keeps the table from being deleted.
+  std::uint64_t TakeRowIds(HBFile* file, HBAbstractKey const& table, std::uint32_t count) {
+    if (!mHasRowIds.load(std::memory_order_acquire)) ReadRowIds(file, table);
+    std::lock_guard const lock(mMutex);
+    std::uint64_t const first = mLastRow + 1;
+    mLastRow += count;
+    return first;
+  }
+  // Those that were not used, unless somebody has taken others since.
+  void ReturnRowIds(std::uint64_t next, std::uint64_t end) {
+    std::lock_guard const lock(mMutex);
+    if (mLastRow == end - 1) mLastRow = next - 1;
+  }
+  void StoreRowIds(HBFile* file, HBAbstractKey const& table) {
+    HBSerialKey<9> last;
+    {
+      std::lock_guard const lock(mMutex);
+      if (mLastRow == mStoredRow) return;
+      last = mStoredRow = mLastRow;
+    }
+    HBKey<10> counter;
+    counter.Concat(table, KSerNum);
+    HBPosition(file, KNull).Put(counter, last);
+  }
+  // The table has been deleted; another one may get its key.
+  void Forget() {
+    std::lock_guard const lock(mMutex);
+    mHasRowIds = false;
+    mLastRow = mStoredRow = 0;
+    mHasNoIndex = false;
+  }
+
+  // True only when no field of the table has an index in the file. Said during a commit, and taken back before
+  // one is built: that is never at the same time.
+  bool HasNoIndex() const noexcept { return mHasNoIndex.load(std::memory_order_acquire); }
+  void SetHasNoIndex(bool hasNone) noexcept { mHasNoIndex.store(hasNone, std::memory_order_release); }
+
+private:
+  // Not under the mutex, which those take who have the file.
+  void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
+    HBSerialKey<9> last;
+    HBPosition node;
+    if (node.GetAnchor(file, table)) node.Get(KSerNum, last, 9);
+    std::lock_guard const lock(mMutex);
+    if (mHasRowIds) return;  // and others may have been taken
+    mLastRow = mStoredRow = last.GetValue();
+    mHasRowIds = true;
+  }
+
+  std::mutex mMutex;
+  std::atomic<bool> mHasRowIds{false};
+  std::uint64_t mLastRow = 0;
+  std::uint64_t mStoredRow = 0;
+  std::atomic<bool> mHasNoIndex{false};
+};
+
+}  // namespace Velmar
