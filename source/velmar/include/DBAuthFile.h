@@ -49,7 +49,7 @@ public:
   void SetAuthHash(SHA256 const& hash);
   bool GetAuthToken(DBAuthFileToken& token) const;
   void SetAuthToken(DBAuthFileToken const& token);
-  CRC ComputeCRC() const;
+  CRC ComputeCRC() const override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

@@ -23,6 +23,7 @@ class DBProgram;
 class DBTableAliasCatalog;
 class FixPt;
 class HBPosition;
+class RecoverInfo;
 
 // Where in a formula its text is wrong. Attached to the error of a failed parse.
 class VELMAR_EXPORT DBScanError : public ExtendedError {
@@ -110,6 +111,14 @@ public:
                         std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field);
   static std::unique_ptr<DBCalc> LoadCalc(HBPosition const& position, HBAbstractKey const& key,
                                           HBSerialKey<5>& context);  // null: none
+  // Repairs one that a damaged file has left; whether there was something to repair. Without names it takes those of the
+  // file user.
+  static bool Recover(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key,
+                      RecoverInfo& info);
+  static bool Recover(HBPosition const& position, HBAbstractKey const& key, DBTableAliasCatalog& names,
+                      Locale const& locale, RecoverInfo& info);
+  static bool RecoverTokens(HBPosition const& position, HBAbstractKey const& key,
+                            RecoverInfo& info);  // alone
   static bool CalcMustBeUnstored(DBField const& field, HBSerialKey<5> const& context, Text const& text,
                                  Locale const& locale, DBError& error);
 

@@ -85,6 +85,12 @@ public:
   void ClearCachedData() override;
   virtual void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare);
 
+  // Puts in order what a damaged file has left of it, and tells the log of it. True when something was repaired. A task
+  // that is stopped leaves everything as it was. The name is what the task shows meanwhile, or its text.
+  bool Recover(Task& task, unistring const& name, RecoverInfo& info);
+  bool Recover(Task& task, std::uint32_t name, RecoverInfo& info);
+  void RebuildNameListKeys(Task& task, unistring const& name, RecoverInfo& info);  // the order of names alone
+
 protected:
   DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options);
   void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
@@ -102,6 +108,12 @@ protected:
   }
   // After a member was put in place or taken out; true when the catalog's other data changed with it.
   virtual bool UpdateCatalog(DBCatalogMember& /*member*/, bool /*deleting*/) { return false; }
+
+  // Steps of a recovery, with the catalog open: its own data before its members repair themselves, and what follows from
+  // them.
+  virtual bool DoRecover(Task& task, RecoverInfo& info);
+  virtual bool DoPostMemberRecover(Task& /*task*/, RecoverInfo& /*info*/) { return false; }
+  bool RecoverBalancedFolders(Task& task, RecoverInfo& info);
 
 private:
   friend class DBCatalogMember;
@@ -123,6 +135,10 @@ private:
   DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);
   DBError EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen);
   void AdjustMemberCount(std::int32_t delta);
+  bool BeginRecovery(RecoverInfo& info);
+  bool RecoverLists(Task& task, RecoverInfo& info);
+  bool RecoverMemberList(RecoverInfo& info);
+  bool RecoverMembers(Task& task, RecoverInfo& info);
 
   DBFileUser& mFileUser;
   HBKey<15> const mPath;

@@ -12,6 +12,7 @@ namespace Velmar {
 
 class DBBundleLock;
 class DBFileUser;
+class RecoverInfo;
 
 // A named place in a file where something of its schema or its accounts is described: a member of a catalog,
 // or a catalog. It is read where it lies, and changed only while it is open, in a copy that its commit puts
@@ -111,6 +112,7 @@ protected:
   std::uint32_t GetSettledVersion() const;  // of what it reads: its own copy stays the same
   bool BeginWrite(HBPosition& position);
   void IncrementModCount();
+  bool RecoverModCount(RecoverInfo& info);
 
   std::unique_ptr<DBBundleLock> mLock;  // its own; what is changed lies below the lock's position
   bool mIsNew = false;

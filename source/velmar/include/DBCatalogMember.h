@@ -8,6 +8,8 @@ namespace Velmar {
 
 class DBCatalog;
 class DBSchema;
+class M_DBNameList;
+class Task;
 
 // Something that a catalog lists: a table, a field, an account. Made for a key, which may name a member or
 // become that of a new one. Opened once more while it is open, the inner commit or abort ends the inner
@@ -80,6 +82,18 @@ public:
   void CheckIn() { SetMemberFlags(GetMemberFlags() & ~std::uint64_t{kMCheckedOut}); }
 
   DBError GetCRC(CRC& crc) const;  // 10 when it keeps none
+  // Of its data as they are now. It is another one than the kept one when somebody else has changed them.
+  virtual CRC ComputeCRC() const {
+    CRC kept;
+    static_cast<void>(GetCRC(kept));
+    return kept;
+  }
+
+  // Repairs what a damaged file has left of it. Called with the member open; true when it has to be committed. It may
+  // also delete itself, when it is nothing any more.
+  virtual bool DoRecover(Task& task, RecoverInfo& info);
+  // Gives it a name when it has none, or one that another member has, too.
+  bool RecoverName(RecoverInfo& info, M_DBNameList const& names);
 
 protected:
   DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key);

@@ -23,6 +23,7 @@ public:
   DBError Verify(HVerifyStats* stats, DBLogger* logger, bool* isInsecure);
   DBError Recover(UniversalPath const& destination, HRecoverStats& stats, DBLogger* logger);
   DBError Copy(UniversalPath const& destination);  // byte by byte
+  DBError CopyCompressed(UniversalPath const& destination, bool clone);
 
 private:
   DBError Open();

@@ -270,6 +270,8 @@ public:
   void SetSqlEntryConstant(unistring const& text);
   void SetSqlPrimaryKeyOptions() { SetValidationOptions(GetValidationOptions() | 0x0C1C); }
 
+  bool DoRecover(Task& task, RecoverInfo& info) override;
+
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
@@ -283,6 +285,7 @@ private:
   }
   void PutFieldDefinition(bool force);
   bool NormalizeOptions();
+  bool RecoverReferences(RecoverInfo& info);
   std::uint32_t CollectDeferredOps(DBField const& old, bool existed) const;
   void IncrementDataModCount();
   bool HasUniqueIdFormula(CalculationSelector selector) const;

@@ -99,7 +99,12 @@ public:
   // Finishes what an interrupted change of the schema left to be done.
   static DBError ApplySchemaChanges(DBTableProxy& table);
 
+  // After a recovery, which may have changed records. Once it is cancelled, the fields that are left lose their indexes.
+  DBError RebuildAllIndexes(RecoverInfo& info);
+
 protected:
+  // Checks the records of the table, too.
+  bool DoRecover(Task& task, RecoverInfo& info) override;
   bool UpdateCatalog(DBCatalogMember& member, bool deleting) override;
 
 private:

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "DBError.h"
 #include "HBFile.h"
 #include "support/Locale.h"
 #include "support/Locks.h"
@@ -44,6 +45,12 @@ public:
   Error Close() override;
   // Tells the file from all others, whatever names lead to it; 0 unless it is open.
   std::uint64_t GetOpenedIdentifier() const noexcept { return mIdentifier; }
+
+  // Copies of the file while others work in it, both encrypted as it is; with `newSalt` a copy has keys of its own. What
+  // can't be finished is marked as damaged, or gone. 1: cancelled.
+  DBError Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt);
+  // Node by node, without free room between them. A clone has no records.
+  DBError CopyCompressed(UniversalPath const& destination, DBFileUser const* fileUser, bool clone);
 
   // All records of a table, one list for all who use the file.
   virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);

@@ -67,6 +67,7 @@ public:
   bool SetOdbcFilterProperties(OdbcFilterProperties const& properties);
   void StripAllCalculationText();
   bool CalculationUsesField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field) const;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
   // Goes into how credentials are stored. Files are read with the one that they were written with, so an
   // engine sets its own, if at all, before it opens any.

@@ -46,6 +46,8 @@ class DBTableCatalog;
 class DBTableProxy;
 class DBUserAccountCatalog;
 class DBValueListCatalog;
+class RecoverInfo;
+class Task;
 
 // One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees
 // them. Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody
@@ -86,6 +88,22 @@ public:
   bool InitiatedSharing() const noexcept { return mInitiatedSharing; }
   virtual void Disconnect(unistring const& message, bool flag);
   void FlushCachedMembers();
+
+  // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile.
+  DBError Copy(UniversalPath const& destination);
+  DBError CopyCompressed(UniversalPath const& destination, bool clone);
+  // Give back the room of what was deleted, and put the pages in order. Others wait meanwhile, if they change anything.
+  DBError Compact();
+  DBError Optimize();
+  // Keeps others from changing the file, and leaves it on the disk as a clean close would. 5: it is paused already, or
+  // not when it is to be resumed. The lock is a DBLockType; the time is in seconds.
+  DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
+  DBError Resume();
+  // Puts in order what a damaged file has left, once it was made anew (DBDamagedFile). Takes full access; the log tells the
+  // rest. A task that is stopped ends it after the last whole step.
+  virtual void Recover(Task& task, RecoverInfo& info);
+  // Drops from its temporary file what can be found again.
+  virtual void PurgeTempFile(Task& task) const;
   std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
   UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
   Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
@@ -308,6 +326,7 @@ private:
   std::int32_t mAuthStatus = 0;
   mutable std::unique_ptr<unistringSecure> mUpdatedPassword;
   std::unique_ptr<DBLock> mNotifyLock;
+  std::unique_ptr<DBLock> mPauseLock;  // while it is paused
   std::atomic<std::uint32_t> mLocalSchemaVersion{0};
   std::atomic<std::uint32_t> mSeenSchemaVersion{0};  // the file's, when it last forgot everything
   mutable DocumentPrefs mPreferences;

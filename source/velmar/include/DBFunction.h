@@ -41,6 +41,7 @@ public:
   DBError GetBodyCalculation(unistring& body) const;
   bool GetBody(std::string& polish, std::uint16_t& arity) const;  // as it is evaluated
   void StripAllCalculationText();
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;

@@ -61,12 +61,22 @@ private:
 // What a recovery is to do, and where it tells of it.
 class VELMAR_EXPORT RecoverInfo {
 public:
-  static constexpr std::uint32_t kEverything = 0x1FFF;
+  enum Options : std::uint32_t {
+    kSchema = 0x3,  // either bit
+    kSecurity = 0x8,
+    kIndexes = 0x10,
+    kFonts = 0x40,
+    kFunctions = 0x100,
+    kFileReferences = 0x200,
+    kValueLists = 0x400,
+    kEverything = 0x1FFF,
+    kDropIndexes = 0x20000,  // fields lose them, instead of having them built anew
+  };
 
   explicit RecoverInfo(UniversalPath const& log);
   explicit RecoverInfo(DBLogger* logger) noexcept : mLogger(logger) {}
   RecoverInfo(RecoverInfo const& other) noexcept
-      : mOptions(other.mOptions), mLogger(other.mLogger) {}  // which keeps the log
+      : mOptions(other.mOptions), mCounts(other.mCounts), mLogger(other.mLogger) {}  // which keeps the log
   RecoverInfo& operator=(RecoverInfo const&) = delete;
 
   DBLogger& GetLogger() const noexcept { return *mLogger; }
@@ -79,8 +89,19 @@ public:
   bool HasOptions(std::uint32_t options) const noexcept { return (mOptions & options) == options; }
   bool HasAnyOption(std::uint32_t options) const noexcept { return mOptions & options; }
 
+  // What it has done so far.
+  struct Counts {
+    std::uint64_t removedRecords = 0;
+    std::uint64_t removedValues = 0;
+    std::uint64_t restoredFields = 0;
+    std::uint64_t repairedItems = 0;
+  };
+  Counts& GetCounts() noexcept { return mCounts; }
+  Counts const& GetCounts() const noexcept { return mCounts; }
+
 private:
   std::uint32_t mOptions = kEverything;
+  Counts mCounts;
   std::unique_ptr<DBLogger> mOwnLogger;
   DBLogger* mLogger;
 };

@@ -15,6 +15,8 @@ public:
   virtual bool Update(DBCatalogMember& member, bool deleting) = 0;  // whether the order changed
   std::vector<HBSerialKey<7>> GetKeys() const;                      // all members, in order
   void Rebuild();                                                   // while the catalog is open
+  // The same for what a damaged file has left of it; whether it was another order.
+  virtual bool MixInRecover(RecoverInfo& info);
 
 protected:
   explicit DBMemberOrdering(DBCatalog& catalog);
@@ -22,8 +24,10 @@ protected:
   bool FindOrderedKey(DBCatalogList& list, HBAbstractKey const& member, HBAbstractKey& ordered) const;
   // Puts a member under its key in the order, and takes it away from where it was.
   bool MoveTo(DBCatalogMember& member, bool deleting, HBAbstractKey const& ordered);
+  void LogRecovery(RecoverInfo& info) const;
 
   DBCatalog& mCatalog;
+  bool mIsRebuilding = false;  // and has no member that comes
 };
 
 // By name, without regard to letter case. Finds members by their names and keeps them apart.
@@ -54,6 +58,7 @@ public:
   void ShiftItemPosition(DBCatalog::DBMemberIterator& iterator, std::uint32_t index, std::int32_t shift);
   void RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool reverse);
   void SetNewItemShiftCount(std::int32_t count) noexcept { mNewItemShiftCount = count; }
+  bool MixInRecover(RecoverInfo& info) override;
 
 protected:
   explicit M_DBCustomList(DBCatalog& catalog) : DBMemberOrdering(catalog) {}

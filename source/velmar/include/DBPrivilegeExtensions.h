@@ -49,7 +49,8 @@ public:
   void RemoveAllPrivilegeSets();
 
   DBError ValidateName(unistring const& name) const override;  // 19: letters and digits only
-  CRC ComputeCRC() const;
+  CRC ComputeCRC() const override;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

@@ -140,7 +140,7 @@ public:
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;  // 8403: new objects could not be changed
   void ClearCachedData() override;
-  CRC ComputeCRC() const;
+  CRC ComputeCRC() const override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
@@ -172,6 +172,9 @@ public:
   DBError StripAllCalculationText();
   // The first set with a formula that uses the field of one of the occurrences; KUnknown when none does.
   HBSerialKey<7> FindFieldReference(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field);
+
+protected:
+  bool DoPostMemberRecover(Task& task, RecoverInfo& info) override;
 };
 
 }  // namespace Velmar

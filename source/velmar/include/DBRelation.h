@@ -125,6 +125,8 @@ public:
   void Abort() override;
   DBError Duplicate(DBCatalogMember const& source) override;
 
+  bool DoRecover(Task& task, RecoverInfo& info) override;
+
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;

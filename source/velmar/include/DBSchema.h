@@ -42,12 +42,16 @@ public:
   DBFieldCatalog& GetFieldCatalog(HBAbstractKey const& table);
   DBError StripAllCalculationText();  // for a file that is handed on: formulas still work
   DBError CreateDefaultTable(HBSerialKey<5>* key = nullptr);  // named after the file
+  // Puts in order what a damaged file has left of its tables, fields and relationships, and of their records; see
+  // DBCatalog::Recover. False: it was refused or stopped, and the definitions are as they were.
+  bool Recover(Task& task, RecoverInfo& info);
 
 private:
   static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
   void ReleaseTableLocks();
   bool HasNewOpenMembers();
+  void RecoverCatalogs(Task& task, RecoverInfo& info);
 
   DBFileUser& mFileUser;
   std::shared_ptr<DBFileUser> const mOwner;  // an edit keeps the file open

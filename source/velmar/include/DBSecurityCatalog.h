@@ -18,9 +18,13 @@ protected:
       : DBCatalog(fileUser, path, path, options) {}
   DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
   bool UpdateCatalog(DBCatalogMember& member, bool deleting) override;
+  bool DoPostMemberRecover(Task& task, RecoverInfo& info) override;
 
   // The members that the file has. False when they are not those that the digest tells of.
   bool GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const;
+
+private:
+  bool Seal();  // whether the digest is another one now
 };
 
 }  // namespace Velmar

@@ -189,6 +189,20 @@ public:
   static std::uint64_t GetMinDiskSpaceForWrites() noexcept;
   static void SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept;
 
+  // Makes the session's temporary files smaller when their disk has little room left; with `force` always. 809 is posted
+  // when that was not enough.
+  void PurgeTempFile(bool force);
+  // By how much room, how often at most, and from which part of that room on a file is worth it.
+  static std::uint64_t GetMinTempFileVolumeSpace() noexcept { return sMinTempFileVolumeSpace; }
+  static void SetMinTempFileVolumeSpace(std::uint64_t bytes) noexcept { sMinTempFileVolumeSpace = bytes; }
+  static std::uint32_t GetMinSecsToNextPurge() noexcept { return sMinSecsToNextPurge; }
+  static void SetMinSecsToNextPurge(std::uint32_t seconds) noexcept { sMinSecsToNextPurge = seconds; }
+  static std::uint32_t GetMinPurgeSizeDivisor() noexcept { return sMinPurgeSizeDivisor; }
+  static void SetMinPurgeSizeDivisor(std::uint32_t divisor) noexcept { sMinPurgeSizeDivisor = divisor; }
+  // Of the files on this machine that the session has open, with their temporary ones.
+  std::int64_t GetTotalLocalFileSize() const;
+  void GetTotalLocalFileStats(StatsItem<2>& stats, bool reset) const;
+
   virtual bool ShouldDestroyFileUser() const { return true; }
   // True: only credentials that were given count.
   virtual bool OverrideDefaultAuthentication() { return false; }
@@ -266,6 +280,7 @@ private:
   std::shared_ptr<DBFileUser> mNullFileUser;
   AutoOpenMode mAutoOpenMode = kAutoOpenUsual;
   DBError mPostedError;
+  Tick mLastPurge;
   MsgQ mSubjects;
   bool mIsExplicitOpen = false;
   std::atomic<bool> mIsValid{true};
@@ -297,6 +312,9 @@ private:
   static LockableList<DBFile*> sDBFileList;
   static ReentrantMutex sDBFileListChangeMutex;  // taken after a session's opening mutex
   static std::atomic<std::uint32_t> sLastUniqueDBSessionID;
+  static inline std::atomic<std::uint64_t> sMinTempFileVolumeSpace{1048576000};
+  static inline std::atomic<std::uint32_t> sMinSecsToNextPurge{5};
+  static inline std::atomic<std::uint32_t> sMinPurgeSizeDivisor{100};
 };
 
 }  // namespace Velmar

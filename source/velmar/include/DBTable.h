@@ -21,6 +21,8 @@ public:
   HBSerialKey<5> GetMostLikelyPrimaryKeyField(std::uint16_t least, std::uint16_t* confidence = nullptr) const;
   DBError ValidateName(unistring const& name) const override;
 
+  bool DoRecover(Task& task, RecoverInfo& info) override;
+
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
@@ -52,6 +54,7 @@ public:
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   DBError StoreCommitted() override;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 private:
   bool mHoldsDeletedLists = false;

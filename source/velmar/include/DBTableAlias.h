@@ -66,6 +66,8 @@ public:
   bool HasRelated() const { return !GetLinks().empty(); }
   bool HasCascade() const;  // deleting here deletes related records
 
+  bool DoRecover(Task& task, RecoverInfo& info) override;
+
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler*) override;
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
@@ -118,6 +120,7 @@ protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
   HBKey<2> GetDerivedListKey() const override { return KDependencies; }
   bool StoreDerivedList(HBPosition const& target, HBPosition const& edited) const override;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 private:
   friend class DBDepend;

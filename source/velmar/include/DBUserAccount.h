@@ -88,7 +88,7 @@ public:
   void ClearCachedData() override;
 
   // The digest that guards it. The catalog compares it with the stored one.
-  CRC ComputeCRC() const;
+  CRC ComputeCRC() const override;
   DBError UpdateCRCMethod();
 
 protected:

@@ -95,6 +95,7 @@ public:
   static DBError ResolveExternalValueList(DBValueList const& list, std::shared_ptr<DBFileUser>& fileUser,
                                           HBSerialKey<7>& key);
   static DBError CycleCheck(DBValueList const& list);
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 private:
   template <class Action>

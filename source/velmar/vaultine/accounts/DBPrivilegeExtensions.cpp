@@ -1,6 +1,7 @@
 #include "DBPrivilegeExtensions.h"
 
 #include "DBFileUser.h"
+#include "DBLogger.h"
 #include "DBPrivileges.h"
 #include "support/Digest.h"
 #include "support/Unicode.h"
@@ -156,6 +157,25 @@ DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handl
   DBError const error = Validate(handler);
   if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
   return error;
+}
+
+bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
+  constexpr unsigned kLogTexts = 151;
+  constexpr int kDamagedEntry = 8464;
+  bool repaired = DBCatalogMember::DoRecover(task, info);
+  repaired |= RecoverName(info, static_cast<DBPrivilegeExtensionsCatalog&>(GetParentCatalog()));
+  std::vector<HBKey<255>> damaged;
+  HBPosition list;
+  if (!GetDataPos(list, KItems, false)) return repaired;
+  for (HBKey<255> set; list.GetNext(set) != HBPosition::kNoNode;) {
+    if (!set.IsValidSerialKey()) damaged.push_back(set);
+  }
+  for (HBKey<255> const& set : damaged) {
+    list.Delete(set);
+    info.GetLogger().Log(kLogTexts, 69u, kDamagedEntry,
+                         unistring::FromASCII(std::to_string(set.GetSerialKeyValue())));
+  }
+  return repaired || !damaged.empty();
 }
 
 // --- Catalog -----------------------------------------------------------------------------------------------

@@ -66,6 +66,20 @@ DBError DBPrivilegesCatalog::Open(bool force) {
   return GetFileUser().HasGlobalAccess() ? DBCatalog::Open(force) : kInsufficientAccess;
 }
 
+// The sets of every file don't open as others do.
+bool DBPrivilegesCatalog::DoPostMemberRecover(Task& task, RecoverInfo& info) {
+  bool repaired = false;
+  Sets sets(*this, kByKey);
+  while (DBPrivileges* const set = sets.GetNext()) {
+    CRC kept;
+    static_cast<void>(set->GetCRC(kept));
+    if (kept == set->ComputeCRC()) continue;
+    set->AllowModificationsOfBuiltIns(true);
+    repaired |= set->Open(true) == 0 && set->Commit(true) == 0;
+  }
+  return DBSecurityCatalog::DoPostMemberRecover(task, info) || repaired;
+}
+
 // Every file has the three sets.
 bool DBPrivilegesCatalog::HasBeenTampered() {
   std::vector<HBSerialKey<7>> keys;

@@ -46,13 +46,25 @@ DBError DBSecurityCatalog::MayStore(DBCatalogMember const*, bool) {
   return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
 }
 
-bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
+bool DBSecurityCatalog::Seal() {
   std::vector<HBKey<255>> keys;
   DBCatalogList members = GetList(KList);
   for (HBKey<255> key; members.GetNext(key);) keys.push_back(key);
-  SetMemberData(KMembersDigest, ComputeDigest(*this, keys).GetBytes(), CRC::kSize);
+  CRC const digest = ComputeDigest(*this, keys);
+  CRC stored;
+  std::uint32_t length = 0;
+  GetMemberData(KMembersDigest, stored.GetBytes(), length, CRC::kSize);
+  SetMemberData(KMembersDigest, digest.GetBytes(), CRC::kSize);
+  return !(stored == digest);
+}
+
+bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
+  Seal();
   return true;
 }
+
+// Whoever has full access and has the accounts of a damaged file recovered takes what is left of them for his own.
+bool DBSecurityCatalog::DoPostMemberRecover(Task&, RecoverInfo&) { return Seal(); }
 
 bool DBSecurityCatalog::GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const {
   HBKey<255> path(GetCatalogKeyPath());

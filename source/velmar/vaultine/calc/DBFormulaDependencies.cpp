@@ -231,6 +231,10 @@ public:
     return DBCalcFormula::Get(fileUser, node, key);
   }
   bool IsSame(DBCalcFormula const& a, DBCalcFormula const& b) override { return a == b; }
+  bool Recover(HBPosition const& node, HBAbstractKey const& key, DBTableAliasCatalog& names,
+               Locale const& locale, RecoverInfo& info) override {
+    return DBCalcFormula::Recover(node, key, names, locale, info);
+  }
 
   void WriteDependencies(DBField& field, DBField::CalculationSelector selector,
                          HBPosition& dependencies) override {

@@ -205,6 +205,20 @@ void DBFunction::StripAllCalculationText() {
 
 DBError DBFunction::DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
 
+// A body that lost its evaluated form gets it back from its text, which belongs to the parameters.
+bool DBFunction::DoRecover(Task& task, RecoverInfo& info) {
+  bool repaired = DBCatalogMember::DoRecover(task, info);
+  repaired |= RecoverName(info, GetFunctionCatalog());
+  HBPosition node;
+  HBKey<5> evaluated;
+  evaluated.Concat(KFunction, KPolish);
+  if (!GetDataPos(node)) return repaired;
+  repaired |= DBCalcFormula::RecoverTokens(node, KFunction, info);
+  unistring body;
+  if (node.NodeExists(evaluated) || GetBodyCalculation(body) != 0) return repaired;
+  return SetBodyCalculation(body) == 0 || repaired;
+}
+
 // --- The catalog -------------------------------------------------------------------------------------------
 
 DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 
 #include "HBStreams.h"
@@ -14,8 +15,16 @@ inline bool ReadWhole(HBPosition const& position, HBAbstractKey const& key, std:
   HBCharIStream stream(position, key);
   bytes.clear();
   if (stream.GetNodeState() == HBPosition::kNoNode) return false;
-  bytes.resize(static_cast<std::size_t>(stream.SizeOf()));
-  return static_cast<SwapIStream&>(stream).GetBytes(bytes.data(), bytes.size());
+  // A damaged one may claim any length.
+  constexpr std::size_t kPiece = 1 << 16;
+  std::size_t const size = static_cast<std::size_t>(stream.SizeOf());
+  bool isWhole = true;
+  while (isWhole && bytes.size() < size) {
+    std::size_t const from = bytes.size();
+    bytes.resize(std::min(size, from + kPiece));
+    isWhole = static_cast<SwapIStream&>(stream).GetBytes(bytes.data() + from, bytes.size() - from);
+  }
+  return isWhole;
 }
 
 }  // namespace Velmar

@@ -80,7 +80,16 @@ void DBCatalogList::Clear() {
   std::vector<HBKey<255>> keys;
   GetBegin();
   for (HBKey<255> key; GetNext(key);) keys.push_back(key);
-  for (HBKey<255> const& key : keys) Delete(key);
+  for (HBKey<255> const& key : keys) {
+    // One mark for a list of its own would be gone with the next entry, and the former ones back.
+    bool const isList = (mStored.exists && mStored.position.Get(key) == HBPosition::kBranchNode) ||
+                        (mEdited.exists && mEdited.position.Get(key) == HBPosition::kBranchNode);
+    if (isList && mPath.Length() + key.Length() <= HBKey<30>::GetByteCount()) {
+      GetBelow(key).Clear();
+    } else {
+      Delete(key);
+    }
+  }
   GetBegin();
 }
 

@@ -83,7 +83,9 @@ void DBMemberOrdering::Rebuild() {
   GetOrderedList().Clear();
   DBCatalog::DBMemberIterator iterator(mCatalog, DBCatalog::kByKey);
   iterator.SetIgnorePrivileges(true);
+  mIsRebuilding = true;
   while (iterator.Next()) Update(iterator.Current(), false);
+  mIsRebuilding = false;
 }
 
 bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstractKey const& ordered) {
@@ -98,7 +100,7 @@ bool DBMemberOrdering::MoveTo(DBCatalogMember& member, bool deleting, HBAbstract
   }
   bool changed = false;
   HBKey<255> former;
-  if (!member.IsNew() && FindOrderedKey(list, key, former)) {
+  if (!member.IsNew() && !mIsRebuilding && FindOrderedKey(list, key, former)) {
     list.Delete(former);
     changed = true;
   }
@@ -210,8 +212,8 @@ bool M_DBCrcIndex::Update(DBCatalogMember& member, bool deleting) {
   DBCatalogList list = GetOrderedList();
   bool changed = false;
   HBKey<255> digest;
-  while (!member.IsNew() && !changed && list.GetNext(digest)) {
-    changed = list.GetBelow(digest).Delete(member.GetKey());
+  while (!member.IsNew() && !mIsRebuilding && !changed && list.GetNext(digest)) {
+    changed = digest.Length() == CRC::kSize + 1 && list.GetBelow(digest).Delete(member.GetKey());
   }
   CRC crc;
   if (deleting || member.GetCRC(crc) != 0) return changed;

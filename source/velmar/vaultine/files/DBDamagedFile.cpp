@@ -119,4 +119,11 @@ DBError DBDamagedFile::Copy(UniversalPath const& destination) {
   return error;
 }
 
+DBError DBDamagedFile::CopyCompressed(UniversalPath const& destination, bool clone) {
+  if (DBError const error = Open(); error != 0) return error;
+  DBError const error = mFile->CopyCompressed(destination, nullptr, clone);
+  static_cast<void>(mFile->Close());
+  return error;
+}
+
 }  // namespace Velmar

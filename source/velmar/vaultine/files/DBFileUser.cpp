@@ -85,6 +85,7 @@ DBFileUser::~DBFileUser() {
   if (mFile) DBPlugIn::SendFileShutdown(mSessionId, GetSerialNumber());
   if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges)
     DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
+  if (mPauseLock) static_cast<void>(Resume());
   if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));
   mGlobalVars.ClearVariables();
   mScopedVars.ClearVariables();

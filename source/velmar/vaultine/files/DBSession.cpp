@@ -345,6 +345,7 @@ void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
 void DBSession::ProcessNotifications() {
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();
+  PurgeTempFile(false);
 }
 
 // Table by table. Where one thread does all the work, it gets on with the rest after a second.

@@ -173,6 +173,17 @@ public:
     return kinds == 0 ? DBError() : BuildKinds(fileUser, field, table, kinds);
   }
 
+  std::array<std::int64_t, DBIndexTree::kKinds> CountKeys(DBField const& field) override {
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
+    std::array<std::int64_t, DBIndexTree::kKinds> counts{};
+    for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
+      std::int64_t total = 0;
+      tree.GetCounts(static_cast<DBIndexTree::IndexKind>(kind), total, counts[kind]);
+    }
+    return counts;
+  }
+
 private:
   enum : int { kFieldInUse = 303, kConflict = 8003 };
   static constexpr std::uint8_t kAllKinds = 0x0F;

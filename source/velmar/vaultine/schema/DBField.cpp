@@ -3,6 +3,7 @@
 #include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBLogger.h"
 #include "DBResource.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
@@ -378,6 +379,39 @@ void DBField::SetLookupDef(LookupDef const& lookup) {
   writer.PutSpec(lookup.source);
   writer.PutKeyField(lookup.context);
   SetMemberData(KLookup, writer.GetBytes().data(), static_cast<std::uint32_t>(writer.GetBytes().size()));
+}
+
+// Records with keys are read with all that is none as unknown. Written again, that is what they say.
+bool DBField::RecoverReferences(RecoverInfo& info) {
+  constexpr unsigned kLogTexts = 151;
+  auto const read = [&](HBAbstractKey const& key) {
+    char bytes[64];
+    std::uint32_t length = 0;
+    GetMemberData(key, bytes, length, sizeof bytes);
+    return std::string(bytes, length);
+  };
+  bool repaired = false;
+  auto const rewrite = [&](HBAbstractKey const& key, auto&& write) {
+    std::string const before = read(key);
+    write();
+    if (read(key) == before) return;
+    info.GetLogger().Log(kLogTexts, 122u, 8490, unistring());
+    repaired = true;
+  };
+  if (LookupDef lookup; GetLookupDef(lookup)) {
+    if (!(lookup.context == KUnknown) && !IsAliasTableKey(lookup.context)) {
+      lookup.context = KUnknown;
+      SetLookupDef(lookup);
+      info.GetLogger().Log(kLogTexts, 125u, 8493, unistring());
+      repaired = true;
+    }
+    if (lookup.source.GetFieldKey() == KUnknown) lookup.source = DBFieldSpec();
+    rewrite(KLookup, [&] { SetLookupDef(lookup); });
+  }
+  bool hasEntry = false;
+  EntryRecord const entry = GetEntryRecord(hasEntry);
+  if (hasEntry) rewrite(KEntry, [&] { PutEntryRecord(entry); });
+  return repaired;
 }
 
 bool DBField::GetSummaryDef(SummaryDef& summary) const {

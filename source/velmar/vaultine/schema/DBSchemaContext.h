@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "DBCalcFormula.h"
 #include "DBField.h"
 #include "vaultine/records/DBValueContext.h"
@@ -38,6 +40,11 @@ public:
     return nullptr;
   }
   virtual bool IsSame(DBCalcFormula const& /*a*/, DBCalcFormula const& /*b*/) { return false; }
+  // Repairs one that a damaged file has left; whether there was something to repair.
+  virtual bool Recover(HBPosition const& /*node*/, HBAbstractKey const& /*key*/,
+                       DBTableAliasCatalog& /*names*/, Locale const& /*locale*/, RecoverInfo& /*info*/) {
+    return false;
+  }
   // What the field uses goes below the position; see DBDepend.cpp.
   virtual void WriteDependencies(DBField& /*field*/, DBField::CalculationSelector /*selector*/,
                                  HBPosition& /*dependencies*/) {}
@@ -112,6 +119,8 @@ public:
   // Makes the index what the field's definition asks for, of all its records or none. The caller has locked
   // the table.
   virtual DBError Rebuild(DBField const& /*field*/) { return 0; }
+  // How many different keys each kind of the field's index has.
+  virtual std::array<std::int64_t, 4> CountKeys(DBField const& /*field*/) { return {}; }
 
 private:
   static DBIndexContext sNone;

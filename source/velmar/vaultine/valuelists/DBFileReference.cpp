@@ -276,6 +276,22 @@ bool DBFileReference::CalculationUsesField(std::vector<HBSerialKey<5>> const& ta
          DBCalcFormula::UsesField(plain, KPasswordCalc, tables, field);
 }
 
+// Paths that can't be read go; the others stay in their order.
+bool DBFileReference::DoRecover(Task& task, RecoverInfo& info) {
+  bool repaired = DBCatalogMember::DoRecover(task, info);
+  repaired |= RecoverName(info, static_cast<DBFileRefCatalog&>(GetParentCatalog()));
+  HBPosition position;
+  if (!GetDataPos(position) || !position.NodeExists(KPathString)) return repaired;
+  std::vector<UniversalPath> paths;
+  bool isSound = false;
+  {
+    HBCharIStream stream(position, KPathString);
+    isSound = StreamToUniversalPathList(stream, paths);
+  }
+  isSound = std::erase_if(paths, [](UniversalPath const& path) { return !path.IsValid(); }) == 0 && isSound;
+  return (!isSound && Set(paths)) || repaired;
+}
+
 // --- Catalog -----------------------------------------------------------------------------------------------
 
 DBFileRefCatalog::DBFileRefCatalog(DBFileUser& fileUser)

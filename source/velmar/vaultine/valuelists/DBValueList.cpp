@@ -298,4 +298,9 @@ bool DBValueListCatalog::AllPrivilegesDefaulted(DBPrivileges const& set) {
   return set.AllApplicationAccessDefaulted(KValueLists);
 }
 
+bool DBValueList::DoRecover(Task& task, RecoverInfo& info) {
+  bool const repaired = DBCatalogMember::DoRecover(task, info);
+  return RecoverName(info, static_cast<DBValueListCatalog&>(GetParentCatalog())) || repaired;
+}
+
 }  // namespace Velmar

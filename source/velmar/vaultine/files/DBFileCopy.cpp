@@ -1,0 +1,253 @@
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBPrivileges.h"
+#include "DBUserAccount.h"
+#include "HBEncryptionInfo.h"
+#include "support/Debug.h"
+#include "support/Task.h"
+#include "vaultine/locks/DBLock.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+namespace {
+
+enum : int {
+  kNotAvailable = 3,
+  kNotPossibleNow = 5,
+  kAccessDenied = 9,
+  kNotOnThisMachine = 819,
+  kIsClosing = 820,
+};
+constexpr int kCopyTask = 147;
+constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
+
+// The mirrors of all files begin and end together, so one copy is made at a time.
+LongWaitMutex sMirrorMutex;
+
+// Keeps others from changing the file while a copy is finished. Without a file user nobody else has it.
+class ReadLock {
+public:
+  ReadLock(DBFileUser const* fileUser, char const* caller) {
+    if (!fileUser) return;
+    mLock.emplace(DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), kDBLockR);
+    mError = mLock->Lock(kNoTimeLimit);
+    if (mError == 0) return;
+    mLock.reset();
+    DebugPrint(20) << "**LOCKERR: " << caller << " error " << mError.GetCode() << ", R fileLock on "
+                   << fileUser->GetDisplayName();
+  }
+  ~ReadLock() {
+    if (mLock) static_cast<void>(mLock->Unlock(0));
+  }
+  ReadLock(ReadLock const&) = delete;
+  ReadLock& operator=(ReadLock const&) = delete;
+  DBError const& GetError() const noexcept { return mError; }
+
+private:
+  std::optional<DBLock> mLock;
+  DBError mError;
+};
+
+Error CreateCopy(DBFile const& source, HBFile& target, bool newSalt) {
+  if (!source.IsEncrypted()) return target.CreateOpen();
+  HBEncryptionInfo info = source.GetEncryptionInfo();
+  if (newSalt) info.GenerateWithNewSalt(source.GetEncryptionInfo());
+  return target.CreateOpen(nullptr, &info);
+}
+
+// A file that lacks something must not look whole.
+DBError Finish(HBFile& target, DBError const& error) {
+  if (error == 0) return target.Close();
+  if (target.IsOpen()) {
+    target.ForceClose(error);
+    static_cast<void>(target.Close());
+  } else {
+    static_cast<void>(target.Delete());
+  }
+  return error;
+}
+
+}  // namespace
+
+// --- Copies ------------------------------------------------------------------------------------------------
+
+DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
+  HBFile target(destination);
+  if (Error const error = CreateCopy(*this, target, newSalt); error != 0) return error;
+  Task task(kCopyTask, Task::kCancellable, 0, 0);
+  task.Begin(destination.GetBasename());
+  DBError error;
+  {
+    LockMutex const mirrors(sMirrorMutex);
+    HBEngine& engine = *HBEngine::sEngine;
+    error = engine.AddMirrorFile(this, &target);
+    if (error == 0) {
+      engine.BeginMirroring();
+      error = engine.BackupMirroredFile(this, newSalt);
+    }
+    if (error == 0) {
+      ReadLock const lock(fileUser, "DBFile::Copy");
+      error = lock.GetError();
+      if (error == 0) engine.FlushMirroredFiles();
+      engine.ClearMirrorFiles();
+    }
+  }
+  task.End();
+  return Finish(target, error);
+}
+
+namespace {
+
+// Brings a node to another file in pieces, so that others get at the file in between. Below the given depth each piece is
+// copied whole.
+bool CopyInSteps(HBPosition const& from, HBPosition const& to, HBAbstractKey const& key, int depth,
+                 Task& task) {
+  HBPosition source;
+  HBPosition target;
+  if (depth == 0 || !source.GetAnchor(from, key)) {
+    target = to;
+    return target.CopyFrom(from, key, 0, nullptr) && task.ContinueIncrement(1);
+  }
+  target.SetAnchor(to, key);
+  HBKey<255> child;
+  while (source.GetNext(child) != HBPosition::kNoNode) {
+    if (!CopyInSteps(source, target, child, depth - 1, task)) return false;
+  }
+  return true;
+}
+
+// The indexes of an empty table are empty, but there: so they are kept from the first record on.
+void CloneIndexes(HBPosition const& from, HBPosition const& to) {
+  constexpr int kFirstCount = 0x10;
+  constexpr int kLastCount = 0x1F;
+  HBPosition indexes;
+  HBPosition clones;
+  if (!indexes.GetAnchor(from, KIndex)) return;
+  clones.SetAnchor(to, KIndex);
+  HBKey<255> field;
+  while (indexes.GetNext(field) != HBPosition::kNoNode) {
+    HBPosition index;
+    if (!index.GetAnchor(indexes, field)) continue;
+    HBPosition clone;
+    clone.SetAnchor(clones, field);
+    std::uint64_t const none[2] = {};
+    for (HBKey<255> key; index.GetNext(key) != HBPosition::kNoNode;) {
+      if (key.Length() == 2 && key[2] >= kFirstCount && key[2] <= kLastCount)
+        clone.Put(key, none, sizeof none);
+    }
+  }
+}
+
+// The definitions of a table, without its records.
+void CloneTable(HBPosition const& from, HBPosition const& to, HBAbstractKey const& key,
+                Locale::Type language) {
+  HBPosition table;
+  HBPosition clone;
+  if (!table.GetAnchor(from, key)) return;
+  clone.SetAnchor(to, key);
+  CloneIndexes(table, clone);
+  clone.CopyFrom(table, KCatalog, 0, nullptr);
+  DBFieldCatalog::SetupClone(clone, KCatalog, language);
+}
+
+DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
+  constexpr int kRecordLevel = 2;  // below the key of a table and that of its records
+  HBPosition from(&source, KNull);
+  HBPosition const to(&target, KNull);
+  std::vector<HBKey<255>> keys;
+  for (HBKey<255> key; from.GetNext(key) != HBPosition::kNoNode;) keys.push_back(key);
+  for (HBKey<255> const& key : keys) {
+    bool const isTable = IsBaseTableKey(key) && !(key == KUnknown);
+    if (clone && isTable) {
+      CloneTable(from, to, key, source.GetLocale().GetType());
+      if (!task.ContinueIncrement(1)) return kErrorCancelled;
+    } else if (!clone || key[2] < 0x80) {
+      bool const copied = CopyInSteps(from, to, key, isTable ? kRecordLevel : 0, task);
+      if (!task.Continue()) return kErrorCancelled;
+      if (!copied) return kErrorReadWrite;
+    }
+    if (!source.IsOpen()) return source.Flush();
+    if (!target.IsOpen()) return target.Flush();
+  }
+  return 0;
+}
+
+}  // namespace
+
+DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser const* fileUser, bool clone) {
+  HBFile target(destination);
+  if (Error const error = CreateCopy(*this, target, true); error != 0) return error;
+  Task task(kCopyTask, Task::kCancellable, 0, 0);
+  DBError error;
+  {
+    ReadLock const lock(fileUser, "CopyCompressed");
+    error = lock.GetError();
+    task.Begin(destination.GetBasename());
+    if (error == 0) error = CopyNodes(*this, target, clone, task);
+  }
+  if (error == 0 && !clone) error = target.Cluster();
+  task.End();
+  if (error == 0) error = CopyRemoteContainerHeaderTo(target);
+  if (error == 0 && clone) {
+    HBPosition root(&target, KNull);
+    HBKey<5> format;
+    format.Concat(KStatus, KFormat);
+    root.Delete(format);
+    DBUserAccountCatalog::DoPostClone(root);
+  }
+  return Finish(target, error);
+}
+
+// --- What a user may do with his file ----------------------------------------------------------------------
+
+DBError DBFileUser::Copy(UniversalPath const& destination) {
+  if (!HasAccess(DBPrivileges::kCopyFile)) return kAccessDenied;
+  if (IsRemote()) return kNotOnThisMachine;
+  return mFile ? mFile->Copy(destination, this, true) : DBError(kIsClosing);
+}
+
+DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
+  if (!HasAccess(DBPrivileges::kCopyFile)) return kAccessDenied;
+  return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kIsClosing);
+}
+
+DBError DBFileUser::Compact() {
+  if (!IsLocal()) return kNotAvailable;
+  if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
+  std::uint32_t freed = 0;
+  DBError const error = mFile->MergeBlocks(freed);
+  static_cast<void>(Resume());
+  return error;
+}
+
+DBError DBFileUser::Optimize() {
+  if (!IsLocal()) return kNotAvailable;
+  if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
+  DBError const error = mFile->Cluster();
+  static_cast<void>(Resume());
+  return error;
+}
+
+DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
+  if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kNotPossibleNow;
+  auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
+                                       static_cast<DBLockType>(lockType));
+  if (DBError const error = lock->Lock(timeout); error != 0) return error;
+  if (DBError const error = mFile->Pause(); error != 0) {
+    static_cast<void>(lock->Unlock(0));
+    return error;
+  }
+  mPauseLock = std::move(lock);
+  return 0;
+}
+
+DBError DBFileUser::Resume() {
+  if (!IsLocal() || !mPauseLock) return kNotPossibleNow;
+  mFile->Resume();
+  std::unique_ptr<DBLock> const lock = std::move(mPauseLock);
+  return lock->Unlock(0);
+}
+
+}  // namespace Velmar

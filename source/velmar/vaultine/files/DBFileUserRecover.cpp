@@ -1,0 +1,81 @@
+#include "DBAuthFile.h"
+#include "DBFieldCatalog.h"
+#include "DBFileReference.h"
+#include "DBFileUser.h"
+#include "DBFontCatalog.h"
+#include "DBFunction.h"
+#include "DBLogger.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "DBUserAccount.h"
+#include "DBValueList.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr unsigned kLogTexts = 151;
+
+void RecoverIndexes(DBFileUser& fileUser, Task& task, RecoverInfo& info) {
+  DBCatalog::DBMemberIterator tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (task.Continue() && tables.Next()) {
+    info.GetLogger().Log(kLogTexts, 56u, 0, tables.Current().GetName());
+    DBTableProxy& table = fileUser.GetTableProxy(tables.CurrentKey());
+    DBError const error = table.GetFieldCatalog().RebuildAllIndexes(info);
+    if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+    table.ClearCachedData();
+  }
+}
+
+}  // namespace
+
+void DBFileUser::Recover(Task& task, RecoverInfo& info) {
+  constexpr std::uint32_t kFonts = 21;
+  if (!IsLocal() || !HasGlobalAccess()) {
+    info.GetLogger().Log(kLogTexts, 66u, 0, unistring());
+    return;
+  }
+  if (info.HasAnyOption(RecoverInfo::kFonts) && task.Continue()) mFontCatalog->Recover(task, kFonts, info);
+  SetAllowCatalogMods(true);
+  SavePreferences();
+  if (info.HasAnyOption(RecoverInfo::kSchema)) {
+    info.GetLogger().Log(kLogTexts, 57u, 0, unistring());
+    if (task.Continue()) DBSchema(*this).Recover(task, info);
+  } else {
+    info.GetLogger().Log(kLogTexts, 59u, 0, unistring());
+  }
+  // An index that still names what was removed finds the wrong records.
+  RecoverInfo::Counts const& counts = info.GetCounts();
+  if (info.HasAnyOption(RecoverInfo::kIndexes) || counts.removedRecords + counts.removedValues != 0) {
+    RecoverIndexes(*this, task, info);
+  } else {
+    info.GetLogger().Log(kLogTexts, 60u, 0, unistring());
+  }
+  struct {
+    DBCatalog& catalog;
+    std::uint32_t option;
+    std::uint32_t name;
+  } const catalogs[] = {
+      {*mFunctionCatalog, RecoverInfo::kFunctions, 25},
+      {*mUserAccountCatalog, RecoverInfo::kSecurity, 26},
+      {*mPrivilegesCatalog, RecoverInfo::kSecurity, 27},
+      {*mPrivilegeExtensionsCatalog, RecoverInfo::kSecurity, 28},
+      {*mAuthFileCatalog, RecoverInfo::kSecurity, 29},
+      {*mFileRefCatalog, RecoverInfo::kFileReferences, 30},
+      {*mValueListCatalog, RecoverInfo::kValueLists, 31},
+  };
+  for (auto const& [catalog, option, name] : catalogs) {
+    if (!task.Continue()) break;
+    if (info.HasAnyOption(option)) {
+      catalog.Recover(task, name, info);
+    } else {
+      info.GetLogger().Log(kLogTexts, 61u, 0, catalog.GetCatalogName());
+    }
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,167 @@
+#include <algorithm>
+
+#include "DBKeys.h"
+#include "DBRowSet.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "support/Debug.h"
+#include "vaultine/files/DBSafeDeleteMgr.h"
+#include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+// Temporary files grow while sessions work. When their disk gets full, they give back what they can do without.
+
+namespace {
+
+constexpr std::uint64_t kMiB = 1 << 20;
+constexpr std::uint64_t kRoomAbove = 7000 * kMiB;  // that a purge begins before the room runs out
+constexpr int kDiskFull = 809;
+constexpr int kPurgeTask = 149;
+constexpr std::int32_t kPurgeEvent = 33;
+
+// One purge at a time works in the process, and these belong to it.
+std::atomic<bool> sIsPurging{false};
+std::uint64_t sWarnBelow = 0;  // bytes; the next warning needs less room than the last one
+std::uint64_t sUsualSize = 0;  // of the temporary files that were seen
+bool sHasPrintedSettings = false;
+
+struct PurgeMark {
+  PurgeMark() : isMine(!sIsPurging.exchange(true)) {}
+  ~PurgeMark() {
+    if (isMine) sIsPurging = false;
+  }
+  PurgeMark(PurgeMark const&) = delete;
+  PurgeMark& operator=(PurgeMark const&) = delete;
+  bool const isMine;
+};
+
+std::int64_t GetSize(HBFile const* file) {
+  std::int64_t size = 0;
+  return file && file->GetEOF(size) == 0 ? size : 0;
+}
+
+}  // namespace
+
+// Related records that were found stay there for the next one who asks, and can be found again.
+void DBFileUser::PurgeTempFile(Task& task) const {
+  std::vector<HBKey<30>> used;
+  for (DBTableProxy* const table : GetTableProxyList()) {
+    if (!task.Continue()) return;
+    HBKey<15> library;
+    library.Concat(table->GetTableKey(), KLibrary);
+    if (!mSafeDeleteMgr->Exist(library)) HBPosition(mTempFile.get(), KNull).Delete(library);
+    std::vector<std::shared_ptr<DBRowSet>> sets;
+    table->GetRowSetPtrList(sets);
+    for (auto const& set : sets) used.push_back(set->GetKeyPath());
+  }
+  HBPosition found;
+  if (!found.GetAnchor(mTempFile.get(), KJoinResults)) return;
+  std::vector<HBKey<255>> unused;
+  for (HBKey<255> from; found.GetNext(from) != HBPosition::kNoNode;) {
+    HBKey<255> path(KJoinResults);
+    if (from.Length() > 5) continue;
+    path.Append(from);
+    if (std::none_of(used.begin(), used.end(), [&](auto const& set) { return set.Contains(path); }))
+      unused.push_back(from);
+  }
+  for (HBKey<255> const& from : unused) found.Delete(from);
+}
+
+void DBSession::PurgeTempFile(bool force) {
+  PurgeMark const mark;
+  HBFile* const engineFile = HBEngine::sEngine ? HBEngine::sEngine->GetGlobalTempFile() : nullptr;
+  if (!mark.isMine || !engineFile) return;
+  std::uint64_t const warnLevel = sMinTempFileVolumeSpace;
+  std::uint64_t const startBelow = warnLevel / kMiB * kMiB + kRoomAbove;
+  std::uint64_t leastSize = kMiB;
+  if (HBEngine::sEngine->PageLevelLocking())
+    leastSize = std::max(leastSize, startBelow / std::max<std::uint32_t>(sMinPurgeSizeDivisor, 1));
+  if (sWarnBelow == 0) sWarnBelow = warnLevel;
+  if (!std::exchange(sHasPrintedSettings, true)) {
+    DebugPrint(10) << "Purge TempFile setting minTempVolMB " << warnLevel / kMiB << " startPurgeMB "
+                   << startBelow / kMiB << " minPurgeSizeKB " << leastSize / 1024;
+  }
+  std::uint64_t const free = engineFile->GetFreeSpaceOnVol();
+  if (!force && free >= startBelow) {
+    sWarnBelow = warnLevel;
+    return;
+  }
+  if (!mLastPurge.IsNever() && mLastPurge.DiffCurrentSecs() < sMinSecsToNextPurge) return;
+
+  struct PausedJobs {
+    explicit PausedJobs(DBSession& session) : session(session) { session.PauseDeferredJobs(); }
+    ~PausedJobs() { session.ResumeDeferredJobs(); }
+    DBSession& session;
+  } const paused(*this);
+  mLastPurge = Tick::CurrentTick();
+  std::uint64_t const worthIt = std::max(sUsualSize, leastSize);
+  std::uint64_t total = static_cast<std::uint64_t>(GetSize(engineFile));
+  std::uint64_t purged = 0;
+  std::uint32_t files = 1;
+  std::uint32_t purgedFiles = 0;
+  Task task(kPurgeTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    HBFile* const file = fileUser->GetTempFile();
+    std::uint64_t const size = static_cast<std::uint64_t>(GetSize(file));
+    if (size == 0) continue;
+    sUsualSize = std::max(sUsualSize < size ? (size + sUsualSize) / 2 : size, leastSize);
+    ++files;
+    total += size;
+    if (!force && size < worthIt) continue;
+    DebugPrint(10) << "Session " << mSessionId << " Purge tmpfile " << file->GetPath().GetName()
+                   << " fileEnd " << size << " minPurgeSize " << worthIt << " fname "
+                   << fileUser->GetDisplayName();
+    fileUser->PurgeTempFile(task);
+    // What can't be given back now is free for new pages all the same.
+    static_cast<void>(file->RemoveFreeBlocks());
+    ++purgedFiles;
+    purged += size - std::min(size, static_cast<std::uint64_t>(GetSize(file)));
+    if (!task.Continue()) break;
+  }
+  task.End();
+  if (purgedFiles != 0) {
+    DebugPrint(10) << "Session " << mSessionId << " low disk free space KB " << free / 1024 << " minSpaceKB "
+                   << warnLevel / 1024 << " totalTempKB " << total / 1024 << " purgedFiles " << purgedFiles
+                   << " purgedKB " << purged / 1024;
+  }
+  if (force || free >= sWarnBelow) return;
+  PostError(kDiskFull);
+  DebugPrint(2) << "PurgeTempFile kDiskFull WARNING: low temp disk space " << free / 1024
+                << "KB; total pre-purge " << total / 1024 << "KB in " << files << " temp files; purged "
+                << purged / 1024 << "KB from " << purgedFiles;
+  auto const inKB = [](std::uint64_t bytes) {
+    return static_cast<std::uint32_t>(std::min<std::uint64_t>(bytes / 1024, 0xFFFFFFFF));
+  };
+  EngineEventSender::Send(kPurgeEvent, *engineFile, inKB(free), purgedFiles, inKB(purged));
+  sWarnBelow = std::min(free, warnLevel);
+}
+
+// --- How large the files are -------------------------------------------------------------------------------
+
+std::int64_t DBSession::GetTotalLocalFileSize() const {
+  std::int64_t total = HBEngine::sEngine ? GetSize(HBEngine::sEngine->GetGlobalTempFile()) : 0;
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    total += GetSize(fileUser->GetTempFile());
+    if (fileUser->IsLocal()) total += GetSize(fileUser->GetMainFile());
+  }
+  return total;
+}
+
+void DBSession::GetTotalLocalFileStats(StatsItem<2>& stats, bool reset) const {
+  stats.Clear();
+  auto const add = [&](HBFile* file) {
+    StatsItem<2> own;
+    if (file) stats += file->GetStatsInfo(own, reset);
+  };
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    if (!fileUser->GetMainFile()) continue;
+    add(fileUser->GetMainFile());
+    add(fileUser->GetTempFile());
+  }
+  if (HBEngine::sEngine) add(HBEngine::sEngine->GetGlobalTempFile());
+}
+
+}  // namespace Velmar

@@ -1,0 +1,245 @@
+#include <algorithm>
+
+#include "DBBitmap.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBLogger.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "HBStreams.h"
+#include "support/Task.h"
+#include "vaultine/locks/DBLock.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBSchemaContext.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr unsigned kLogTexts = 151;
+constexpr std::uint32_t kTableChanged = 0x201;
+constexpr HBKey<2> KIncarnationID(0xFD);
+
+// Plain letters need no look at how they are compressed, and most values have nothing else.
+bool IsPlain(std::string_view bytes) noexcept {
+  return std::all_of(bytes.begin(), bytes.end(), [](char c) { return c >= 0x20 && c < 0x7F; });
+}
+
+// Reads all records of a table in a file that was damaged. What is no record or no value goes; values without a field get
+// one back; and the list of all records is made of those that are there. The caller has the fields open in an edit. Nobody
+// else works in the table meanwhile.
+class RecordRecovery {
+public:
+  RecordRecovery(DBFieldCatalog& fields, Task& task, RecoverInfo& info)
+      : mFields(fields),
+        mTask(task),
+        mInfo(info),
+        mTable(fields.GetFileUser().GetMainFile(), fields.GetTableKey()) {}
+
+  // Whether something was repaired. A stopped one leaves the list and the counter: they would lack records.
+  bool Run() {
+    DBFileUser& fileUser = mFields.GetFileUser();
+    DBTempRidList rows(fileUser);
+    HBSerialKey<9> last(KNull);
+    if (!CheckRecords(rows, last)) return mHasRepaired;
+    HBPosition global;
+    if (global.GetAnchor(mTable, KGlobal)) CheckRecord(global, true);
+
+    HBKey<15> known(KNull);
+    bool const isCounted =
+        mTable.Get(KSerNum, known, 15) == HBPosition::kLeafNode && DBBitmap::IsRowKey(known);
+    if (!last.IsEmpty() && !(isCounted && !(known < last))) {
+      mTable.Put(KSerNum, last);
+      Log(101, 8478, {});
+      mHasRepaired = true;
+    }
+    DBRidList& all = fileUser.GetMainFile()->GetMasterRecList(mFields.GetTableKey());
+    all.Clear();  // it may be damaged, and is not read
+    all.Copy(rows);
+    all.Flush(false);
+    fileUser.GetMainFile()->GetTableChanges(mFields.GetTableKey()).CountCommit();
+    fileUser.GetTableProxy(mFields.GetTableKey()).TouchChangeCount();
+    return mHasRepaired;
+  }
+
+private:
+  void Log(unsigned text, int code, unistring const& parameter) {
+    mInfo.GetLogger().Log(kLogTexts, text, code, parameter);
+  }
+
+  bool CheckRecords(DBTempRidList& rows, HBSerialKey<9>& last) {
+    HBPosition records;
+    if (!records.GetAnchor(mTable, KItems)) return true;
+    std::vector<HBKey<255>> damaged;
+    HBKey<255> key;
+    std::int64_t count = 0;
+    for (HBPosition::NodeState state; (state = records.GetNext(key)) != HBPosition::kNoNode;) {
+      if (!mTask.Continue(++count)) return false;
+      if (state != HBPosition::kBranchNode || !DBBitmap::IsRowKey(key)) {
+        damaged.push_back(key);
+        continue;
+      }
+      last = key;
+      rows.Add(last);
+      if (HBPosition record; record.GetAnchor(records, key)) CheckRecord(record, false);
+    }
+    for (HBKey<255> const& gone : damaged) {
+      records.Delete(gone);
+      ++mInfo.GetCounts().removedRecords;
+      Log(63, 8460, {});
+      mHasRepaired = true;
+    }
+    return true;
+  }
+
+  void CheckRecord(HBPosition& record, bool isGlobal) {
+    mDamaged.clear();
+    mDoubtful.clear();
+    mValues.clear();
+    record.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+      if (key == KModCount || key == KIncarnationID) return;
+      HBKey<255> field;
+      std::int16_t repetition = 1;
+      HBKey<15> again(KNull);
+      if (key.Length() <= 8) {
+        DBFieldSpec::ExtractRepetition(key, field, repetition);
+        again = field;
+        if (field.Length() <= 5 && repetition >= 1) DBFieldSpec::AppendRepetition(again, repetition);
+      }
+      if (!(again == key) || field.Length() > 5 || !field.IsValidSerialKey() || repetition < 1 ||
+          repetition > DBField::kMaxRepetitions) {
+        mDamaged.emplace_back(key);
+        return;
+      }
+      if (mValues.empty() || !(mValues.back().first == field)) mValues.emplace_back(field, repetition);
+      mValues.back().second = repetition;
+      if (state == HBPosition::kBranchNode || !IsPlain(value)) mDoubtful.emplace_back(field, key);
+    });
+    for (auto const& [field, key] : mDoubtful) {
+      // What a container names is not looked at, and stays.
+      if (Know(field).isContainer || HBUnicodeIStream(record, key).CheckStream()) continue;
+      mDamaged.push_back(key);
+    }
+    for (HBKey<255> const& key : mDamaged) {
+      record.Delete(key);
+      ++mInfo.GetCounts().removedValues;
+      Log(64, 8461, {});
+      mHasRepaired = true;
+    }
+    for (auto const& [field, repetitions] : mValues) {
+      if (repetitions > Know(field).repetitions) RecoverField(field, repetitions, isGlobal);
+    }
+  }
+
+  struct Known {
+    std::int32_t repetitions = 0;  // 0: there is no such field
+    bool isContainer = false;
+  };
+  Known& Know(HBSerialKey<5> const& key) {
+    auto const [known, isNew] = mKnown.try_emplace(key);
+    if (isNew) {
+      DBField const field(mFields, key);
+      DBDataType const type = field.GetDataType();
+      if (field.Exists() && type != kDataNone)
+        known->second = {std::max<std::int32_t>(field.GetMaxRepetitions(), 1), type == kDataContainer};
+    }
+    return known->second;
+  }
+
+  void RecoverField(HBSerialKey<5> const& key, std::int16_t repetitions, bool isGlobal) {
+    Known& known = Know(key);
+    bool const isLost = known.repetitions == 0;
+    known.repetitions = repetitions;  // it is tried once
+    DBField field(mFields, key);
+    if ((isLost && !field.Exists() ? field.Create(&key) : field.Open(true)) != 0) return;
+    field.SetMaxRepetitions(static_cast<std::uint16_t>(repetitions));
+    if (isLost) {
+      constexpr int kSummaryNeedsNumbers = 8208;
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(kDataText);
+      if (isGlobal) field.SetOptions(DBField::kGlobal);
+      field.RecoverName(mInfo, mFields);
+      unistring const name = field.GetName();
+      DBError error = field.Commit(false, nullptr);
+      if (error == kSummaryNeedsNumbers) {
+        field.SetDataType(kDataNumber);
+        error = field.Commit(false, nullptr);
+      }
+      if (error != 0) return field.Abort();
+      ++mInfo.GetCounts().restoredFields;
+      Log(89, 8474, name);
+    } else {
+      unistring const name = field.GetName();
+      if (field.Commit(true, nullptr) != 0) return;
+      Log(102, 8479, name);
+    }
+    mHasRepaired = true;
+  }
+
+  DBFieldCatalog& mFields;
+  Task& mTask;
+  RecoverInfo& mInfo;
+  HBPosition mTable;
+  std::map<HBSerialKey<5>, Known> mKnown;
+  bool mHasRepaired = false;
+  // Of the record at hand.
+  std::vector<HBKey<255>> mDamaged;
+  std::vector<std::pair<HBSerialKey<5>, HBKey<255>>> mDoubtful;
+  std::vector<std::pair<HBSerialKey<5>, std::int16_t>> mValues;  // each field with its last repetition
+};
+
+}  // namespace
+
+bool DBFieldCatalog::DoRecover(Task& task, RecoverInfo& info) {
+  bool const repaired = DBSchemaCatalog::DoRecover(task, info);
+  DBFileUser& fileUser = GetFileUser();
+  if (!IsBaseTableKey(GetTableKey()) || !fileUser.GetMainFile()) return repaired;
+  HBKey<15> path;
+  path.Concat(GetTableKey(), KItems);
+  DBLock lock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockXR);
+  if (lock.Lock(0) != 0) {
+    info.GetLogger().Log(kLogTexts, 66u, 0, unistring());
+    return repaired;
+  }
+  info.GetLogger().Log(kLogTexts, 100u, 0, GetTableCatalog().GetMemberName(GetTableKey()));
+  bool const hasRepaired = RecordRecovery(*this, task, info).Run();
+  static_cast<void>(lock.Unlock(kTableChanged));
+  if (hasRepaired && !repaired) ++info.GetCounts().repairedItems;
+  return hasRepaired || repaired;
+}
+
+DBError DBFieldCatalog::RebuildAllIndexes(RecoverInfo& info) {
+  constexpr std::uint32_t kWithoutIndex = 0x07FFFFFF;
+  constexpr unsigned kFirstCount = 91;
+  if (mIsForeign) return 0;
+  bool drops = info.HasOptions(RecoverInfo::kDropIndexes);
+  DBError error;
+  for (HBSerialKey<5> const& key : GetIndexedFields()) {
+    DBField field(*this, key);
+    DBIndexContext& indexes = DBIndexContext::Get();
+    auto const before = indexes.CountKeys(field);
+    error = indexes.BuildAnew(field, drops ? 0 : field.GetOptions() & DBField::kIndexMask);
+    if (error == kErrorCancelled) {
+      drops = true;
+      error = 0;
+    } else if (drops) {
+      info.GetLogger().Log(kLogTexts, 97u, 0, field.GetName());
+    }
+    if (error != 0) return error;
+    if (drops) {
+      field.OverrideOptions(field.GetOptions() & kWithoutIndex, true);
+      continue;
+    }
+    auto const after = indexes.CountKeys(field);
+    for (unsigned kind = 0; kind < after.size(); ++kind) {
+      if (before[kind] == 0 || after[kind] == 0) continue;
+      info.GetLogger().Log(
+          kLogTexts, std::size_t{kFirstCount + kind}, 0,
+          std::vector<unistring>{field.GetName(), unistring::FromASCII(std::to_string(after[kind])),
+                                 unistring::FromASCII(std::to_string(after[kind] - before[kind]))});
+    }
+  }
+  return error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,224 @@
+#include <fstream>
+#include <random>
+
+#include "DBDamagedFile.h"
+#include "DBFileReference.h"
+#include "DBLogger.h"
+#include "DBRelation.h"
+#include "DBValueList.h"
+#include "Shop.h"
+#include "support/Task.h"
+
+namespace Velmar {
+namespace {
+
+std::string ReadFile(UniversalPath const& path) {
+  std::ifstream stream(path.StdioPath(), std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+class DBRecoverTest : public Shop {
+protected:
+  HBPosition At(std::initializer_list<HBKey<5>> const& path) const {
+    HBPosition position(file->GetMainFile(), KNull);
+    for (HBKey<5> const& key : path) EXPECT_TRUE(position.GetAnchor(position, key));
+    return position;
+  }
+  // The lines that the recovery writes, without what stands before their texts.
+  std::string Recover(std::uint32_t options = RecoverInfo::kEverything) {
+    UniversalPath const path = engine.GetPath("Recover.log");
+    {
+      DBLogger logger(path, false);
+      logger.SetOptions(logger.GetOptions() &
+                        ~(DBLogger::kWithTime | DBLogger::kWithFileName | DBLogger::kWithCode));
+      RecoverInfo info(&logger);
+      info.ClearRecoverBits();
+      info.AddOptions(options);
+      Task task(0, Task::kCancellable, 0, 0);
+      file->Recover(task, info);
+      counts = info.GetCounts();
+    }
+    return ReadFile(path);
+  }
+  // Those whose customer is named after their number, in whatever field.
+  int CountWholeOrders() const {
+    int found = 0;
+    DBRecordCursor cursor(*file, orders);
+    DBFieldCatalog& fields = cursor.GetTableProxy().GetFieldCatalog();
+    while (cursor.GetNext()) {
+      bool isWhole = false;
+      for (DBCatalog::DBMemberIterator field(fields, DBCatalog::kByKey); field.Next();) {
+        DBData value;
+        DBField const own(fields, field.CurrentKey());
+        static_cast<void>(cursor.GetData(value, DBFieldSpec(orders, own.GetKey()), own));
+        isWhole |=
+            value.GetAsText().AsUnistring().ToUTF8() == "c" + std::to_string(cursor.GetRowKey().GetValue());
+      }
+      found += isWhole;
+    }
+    return found;
+  }
+  RecoverInfo::Counts counts;
+};
+
+TEST_F(DBRecoverTest, LeavesASoundFileAsItIs) {
+  AddOrder(u"Ann", u"3", u"7");
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  Recover();
+  EXPECT_EQ(counts.repairedItems, 0u);
+  EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
+  std::string const log = Recover(0);
+  EXPECT_NE(log.find("The structure of the database was not checked."), std::string::npos);
+  EXPECT_NE(log.find("The indexes were not built."), std::string::npos);
+}
+
+TEST_F(DBRecoverTest, PutsRecordsAndFieldsInOrder) {
+  AddOrder(u"Ann", u"3", u"7");
+  AddOrder(u"Bob", u"2", u"5");
+  HBSerialKey<5> customer;
+  {
+    DBRecordCursor cursor(*file, orders);
+    customer = HBSerialKey<5>(FieldOf(cursor, u"Customer").GetKey());
+  }
+  // Ann's record has a text that nobody can read and a value without repetition; a value stands where a record should; the
+  // list of all records and the counter are gone, and the field of the customers with them.
+  HBPosition records = At({orders, KItems});
+  HBPosition ann = At({orders, KItems, HBSerialKey<9>(1)});
+  ann.Put(HBSerialKey<5>(4), "\x0C", 1);
+  HBKey<7> far(customer);
+  DBFieldSpec::AppendRepetition(far, 32500);
+  ann.Put(far, "x", 1);
+  records.Put(HBSerialKey<9>(9), "x", 1);
+  HBPosition table = At({orders});
+  table.Delete(KSerNum);
+  At({orders, KCatalog, KItems}).Delete(customer);
+  file->GetMainFile()->GetMasterRecList(orders).Clear();
+  Reopen();
+
+  std::string const log = Recover();
+  EXPECT_EQ(counts.removedRecords, 1u);
+  EXPECT_EQ(counts.removedValues, 2u);
+  EXPECT_EQ(counts.restoredFields, 1u);
+  EXPECT_NE(log.find("Field Recovered was restored."), std::string::npos);
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Recovered"), "Ann");
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Recovered"), "Bob");
+  EXPECT_EQ(Get(cursor, u"Total"), "10");
+  EXPECT_FALSE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(3));
+  Recover();
+  EXPECT_EQ(counts.repairedItems, 0u);
+}
+
+TEST_F(DBRecoverTest, MakesListsOfWhatThereIs) {
+  HBPosition tables = At({KCatalog, KTables});
+  HBKey<15> name;
+  name.Concat(KItems, orders, KName);
+  tables.Delete(name);
+  for (HBKey<2> const& list : {KNameList, KCustomList, KCount}) {
+    HBKey<15> path;
+    path.Concat(KIndex, list);
+    tables.Delete(path);
+  }
+  HBPosition occurrences = At({KCatalog, KAliases});
+  HBPosition lost = At({KCatalog, KAliases, KIndex});
+  lost.Delete(KNameList);
+  occurrences.Put(HBKey<2>(0x77), "x", 1);
+  Reopen();
+  EXPECT_NE(Recover().find("The number of items is 1, not 0: "), std::string::npos);
+  EXPECT_EQ(file->GetTableCatalog().GetKeyByName(u"Recovered"), HBSerialKey<7>(orders));
+  EXPECT_EQ(file->GetTableCatalog().GetMemberCount(), 1u);
+  EXPECT_FALSE(file->GetTableAliasCatalog().GetKeyByName(u"Orders") == KUnknown);
+}
+
+TEST_F(DBRecoverTest, RelationshipsBuildTheirGraphAnew) {
+  HBSerialKey<5> a, b, c;
+  {
+    DBSchema schema(*file);
+    DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+    ASSERT_EQ(aliases.Open(), 0);
+    a = aliases.GetFirstTableAliasKey(orders);
+    auto const add = [&](char16_t const* name) {
+      DBTableAlias alias(aliases, KUnknown);
+      EXPECT_EQ(alias.Create(orders), 0);
+      EXPECT_EQ(alias.SetName(name), 0);
+      EXPECT_EQ(alias.Commit(), 0);
+      return HBSerialKey<5>(alias.GetKey());
+    };
+    b = add(u"B");
+    c = add(u"C");
+    DBRelationCatalog& relations = schema.GetRelationCatalog();
+    ASSERT_EQ(relations.Open(), 0);
+    for (auto const& [left, right] : {std::pair(a, b), std::pair(b, c)}) {
+      DBRelation relation(relations, KUnknown);
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(left, right), 0);
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(2), HBSerialKey<5>(2)));
+      ASSERT_EQ(relation.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  At({KCatalog, KAliases, KIndex}).Delete(KGlobal);
+  HBPosition second = At({KCatalog, KRelations, KItems, HBSerialKey<9>(2)});
+  second.Put(KType, "\xFF\xFF", 2);
+  Reopen();
+  EXPECT_NE(Recover().find("A damaged relationship was removed."), std::string::npos);
+  HBKey<7> relation;
+  EXPECT_TRUE(file->GetTableAliasCatalog().GetNextRelation(a, b, relation));
+  EXPECT_FALSE(file->GetTableAliasCatalog().GetNextRelation(a, c, relation));
+  EXPECT_EQ(file->GetRelationCatalog().GetMemberCount(), 1u);
+  EXPECT_FALSE(DBTableAlias(file->GetTableAliasCatalog(), c).HasRelated());
+}
+
+// The whole way of a damaged file: its pages are damaged, a new file is made, and its catalogs and indexes put in order.
+TEST_F(DBRecoverTest, BringsBackWhatNoDamageHit) {
+  AddFields({{u"Note", kDataText, DBField::kIndexed}});
+  constexpr int kOrders = 400;
+  {
+    DBTransaction transaction;
+    for (int i = 1; i <= kOrders; ++i) {
+      DBRecordCursor cursor(*file, orders);
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Note", unistring(std::to_string(i).size() * 40, u'n')), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", unistring::FromASCII("c" + std::to_string(i))), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const whole = ReadFile(engine.GetPath());
+  std::mt19937 random(3);
+  int openings = 0;  // accounts, too, can be among what was hit
+  for (int round = 0; round < 12; ++round) {
+    SCOPED_TRACE(round);
+    std::string damaged = whole;
+    for (int i = 0; i < round % 4; ++i)
+      damaged.replace(4096 * (1 + random() % (damaged.size() / 4096 - 1)), 4096, 4096,
+                      static_cast<char>(random()));
+    UniversalPath const path = engine.GetPath("Damaged.jkd12");
+    UniversalPath const recovered = engine.GetPath("Recovered.jkd12");
+    std::ofstream(path.StdioPath(), std::ios::binary) << damaged;
+    HRecoverStats stats;
+    ASSERT_EQ(DBDamagedFile(path).Recover(recovered, stats, nullptr), 0);
+    DBError const opened =
+        session.OpenFileUser(file, recovered, nullptr, DBAuthenticationInfo::EmptyInfo(),
+                             HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering);
+    if (opened == 0) {
+      ++openings;
+      Recover();
+      EXPECT_GE(CountWholeOrders(), kOrders - 60 * (round % 4));
+      ASSERT_EQ(session.CloseFileUser(file), 0);
+      ASSERT_EQ(session.OpenFileUser(file, recovered), 0);
+      ASSERT_EQ(session.CloseFileUser(file), 0);
+    }
+    ASSERT_EQ(File(recovered).Delete(), 0);
+  }
+  EXPECT_GE(openings, 9);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+}  // namespace
+}  // namespace Velmar
