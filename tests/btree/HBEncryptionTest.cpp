@@ -209,6 +209,60 @@ TEST_F(HBEncryptionTest, NothingReadableReachesTheDisk) {
   EXPECT_EQ(file.Verify(nullptr), 0);
 }
 
+TEST_F(HBEncryptionTest, DamagedFilesAreRecoveredEncrypted) {
+  Create();
+  std::string const name = folder.GetPath() + "/secret.jkd12";
+  std::string damaged = ReadAll(name);
+  for (std::size_t const page : {4u, 9u}) damaged[page * 4096 + 100] ^= 1;
+  std::ofstream(name, std::ios::binary) << damaged;
+  Answers const answers({kPassPhrase});
+  HBFile source(path);
+  ASSERT_EQ(source.ForceOpen(File::kPermissionRead), 0);
+  HBFile target(folder.Get("recovered.jkd12"));
+  ASSERT_EQ(target.CreateOpen(nullptr, &source.GetEncryptionInfo()), 0);
+  HBFile order;
+  ASSERT_EQ(order.CreateOpen(), 0);
+  HRecoverStats stats;
+  ASSERT_EQ(HBFile::RecoverFile(&source, &target, &order, stats), 0);
+  EXPECT_EQ(stats.unreadable, 2u);
+  EXPECT_EQ(target.Verify(nullptr), 0);
+  EXPECT_GE(CountValues(target), kValues - 2 * 20);
+  ASSERT_EQ(target.Close(), 0);
+  EXPECT_EQ(ReadAll(folder.GetPath() + "/recovered.jkd12").find("readable"), std::string::npos);
+}
+
+TEST_F(HBEncryptionTest, FilesThatComeInPartsAreEncrypted) {
+  {
+    HBFile file(path);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    HBPosition at(&file, HBKey<2>(5));
+    for (std::uint32_t i = 1; i <= kValues; ++i) at.Put(HBSerialKey<9>(i * 7919 % 3001), "x", 1);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(path), 0);
+  std::string const name = folder.GetPath() + "/secret.jkd12";
+  std::string bytes = ReadAll(name);
+  HBEncryptionInfo info;
+  int rest = 0;
+  auto const encrypt = [&](std::size_t from, std::size_t length, int header) {
+    return HBEncryptionHandler::EncryptMultiPart(reinterpret_cast<unsigned char*>(bytes.data()) + from,
+                                                 length, 4096, header, kPassPhrase, "set", &info, rest);
+  };
+  EXPECT_EQ(encrypt(0, 100, 4096), 0);
+  EXPECT_EQ(rest, 100);
+  ASSERT_EQ(encrypt(0, 3 * 4096 + 50, 4096), 0);
+  EXPECT_EQ(rest, 50);
+  ASSERT_EQ(encrypt(3 * 4096, bytes.size() - 3 * 4096, 0), 0);
+  EXPECT_EQ(rest, 0);
+  std::ofstream(name, std::ios::binary) << bytes;
+  Answers const answers({kPassPhrase});
+  HBFile file(path);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(file.IsEncrypted());
+  EXPECT_EQ(file.Verify(nullptr), 0);
+  EXPECT_EQ(HBPosition(&file, HBKey<2>(5)).Get(HBSerialKey<9>(3000)), HBPosition::kLeafNode);
+}
+
 // Pages are full to the last byte in a plain file that was filled in order, and have less room when encrypted.
 TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   UniversalPath const plain = folder.Get("plain.jkd12");

@@ -1,6 +1,7 @@
 #include <fstream>
 #include <random>
 
+#include "DBCalc.h"
 #include "DBDamagedFile.h"
 #include "DBFileReference.h"
 #include "DBLogger.h"
@@ -172,6 +173,28 @@ TEST_F(DBRecoverTest, RelationshipsBuildTheirGraphAnew) {
   EXPECT_FALSE(file->GetTableAliasCatalog().GetNextRelation(a, c, relation));
   EXPECT_EQ(file->GetRelationCatalog().GetMemberCount(), 1u);
   EXPECT_FALSE(DBTableAlias(file->GetTableAliasCatalog(), c).HasRelated());
+}
+
+TEST_F(DBRecoverTest, FormulasComeBack) {
+  HBSerialKey<5> total;
+  {
+    DBRecordCursor cursor(*file, orders);
+    total = HBSerialKey<5>(FieldOf(cursor, u"Total").GetKey());
+  }
+  // What is evaluated is lost, and a field in its text has a form that there is not.
+  HBPosition formula = At({orders, KCatalog, KItems, total, KFormula});
+  char tokens[200];
+  std::uint32_t size = 0;
+  ASSERT_EQ(formula.Get(KFormula, tokens, size, sizeof tokens), HBPosition::kLeafNode);
+  ASSERT_EQ(tokens[0], DBCalc::kDBFieldOp);
+  tokens[1] = 9;
+  formula.Put(KFormula, tokens, size);
+  formula.Delete(KPolish);
+  Reopen();
+  std::string const log = Recover();
+  EXPECT_NE(log.find("The form of a field name in a formula was repaired."), std::string::npos);
+  AddOrder(u"Ann", u"3", u"7");
+  EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
 }
 
 // The whole way of a damaged file: its pages are damaged, a new file is made, and its catalogs and indexes put in order.

@@ -102,6 +102,13 @@ public:
   // Encrypted pages have less room. Replaces a plain file whose pages are too full by one in which they are not.
   static Error PrepareFileForEncryption(UniversalPath const& path);
 
+  // Encrypts a plain database that comes in parts, in place: the first one with its header, whole pages after that. The
+  // first makes the information, which the others need. `remainder` is how many bytes at the end wait for the next part.
+  // -1: a page has no room for what is added to it. 824: it is damaged.
+  static Error EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize, int headerLength,
+                                unistring const& passPhrase, std::string const& sharedID,
+                                HBEncryptionInfo* info, int& remainder);
+
   static int GetPageSizeInHeader(unsigned char const* header) noexcept;
   // -1 for what is no database; 10 when the header is too short to tell.
   static Error GetEncryptionType(unsigned char const* header, std::uint64_t length, char& type) noexcept;

@@ -13,9 +13,11 @@
 
 namespace Velmar {
 
+class Directory;
 class HBEncryptionInfo;
 class HBLogFile;
 class HBLogRecord;
+class HBPad;
 class HBPosition;
 class HBTranLogManager;
 struct HBLoggedOpening;
@@ -76,6 +78,7 @@ public:
 
   HBFile();
   explicit HBFile(UniversalPath const& path);
+  HBFile(UniversalPath const& path, unistring const& subfolder);  // a cache file; see SetupCacheFile
   ~HBFile() override;
 
   virtual Error CreateOpen(std::uint32_t const* createAttributes = nullptr,
@@ -140,6 +143,17 @@ public:
   // The change number of a page in its form for the disk, 0 for a damaged one.
   std::uint64_t GetChangeOfBlock(unsigned char const* block, std::uint32_t number) const;
   std::uint32_t GetRndSeed() const noexcept { return ~mRandomSeed; }
+  void SetCryptPad(std::unique_ptr<HBPad> pad) noexcept;  // of a temporary file, before it is created
+
+  // Databases that the engine keeps for itself, in a folder of the user's or one below.
+  static constexpr std::u16string_view kCacheFileExtension = u"fch";
+  static constexpr std::u16string_view kCachePrefixFile = u"JKV_";
+  static Directory GetCachesDirectory();
+  static Directory GetCachesDirectoryForHostedFile(unistring const& subfolder, bool create);
+  bool isCacheFile() const;
+  // Makes the file, if it has a name and is missing. The first call of the process deletes old ones.
+  void SetupCacheFile(unistring const& name, unistring const& subfolder);
+  static void SkipCacheFolderCleanup() noexcept;
 
   void SetOpeningFlags(std::uint32_t flags);
   std::uint32_t GetOpeningFlag() const noexcept { return mOpeningFlags; }
@@ -308,6 +322,7 @@ private:
   std::uint32_t mBlockSize = 0;
   std::uint32_t mPageDataSize = 0;
   std::uint8_t mEncryptionType = 0;
+  std::unique_ptr<HBPad> mPad;
   std::unique_ptr<HBEncryptionInfo> const mEncryptionInfo;
   std::atomic<bool> mHoldsPassPhrase{false};  // in the cache of those of open files
   std::uint32_t mOpeningFlags = 0;

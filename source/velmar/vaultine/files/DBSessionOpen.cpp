@@ -15,6 +15,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBPad.h"
 
 namespace Velmar {
 
@@ -333,6 +334,7 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
 // Its temporary file begins with what the file says about itself.
 std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {
   auto tempFile = std::make_unique<HBFile>();
+  if (!file.IsEncrypted()) tempFile->SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
   // What an encrypted file holds stands nowhere in the clear.
   HBEncryptionInfo const* const encryption =
       file.IsEncrypted() ? &HBEngine::sEngine->GetDefaultEncryptionInfo() : nullptr;

@@ -217,4 +217,40 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   return error == 0 ? copy.TakePlaceOf(path, nullptr) : error;
 }
 
+Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
+                                            int headerLength, unistring const& passPhrase,
+                                            std::string const& sharedID, HBEncryptionInfo* info,
+                                            int& remainder) {
+  remainder = 0;
+  if (!info) return -1;
+  if (blockSize != static_cast<int>(kBlock) || (headerLength != 0 && headerLength != blockSize))
+    return kErrorOutOfRange;
+  if (length < kBlock) {
+    remainder = static_cast<int>(length);
+    return 0;
+  }
+  if (headerLength != 0) {
+    info->GenerateWithUserKeyAndType(passPhrase, HBEncryptionInfo::kAES256,
+                                     HBEncryptionInfo::kFromPassPhrase);
+    info->SetEncryptionHint({});
+    info->SetSharedID(unistring::FromUTF8(sharedID));
+  }
+  if (!info->HasKeys()) return kErrorKeyMissing;
+  Form const plain;
+  Form const encrypted{info->GetEncryptionType(), *info};
+  std::uint64_t at = static_cast<std::uint64_t>(headerLength);
+  for (; at + kBlock <= length; at += kBlock) {
+    Error const error = ConvertPage(data + at, 0, plain, encrypted);
+    if (error != 0) return error == kPagesTooFull ? Error(-1) : error;
+  }
+  remainder = static_cast<int>(length - at);
+  if (headerLength == 0) return 0;
+  EncryptionInfoRec record;
+  info->ToDiskFormat(&record);
+  std::memcpy(data + kRecordAt, record.bytes, sizeof record.bytes);
+  data[kFlagAt] = 0;
+  data[kFormatAt] = 'e';
+  return 0;
+}
+
 }  // namespace Velmar

@@ -10,6 +10,7 @@
 #include "support/Task.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBLogFile.h"
+#include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFileLock.h"

@@ -6,6 +6,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Cipher.h"
 #include "support/Encoding.h"
+#include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -16,6 +17,7 @@ namespace Velmar {
 
 void HBFile::PageToBlock(HPage const& page, std::uint32_t number, unsigned char* block) {
   page.ToDiskFmt(block);
+  if (mPad) mPad->Toggle(block, number);
   if (mEncryptionType == 0) return;
   Error const error = HBEncryptionHandler::EncryptPage(static_cast<char>(mEncryptionType), block,
                                                        HPage::kBlockSize, number, *mEncryptionInfo);
@@ -25,24 +27,25 @@ void HBFile::PageToBlock(HPage const& page, std::uint32_t number, unsigned char*
 }
 
 Error HBFile::DecryptBlock(unsigned char* block, std::uint32_t number) const {
+  if (mPad) mPad->Toggle(block, number);
   if (mEncryptionType == 0) return 0;
   return HBEncryptionHandler::DecryptPage(static_cast<char>(mEncryptionType), block, HPage::kBlockSize,
                                           number, *mEncryptionInfo);
 }
 
 std::uint64_t HBFile::GetChangeOfBlock(unsigned char const* block, std::uint32_t number) const {
-  if (mEncryptionType == 0) return HPage::GetModificationCount(block);
+  if (mEncryptionType == 0 && !mPad) return HPage::GetModificationCount(block);
   unsigned char plain[HPage::kBlockSize];
   std::memcpy(plain, block, sizeof plain);
   return DecryptBlock(plain, number) == 0 ? HPage::GetModificationCount(plain) : 0;
 }
 
+void HBFile::SetCryptPad(std::unique_ptr<HBPad> pad) noexcept { mPad = std::move(pad); }
+
 // --- The pass phrase ---------------------------------------------------------------------------------------
 
 namespace {
 
-// Files that the engine keeps for itself have theirs in the keychain of the user.
-constexpr std::u16string_view kCacheFileExtension = u"fch";
 constexpr int kCacheFileKeys = 4;
 
 Error FindInKeychain(UniversalPath const& path, unistringSecure& passPhrase) {
@@ -98,7 +101,7 @@ Error HBFile::AskForPassPhrase(unistringSecure& passPhrase, bool& remember) {
 
 // The first that fits: of the open files, of the keychain, of the host, of who is asked.
 Error HBFile::FindPassPhrase(unistringSecure& passPhrase, bool& remember) {
-  if (GetPath().GetExtension() == kCacheFileExtension) return FindInKeychain(GetPath(), passPhrase);
+  if (isCacheFile()) return FindInKeychain(GetPath(), passPhrase);
   if (!GetPath().IsInCistern()) {
     std::vector<unistringSecure> known;
     HBEncryptionHandler::GetUserKeyCache().GetCachedUserKeyList(mEncryptionInfo->GetSharedID(), UUniqueID(),

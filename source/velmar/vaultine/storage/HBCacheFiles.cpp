@@ -1,0 +1,89 @@
+#include <atomic>
+
+#include "HBFile.h"
+#include "support/Clock.h"
+#include "support/Directory.h"
+#include "support/KeyStorage.h"
+
+namespace Velmar {
+
+// Databases that the engine keeps for itself in a folder of the user's, such as what it has read of files on other machines.
+// Their pass phrases are in the user's keychain. What nobody has changed for three weeks goes, with its pass phrase.
+
+namespace {
+
+constexpr int kCachesFolder = 9;
+constexpr int kCacheFileKeys = 4;
+constexpr std::int64_t kMostDays = 21;
+
+std::atomic<bool> sCleanUp{true};
+Mutex sFolderMutex;
+Directory sFolder;
+
+bool IsCacheFile(Directory::Entry const& entry) {
+  return !entry.isFolder && entry.extension.CaseInsensitiveEqual(HBFile::kCacheFileExtension);
+}
+
+// Today, counted as folders count it.
+std::int64_t GetToday() {
+  constexpr std::int64_t kDaysTo1970 = 719163;
+  return CurrentTime() / 86400 + kDaysTo1970;
+}
+
+void DeleteOldFiles(Directory const& folder) {
+  std::int64_t const today = GetToday();
+  for (Directory::Entry const& entry : folder.EnumerateContents(IsCacheFile)) {
+    if (entry.changed + kMostDays >= today) continue;
+    UniversalPath const path = folder.MakeUniversalPath(entry.name);
+    if (File(path).Delete() == 0)
+      static_cast<void>(PasswordKeychain::DeletePassword(kCacheFileKeys, path.GetBasename()));
+  }
+}
+
+}  // namespace
+
+HBFile::HBFile(UniversalPath const& path, unistring const& subfolder) : HBFile(path) {
+  SetupCacheFile(path.GetBasename(), subfolder);
+}
+
+Directory HBFile::GetCachesDirectory() {
+  LockMutex const lock(sFolderMutex);
+  if (sFolder.IsSet() && sFolder.Exists()) return sFolder;
+  sFolder = Directory::GetDirectory(kCachesFolder);
+  sFolder.SetToChild(u"Quenlar");
+  if (sFolder.CreateIfNotExists() != 0) return sFolder;
+  sFolder.SetToChild(u"DBCache");
+  static_cast<void>(sFolder.CreateIfNotExists());
+  return sFolder;
+}
+
+Directory HBFile::GetCachesDirectoryForHostedFile(unistring const& subfolder, bool create) {
+  Directory folder = GetCachesDirectory();
+  if (subfolder.empty()) return folder;
+  folder.SetToChild(subfolder);
+  if (create) static_cast<void>(folder.CreateIfNotExists());
+  return folder;
+}
+
+bool HBFile::isCacheFile() const { return GetPath().GetExtension() == kCacheFileExtension; }
+void HBFile::SkipCacheFolderCleanup() noexcept { sCleanUp = false; }
+
+void HBFile::SetupCacheFile(unistring const& name, unistring const& subfolder) {
+  Directory const target = GetCachesDirectoryForHostedFile(subfolder, true);
+  if (sCleanUp.exchange(false)) {
+    Directory const caches = GetCachesDirectory();
+    DeleteOldFiles(caches);
+    for (Directory::Entry const& entry :
+         caches.EnumerateContents([](Directory::Entry const& found) { return found.isFolder; })) {
+      Directory folder = caches;
+      folder.SetToChild(entry.name);
+      DeleteOldFiles(folder);
+      bool const isTarget = !subfolder.empty() && entry.name == subfolder;
+      if (!isTarget) static_cast<void>(folder.Delete());  // only an empty one goes
+    }
+  }
+  if (!name.empty() && !Exists())
+    static_cast<void>(PlatformCreate());  // whoever opens it learns why it is missing
+}
+
+}  // namespace Velmar

@@ -1,0 +1,83 @@
+#include "DBIndexTree.h"
+#include "HBAMBenchmark.h"
+#include "Shop.h"
+#include "vaultine/locks/DBLockType.h"
+
+namespace Velmar {
+namespace {
+
+class DBFileCopyTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddFields({{u"Note", kDataText, DBField::kIndexed}});
+    AddOrder(u"Ann", u"3", u"7");
+    AddOrder(u"Bob", u"2", u"5");
+  }
+  // Opens a copy in a session of its own.
+  template <class Look>
+  void Open(char const* name, Look&& look) {
+    DBSession reader{DBAuthenticationInfo::EmptyInfo()};
+    std::shared_ptr<DBFileUser> copy;
+    ASSERT_EQ(reader.OpenFileUser(copy, engine.GetPath(name)), 0);
+    look(*copy);
+    ASSERT_EQ(reader.CloseFileUser(copy), 0);
+  }
+  Orders const all{"1 Ann 3 x 7 = 21", "2 Bob 2 x 5 = 10"};
+};
+
+TEST_F(DBFileCopyTest, CopiesAreWhole) {
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  AddOrder(u"Eve", u"1", u"1");
+  for (char const* const name : {"Copy.jkd12", "Compressed.jkd12"})
+    Open(name, [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
+  EXPECT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), kErrorExistsAlready);
+  file->SetPrivileges(KNull, false);
+  EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
+  EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
+  EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+TEST_F(DBFileCopyTest, ClonesHaveDefinitionsAlone) {
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Clone.jkd12"), true), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Clone.jkd12")), 0);
+  EXPECT_EQ(GetOrders(*file), Orders{});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Note", u"found"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::int64_t total = 0;
+  std::int64_t unique = 0;
+  DBIndexTree(file->GetMainFile(), orders, HBSerialKey<5>(FieldOf(cursor, u"Note").GetKey()))
+      .GetCounts(DBIndexTree::kByValue, total, unique);
+  EXPECT_EQ(unique, 1);
+}
+
+TEST_F(DBFileCopyTest, PausesOnceAndCompacts) {
+  EXPECT_EQ(file->Resume(), 5);
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  EXPECT_EQ(file->Pause(kDBLockR, 0), 5);
+  EXPECT_EQ(file->Resume(), 0);
+  EXPECT_EQ(file->Compact(), 0);
+  EXPECT_EQ(file->Optimize(), 0);
+  session.PurgeTempFile(true);
+  EXPECT_EQ(GetOrders(*file), all);
+  EXPECT_GT(session.GetTotalLocalFileSize(), 0);
+  Reopen();
+  EXPECT_EQ(GetOrders(*file), all);
+}
+
+TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {
+  HBPosition root(file->GetMainFile(), KNull);
+  std::int64_t const before = root.SizeOfBelow();
+  Benchmark_HBAM(*file, 2000);
+  EXPECT_EQ(root.SizeOfBelow(), before);
+  EXPECT_EQ(GetOrders(*file), all);
+}
+
+}  // namespace
+}  // namespace Velmar
