@@ -1,5 +1,6 @@
 #include "HBFile.h"
 #include "HBPosition.h"
+#include "support/Task.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HBRecover.h"
@@ -49,8 +50,13 @@ public:
   }
   Error RemoveFreeBlocks(HBPosition& root) override {
     if (!root.IsAssociated()) return 3;
-    FileLock const lock(root.GetFilePtr());
-    return HPosChange::RemoveFreePages(*root.GetFilePtr(), nullptr);
+    HBFile& file = *root.GetFilePtr();
+    FileLock const lock(&file);
+    if (file.IsFreeListClear()) return 0;
+    // After a large deletion this takes long. Whoever stops it has a file that is verified when it is opened again.
+    Task task(115, Task::kCancellable, 0, file.GetLastPageNum(true));
+    task.Begin(file.GetPath().GetUserEntryFormat());
+    return HPosChange::RemoveFreePages(file, &task);
   }
   Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) override {
     pagesFreed = 0;

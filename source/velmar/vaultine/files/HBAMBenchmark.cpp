@@ -5,6 +5,7 @@
 
 #include "DBData.h"
 #include "DBFileUser.h"
+#include "HBPosition.h"
 #include "support/Clock.h"
 #include "support/Debug.h"
 #include "vaultine/storage/HBEngine.h"

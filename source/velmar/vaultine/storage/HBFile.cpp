@@ -5,11 +5,11 @@
 #include <mutex>
 
 #include "HBEncryptionInfo.h"
+#include "HBLogFile.h"
 #include "support/Clock.h"
 #include "support/Machine.h"
 #include "support/Task.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/storage/HBLogFile.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "HBFile.h"
+#include "HBLogFile.h"
 #include "support/Clock.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/storage/HBLogFile.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {

@@ -1,4 +1,4 @@
-#include "vaultine/storage/HBLogFile.h"
+#include "HBLogFile.h"
 
 #include <algorithm>
 #include <cstring>

@@ -10,7 +10,7 @@
 namespace Velmar {
 
 // One change in a redo log. In memory its numbers are in the machine's order.
-class HBLogRecord {
+class VELMAR_EXPORT HBLogRecord {
 public:
   enum Type : std::uint16_t {
     kPageImage = 1,
@@ -54,7 +54,7 @@ private:
 // The redo log of one database file: every page it wrote, every change of its length and of its remote
 // container files, so that a copy of an earlier state can be brought forward. One thread at a time; the
 // database file sees to that with its redo-log mutex.
-class HBLogFile : public File {
+class VELMAR_EXPORT HBLogFile : public File {
 public:
   struct LogHeader {
     char uuid[128] = {};
