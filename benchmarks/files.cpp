@@ -1,7 +1,7 @@
 // Encryption beside the same ciphers of OpenSSL over the same pages; copying, verifying and compacting a file beside `cp` of
 // the same bytes. Whatever writes waits for the disk.
 #include <openssl/evp.h>
-#include <openssl/hmac.h>
+#include <openssl/params.h>
 #include <openssl/rand.h>
 #include <unistd.h>
 
@@ -39,10 +39,19 @@ private:
 // AES-256 in CBC mode and half an HMAC-SHA-256, with a new vector for each page.
 class Peer {
 public:
-  Peer() : mCipher(EVP_CIPHER_CTX_new()), mTag(HMAC_CTX_new()) {}
+  Peer()
+      : mCipher(EVP_CIPHER_CTX_new()),
+        mMac(EVP_MAC_fetch(nullptr, "HMAC", nullptr)),
+        mTag(EVP_MAC_CTX_new(mMac)) {
+    char digest[] = "SHA256";
+    OSSL_PARAM const parameters[] = {OSSL_PARAM_construct_utf8_string("digest", digest, 0),
+                                     OSSL_PARAM_construct_end()};
+    Check(EVP_MAC_init(mTag, mKey, sizeof mKey, parameters) == 1, "no HMAC");
+  }
   ~Peer() {
     EVP_CIPHER_CTX_free(mCipher);
-    HMAC_CTX_free(mTag);
+    EVP_MAC_CTX_free(mTag);
+    EVP_MAC_free(mMac);
   }
   void Encrypt(unsigned char* block) {
     unsigned char* const vector = block + kBlock - 32;
@@ -63,15 +72,16 @@ public:
 
 private:
   unsigned char const* ComputeTag(unsigned char const* block) {
-    unsigned int length = 0;
-    HMAC_Init_ex(mTag, mKey, sizeof mKey, EVP_sha256(), nullptr);
-    HMAC_Update(mTag, block, kBlock - 16);
-    HMAC_Final(mTag, mDigest, &length);
+    std::size_t length = 0;
+    EVP_MAC_init(mTag, nullptr, 0, nullptr);  // the same key again
+    EVP_MAC_update(mTag, block, kBlock - 16);
+    EVP_MAC_final(mTag, mDigest, &length, sizeof mDigest);
     return mDigest;
   }
-  EVP_CIPHER_CTX* mCipher;
-  HMAC_CTX* mTag;
   unsigned char mKey[32] = {7};
+  EVP_CIPHER_CTX* mCipher;
+  EVP_MAC* mMac;
+  EVP_MAC_CTX* mTag;
   unsigned char mDigest[32];
 };
 
