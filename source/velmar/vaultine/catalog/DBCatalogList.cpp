@@ -84,7 +84,7 @@ void DBCatalogList::Clear() {
     // One mark for a list of its own would be gone with the next entry, and the former ones back.
     bool const isList = (mStored.exists && mStored.position.Get(key) == HBPosition::kBranchNode) ||
                         (mEdited.exists && mEdited.position.Get(key) == HBPosition::kBranchNode);
-    if (isList && mPath.Length() + key.Length() <= HBKey<30>::GetByteCount()) {
+    if (isList && mPath.Length() + key.Length() <= std::uint32_t{HBKey<30>::GetByteCount()}) {
       GetBelow(key).Clear();
     } else {
       Delete(key);
