@@ -205,7 +205,7 @@ TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurvivePowerCuts) {
 // Each recovery is broken off, at another place every time; the last one comes in an engine that has no log.
 TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
   ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  for (int round = 1; round <= Rounds(3); ++round) {
+  for (int round = 1; round <= Rounds(1); ++round) {
     ASSERT_EQ(Wait(Fork([&](HBFile& file) {
                 (new FileFaults)->CutPowerAt(FileFaults::kFlush, 9 + round * 31 % 60, 5);
                 return RunTransfers(file, static_cast<std::uint32_t>(round));

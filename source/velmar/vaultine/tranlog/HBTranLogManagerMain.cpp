@@ -227,7 +227,10 @@ void HBTranLogManagerMain::MakeRound(std::unique_lock<std::mutex>& lock) {
   WriteRound(files, round);
   lock.lock();
   mLastTime = std::chrono::steady_clock::now() - start;
-  for (TLHBFile* const one : files) one->mHardened = round;
+  for (TLHBFile* const one : files) {
+    one->mHardened = round;
+    one->mError = one->mRoundError;
+  }
   if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
   mInRound = false;
   mRoundEnded.notify_all();
@@ -279,8 +282,8 @@ void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::
       logged.clear();
     }
   }
-  for (TLHBFile* const file : logged) file->mError = 0;
-  for (TLHBFile* const file : others) file->mError = file->Flush();
+  for (TLHBFile* const file : logged) file->mRoundError = 0;
+  for (TLHBFile* const file : others) file->mRoundError = file->Flush();
   mCounts.flushes += others.size();
 }
 

@@ -60,6 +60,7 @@ private:
   bool mWaits = false;
   std::uint64_t mHardened = 0;  // the last round that it was part of
   Error mError;                 // of that
+  Error mRoundError;            // who makes a round has this for himself
 };
 
 }  // namespace Velmar
