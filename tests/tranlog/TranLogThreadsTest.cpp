@@ -108,6 +108,8 @@ protected:
       root.Put(Key(1, to), &more, sizeof more);
       std::string const text(random() % 900 + 4, static_cast<char>(number));
       root.Put(Key(10 + thread, number), text.data(), static_cast<std::uint32_t>(text.size()));
+      root.Put(Key(90 + thread, number), text.data(), static_cast<std::uint32_t>(text.size()));
+      if (number % 64 == 0) root.Delete(HBInt32Key(90 + thread));
       Error error = change.End();
       if (error == 0) error = HardenChanges(file);
       if (error != 0) {
@@ -184,6 +186,13 @@ TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurviveKills) {
     ::kill(child, SIGKILL);
     Wait(child);
     ASSERT_EQ(mReport->failures, 0u);
+    // The free pages of a file that was brought forward are found when it is closed.
+    auto const openAndClose = [](HBFile& file) {
+      return file.Open(File::kPermissionReadWrite) == 0 && file.Close() == 0 ? 0 : 1;
+    };
+    if (round % 2) {
+      ASSERT_EQ(Wait(Fork(openAndClose)), 0) << "round " << round;
+    }
     ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "round " << round;
   }
 }
@@ -222,6 +231,28 @@ TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
     }
     ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); }, Log::kOnlyRead)), 0) << "round " << round;
   }
+}
+
+// Who commits in one file does not wait for a long change in another one.
+TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              HBFile other(mFolder.Get("other.jkd12"));
+              if (file.CreateOpen() != 0 || other.CreateOpen() != 0) return 1;
+              HBPosition(&file, HBKey<2>(5)).Put(HBSerialKey<9>(1), "text", 4);
+              HBWholeChange change(&file);
+              std::thread waiting([&] { static_cast<void>(HardenChanges(file)); });
+              ::usleep(20000);
+              std::thread([&] {
+                for (int i = 1; i <= 5; ++i) {
+                  HBPosition(&other, HBKey<2>(5)).Put(HBSerialKey<9>(i), "text", 4);
+                  if (HardenChanges(other) != 0) ::_exit(2);
+                }
+              }).join();
+              if (change.End() != 0) return 3;
+              waiting.join();
+              return file.Close() == 0 && other.Close() == 0 ? 0 : 4;
+            })),
+            0);
 }
 
 // Killed with its changes in the log alone: there they can't be read, and who knows the pass phrase gets them back.

@@ -131,6 +131,8 @@ Error HBTranLogFile::Use(std::uint32_t generation) {
   mCheckSum = 0;
   mLoadedAt = 0;
   mError = WriteHeader(false);
+  // Under the old header, new segments would look like damaged ones after a power cut.
+  if (mError == 0) mError = File::Flush(false);
   return mError;
 }
 

@@ -1,6 +1,7 @@
 #include "vaultine/tranlog/HBTranLogManagerMain.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <utility>
 
@@ -80,8 +81,11 @@ void HBTranLogManagerMain::SetPrefSyncWrite(std::uint32_t mode) {
 // --- Starting and stopping ---------------------------------------------------------------------------------
 
 Error HBTranLogManagerMain::Startup() {
-  mFolder = Directory(mPrefLogPath);
-  if (!mPrefLogPath.IsValid()) {
+  if (mPrefLogPath.IsValid()) {
+    // The next process may begin in another folder, and must find the log.
+    mFolder = Directory(
+        UniversalPath(unistring::FromUTF8(std::filesystem::absolute(mPrefLogPath.StdioPath()).string())));
+  } else {
     mFolder = Directory::GetDirectory(1);
     mFolder.SetToParent();
     mFolder.SetToChild(u"Data");
@@ -171,10 +175,12 @@ void HBTranLogManagerMain::Detach(HBFile& file) {
   HBTranLogManager* const manager = file.TLManager();
   file.TLSetManager(nullptr);
   std::unique_lock lock(mMutex);
-  mRoundEnded.wait(lock, [this] { return !mInRound; });  // which may write for commits that did not wait
-  auto const found =
-      std::find_if(mFiles.begin(), mFiles.end(), [&](auto& one) { return one.get() == manager; });
+  auto const isIt = [&](auto& one) { return one.get() == manager; };
+  auto found = std::find_if(mFiles.begin(), mFiles.end(), isIt);
   if (found == mFiles.end()) return;
+  // Its last commits may not have waited for the log.
+  for (TLHBFile const& last = **found; last.mIsServed;) mRoundEnded.wait(lock);
+  found = std::find_if(mFiles.begin(), mFiles.end(), isIt);
   // A file that was closed by force is brought forward by its next opening.
   if (std::uint64_t const first = (*found)->GetFirstNeeded())
     mOrphans.push_back({(*found)->GetOpening(), first});
@@ -199,51 +205,99 @@ Error HBTranLogManagerMain::Recover(HBFile& file, HBLoggedOpening const& opening
 Error HBTranLogManagerMain::Harden(TLHBFile& file) {
   LockOrder::AssertMayWait();
   std::unique_lock lock(mMutex);
-  std::uint64_t const wanted = mRound + 1;  // the one under way may have missed the last changes
+  std::uint64_t const wanted = file.mCollections + 1;  // the one under way may have missed the last changes
   ++mCounts.commits;
-  if (++mWaiting == mUsual) mGathered.notify_one();
-  bool const isNews = !std::exchange(file.mWaits, true);
+  if (++file.mWaiting == file.mUsual) mGathered.notify_all();
   if (mSyncWrite == 0 && !mDisabled) {
-    if (isNews) mWriter->Wakeup();
+    if (file.mWaiting == 1) mWriter->Wakeup();
     return file.mError;
   }
-  while (file.mHardened < wanted) mInRound ? mRoundEnded.wait(lock) : MakeRound(lock);
+  while (file.mHardened < wanted) file.mIsServed ? mRoundEnded.wait(lock) : Serve(file, lock);
   return file.mError;
 }
 
-// For all who wait. Those who waited for the last one mostly come again at once, and are worth waiting for: else each
-// of them would need a sync more.
+// One thread does it for all that wait for the same file. Those who waited the last time mostly come again at once, and
+// are worth waiting for: else each of them would need a sync more. A file that somebody keeps busy holds up no other.
+void HBTranLogManagerMain::Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock) {
+  file.mIsServed = true;
+  if (file.mWaiting < file.mUsual)
+    mGathered.wait_for(lock, mLastTime / 4, [&] { return file.mWaiting >= file.mUsual; });
+  file.mUsual = std::exchange(file.mWaiting, 0);
+  std::uint64_t const number = ++file.mCollections;
+  ++mCollecting;
+  lock.unlock();
+  // A flush brings many pages to the disk at less cost.
+  std::uint64_t const mostPages = std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4);
+  bool isLogged = !mDisabled && file.Collect(static_cast<std::size_t>(mostPages));
+  lock.lock();
+  if (--mCollecting == 0) mGathered.notify_all();
+  if (isLogged && file.HasGroup()) {
+    file.mIsReady = true;
+    while (file.mIsReady) mInRound ? mRoundEnded.wait(lock) : MakeRound(lock);
+    isLogged = file.mIsLogged;
+  }
+  Error error;
+  if (!isLogged) {
+    ++mCounts.flushes;
+    lock.unlock();
+    error = file.Flush();
+    lock.lock();
+  }
+  file.mError = error;
+  file.mHardened = number;
+  file.mIsServed = false;
+  mRoundEnded.notify_all();
+}
+
 void HBTranLogManagerMain::MakeRound(std::unique_lock<std::mutex>& lock) {
   mInRound = true;
-  if (mWaiting < mUsual) mGathered.wait_for(lock, mLastTime / 4, [this] { return mWaiting >= mUsual; });
-  mUsual = std::exchange(mWaiting, 0);
+  if (mCollecting != 0) mGathered.wait_for(lock, mLastTime / 4, [this] { return mCollecting == 0; });
   std::uint64_t const round = ++mRound;
   std::vector<TLHBFile*> files;
-  for (auto const& one : mFiles) {
-    if (std::exchange(one->mWaits, false)) files.push_back(one.get());
+  for (auto const& file : mFiles) {
+    if (file->mIsReady) files.push_back(file.get());
   }
   lock.unlock();
   auto const start = std::chrono::steady_clock::now();
   WriteRound(files, round);
   lock.lock();
   mLastTime = std::chrono::steady_clock::now() - start;
-  for (TLHBFile* const one : files) {
-    one->mHardened = round;
-    one->mError = one->mRoundError;
-  }
+  for (TLHBFile* const file : files) file->mIsReady = false;
   if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
   mInRound = false;
   mRoundEnded.notify_all();
 }
 
-// The round of commits that don't wait for it.
+void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round) {
+  bool isAnythingNew = false;
+  for (TLHBFile* const file : files) {
+    file->mIsLogged = !mDisabled && Put(file->mGroup, round);
+    file->mIsLogged ? file->NoteLogged(round) : file->PutBack();
+    isAnythingNew = isAnythingNew || file->mIsLogged;
+  }
+  if (!isAnythingNew) return;
+  HBTranLogFile& current = *mRing[mCurrent].file;
+  // In a folder that is gone nobody would find it.
+  Error const error = current.Exists() ? current.Harden(mSyncWrite != 0) : Error(kErrorDoesNotExist);
+  if (error == 0) return;
+  Abort(error);
+  for (TLHBFile* const file : files) {
+    if (std::exchange(file->mIsLogged, false)) file->PutBack();
+  }
+}
+
+// For commits that don't wait.
 void HBTranLogManagerMain::WriteLate() {
   constexpr std::uint32_t kMilliseconds = 5;
   Thread::Sleep(kMilliseconds);
   std::unique_lock lock(mMutex);
-  mRoundEnded.wait(lock, [this] { return !mInRound; });
-  mUsual = 0;
-  MakeRound(lock);
+  for (;;) {
+    auto const due = std::find_if(mFiles.begin(), mFiles.end(),
+                                  [](auto& file) { return file->mWaiting != 0 && !file->mIsServed; });
+    if (due == mFiles.end()) return;
+    (*due)->mUsual = 0;
+    Serve(**due, lock);
+  }
 }
 
 // Lets the log go on with its next file: no recovery needs that any more.
@@ -252,39 +306,6 @@ void HBTranLogManagerMain::Checkpoint() {
   std::lock_guard const lock(mMutex);
   mInCheckpoint = false;
   ++mCounts.checkpoints;
-}
-
-void HBTranLogManagerMain::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round) {
-  // A flush brings many pages to the disk at less cost.
-  std::size_t const mostPages =
-      static_cast<std::size_t>(std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4));
-  std::vector<HBTranLogRecord> group;
-  std::vector<TLHBFile*> logged;
-  std::vector<TLHBFile*> others;
-  bool isAnythingNew = false;
-  for (TLHBFile* const file : files) {
-    bool isLogged = !mDisabled && file->Collect(round, mostPages, group);
-    if (isLogged && !group.empty() && !Put(group, round)) {
-      file->PutBack();
-      isLogged = false;
-    }
-    (isLogged ? logged : others).push_back(file);
-    isAnythingNew = isAnythingNew || (isLogged && !group.empty());
-  }
-  if (isAnythingNew) {
-    HBTranLogFile& current = *mRing[mCurrent].file;
-    // In a folder that is gone nobody would find it.
-    Error const error = current.Exists() ? current.Harden(mSyncWrite != 0) : Error(kErrorDoesNotExist);
-    if (error != 0) {
-      Abort(error);
-      for (TLHBFile* const file : logged) file->PutBack();
-      others.insert(others.end(), logged.begin(), logged.end());
-      logged.clear();
-    }
-  }
-  for (TLHBFile* const file : logged) file->mRoundError = 0;
-  for (TLHBFile* const file : others) file->mRoundError = file->Flush();
-  mCounts.flushes += others.size();
 }
 
 // A group lies in one file of the ring.

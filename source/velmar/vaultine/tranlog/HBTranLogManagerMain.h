@@ -18,11 +18,11 @@ namespace Velmar {
 // The transaction log that all files of the process share: a ring of files in a folder that no other process writes
 // to meanwhile.
 //
-// A commit that has answered survives a kill and a power cut. Who commits waits for a round of the log. One of
-// those who wait makes it for all: it collects the changes of their files, writes them and syncs once. A flush
-// makes the rounds before it needless for its file, so that the ring stays short and so does a recovery. What
-// the log can't take, because it is too large, or there is none, or it has failed, a flush of the file brings to
-// the disk instead.
+// A commit that has answered survives a kill and a power cut. One of those who wait for a file collects what has
+// changed there, and one of those who have collected makes a round of the log for all: it writes their groups and syncs
+// once. A flush makes the groups before it needless, so that the ring stays short and so does a recovery. What the log
+// can't take, because it is too large, or there is none, or it has failed, a flush of the file brings to the disk
+// instead.
 class VELMAR_EXPORT HBTranLogManagerMain final : public HBTranLog {
 public:
   static HBTranLogManagerMain& instance();
@@ -68,6 +68,7 @@ private:
 
   Error ClaimFolder();
   Error OpenRing();
+  void Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock);
   void MakeRound(std::unique_lock<std::mutex>& lock);
   void WriteLate();
   void Checkpoint();
@@ -97,8 +98,7 @@ private:
   bool mInCheckpoint = false;
   bool mIsLong = false;      // the next file is still needed, though this one has had its usual share
   std::uint64_t mRound = 0;  // the last that was begun
-  std::size_t mWaiting = 0;  // commits for the next one,
-  std::size_t mUsual = 0;    // and how many the last one had
+  int mCollecting = 0;       // threads that bring a group for the next one
   std::condition_variable mGathered;
   std::chrono::nanoseconds mLastTime{0};  // that it took
   std::vector<std::unique_ptr<TLHBFile>> mFiles;

@@ -81,6 +81,7 @@ std::uint64_t TLHBFile::BeginFlush() {
 void TLHBFile::EndFlush(bool done) {
   MutexHolder const lock(mMutex);
   if (done) {
+    mEndedFlush = mFlushNumber;
     mFirstNeeded = mFirstSinceFlush;
   } else {
     mChanged.insert(mChanged.end(), mFlushing.begin(), mFlushing.end());
@@ -95,30 +96,35 @@ std::uint64_t TLHBFile::GetFirstNeeded() {
 
 Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
-bool TLHBFile::Collect(std::uint64_t round, std::size_t mostPages, std::vector<HBTranLogRecord>& group) {
-  group.clear();
+bool TLHBFile::Collect(std::size_t mostPages) {
+  mGroup.clear();
   // The next opening must know of the log before that has anything.
   if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
   if (!mHasFolderEntry && mFile.File::Flush(true) != 0) return false;
   mHasFolderEntry = true;
 
   mFile.WriterGrab();
-  bool isNeeded = false;
   {
     MutexHolder const lock(mMutex);
-    isNeeded = !mChanged.empty();
+    mHasNews = !mChanged.empty();
+    mCollectedAfter = mFlushNumber;
     mCollected = std::move(mFlushing);
     mCollected.insert(mCollected.end(), mChanged.begin(), mChanged.end());
     mFlushing.clear();
     mChanged.clear();
-    if (!mCollected.empty() && mFirstNeeded == 0) mFirstNeeded = round;
-    if (isNeeded && mFirstSinceFlush == 0) mFirstSinceFlush = round;
   }
   SortOut(mCollected);
-  bool const isDone = mCollected.empty() || (mCollected.size() <= mostPages && CopyPages(group));
+  bool const isDone = mCollected.empty() || (mCollected.size() <= mostPages && CopyPages());
   mFile.WriterRelease();
   if (!isDone) PutBack();
   return isDone;
+}
+
+// A flush may have begun, or even ended, since the group was made.
+void TLHBFile::NoteLogged(std::uint64_t round) {
+  MutexHolder const lock(mMutex);
+  if (mFirstNeeded == 0 && mEndedFlush <= mCollectedAfter) mFirstNeeded = round;
+  if (mFirstSinceFlush == 0 && mHasNews && mFlushNumber == mCollectedAfter) mFirstSinceFlush = round;
 }
 
 void TLHBFile::PutBack() {
@@ -127,17 +133,17 @@ void TLHBFile::PutBack() {
   mCollected.clear();
 }
 
-bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
+bool TLHBFile::CopyPages() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HBTranLogRecord begin;
   begin.type = HBTranLogRecord::kHBBegin;
   begin.fileName = mFile.GetPath().GetName().ToUTF8();
   begin.filePath = mFile.GetPath().GetPath().ToUTF8();
-  group.push_back(std::move(begin));
+  mGroup.push_back(std::move(begin));
   HBTranLogRecord state;
   state.type = HBTranLogRecord::kHBConsistnpt;
   state.maxSCN = mFile.GetSCN();
-  group.push_back(std::move(state));
+  mGroup.push_back(std::move(state));
   HFrame* const root = cache.PinPage(0, &mFile, 1);
   if (!root) return false;
   std::uint32_t const length = root->GetPage().GetNextPage() + 1;
@@ -146,7 +152,7 @@ bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
   TLPut(identity, mOpening.load());
   TLPut(identity, mFlushNumber);
   TLPut(identity, length);
-  group.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
+  mGroup.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
 
   for (std::uint32_t const page : mCollected) {
     bool const isCut = page >= length;  // the file has become shorter
@@ -154,15 +160,15 @@ bool TLHBFile::CopyPages(std::vector<HBTranLogRecord>& group) {
         cache.PinPage(0, &mFile, page, isCut ? kPinFindOnly | kPinNoFreeCheck : kPinNoFreeCheck);
     if (!frame && !isCut) return false;
     if (!isCut) {
-      group.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
-      group.back().changes[0].isEncrypted = mFile.IsEncrypted();
+      mGroup.push_back(MakeImage(page, frame->GetSCN(), CopyPage(mFile, *frame)));
+      mGroup.back().changes[0].isEncrypted = mFile.IsEncrypted();
     }
     if (frame) frame->TLClearDirty();
     cache.UnpinPage(0, frame);
   }
   HBTranLogRecord commit;
   commit.type = HBTranLogRecord::kHBCommit;
-  group.push_back(std::move(commit));
+  mGroup.push_back(std::move(commit));
   return true;
 }
 

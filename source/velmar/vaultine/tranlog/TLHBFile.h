@@ -28,9 +28,11 @@ public:
   void EndFlush(bool done) override;
   Error Harden() override;
 
-  // The group for a round of the log; empty when nothing has changed. False when there is none, and the file
-  // must be flushed instead.
-  bool Collect(std::uint64_t round, std::size_t mostPages, std::vector<HBTranLogRecord>& group);
+  // Makes a group for the log; none when nothing has changed. False when that can't be, and the file must be flushed
+  // instead.
+  bool Collect(std::size_t mostPages);
+  bool HasGroup() const noexcept { return !mGroup.empty(); }
+  void NoteLogged(std::uint64_t round);
   void PutBack();  // it did not get into the log
   Error Flush() { return mFile.Flush(); }
   HBFile const& GetFile() const noexcept { return mFile; }
@@ -40,7 +42,7 @@ public:
 
 private:
   friend class HBTranLogManagerMain;
-  bool CopyPages(std::vector<HBTranLogRecord>& group);
+  bool CopyPages();
 
   HBTranLogManagerMain& mLog;
   HBFile& mFile;
@@ -53,14 +55,24 @@ private:
   std::vector<std::uint32_t> mFlushing;  // before the flush under way, and not in the log
   std::vector<std::uint32_t> mCollected;
   std::size_t mMostNoted = 1024;
+  bool mHasNews = false;              // the group, since the last flush began
+  std::uint64_t mCollectedAfter = 0;  // the flush that had begun last then
+  std::uint64_t mEndedFlush = 0;
   std::uint64_t mFirstNeeded = 0;
   std::uint64_t mFirstSinceFlush = 0;  // of those that the flush under way doesn't make needless
 
+  // Of who serves the file.
+  std::vector<HBTranLogRecord> mGroup;
+  bool mIsLogged = false;
+
   // The log's, under its mutex.
-  bool mWaits = false;
-  std::uint64_t mHardened = 0;  // the last round that it was part of
+  bool mIsServed = false;
+  bool mIsReady = false;     // a round is to take the group
+  std::size_t mWaiting = 0;  // commits for the next collection,
+  std::size_t mUsual = 0;    // and how many the last one had
+  std::uint64_t mCollections = 0;
+  std::uint64_t mHardened = 0;  // the last of them that has ended
   Error mError;                 // of that
-  Error mRoundError;            // who makes a round has this for himself
 };
 
 }  // namespace Velmar
