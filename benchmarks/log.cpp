@@ -15,8 +15,9 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "HBTranLogManagerMain.h"
 #include "VaultineController.h"
-#include "vaultine/tranlog/HBTranLogManagerMain.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 using namespace Velmar;
 

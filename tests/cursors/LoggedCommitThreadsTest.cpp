@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "HBTranLogManagerMain.h"
 #include "Shop.h"
-#include "vaultine/tranlog/HBTranLogManagerMain.h"
 
 namespace Velmar {
 namespace {
@@ -58,7 +58,8 @@ public:
       DBTransaction transaction;
       DBRecordCursor cursor(*file, orders);
       for (int i = 0; i < count; ++i) {
-        if (cursor.Create(transaction) != 0 || Put(cursor, transaction, u"Quantity", u"100") != 0) return false;
+        if (cursor.Create(transaction) != 0 || Put(cursor, transaction, u"Quantity", u"100") != 0)
+          return false;
       }
       if (transaction.Commit() != 0) return false;
     }

@@ -16,9 +16,10 @@
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "HBPosition.h"
+#include "HBTranLogManagerMain.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
-#include "vaultine/tranlog/HBTranLogManagerMain.h"
 
 namespace Velmar {
 namespace {

@@ -24,7 +24,8 @@ public:
   VaultineController& operator=(VaultineController const&) = delete;
 
   // An engine that runs goes on as it is. False when the system has no memory or thread for it: then nothing
-  // of it runs.
+  // of it runs. With page-level locking and transaction support a commit that has answered survives kills and
+  // power cuts; it waits for the disk, once for all who commit at a time. See HBTranLogManagerMain.
   virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                      bool pageLevelLocking, bool transactSupport);
   virtual void Shutdown();

@@ -9,6 +9,7 @@
 #include "DBNotifications.h"
 #include "DBResource.h"
 #include "DBSession.h"
+#include "HBTranLogManagerMain.h"
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
@@ -18,12 +19,11 @@
 #include "vaultine/cursors/DBCursors.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/find/DBFinds.h"
-#include "vaultine/sql/Sql.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
+#include "vaultine/sql/Sql.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/tranlog/HBTranLogManagerMain.h"
 
 namespace Velmar {
 

@@ -6,8 +6,8 @@
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
-#include "vaultine/tranlog/HBTranLogManagerMain.h"
 #include "vaultine/tranlog/TLBytes.h"
+#include "vaultine/tranlog/TLLog.h"
 
 namespace Velmar {
 

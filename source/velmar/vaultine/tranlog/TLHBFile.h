@@ -10,14 +10,14 @@
 
 namespace Velmar {
 
-class HBTranLogManagerMain;
+class TLLog;
 
 // The changes of one file: in a group, all pages that have changed since the last one, as they are at one
 // moment between two commits. With the file as its last flush left it and all groups since, each page is there
 // in its newest form.
 class TLHBFile final : public HBTranLogManager {
 public:
-  TLHBFile(HBTranLogManagerMain& log, HBFile& file) : mLog(log), mFile(file) {}
+  TLHBFile(TLLog& log, HBFile& file) : mLog(log), mFile(file) {}
   TLHBFile(TLHBFile const&) = delete;
   TLHBFile& operator=(TLHBFile const&) = delete;
 
@@ -41,10 +41,10 @@ public:
   std::uint64_t GetFirstNeeded();  // round whose group the next recovery would need; 0 for none
 
 private:
-  friend class HBTranLogManagerMain;
+  friend class TLLog;
   bool CopyPages();
 
-  HBTranLogManagerMain& mLog;
+  TLLog& mLog;
   HBFile& mFile;
   std::atomic<std::uint64_t> mOpening{0};  // see HBLoggedOpening
   std::uint64_t mFlushNumber = 0;          // under the file's storage lock

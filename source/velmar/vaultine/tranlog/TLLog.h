@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "support/Directory.h"
-#include "support/Export.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLHBFile.h"
@@ -23,25 +22,11 @@ namespace Velmar {
 // once. A flush makes the groups before it needless, so that the ring stays short and so does a recovery. What the log
 // can't take, because it is too large, or there is none, or it has failed, a flush of the file brings to the disk
 // instead.
-class VELMAR_EXPORT HBTranLogManagerMain final : public HBTranLog {
+class TLLog final : public HBTranLog {
 public:
-  static HBTranLogManagerMain& instance();
+  static TLLog& instance();
 
-  // For the next start. Without a folder the usual one is taken. A log has 2 to 32 files of 1 to 4096 MB each; 0, and
-  // what is refused, leaves the one or the other as it is.
-  void SetPrefLogPath(UniversalPath const& folder);
-  UniversalPath const& GetPrefLogPath() const noexcept { return mPrefLogPath; }
-  void SetPrefLogSize(int count, std::uint32_t megabytes);
-  void GetPrefLogSize(int& count, std::uint32_t& megabytes) const noexcept;  // 0 while nothing was set
-  // 0: commits don't wait for the log, which follows some milliseconds later and never for the disk. What it lacks is
-  // lost with the process. 1, as usual, and 2 wait.
-  void SetPrefSyncWrite(std::uint32_t mode);
-  std::uint32_t GetPrefSyncWrite() const noexcept { return mSyncWrite; }
-
-  // Lets files be brought forward that others have logged, also where no log is started.
-  static void Install() { sLog = &instance(); }
-  // Before the first file is opened, and after the last one was closed. After an error commits are as safe as
-  // ever, but each flushes its file.
+  // See HBTranLogManagerMain.
   Error Startup();
   void Shutdown();
   bool IsDisabled() const noexcept { return mDisabled; }
@@ -63,8 +48,8 @@ private:
     std::uint64_t firstNeeded;
   };
 
-  HBTranLogManagerMain() = default;
-  ~HBTranLogManagerMain() = default;
+  TLLog() = default;
+  ~TLLog() = default;
 
   Error ClaimFolder();
   Error OpenRing();
@@ -78,15 +63,11 @@ private:
   bool IsNeeded(std::uint64_t round);
   void Abort(Error const& error);
 
-  UniversalPath mPrefLogPath;
-  int mPrefFileCount = 0;
-  std::uint32_t mPrefMegabytes = 0;
-  std::uint32_t mSyncWrite = 1;
-
   Directory mFolder;                   // of all processes that have the same preference
   Directory mRingFolder;               // of this one
   std::unique_ptr<File> mFolderClaim;  // locked
   bool mIsRunning = false;
+  bool mWaits = true;           // commits, for the disk
   std::uint64_t mFileSize = 0;  // of each file
   std::vector<RingFile> mRing;  // this and the next belong to who makes a round
   std::size_t mCurrent = 0;
