@@ -358,29 +358,33 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
   }
 }
 
-// A log that can't be written any more, or whose folder is gone: each commit flushes its file instead.
+// A log that can't be written any more, or whose folder is gone: each commit flushes its file instead. On a full disk
+// it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
+  enum Trouble { kOneWriteFails, kNoFolder, kFullDisk };
   ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  for (bool const isGone : {false, true}) {
+  for (Trouble const trouble : {kOneWriteFails, kNoFolder, kFullDisk}) {
     int const result = Wait(Fork([&](HBFile& file) {
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
       root.SetAnchorToRoot(&file);
       FileFaults faults;
-      for (std::uint32_t i = 0; i < 20; ++i) {
-        if (i == 10 && isGone) std::filesystem::remove_all(mFolder.GetPath() + "/log");
-        if (i == 10 && !isGone) faults.Fail(FileFaults::kWrite, 1, ENOSPC);
+      for (int i = 0; i < 20; ++i) {
+        if (i == 10 && trouble == kNoFolder) std::filesystem::remove_all(mFolder.GetPath() + "/log");
+        if (i == 10 && trouble != kNoFolder) faults.Fail(FileFaults::kWrite, 1, ENOSPC, trouble == kFullDisk);
+        if (i == 15) faults.RestorePower();
+        bool const isFull = trouble == kFullDisk && i >= 10 && i < 15;
         std::uint32_t const number = mReport->commits[0] + 1;
         root.Put(Key(10, number), "text", 4);
-        if (HardenChanges(file) != 0) return 4;
-        mReport->commits[0] = number;
+        if ((HardenChanges(file) != 0) != isFull) return 4;
+        if (!isFull) mReport->commits[0] = number;
       }
       ::_exit(HBTranLogManagerMain::instance().IsDisabled() ? 42 : 5);
     }));
-    ASSERT_EQ(result, 42) << isGone;
-    EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << isGone;
-    EXPECT_EQ(mReport->commits[0], isGone ? 40u : 20u);
+    ASSERT_EQ(result, 42) << trouble;
+    EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << trouble;
   }
+  EXPECT_EQ(mReport->commits[0], 55u);
 }
 
 }  // namespace
