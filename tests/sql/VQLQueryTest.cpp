@@ -170,6 +170,50 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
   EXPECT_EQ(count(), 5);
 }
 
+// Many rows of one table are searched for together, with and without an index, and also while some are changed.
+TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
+  constexpr int kRows = 1000;
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) {
+    rows += i == 0 ? "(" : ", (";
+    rows += std::to_string(i) + ", '" + std::string(1, static_cast<char>('a' + i % 5)) + "', " +
+            (i % 10 == 0 ? "NULL" : std::to_string(i * 7 % 300)) + ")";
+  }
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  char const* const inner = "SELECT COUNT(*), SUM(b.id) FROM stock a JOIN stock b ON b.id = a.amount";
+  char const* const outer =
+      "SELECT a.name, COUNT(*), COUNT(b.id) FROM stock a LEFT JOIN stock b ON b.amount = a.id GROUP BY "
+      "a.name";
+  std::int64_t sum = 0;
+  int matches[300] = {};
+  for (int i = 0; i < kRows; ++i) {
+    if (i % 10 == 0) continue;
+    sum += i * 7 % 300;
+    ++matches[i * 7 % 300];
+  }
+  std::string groups;
+  for (int name = 0; name < 5; ++name) {
+    int all = 0;
+    int found = 0;
+    for (int i = name; i < kRows; i += 5) {
+      int const own = i < 300 ? matches[i] : 0;
+      all += std::max(own, 1);
+      found += own;
+    }
+    groups += (name ? "|" : "") + std::string(1, static_cast<char>('a' + name)) + "," + std::to_string(all) +
+              "," + std::to_string(found);
+  }
+  for (char const* const index : {"", "DROP INDEX ON stock (id)", "DROP INDEX ON stock (amount)"}) {
+    if (*index) {
+      EXPECT_EQ(Ask(index), "");
+    }
+    EXPECT_EQ(Ask(inner), "900," + std::to_string(sum));
+    EXPECT_EQ(Ask(outer), groups);
+  }
+  EXPECT_EQ(Run("UPDATE stock SET amount = 5000, id = 5000 WHERE id = 1"), "");
+  EXPECT_EQ(Ask(inner), std::to_string(900 - matches[1]) + "," + std::to_string(sum - 7 - matches[1] + 5000));
+}
+
 // Sessions add to the same number, and none of their steps is lost.
 using VQLQueryThreadsTest = VQLQueryTest;
 TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
@@ -267,6 +311,52 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
     EXPECT_EQ(lastError, error) << sql;
   }
   EXPECT_EQ(Items(), "1,nail,70|2,saw,3|3,rope,12");
+  std::string rows = "(10, 'saw')";
+  for (int id = 11; id < 50; ++id) rows += ", (" + std::to_string(id) + ", 'saw')";
+  EXPECT_EQ(Ask("INSERT INTO items (id, name) VALUES " + rows), "");
+  EXPECT_EQ(Ask(*clerk, "SELECT a.id, b.id FROM items a LEFT JOIN items b ON b.name = a.name"), "1,1|2,2");
+  EXPECT_EQ(Ask(*clerk, "SELECT id FROM items ORDER BY id DESC FETCH FIRST 5 ROWS ONLY"), "2|1");
+}
+
+// Who closes a file while a query reads it leaves it to that: it gives all its rows, or an error.
+TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
+  std::string rows = "(0, 'x', 0)";
+  for (int i = 1; i < 600; ++i) rows += ", (" + std::to_string(i) + ", 'x', " + std::to_string(i) + ")";
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  for (char16_t const* const sql :
+       {u"SELECT COUNT(*) FROM stock a, stock b WHERE a.id + b.id >= 0",
+        u"UPDATE stock SET amount = (SELECT COUNT(*) FROM stock b WHERE b.id > 0)"}) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    std::atomic<bool> isRunning{false};
+    DBError error;
+    DBData count;
+    std::thread other([&, reader = user]() mutable {
+      VQLParserDriver driver(sql, *reader);
+      EXPECT_EQ(driver.ParseQuery(), 0);
+      std::unique_ptr<Query> const query = driver.TakeQuery();
+      DBTransaction changes;
+      Task own(0, Task::kCancellable, 0, 0);
+      isRunning = true;
+      error = query->Execute(changes, own);
+      if (error == 0 && query->GetColumnCount() > 0) query->GetData(1, 0, count);
+      reader.reset();
+    });
+    while (!isRunning) std::this_thread::yield();
+    if (DBError const closed = own.CloseFileUser(user);
+        closed != 0) {  // otherwise the query was done already
+      EXPECT_EQ(closed, 13);
+    }
+    other.join();
+    if (error != 0) {
+      EXPECT_EQ(error, 100);
+    } else if (!count.IsEmpty()) {
+      EXPECT_EQ(count.GetAsNumber().AsLongLong(), 360'000);
+    }
+    EXPECT_EQ(Ask("SELECT COUNT(*), SUM(amount) FROM stock"), "600,179700");
+  }
 }
 
 TEST_F(VQLQueryTest, FormulasAsk) {

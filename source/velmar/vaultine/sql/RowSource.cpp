@@ -18,6 +18,11 @@ bool HasControls(std::u16string_view text) noexcept {
   return std::any_of(text.begin(), text.end(), [](char16_t c) { return c < u' '; });
 }
 
+// Of a key with one part, as those of an index are.
+std::string_view GetBytes(HBAbstractKey const& key) noexcept {
+  return {reinterpret_cast<char const*>(key.GetKeyString()) + 2, key.Length() - 1};
+}
+
 DBIndexTree GetIndex(TableInfo const& table, TableInfo::Column const& column) {
   return DBIndexTree(table.GetProxy().GetFileUser().GetMainFile(), table.GetProxy().GetTableKey(),
                      column.key);
@@ -278,8 +283,7 @@ int RowSource::AddSearch() {
   }
   HBKey<255> key;
   if (MakeKey(std::move(value), key, false)) {
-    search.key = static_cast<std::uint32_t>(all.keys.size());
-    all.keys.insert(all.keys.end(), key.GetKeyString(), key.GetKeyString() + key.Length() + 1);
+    search.key = GetBytes(key);
   } else {
     search.first = Searches::kNone;
   }
@@ -293,38 +297,50 @@ void RowSource::RunSearches() {
 
 void RowSource::SearchIndex(Searches& all) {
   struct Place {
-    std::uint64_t start;  // of the key: near enough to its order
+    std::uint64_t start;  // of the key, which mostly decides
     std::uint32_t search;
   };
   std::vector<Place> order;
   for (std::uint32_t i = 0; i < all.searches.size(); ++i) {
-    if (all.searches[i].key == Searches::kNone) continue;
-    unsigned char const* const key = &all.keys[all.searches[i].key];
+    std::string const& key = all.searches[i].key;
+    if (key.empty()) continue;
     std::uint64_t start = 0;
-    for (std::uint32_t byte = 0; byte < sizeof start; ++byte)
-      start = start << 8 | (byte + 2u <= key[0] ? key[byte + 2] : 0u);
+    for (std::size_t byte = 0; byte < sizeof start; ++byte)
+      start = start << 8 | (byte < key.size() ? static_cast<unsigned char>(key[byte]) : 0u);
     order.push_back({start, i});
   }
-  std::sort(order.begin(), order.end(), [](Place const& a, Place const& b) { return a.start < b.start; });
-  HBKey<255> key = KNull;
-  Searches::Search const* former = nullptr;
-  for (Place const& place : order) {
-    Searches::Search& search = all.searches[place.search];
-    HBKey<255> const own(&all.keys[search.key]);
-    if (!former || !(own == key)) {
-      if (all.found.size() > Searches::kMostFound) {
-        search.first = Searches::kNone;
-        continue;
-      }
-      key = own;
-      search.first = static_cast<std::uint32_t>(all.found.size());
-      if (mIndex->Find(key)) mIndex->AppendRowsTo(all.found);
-      search.count = static_cast<std::uint32_t>(all.found.size()) - search.first;
-    } else {
-      search.first = former->first;
-      search.count = former->count;
+  std::sort(order.begin(), order.end(), [&](Place const& a, Place const& b) {
+    return a.start != b.start ? a.start < b.start : all.searches[a.search].key < all.searches[b.search].key;
+  });
+  constexpr std::size_t kAtOnce = 4096;
+  std::vector<std::string> keys;
+  for (std::size_t begin = 0, end = 0; begin < order.size(); begin = end) {
+    keys.clear();
+    for (; end < order.size() && keys.size() < kAtOnce; ++end) {
+      std::string const& key = all.searches[order[end].search].key;
+      if (keys.empty() || keys.back() != key) keys.push_back(key);
     }
-    former = &search;
+    bool const isFull = all.found.size() > Searches::kMostFound;
+    if (!isFull) mIndex->FindEach(keys);
+    bool hasEntry = !isFull && mIndex->Next();
+    Searches::Search const* former = nullptr;
+    for (std::size_t i = begin; i < end; ++i) {
+      Searches::Search& search = all.searches[order[i].search];
+      if (isFull) {
+        search.first = Searches::kNone;
+      } else if (former && former->key == search.key) {
+        search.first = former->first;
+        search.count = former->count;
+      } else {
+        search.first = static_cast<std::uint32_t>(all.found.size());
+        if (hasEntry && GetBytes(mIndex->GetKey()) == search.key) {
+          mIndex->AppendRowsTo(all.found);
+          hasEntry = mIndex->Next();
+        }
+        search.count = static_cast<std::uint32_t>(all.found.size()) - search.first;
+      }
+      former = &search;
+    }
   }
 }
 

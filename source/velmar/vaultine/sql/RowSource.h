@@ -62,12 +62,11 @@ private:
     static constexpr std::uint32_t kNone = ~std::uint32_t{0};
     static constexpr std::size_t kMostFound = 1 << 18;  // later ones are made for themselves
     struct Search {
-      std::uint32_t key = kNone;  // where it begins among the keys
-      std::uint32_t first = 0;    // of what it has found; kNone: it has to be made for itself
+      std::string key;          // in the index; empty: nothing is to be found there
+      std::uint32_t first = 0;  // of what it has found; kNone: it has to be made for itself
       std::uint32_t count = 0;
     };
     std::vector<Search> searches;
-    std::vector<unsigned char> keys;
     std::vector<std::uint64_t> found;   // the rows of one search after the other
     std::vector<std::uint32_t> places;  // where each of them is saved; kNone: its user does not see it
     SavedRows saved;

@@ -13,7 +13,7 @@ namespace VQL {
 
 namespace {
 
-constexpr int kNotFound = 101;
+enum : int { kFileClosed = 100, kNotFound = 101 };
 constexpr int kEnough = -1'000'000;  // nobody wants more rows
 
 }  // namespace
@@ -75,7 +75,16 @@ int SelectQuery::Gather(std::size_t most) {
   if (IsGrouped()) return GatherGroups();
   auto const addRow = [this] { return AddRow(); };
   int const error = RunLevels(mPlan, 0, addRow);
-  return error == kEnough ? 0 : error;
+  return error == kEnough ? 0 : error != 0 ? error : CheckFiles();
+}
+
+// Who closes a file while it is read leaves a part of its rows, which must not pass for all.
+int SelectQuery::CheckFiles() const {
+  bool const areOpen =
+      std::all_of(mTables.begin(), mTables.end(), [](std::unique_ptr<TableInfo> const& table) {
+        return table->IsSystemTable() || table->GetCursor().GetFileUser().IsOpen();
+      });
+  return areOpen ? 0 : kFileClosed;
 }
 
 // --- Going through the tables ------------------------------------------------------------------------------
@@ -185,18 +194,21 @@ int SelectQuery::Passes(std::vector<Expression*> const& conditions, bool& passes
 
 int SelectQuery::AddRow() {
   Value* const row = mRows.Add();
-  for (std::size_t i = 0; i < mOutputOrder.size(); ++i) {
-    if (i == GetOrder().size() && !MayStay()) {
-      mRows.RemoveLast();
-      return 0;
+  auto const solve = [&](std::size_t from, std::size_t to) {
+    for (std::size_t i = from; i < to; ++i) {
+      std::size_t const output = mOutputOrder[i];
+      int const error = mOutputs[output]->Solve(row[output]);
+      if (error != 0 && !IsAccessError(error)) return error;
     }
-    std::size_t const output = mOutputOrder[i];
-    int const error = mOutputs[output]->Solve(row[output]);
-    if (error == kNotFound) {
-      mRows.RemoveLast();
-      return 0;
-    }
-    if (error != 0 && !IsAccessError(error)) return error;
+    return 0;
+  };
+  std::size_t const sorted = GetOrder().size();
+  int error = solve(0, sorted);
+  bool const stays = error == 0 && MayStay();
+  if (stays) error = solve(sorted, mOutputOrder.size());
+  if (!stays || error != 0) {
+    mRows.RemoveLast();
+    return error == kNotFound ? 0 : error;
   }
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.
@@ -227,6 +239,7 @@ int SelectQuery::GatherGroups() {
     auto const addRow = [&groups] { return groups.AddRow(); };
     if (int const error = RunLevels(mPlan, 0, addRow); error != 0) return error;
   }
+  if (int const error = CheckFiles(); error != 0) return error;
   if (mGroupBy.empty()) groups.AddWholeIfMissing();
   struct Hidden {
     ~Hidden() { SelectGroups::Hide(tables); }

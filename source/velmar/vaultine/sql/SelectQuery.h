@@ -52,6 +52,7 @@ private:
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
   void ExpectColumns();
+  int CheckFiles() const;
   int GatherGroups();
   bool CountsAllRows() const;
 

@@ -122,6 +122,7 @@ bool TableInfo::SetRow(std::uint64_t row) {
 }
 
 int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value) {
+  if (column.place >= 0 && repetition == 1 && !mGroup && !mIsNull) return ReadExpected(column, value);
   value.SetNull();
   if (mGroup) {
     auto const found = std::find_if(mGroup->begin(), mGroup->end(), [&](GroupValue const& known) {
@@ -131,29 +132,32 @@ int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value)
     return 0;
   }
   if (mIsNull) return 0;
+  if (mSaved) mCursor->Set(HBSerialKey<9>(mRow));
   if (column.kind == Column::kRowId) {
     value = Value(FixPt(mRow));
   } else if (column.kind == Column::kRowModId) {
-    if (mSaved) mCursor->Set(HBSerialKey<9>(mRow));
     value = Value(FixPt(mCursor->GetModCount()));
   } else if (mSystemTable) {
     if (repetition == 1) value = mSystemTable->rows[mRow - 1][column.index];
-  } else if (column.place >= 0 && repetition == 1) {
-    if (mSaved) {
-      value = mSaved[column.place];
-      return 0;
-    }
-    auto const place = static_cast<std::size_t>(column.place);
-    if (std::string_view bytes; mReader->GetBytes(bytes, place) && value.SetStored(bytes, column.type))
-      return 0;
-    if (DBError const error = mReader->GetData(mData, place); error != 0) return error.GetCode();
-    value.Set(mData, column.type);
   } else {
-    if (mSaved) mCursor->Set(HBSerialKey<9>(mRow));
     DBError const error = mCursor->GetData(mData, DBFieldSpec(mKey, column.key, repetition), *column.field);
     if (error != 0) return error.GetCode();
     value.Set(mData, column.type);
   }
+  return 0;
+}
+
+int TableInfo::ReadExpected(Column const& column, Value& value) {
+  auto const place = static_cast<std::size_t>(column.place);
+  if (mSaved) {
+    value = mSaved[place];
+    return 0;
+  }
+  if (std::string_view bytes; mReader->GetBytes(bytes, place) && value.SetStored(bytes, column.type))
+    return 0;
+  value.SetNull();
+  if (DBError const error = mReader->GetData(mData, place); error != 0) return error.GetCode();
+  value.Set(mData, column.type);
   return 0;
 }
 

@@ -82,6 +82,7 @@ private:
   friend class SavedRows;
   Column& GetSpecialColumn(Column::Kind kind);
   Column& AddField(HBSerialKey<5> const& field);
+  int ReadExpected(Column const& column, Value& value);
 
   unistring const mName;
   HBSerialKey<5> const mKey = KUnknown;

@@ -55,7 +55,11 @@ public:
   DateTime GetTime() const noexcept;                           // of a date, time or both
   bool IsTrue() const;  // as a condition: a number that is not 0; NULL isn't true
 
-  void SetNull() noexcept { *this = Value(); }
+  void SetNull() noexcept {
+    if (mType == kDataText) Drop();
+    mNumber = FixPt();
+    mType = kDataNone;
+  }
   void SetText(std::u16string_view text);
   void SetBool(bool truth) noexcept { *this = FromBool(truth); }
   void SetTime(DateTime const& time, DBDataType type) noexcept;  // NULL when it isn't valid
