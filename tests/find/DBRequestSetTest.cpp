@@ -6,6 +6,7 @@
 #include "DBFind.h"
 #include "DBQueryProgramRunner.h"
 #include "support/Debug.h"
+#include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
@@ -62,12 +63,13 @@ protected:
     return error == 0 ? value.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
   }
   std::string Find() {
-    DBTempRidList found(*file);
+    auto const found = DBResultSet::Create(*file, alias);
     DBFind find(*file, alias);
+    Task task(137, Task::kCancellable, 0, 0);
     DBError error = find.Parse(requests);
-    if (error == 0) error = find.Find(found);
+    if (error == 0) error = find.Find(found, task);
     std::ostringstream text;
-    text << found;
+    text << found->GetRowIdList();
     return error == 0 ? text.str() : "#" + std::to_string(error.GetCode());
   }
   std::string Told() { return static_cast<WatchfulUser&>(*file).Take(); }

@@ -10,6 +10,7 @@ namespace Velmar {
 class DBAbstractRidList;
 class DBFind;
 class DBRequestSet;
+class DBResultSet;
 
 // The criteria of one request that belong to one occurrence of a table: all of them must hold.
 class VELMAR_EXPORT DBFindSubRow {
@@ -95,6 +96,8 @@ public:
   DBError Find(DBAbstractRidList& result);
   DBError Find(DBAbstractRidList& result, Task& task);
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
+  DBError Find(std::shared_ptr<DBResultSet> const& set);  // which has what was found then, and nothing else
+  DBError Find(std::shared_ptr<DBResultSet> const& set, Task& task);
   DBError Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result);
   DBError Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result);
 

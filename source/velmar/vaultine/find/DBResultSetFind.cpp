@@ -65,6 +65,17 @@ DBError DBResultSet::Extend(DBFind& find) {
   return error;
 }
 
+DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set) { return set->Find(*this); }
+
+DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set, Task& task) {
+  if (set->GetStatus() != 0) return set->GetStatus();
+  DBTempRidList found(mFileUser);
+  DBError const error = Find(found, task);
+  set->ExcludeAll();
+  set->GetRowIdList().Take(found);
+  return error;
+}
+
 // Each word narrows down what those before it have found.
 DBError DBResultSet::Find(DBQuickFind const& find) {
   if (GetStatus() != 0) return GetStatus();
