@@ -186,6 +186,23 @@ TEST_F(DBFindTest, LooksThroughLongWords) {
   EXPECT_EQ(Find(pair.unindexed, u"aa", locale, records, 0), "1");
 }
 
+// Values that come again and again in a large table are not read anew each time.
+TEST_F(DBFindTest, FindsAmongManyRecords) {
+  Locale const locale(Locale::kEnglish);
+  Pair const pair = AddPair(kDataText, Locale::kEnglish);
+  std::vector<unistring> const kinds = {u"red", u"Red wine", u"", u"blue", u"bluer", unistring(100, u'r')};
+  std::vector<unistring> values;
+  for (int i = 0; i < 21000; ++i)
+    values.push_back(kinds[static_cast<std::size_t>(i * i % 11) % kinds.size()]);
+  AddRecords(pair, values, locale);
+  DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
+  for (char16_t const* const criterion : {u"red", u"=blue", u"r*e", u">blue", u"b...c", u"=", u"zzz"}) {
+    std::string const found = Find(pair.indexed, criterion, locale, records, 0);
+    EXPECT_TRUE(found == Find(pair.unindexed, criterion, locale, records, 0))
+        << unistring(criterion).ToUTF8();
+  }
+}
+
 // Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no
 // key has.
 TEST_F(DBFindTest, IndexesAnswerLikeRows) {

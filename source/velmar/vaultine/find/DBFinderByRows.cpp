@@ -1,6 +1,9 @@
 #include "vaultine/find/DBFinderByRows.h"
 
 #include <algorithm>
+#include <cstring>
+#include <functional>
+#include <vector>
 
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
@@ -37,6 +40,34 @@ bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
   }
   return true;
 }
+
+// What a test has said about the last values, by their stored bytes: most fields repeat theirs.
+class KnownValues {
+public:
+  struct Value {
+    std::uint8_t length = 0;
+    bool passes = false;
+    char bytes[62];
+    bool Is(std::string_view other) const noexcept {
+      return length == other.size() && std::memcmp(bytes, other.data(), length) == 0;
+    }
+    void Set(std::string_view value, bool has) noexcept {
+      length = static_cast<std::uint8_t>(value.size());
+      passes = has;
+      std::memcpy(bytes, value.data(), length);
+    }
+  };
+  KnownValues() : mValues(kCount) {}
+  // Its place, or null for one that is not kept.
+  Value* Find(std::string_view bytes) noexcept {
+    if (bytes.empty() || bytes.size() > sizeof Value::bytes) return nullptr;
+    return &mValues[std::hash<std::string_view>()(bytes) % kCount];
+  }
+
+private:
+  static constexpr std::size_t kCount = 1 << 14;
+  std::vector<Value> mValues;
+};
 
 bool IsValueKey(std::string_view key) noexcept {
   return key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) && key[0] != '\xFE' && key[0] != '\xFF';
@@ -78,6 +109,24 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
   }
   result.Take(found);
   return error;
+}
+
+DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
+                                   std::function<bool()> const& test) {
+  constexpr std::int64_t kMany = 20000;
+  if (rows.GetCount() < kMany) return Scan(result, rows, task, test);
+  KnownValues known;
+  return Scan(result, rows, task, [&] {
+    std::string_view bytes;
+    KnownValues::Value* const value = mValues.GetBytes(bytes) ? known.Find(bytes) : nullptr;
+    if (!value) return test();
+    if (!value->Is(bytes)) {
+      bool const passes = test();
+      if (mValues.GetError() != 0) return false;
+      value->Set(bytes, passes);
+    }
+    return value->passes;
+  });
 }
 
 bool DBFinderByRows::AnyUnit(std::function<bool(TextBuffer const&)> const& test) {
@@ -141,13 +190,14 @@ DBFinderByRows::WholeRange DBFinderByRows::GetWholeRange(HBAbstractKey const& be
 
 DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                                  WholeRange const& range, std::function<bool(std::string_view)> const& test) {
-  return Scan(result, rows, task, [&] {
+  auto const passes = [&] {
     std::string_view bytes;
     std::int64_t number = 0;
     if (range.isKnown && mValues.GetBytes(bytes) && ReadWhole(bytes, number))
       return range.low <= number && number <= range.high;
     return AnyKey(test);
-  });
+  };
+  return range.isKnown ? Scan(result, rows, task, passes) : ScanValues(result, rows, task, passes);
 }
 
 // --- The kinds ---------------------------------------------------------------------------------------------
@@ -213,8 +263,9 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
     }
     case DBFinder::kMatch: {
       DBFindPattern pattern(mFinder, mLocale);
-      return Scan(result, base, task,
-                  [&] { return AnyUnit([&](TextBuffer const& unit) { return pattern.Matches(unit); }); });
+      return ScanValues(result, base, task, [&] {
+        return AnyUnit([&](TextBuffer const& unit) { return pattern.Matches(unit); });
+      });
     }
     case DBFinder::kDateTimeMatch: {
       DBTimeRegex const& pattern = mFinder.GetTimeRegex();
@@ -225,7 +276,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
         return DBDateTimeKey::Get(MakeKey(key), value) == DateTime::kAsTyped &&
                pattern.Test(value, type, part) == 0;
       };
-      return Scan(result, base, task, [&] { return AnyKey(matches); });
+      return ScanValues(result, base, task, [&] { return AnyKey(matches); });
     }
     case DBFinder::kRowIdMatch:
     case DBFinder::kNotRowIdMatch:

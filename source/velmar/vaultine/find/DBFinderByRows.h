@@ -41,6 +41,9 @@ private:
   // left out.
   DBError Scan(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                std::function<bool()> const& test);
+  // The same for a test that asks for nothing but the field's values: it is not asked again about one that it knows.
+  DBError ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
+                     std::function<bool()> const& test);
   // Whether a word, a line or the whole text does, by the scope.
   bool AnyUnit(std::function<bool(TextBuffer const&)> const& test);
   bool AnyKey(std::function<bool(std::string_view)> const& test);
