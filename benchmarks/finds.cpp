@@ -68,7 +68,8 @@ public:
               {u"City", kDataText},
               {u"Amount", kDataNumber},
               {u"Note", kDataText},
-              {u"Unindexed", kDataNumber}});
+              {u"Unindexed", kDataNumber},
+              {u"Unindexed text", kDataText}});
     AddTable(schema, u"Orders", {{u"Buyer", kDataNumber}, {u"Sum", kDataNumber}});
     DBRelationCatalog& relations = schema.GetRelationCatalog();
     Check(relations.Open() == 0, "can't open the relationships");
@@ -82,6 +83,7 @@ public:
       put(2, data.amounts[i]);
       put(3, data.notes[i]);
       put(4, data.amounts[i]);
+      put(5, data.cityNames[data.cities[i]]);
     });
     Fill(1, kOrders, [&](int i, auto const& put) {
       put(0, data.buyers[i] + 1);
@@ -135,7 +137,7 @@ private:
       Check(field.Create() == 0 && field.SetName(fieldName) == 0, "can't create a field");
       field.SetFieldType(DBField::kDataField);
       field.SetDataType(type);
-      if (fieldName == std::u16string_view(u"Unindexed")) field.SetOptions(DBField::kNotIndexable);
+      if (std::u16string_view(fieldName).starts_with(u"Unindexed")) field.SetOptions(DBField::kNotIndexable);
       Check(field.Commit() == 0, "can't commit a field");
       mKeys.back().emplace_back(field.GetKey());
     }
@@ -178,15 +180,16 @@ public:
     for (char const* const statement :
          {"PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL", "PRAGMA cache_size = -409600",
           "CREATE TABLE people (id INTEGER PRIMARY KEY, city TEXT COLLATE NOCASE, amount INTEGER, plain "
-          "INTEGER)",
+          "INTEGER, plainText TEXT COLLATE NOCASE)",
           "CREATE VIRTUAL TABLE notes USING fts5(note, content='')",
           "CREATE TABLE orders (buyer INTEGER, sum INTEGER)", "BEGIN"})
       Run(statement);
-    Fill("INSERT INTO people VALUES (?, ?, ?, ?)", kPeople, [&](sqlite3_stmt* row, int i) {
+    Fill("INSERT INTO people VALUES (?, ?, ?, ?, ?)", kPeople, [&](sqlite3_stmt* row, int i) {
       sqlite3_bind_int(row, 1, i + 1);
       sqlite3_bind_text(row, 2, data.cityNames[data.cities[i]].c_str(), -1, SQLITE_STATIC);
       sqlite3_bind_int(row, 3, data.amounts[i]);
       sqlite3_bind_int(row, 4, data.amounts[i]);
+      sqlite3_bind_text(row, 5, data.cityNames[data.cities[i]].c_str(), -1, SQLITE_STATIC);
     });
     Fill("INSERT INTO notes (rowid, note) VALUES (?, ?)", kPeople, [&](sqlite3_stmt* row, int i) {
       sqlite3_bind_int(row, 1, i + 1);
@@ -310,6 +313,12 @@ int main() {
           return Criteria{{0, 4, number(i % 1'000'000)}};
         },
         [&](unsigned i) { return std::vector{number(i % 1'000'000)}; }, false);
+    compare(
+        "text_without_index", "SELECT id FROM people WHERE plainText = ?",
+        [&](unsigned i) {
+          return Criteria{{0, 5, "=" + city(i)}};
+        },
+        [&](unsigned i) { return std::vector{city(i)}; }, false);
   }
   std::filesystem::remove_all(folder);
 }

@@ -80,13 +80,15 @@ DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& b
       return ReadInOnePiece(result, task, [&](Task& each) { return FindFragment(result, each); });
     case DBFinder::kFindDuplicates:
     case DBFinder::kFindDupsMinusFirst:
-      return FindDuplicates(result, task);
+      return ReadInOnePiece(
+          result, task, [&](Task& each) { return FindDuplicates(result, each); }, true);
     case DBFinder::kDateTimeMatch:
       return ReadInOnePiece(result, task, [&](Task& each) { return FindTimes(result, each); });
     case DBFinder::kIndexFilter:
-      return FindShared(result, task);
+      return ReadInOnePiece(result, task, [&](Task& each) { return FindShared(result, each); });
     case DBFinder::kIndexNotFilter: {
-      DBError const error = FindShared(result, task);
+      DBError const error =
+          ReadInOnePiece(result, task, [&](Task& each) { return FindShared(result, each); });
       DBIndexEntries::AddRowsTo(result, mIndex, DBMetaTree::KNullEntry);  // nothing is never another value
       return error;
     }
@@ -98,15 +100,19 @@ DBError DBFinderByIndex::FindAll(DBAbstractRidList& result, DBAbstractRidList& b
 // While a walk goes from entry to entry, a commit may bring a record from where it has not been yet to where it has been:
 // then it would miss a record that matches all the time. So it is repeated, at last with the file for itself.
 template <class Walk>
-DBError DBFinderByIndex::ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk) {
+DBError DBFinderByIndex::ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk,
+                                        bool readsRecords) {
   constexpr int kAttempts = 3;
   DBFile const* const file = mField.GetFileUser().GetMainFile();
+  DBError error;
   for (int i = 0; i < kAttempts; ++i) {
     std::uint32_t const stamp = file->GetRecordStamp();
     result.Clear();
-    DBError const error = walk(task);
+    error = walk(task);
     if (error != 0 || file->GetRecordStamp() == stamp) return error;
   }
+  if (readsRecords)
+    return error;  // who does may have to wait for others, and then must not keep them waiting
   Task quiet(0, Task::kNotCancellable, 0, 0, nullptr);  // nobody is asked anything meanwhile
   FileLock const lock(file);
   result.Clear();

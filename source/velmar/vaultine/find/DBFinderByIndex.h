@@ -20,7 +20,7 @@ private:
   DBError FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
   DBError CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task);
   template <class Walk>
-  DBError ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk);
+  DBError ReadInOnePiece(DBAbstractRidList& result, Task& task, Walk&& walk, bool readsRecords = false);
   // Those rows whose entries pass a test.
   template <class Test>
   DBError AddEntries(DBAbstractRidList& result, DBIndexEntries& entries, Task& task, Test&& test);
