@@ -358,6 +358,38 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
   }
 }
 
+// What a damaged log still holds is no state that the file ever had. Once it can be read again, nothing is lost.
+TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              for (std::uint32_t number = 1; number <= 10; ++number) {
+                root.Put(Key(10, number), "text", 4);
+                if (HardenChanges(file) != 0) return 4;
+                mReport->commits[0] = number;
+              }
+              ::_exit(42);
+            })),
+            42);
+  std::string const log = mFolder.GetPath() + "/log/restore_001.qntl";
+  auto const change = [&](std::string const& path) {
+    std::fstream stream(path, std::ios::binary | std::ios::in | std::ios::out);
+    char byte = 0;
+    stream.seekg(4096).get(byte);
+    stream.seekp(4096).put(static_cast<char>(~byte));
+  };
+  change(log);
+  EXPECT_EQ(Wait(Fork([](HBFile& file) { return file.Open(File::kPermissionReadWrite) == 805 ? 0 : 1; })), 0);
+  // The next start has put it aside.
+  std::string const kept = mFolder.GetPath() + "/log/Archive/1/restore_001.qntl";
+  ASSERT_TRUE(std::filesystem::exists(kept));
+  change(kept);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+}
+
 // A log that can't be written any more, or whose folder is gone: each commit flushes its file instead. On a full disk
 // it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {

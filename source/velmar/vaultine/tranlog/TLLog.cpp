@@ -38,8 +38,9 @@ Error TLLog::Startup() {
   mWaits = settings.GetPrefSyncWrite() != 0;
   if (folder.IsValid()) {
     // The next process may begin in another folder, and must find the log.
-    mFolder =
-        Directory(UniversalPath(unistring::FromUTF8(std::filesystem::absolute(folder.StdioPath()).string())));
+    std::error_code none;
+    std::string const path = std::filesystem::absolute(folder.StdioPath(), none).string();
+    mFolder = Directory(UniversalPath(unistring::FromUTF8(path)));
   } else {
     mFolder = Directory::GetDirectory(1);
     mFolder.SetToParent();
