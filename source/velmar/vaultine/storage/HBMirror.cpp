@@ -163,6 +163,7 @@ void HBEngine::ClearMirrorFiles() {
 Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   HBFile* const mirror = FindMirrorFile(source);
   Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(824);
+  if (error == 0) error = source->Flush();  // a new file has nothing on the disk before
   if (error == 0) error = CopyBytes(*source, *mirror, transform);
   if (error == 0) {
     mirror->SetOpeningFlags(HBFile::kOpenNoTranLog | HBFile::kOpenForceClean);
