@@ -96,7 +96,8 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
   auto& chunk = *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kChunk - 1));
   if (!chunk.HasRoom(size)) Enter(chunk, kind);
   chunk.free = new (block) Block{chunk.free};
-  if (--chunk.used != 0) return;
+  // The last one stays: a page may come and go again and again.
+  if (--chunk.used != 0 || (!chunk.next && !chunk.previous)) return;
   Leave(chunk, kind);
   ::munmap(&chunk, kChunk);
 }
