@@ -3,7 +3,10 @@
 
 #include "../cursors/Shop.h"
 #include "DBExpressionEnv.h"
+#include "DBPrivileges.h"
 #include "DBRelation.h"
+#include "DBTempTableMgr.h"
+#include "DBUserAccount.h"
 #include "DBValueListIter.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLockError.h"
@@ -65,6 +68,19 @@ protected:
   static HBSerialKey<5> FieldKey(DBFieldCatalog& fields, char16_t const* name) {
     HBSerialKey<7> key;
     fields.GetKeyByName(name, key, true);
+    return HBSerialKey<5>(key);
+  }
+  Table AddOccurrence(DBSchema& schema, Table const& table, char16_t const* name) {
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+    EXPECT_EQ(alias.Create(table.base), 0);
+    EXPECT_EQ(alias.SetName(name), 0);
+    EXPECT_EQ(alias.Commit(), 0);
+    return {table.base, HBSerialKey<5>(alias.GetKey())};
+  }
+  static HBSerialKey<5> KeyOf(DBTableAliasCatalog& names, char16_t const* name) {
+    HBSerialKey<7> key;
+    names.GetKeyByName(name, key, true);
     return HBSerialKey<5>(key);
   }
   void Relate(DBSchema& schema, Table const& left, char16_t const* leftField, Table const& right,
@@ -495,6 +511,136 @@ TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
   EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; SumTotal )"), "120");
   EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "20");
   EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Sum )"), "");  // it is not sorted by that
+  EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
+            "100");
+  Change(*file, sales, 2, {{u"Who", u"Bob"}});
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "18");
+  EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
+            "102");
+}
+
+// They are another user's business neither when they are made nor afterwards.
+TEST_F(DBRelatedRecordsTest, SummariesForOneUserAlone) {
+  for (char16_t const* const sum : {u"1", u"2", u"6"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBRecordCursor const sale(*file, sales.base, HBSerialKey<9>(1));
+  DBFieldSpec const source(sales.base, FieldOf(sale, u"Sum").GetKey());
+  HBSerialKey<5> table;
+  {
+    DBTempSummaryFieldMgr fields(*file);
+    auto const read = [&](DBFieldSpec const& spec) {
+      DBField const field(*fields.GetFieldCatalog(sales.base), spec.GetFieldKey());
+      DBData value;
+      EXPECT_EQ(sale.GetData(value, spec, field), 0);
+      return value.GetAsNumber().AsLongLong();
+    };
+    DBFieldSpec total, average;
+    ASSERT_EQ(fields.CreateTempField(source, total, 0), 0);
+    ASSERT_EQ(fields.CreateTempField(source, average, 2), 0);
+    EXPECT_NE(fields.CreateTempField(source, average, 99), 0);
+    EXPECT_EQ(total.GetTableKey(), sales.base);
+    EXPECT_EQ(read(total), 9);
+    EXPECT_EQ(read(average), 3);
+    Change(*file, sales, 3, {{u"Sum", u"12"}});
+    EXPECT_EQ(read(total), 15);
+    EXPECT_EQ(fields.DestroyTempField(total), 0);
+    EXPECT_FALSE(fields.FieldExists(total));
+    EXPECT_TRUE(fields.FieldExists(average));
+    table = fields.GetFieldCatalog(sales.base)->GetTableKey();
+    EXPECT_TRUE(DBTempTableMgr::TableExists(*file, table));
+  }
+  EXPECT_FALSE(DBTempTableMgr::TableExists(*file, table));
+  HBSerialKey<5> next;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*file, next), 0);
+  EXPECT_EQ(next.GetValue(), table.GetValue() + 1);
+  DBTempTableMgr::DestroyTempTable(*file, next);
+}
+
+// A match field that is calculated, or one for the whole table, changes without any record of the way.
+TEST_F(DBRelatedRecordsTest, MatchFieldsMayChangeWithoutTheirRecords) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers,
+          {{u"Wanted", kDataText, DBField::kGlobal},
+           {u"Shown", kDataText, DBField::kUnstored, 0, u"Wanted & \"\""}});
+    Table const chosen = AddOccurrence(schema, sales, u"Chosen");
+    Table const computed = AddOccurrence(schema, sales, u"Computed");
+    Relate(schema, customers, u"Wanted", chosen, u"Who");
+    Relate(schema, customers, u"Shown", computed, u"Who");
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"1"}});
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"2"}});
+  DBRecordCursor const held(*file, customers.alias, HBSerialKey<9>(ann));
+  std::unique_ptr<DBCursor> chosen, computed;
+  for (auto const& [name, sum] : {std::pair(u"Ann", "1"), std::pair(u"Bob", "2"), std::pair(u"Cid", "")}) {
+    Change(*file, customers, ann, {{u"Wanted", name}});
+    EXPECT_EQ(Evaluate(held, customers, u"Sum ( Chosen::Sum )"), sum);
+    EXPECT_EQ(Evaluate(held, customers, u"Sum ( Computed::Sum )"), sum);
+    // Sets that somebody holds follow, too.
+    DBFileUser& fileUser = *file;
+    DBTableAliasCatalog& names = fileUser.GetTableAliasCatalog();
+    ASSERT_EQ(held.GetRelated(KeyOf(names, u"Chosen"), chosen), 0);
+    ASSERT_EQ(held.GetRelated(KeyOf(names, u"Computed"), computed), 0);
+  }
+}
+
+// An index answers most of it, and must not show more or less than the formula does.
+TEST_F(DBRelatedRecordsTest, LongListsHaveWhatUsersMaySee) {
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 0; i < 300; ++i) {
+    char16_t const* const names[] = {u"Ann", u"bob", u"", u"Ann\rBob", u"BÓB"};
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction,
+                    {{u"Who", names[i % 5]}, {u"Sum", unistring::FromASCII(std::to_string(i % 50))}}),
+              0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Sellers"), 0);
+  DBAccess own;
+  own.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  own.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(sales.base, own);
+  ASSERT_EQ(set.Commit(), 0);
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  ASSERT_EQ(account.SetName(u"Bob"), 0);
+  account.SetPrivilegesKey(set.GetKey());
+  ASSERT_EQ(account.SetPassword(u"x", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  struct {
+    char16_t const* formula;
+    std::int64_t count;
+  } const cases[] = {{u"Who = Get ( AccountName )", 120},
+                     {u"Who = \"Ann\" or Sum ≥ 48", 72},
+                     {u"Sum < 5 and Who ≠ \"Bob\"", 18},
+                     {u"2 > Sum", 12},
+                     {u"Sum = \"7\"", 6},
+                     {u"Who < \"B\" and Sum ≤ 0", 6},
+                     {u"IsEmpty ( Who )", 60},
+                     {u"Who = \"\"", 60}};
+  for (auto const& [formula, count] : cases) {
+    ASSERT_EQ(set.Open(), 0);
+    ASSERT_EQ(
+        set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(unistring(formula)), Locale()), 0);
+    ASSERT_EQ(set.Commit(), 0);
+    DBSession other;
+    std::shared_ptr<DBFileUser> seller;
+    ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+    DBTempRidList seen(*seller);
+    seen.Copy(seller->GetTableProxy(sales.base).GetMasterRecList());
+    seen.FilterByAccess(*seller, sales.base);
+    EXPECT_EQ(seen.GetCount(), count) << unistring(formula).ToUTF8();
+    DBRecordCursor row(*seller, sales.base);
+    while (row.GetNext())
+      ASSERT_EQ(seen.IsSet(row.GetRowKey()), row.IsReadable())
+          << unistring(formula).ToUTF8() << row.GetRowOffset();
+  }
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

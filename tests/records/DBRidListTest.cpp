@@ -370,10 +370,8 @@ class FilterTest : public DBRidListTest {
 protected:
   struct OddRows : DBRowFilter {
     explicit OddRows(FilterTest& test) : test(test) {}
-    bool GetSet(DBAbstractRidList& rows) override {
-      if (!test.hasSet) return false;
-      for (std::uint64_t row = 1; row < 100; row += 2) rows.Add(Rid(row));
-      return true;
+    void Narrow(DBAbstractRidList& rows) override {
+      for (std::uint64_t row = 4; row <= 1000; row += 4) rows.Remove(Rid(row));
     }
     bool Admits(Rid const& row) override { return ++test.asked, row.GetValue() % 2 == 1; }
     bool IsInterrupted() override { return test.asked == test.stopsAt; }
@@ -383,7 +381,7 @@ protected:
     return seesAll ? nullptr : std::make_unique<OddRows>(*this);
   }
 
-  bool hasSet = false, seesAll = false;
+  bool seesAll = false;
   int asked = 0, stopsAt = -1;
 };
 
@@ -391,24 +389,29 @@ TEST_F(FilterTest, LeavesWhatAUserMaySee) {
   int const place = 0;
   auto const& fileUser = reinterpret_cast<DBFileUser const&>(place);
   struct {
-    bool seesAll, hasSet;
+    bool seesAll;
     int stopsAt;
     char const* left;
-  } const cases[] = {{true, false, -1, "2..7"},
-                     {false, true, -1, "3, 5, 7"},
-                     {false, false, -1, "3, 5, 7"},
-                     {false, false, 3, ""}};
+  } const cases[] = {{true, -1, "2..7"}, {false, -1, "3, 5, 7"}, {false, 3, ""}};
   for (auto const& c : cases) {
     DBRidList list(root, Key("01"));
     list.AddRange(Rid(2), 6);
     asked = 0;
     seesAll = c.seesAll;
-    hasSet = c.hasSet;
     stopsAt = c.stopsAt;
     list.FilterByAccess(fileUser, HBSerialKey<5>(129));
     EXPECT_EQ(ToText(list), c.left);
     list.Clear();
   }
+}
+
+TEST_F(FilterTest, AsksOfManyRowsOnlyAboutThosePossible) {
+  int const place = 0;
+  DBRidList list(root, Key("01"));
+  list.AddRange(Rid(1), 1000);
+  list.FilterByAccess(reinterpret_cast<DBFileUser const&>(place), HBSerialKey<5>(129));
+  EXPECT_EQ(list.GetCount(), 500);
+  EXPECT_EQ(asked, 750);
 }
 
 }  // namespace

@@ -140,7 +140,15 @@ public:
   // Makes that state; an application may have its own kind.
   virtual DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const;
   DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
-  std::vector<DBTableProxy*> GetTableProxyList() const;            // those that exist
+  void RemoveTempTableProxy(HBSerialKey<5> const& table);          // unless some set still has its rows
+  // The next ones of tables in the temporary file, and of fields in these; see DBTempTableMgr.
+  struct TempKeys {
+    std::mutex mutex;
+    std::uint64_t nextTable = 0x204080;
+    std::uint64_t nextField = 0x204080;
+  };
+  TempKeys& GetTempKeys() noexcept { return mTempKeys; }
+  std::vector<DBTableProxy*> GetTableProxyList() const;  // those that exist
 
   // Catalogs tell where they are, so that a change reaches all of them.
   virtual void AddCatalog(DBCatalog& catalog);
@@ -357,6 +365,7 @@ private:
   std::unique_ptr<DBValueListCatalog> mValueListCatalog;
   std::unique_ptr<DBFileRefCatalog> mFileRefCatalog;
   std::unique_ptr<DBBaseDirectoryCatalog> mBaseDirectoryCatalog;
+  TempKeys mTempKeys;
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
   mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes

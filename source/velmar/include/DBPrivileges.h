@@ -14,6 +14,7 @@
 
 namespace Velmar {
 
+class DBAbstractRidList;
 class DBPrivilegesCatalog;
 class DBRidList;
 class DBTableProxy;
@@ -44,6 +45,8 @@ public:
   // Users see and finish the records that they have created, whatever formulas say of them meanwhile.
   static void NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBSerialKey<9> const& row);
+  static void AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             DBAbstractRidList& rows);
 
   // As it is stored; see DBAccess.cpp.
   static HBKey<2> GetFormulaKey(Selector selector) noexcept;

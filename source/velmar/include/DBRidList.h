@@ -105,7 +105,7 @@ private:
 
   bool CombineAll(int operation, DBAbstractRidList& a,
                   DBAbstractRidList& b);  // false when one has no node, or both are one
-  void Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser const& fileUser);
+  void Filter(std::unique_ptr<DBRowFilter> filter);
 
   std::int64_t mCount = -1;  // -1: not known
   std::unique_ptr<RowChunks> mRows;

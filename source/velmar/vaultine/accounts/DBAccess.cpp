@@ -1,6 +1,7 @@
 #include "DBCursor.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
+#include "DBRidList.h"
 #include "DBRowSet.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
@@ -148,6 +149,16 @@ void DBAccess::NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& 
                               HBSerialKey<9> const& row) {
   if (!fileUser.HasGlobalAccess() && fileUser.GetTempFile())
     HBPosition(fileUser.GetTempFile(), KNull).Put(CreatedRowPath(table, row), nullptr, 0);
+}
+
+void DBAccess::AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              DBAbstractRidList& rows) {
+  HBKey<15> path(table);
+  path.Append(KAccess);
+  HBPosition created;
+  HBSerialKey<9> row;
+  if (!created.GetAnchor(fileUser.GetTempFile(), path)) return;
+  while (created.GetNext(row) != HBPosition::kNoNode) rows.Add(row);
 }
 
 bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor) {

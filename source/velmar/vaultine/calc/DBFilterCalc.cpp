@@ -1,9 +1,17 @@
 #include "DBFilterCalc.h"
 
+#include <algorithm>
+
 #include "DBCalc.h"
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBIndexRange.h"
+#include "DBIndexTree.h"
 #include "DBKeys.h"
-#include "HBPosition.h"
+#include "DBMetaTree.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -11,11 +19,141 @@ namespace {
 
 constexpr int kIncomplete = 1224;
 
-DBCalcFormula* Copy(DBFileUser const& fileUser, DBCalcFormula const* formula) {
+DBCalc::Ptr ReadTree(DBCalcFormula const* formula) {
   if (!formula) return nullptr;
   BufferSwapIStream stream(formula->GetPolish().data(), formula->GetPolish().size());
-  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-  return DBCalcFormula::ConvertToFormula(fileUser, formula->GetCalcTableAliasKey(), tree.get());
+  return DBCalc::ReadAsPolish(stream);
+}
+
+DBCalcFormula* Copy(DBFileUser const& fileUser, DBCalcFormula const* formula) {
+  return formula ? DBCalcFormula::ConvertToFormula(fileUser, formula->GetCalcTableAliasKey(),
+                                                   ReadTree(formula).get())
+                 : nullptr;
+}
+
+// Constants, and what Get answers whatever the record: dates and times, and who the user is.
+bool IsSameForAll(DBCalc const& node) {
+  constexpr std::uint16_t kSelectors[] = {1002, 1029, 1031, 1032, 1034, 1060, 1063};
+  if (node.GetOpcode() == DBCalc::kDBNumData || node.GetOpcode() == DBCalc::kDBStringData) return true;
+  return node.GetOpcode() == DBCalc::kGetOp && std::find(std::begin(kSelectors), std::end(kSelectors),
+                                                         node.Get<std::uint16_t>()) != std::end(kSelectors);
+}
+
+bool IsIndexedField(DBFileUser const& fileUser, DBCalc const& node, HBSerialKey<5> const& table) {
+  if (node.GetOpcode() != DBCalc::kDBFieldOp) return false;
+  DBFieldSpec const& spec = node.Get<DBCalc::FieldReference>().field;
+  return spec.GetTableKey() == table && DBField(fileUser, spec).IsIndexable();
+}
+
+// A comparison that an index can answer.
+struct Comparison {
+  Comparison(DBFileUser const& fileUser, DBCalc const& node, HBSerialKey<5> const& table) {
+    using Pred = DBJoinPred;
+    constexpr Pred::Type kTypes[] = {
+        Pred::kJoinLessThan,       Pred::kJoinLessOrEqual,    Pred::kJoinLessOrEqual,
+        Pred::kJoinEqual,          Pred::kJoinNotEqual,       Pred::kJoinNotEqual,
+        Pred::kJoinGreaterOrEqual, Pred::kJoinGreaterOrEqual, Pred::kJoinGreaterThan};
+    std::uint16_t const opcode = node.GetOpcode();
+    auto const& operands = node.GetOperands();
+    if (opcode < DBCalc::kDBIsLessThanOp || opcode > DBCalc::kDBIsGrtrThanOp || operands.size() != 2 ||
+        !operands[0] || !operands[1])
+      return;
+    type = kTypes[opcode - DBCalc::kDBIsLessThanOp];
+    for (int const first : {0, 1}) {
+      if (!IsIndexedField(fileUser, *operands[first], table) || !IsSameForAll(*operands[1 - first])) continue;
+      field = &operands[first]->Get<DBCalc::FieldReference>().field;
+      value = operands[1 - first].get();
+      if (first == 1) type = Pred::TransposeType(type);
+      return;
+    }
+  }
+  explicit operator bool() const noexcept { return field != nullptr; }
+  DBJoinPred::Type type = DBJoinPred::kJoinNone;
+  DBFieldSpec const* field = nullptr;
+  DBCalc const* value = nullptr;
+};
+
+bool IsBoth(DBCalc const& node) {
+  auto const& operands = node.GetOperands();
+  return (node.GetOpcode() == DBCalc::kAndOp || node.GetOpcode() == DBCalc::kOrOp) && operands.size() == 2 &&
+         operands[0] && operands[1];
+}
+
+bool IsOptimizableFilter(DBFileUser const& fileUser, DBCalc const& node, HBSerialKey<5> const& table) {
+  if (Thread::OutOfStack()) return false;
+  if (!IsBoth(node)) return static_cast<bool>(Comparison(fileUser, node, table));
+  return IsOptimizableFilter(fileUser, *node.GetOperands()[0], table) &&
+         IsOptimizableFilter(fileUser, *node.GetOperands()[1], table);
+}
+
+// Where kinds of values meet, formulas have rules of their own, and texts of several lines are in an index under each
+// of these: then all rows may be meant.
+bool IsToldByIndex(DBData const& value, DBField const& field, DBJoinPred::Type type) {
+  if (value.IsEmpty() || value.GetNativeType() != field.GetDataType() || type == DBJoinPred::kJoinNotEqual)
+    return false;
+  if (field.GetDataType() != kDataText) return true;
+  return type == DBJoinPred::kJoinEqual &&
+         field.GetIndexLanguage() == field.GetFileUser().GetLocale().GetType();
+}
+
+// Formulas compare texts without their accents, which follow the letters in a key, behind two zeros.
+DBIndexRange GetRange(DBData const& value, DBField const& field, DBJoinPred::Type type) {
+  HBKey<220> key;
+  if (field.GetDataType() == kDataText) {
+    constexpr unsigned char kBehindAccents[] = {0, 1};
+    DBMetaTree::MakeLevelOneIndexKey(key, TextBuffer(value.GetAsText().View()), field);
+    std::string bytes(reinterpret_cast<char const*>(key.GetKeyString()) + 2, key[1]);
+    bytes.append(std::begin(kBehindAccents), std::end(kBehindAccents));
+    HBKey<220> end(KNull);
+    end.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
+    return {key, end};
+  }
+  DBMetaTree::MakeIndexKey(key, value, field);
+  DBIndexRange range;
+  range.SetRangeEnds(type);
+  range.SetBeginKey(key);
+  range.SetEndKey(key);
+  return range;
+}
+
+DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey<5> const& table,
+                 DBAbstractRidList& rows) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  DBField field(proxy.GetFieldCatalog(), comparison.field->GetFieldKey());
+  RefCountedObjPtr<DBCalcFormula> const formula(
+      DBCalcFormula::ConvertToFormula(fileUser, table, comparison.value));
+  DBTempDataPtr value;
+  if (!formula || formula->Solve(*value, nullptr, nullptr, nullptr, nullptr, nullptr) != 0)
+    return kErrorNotPossible;
+  if (!IsToldByIndex(*value, field, comparison.type)) {
+    rows.Copy(proxy.GetMasterRecList());
+    return 0;
+  }
+  HBPosition index;
+  if (field.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue)) != 0 ||
+      !DBIndexTree::GetIndexPosition(index, proxy.GetFileUser().GetMainFile(), proxy.GetTableKey(),
+                                     HBSerialKey<5>(field.GetKey()), DBIndexTree::kByValue))
+    return kErrorNotPossible;
+  Task task(137, Task::kCancellable, 0, 0);
+  return GetRange(*value, field, comparison.type).Find(index, rows, proxy.GetMasterRecList(), task);
+}
+
+DBError FindRows(DBFileUser& fileUser, DBCalc const& node, HBSerialKey<5> const& table,
+                 DBAbstractRidList& rows) {
+  if (!IsBoth(node)) {
+    Comparison const comparison(fileUser, node, table);
+    return comparison ? FindRows(fileUser, comparison, table, rows) : DBError(kErrorNotPossible);
+  }
+  DBTempRidList others(fileUser);
+  DBError error = FindRows(fileUser, *node.GetOperands()[0], table, rows);
+  if (error == 0) error = FindRows(fileUser, *node.GetOperands()[1], table, others);
+  if (error != 0) return error;
+  if (node.GetOpcode() == DBCalc::kAndOp) {
+    rows.AndRids(others);
+  } else {
+    rows.OrRids(others);
+  }
+  return 0;
 }
 
 }  // namespace
@@ -24,12 +162,21 @@ DBFilterCalc::DBFilterCalc(DBFileUser const& fileUser, HBPosition const& positio
                            DBFilterType type)
     : mFileUser(fileUser), mFormula(DBCalcFormula::Get(fileUser, position, key)), mType(type) {}
 
+DBFilterCalc::DBFilterCalc(DBFileUser const& fileUser, DBCalcFormula const& formula)
+    : mFileUser(fileUser), mFormula(Copy(fileUser, &formula)), mType(kUndecidedFilter) {}
+
 DBFilterCalc::DBFilterCalc(DBFilterCalc const& other)
     : mFileUser(other.mFileUser), mFormula(Copy(other.mFileUser, other.mFormula.get())), mType(other.mType) {}
 
-// NOT BUILT YET: filters that a search evaluates. Asked for each record, they admit the same.
-void DBFilterCalc::SetFilterType(HBSerialKey<5> const& /*table*/, HBSerialKey<5> const* /*related*/) {
-  mType = kClientOnlyFilter;
+void DBFilterCalc::SetFilterType(HBSerialKey<5> const& table, HBSerialKey<5> const* /*related*/) {
+  DBCalc::Ptr const tree = ReadTree(mFormula.get());
+  mType = tree && IsOptimizableFilter(mFileUser, *tree, table) ? kOptimizableFilter : kClientOnlyFilter;
+}
+
+DBError DBFilterCalc::GetFilteredSet(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                     DBAbstractRidList& rows) const {
+  DBCalc::Ptr const tree = IsOptimizable() ? ReadTree(mFormula.get()) : nullptr;
+  return tree ? FindRows(fileUser, *tree, table, rows) : DBError(kErrorNotPossible);
 }
 
 DBError DBFilterCalc::Solve(DBData& result, DBCursor const* parent, DBCursor const* child, DBData const* self,
@@ -42,7 +189,8 @@ DBError DBFilterCalc::Write(HBPosition& position, HBAbstractKey const& key) cons
   HBPosition formula;
   formula.SetAnchor(position, key);
   formula.Put(KAlias, mFormula->GetCalcTableAliasKey());
-  formula.Put(KPolish, mFormula->GetPolish().data(), static_cast<std::uint32_t>(mFormula->GetPolish().size()));
+  formula.Put(KPolish, mFormula->GetPolish().data(),
+              static_cast<std::uint32_t>(mFormula->GetPolish().size()));
   return 0;
 }
 

@@ -3,7 +3,7 @@
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
-#include "vaultine/records/DBValueContext.h"
+#include "vaultine/cursors/DBPortalFilter.h"
 
 namespace Velmar {
 
@@ -18,6 +18,16 @@ public:
   }
   DBAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table, DBAccess const& access)
       : mAccess(access), mCursor(fileUser, table) {}
+
+  void Narrow(DBAbstractRidList& rows) override {
+    DBCalcFormula const* const formula = mAccess.GetAccessFilter(DBAccess::kView);
+    if (!formula) return;
+    DBFileUser& fileUser = mCursor.GetFileUser();
+    DBFilterCalc filter(fileUser, *formula);
+    DBTempRidList created(fileUser);
+    DBAccess::AddCreatedRows(fileUser, mCursor.GetBaseTableKey(), created);
+    DBPortalFilter::KeepPossible(mCursor, filter, rows, &created);
+  }
 
   bool Admits(HBSerialKey<9> const& row) override {
     mCursor.Set(row);

@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBRowData.h"
 #include "DBSession.h"
+#include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -18,6 +19,13 @@ namespace {
 
 enum : int { kCancelled = 1, kOutOfStack = 7 };
 using SummaryDef = DBField::SummaryDef;
+
+// Some records that stand side by side in the order of a set.
+struct Places {
+  DBSortTree const* order = nullptr;
+  std::int64_t first = 0;
+  std::int64_t end = 0;
+};
 
 }  // namespace
 
@@ -124,13 +132,28 @@ public:
     return set.GetRowOrder() == DBRowSet::kUnsorted ? 0 : set.GetSortSpec().FindEntryLevel(mWeightSpec);
   }
 
+  // The group of the cursor's record; no places when the order doesn't tell.
+  Places FindGroup(std::uint16_t level) const {
+    DBRowSet& set = *mTarget.GetRowSet();
+    if (level == kGrand || level == kRecord || set.GetRowOrder() != DBRowSet::kSorted) return {};
+    DBSortTree const* const order = set.GetSortTree();
+    if (!order || set.mNeedsResort || !set.mMisplacedRows->IsClear()) return {};
+    std::int64_t const place = order->Find(mTarget.GetRowKey());
+    if (place == 0) return {};
+    std::int64_t const next = order->GetNextGroup(place, level);
+    return {order, order->GetGroupBegin(place, level), next != 0 ? next : order->GetCount() + 1};
+  }
+
   // All records of the group to which the cursor's belongs.
   DBError AddGroup(std::uint16_t level, Totals& totals) {
-    SetGroup(mTarget, level);
-    return Walk([&](DBRecordCursor const& row) {
-      if (IsInGroup(row)) AddRecord(row, totals);
-      return true;
-    });
+    Places const places = FindGroup(level);
+    SetGroup(mTarget, places.order ? kGrand : level);
+    return Walk(
+        [&](DBRecordCursor const& row) {
+          if (IsInGroup(row)) AddRecord(row, totals);
+          return true;
+        },
+        places);
   }
   void AddTarget(Totals& totals) { AddRecord(mTarget, totals); }
 
@@ -185,18 +208,27 @@ private:
     return cursor.GetFileUser().GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
   }
 
+  // Through all records of the set, or those that stand at some places.
   template <class Visit>
-  DBError Walk(Visit&& visit) {
+  DBError Walk(Visit&& visit, Places const& places = {}) {
     constexpr std::int64_t kFewRows = 200;
     if (!mTarget.GetFileUser().GetSession().GetSummariesEnabled()) return kCancelled;
-    std::int64_t const count = mTarget.GetRowSet()->GetRowCount();
+    std::int64_t const count = places.order ? places.end - places.first : mTarget.GetRowSet()->GetRowCount();
     std::optional<Task> task;
     if (count > kFewRows) task.emplace(135, Task::kCancellable, 0, count);
     if (task) task->Begin();
     mRow.GetBegin();
     mRow.BeginIteration();
     DBError error;
-    while (error == 0 && mRow.GetNext() && visit(mRow)) {
+    std::int64_t place = places.first;
+    auto const step = [&] {
+      if (!places.order) return mRow.GetNext();
+      HBSerialKey<9> row;
+      if (place == places.end || !places.order->GetRow(place++, row)) return false;
+      mRow.Set(row);
+      return true;
+    };
+    while (error == 0 && step() && visit(mRow)) {
       if (task && !task->ContinueIncrement(1)) error = kCancelled;
     }
     mRow.EndIteration();
@@ -260,6 +292,8 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   FixPt number;
   Totals totals(summary);
   DBError error;
+  Group place;
+  bool isKept = false;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
   if (summary.type == SummaryDef::kFraction) {
     bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
@@ -304,7 +338,10 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     }
   } else {
     bool const isGrand = level == kGrand || level == kRecord;
-    if (auto const found = known->mGrand.find(name); isGrand && isSteady && found != known->mGrand.end()) {
+    std::int64_t const first = isGrand ? 0 : computation.FindGroup(level).first;
+    isKept = isSteady && (isGrand || first != 0);
+    place = {name, isGrand ? kGrand : level, first};
+    if (auto const found = known->mGroups.find(place); isKept && found != known->mGroups.end()) {
       value = found->second;
       return 0;
     }
@@ -325,9 +362,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   } else {
     value.SetAsNumber(number, type);
   }
-  if (isSteady && error == 0 && !isRunning && summary.type != SummaryDef::kFraction &&
-      (level == kGrand || level == kRecord))
-    known->mGrand[name] = value;
+  if (isKept && error == 0) known->mGroups[place] = value;
   return error;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <map>
-#include <string>
+#include <tuple>
 #include <unordered_map>
 
 #include "DBRecordCursor.h"
@@ -31,8 +31,10 @@ private:
     friend bool operator==(Version const&, Version const&) noexcept = default;
   };
   Version mVersion;
-  std::map<HBKey<10>, DBData> mGrand;                                      // by field and repetition
-  std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // and by record
+  // A field with its repetition, a level, and where the group begins in the order of the set.
+  using Group = std::tuple<HBKey<10>, std::uint16_t, std::int64_t>;
+  std::map<Group, DBData> mGroups;
+  std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // by record
 };
 
 }  // namespace Velmar

@@ -191,6 +191,18 @@ DBTableProxy* DBFileUser::FindTableProxy(HBAbstractKey const& table) const {
   return found != mTableProxies.end() ? found->second.get() : nullptr;
 }
 
+void DBFileUser::RemoveTempTableProxy(HBSerialKey<5> const& table) {
+  std::unique_ptr<DBTableProxy> removed;  // goes outside of the lock
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
+  auto const found = mTableProxies.find(table);
+  if (found == mTableProxies.end()) return;
+  found->second->GetRowSetPtrList(sets);
+  if (!sets.empty()) return;
+  removed = std::move(found->second);
+  mTableProxies.erase(found);
+}
+
 std::vector<DBTableProxy*> DBFileUser::GetTableProxyList() const {
   std::vector<DBTableProxy*> list;
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);

@@ -410,21 +410,18 @@ void DBAbstractRidList::DiffRids(DBAbstractRidList& a, DBAbstractRidList& b) {
 // --- Filters -----------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::FilterByAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
-  Filter(DBValueContext::Get().MakeAccessFilter(fileUser, table), fileUser);
+  Filter(DBValueContext::Get().MakeAccessFilter(fileUser, table));
 }
 
 void DBAbstractRidList::FilterByPortalCalc(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                            DBFilterCalc* filter) {
-  if (filter) Filter(DBValueContext::Get().MakePortalFilter(fileUser, table, *filter), fileUser);
+  if (filter) Filter(DBValueContext::Get().MakePortalFilter(fileUser, table, *filter));
 }
 
-void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter, DBFileUser const& fileUser) {
+void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter) {
   if (!filter) return;
-  DBTempRidList admitted(fileUser);
-  if (filter->GetSet(admitted)) {
-    AndRids(admitted);
-    return;
-  }
+  constexpr std::int64_t kFew = 100;  // asked about sooner than looked up
+  if (CountRows(kFew) > kFew) filter->Narrow(*this);
   Task task(137, Task::kCancellable, 0, GetCount());
   task.Begin();
   DBRidListIter iterator(*this);

@@ -22,8 +22,9 @@ class HBFile;
 class DBRowFilter {
 public:
   virtual ~DBRowFilter() = default;
-  // All admitted rows at once, when the rule can tell them; otherwise it is asked row by row.
-  virtual bool GetSet(DBAbstractRidList& /*rows*/) { return false; }
+  // Takes rows away that are surely not admitted, where that can be told without reading them. The others are
+  // asked about one by one.
+  virtual void Narrow(DBAbstractRidList& /*rows*/) {}
   virtual bool Admits(HBSerialKey<9> const& row) = 0;
   virtual bool IsInterrupted() { return false; }  // the file is about to close
 };
