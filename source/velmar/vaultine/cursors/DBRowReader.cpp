@@ -77,11 +77,12 @@ bool DBRowReader::FindRow(std::uint64_t row) {
   return true;
 }
 
-// Where others, or the caller himself, commit all the time, little is read in advance.
+// Where others, or the caller himself, commit all the time, little is read in advance. Most lists are short, and come
+// whole.
 bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
-  constexpr std::size_t kFewest = 8;
+  std::size_t const fewest = mExpectsAll ? 8 : 32;
   constexpr std::size_t kMost = 512;
-  mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : kFewest;
+  mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
   DBFileUser& fileUser = mCursor.GetFileUser();
   if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare()) return false;
   mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
