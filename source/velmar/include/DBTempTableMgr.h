@@ -24,7 +24,7 @@ public:
 // fields of the table that they summarize. They go with this object.
 class VELMAR_EXPORT DBTempSummaryFieldMgr {
 public:
-  explicit DBTempSummaryFieldMgr(DBFileUser& fileUser) : mFileUser(fileUser) {}
+  explicit DBTempSummaryFieldMgr(DBFileUser& fileUser);
   ~DBTempSummaryFieldMgr();
   DBTempSummaryFieldMgr(DBTempSummaryFieldMgr const&) = delete;
   DBTempSummaryFieldMgr& operator=(DBTempSummaryFieldMgr const&) = delete;

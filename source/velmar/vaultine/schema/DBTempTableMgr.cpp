@@ -59,6 +59,7 @@ bool DBTempTableMgr::TableExists(DBFileUser& fileUser, HBSerialKey<5> const& key
 
 // --- Summary fields ----------------------------------------------------------------------------------------
 
+DBTempSummaryFieldMgr::DBTempSummaryFieldMgr(DBFileUser& fileUser) : mFileUser(fileUser) {}
 DBTempSummaryFieldMgr::~DBTempSummaryFieldMgr() { ClearFieldCatalogMap(); }
 
 void DBTempSummaryFieldMgr::ClearFieldCatalogMap() {
