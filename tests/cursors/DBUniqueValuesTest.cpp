@@ -83,7 +83,7 @@ TEST_F(DBUniqueValuesTest, BuildsAnIndexThatIsGone) {
 
 using DBUniqueValuesThreadsTest = DBUniqueValuesTest;
 
-// The first of them also build the index.
+// The first of them also build the index, which somebody else drops all the time.
 TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
   constexpr int kSessions = 4;
   constexpr int kCodes = 20;
@@ -108,7 +108,18 @@ TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
       }
     });
   }
+  std::atomic<bool> isDone = false;
+  std::thread dropper([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> theirs;
+    if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
+    HBSerialKey<5> const code(FieldOf(DBRecordCursor(*theirs, orders), u"Code").GetKey());
+    auto const index = DBIndexSet::Create(*theirs, orders, code);
+    while (!isDone) EXPECT_EQ(index->DeleteIndex(), 0);
+  });
   for (std::thread& thread : threads) thread.join();
+  isDone = true;
+  dropper.join();
   EXPECT_EQ(taken, kCodes);
   EXPECT_EQ(other, 0);
 }

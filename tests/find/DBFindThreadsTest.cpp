@@ -4,6 +4,7 @@
 
 #include "../cursors/Shop.h"
 #include "DBFind.h"
+#include "DBIndexSet.h"
 #include "DBMetaTree.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
@@ -19,7 +20,8 @@ protected:
   }
 };
 
-// Records that match all the time are found, however often others move them within what is looked for.
+// Records that match all the time are found, however often others move them within what is looked for, and drop the index or
+// build it anew.
 TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
   constexpr int kRecords = 3000;
   constexpr int kFinds = 60;
@@ -39,7 +41,12 @@ TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
     std::shared_ptr<DBFileUser> user;
     ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
     std::mt19937 random(4);
+    HBSerialKey<5> const quantity(FieldOf(DBRecordCursor(*user, orders), u"Quantity").GetKey());
+    auto const indexes = DBIndexSet::Create(*user, orders, quantity);
     while (!isDone) {
+      if (random() % 50 == 0) {
+        ASSERT_EQ(indexes->IndexAll(random() % 2 ? DBField::kIndexed : 0), 0);
+      }
       DBTransaction transaction;
       DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
       ASSERT_EQ(Put(cursor, transaction, u"Quantity",

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "DBError.h"
@@ -46,7 +47,10 @@ public:
   // On the list of a kind of a field's index, which is built when it is missing. The errors are those of
   // DBField::BuildIndexIfMissing, and 107: an index without any value.
   static DBError Open(HBPosition& position, DBField& field, IndexKind kind);
-  // The same, without building it. False when it is missing.
+  // Grows when an index goes, of whatever field. Who has read one that went meanwhile has seen a part of it; he reads
+  // this before he opens the index and behind his last entry, and begins again when it is another.
+  static std::uint64_t GetDropCount() noexcept { return sDropCount.load(); }
+  // The same as Open, without building it. False when it is missing.
   static bool GetIndexPosition(HBPosition& position, HBFile const* file, HBSerialKey<5> const& table,
                                HBSerialKey<5> const& field, IndexKind kind);
   bool GetIndexPosition(HBPosition& position, IndexKind kind) const {
@@ -65,6 +69,7 @@ public:
   DBError RecomputeStatistics(DBField const& field);
 
 private:
+  static std::atomic<std::uint64_t> sDropCount;
   HBFile* const mFile;
   HBSerialKey<5> const mTable;
   HBSerialKey<5> const mField;

@@ -120,6 +120,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     HBKey<220> key;
     DBMetaTree::MakeIndexKey(key, given.GetValue(), wanted);
     HBPosition index;
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
     error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
     if (error != 0) return error == kNoIndex ? DBError(kNoMatch) : error;
     DBIndexRange range;
@@ -129,6 +130,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     DBTempRidList matching(owner);
     error = range.Find(index, matching, candidates, task);
     if (error != 0) return error;
+    if (drops != DBIndexTree::GetDropCount()) return FindLookupRow(table, repetition, type, row);
     matching.AndRids(candidates);
     if (matching.IsClear()) return FindNearest(owner, index, key, type == kLookupHigher, candidates, row);
     candidates.Copy(matching);

@@ -93,9 +93,15 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
     takesOthers ? result.Copy(base) : result.Clear();
     return 0;
   }
-  HBPosition index;
-  if (!readsRows && DBFinderByIndex::Open(index, field, IndexKindNeeded()))
-    return DBFinderByIndex(*this, fileUser, field, index).Find(result, base, task);
+  for (HBPosition index; !readsRows;) {
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    if (!DBFinderByIndex::Open(index, field, IndexKindNeeded())) break;
+    DBTempRidList found(fileUser);
+    DBError const error = DBFinderByIndex(*this, fileUser, field, index).Find(found, base, task);
+    if (error == 0 && drops != DBIndexTree::GetDropCount()) continue;
+    result.Take(found);
+    return error;
+  }
   if (HasOptions(kIsOptional)) {
     result.Copy(base);
     return 0;

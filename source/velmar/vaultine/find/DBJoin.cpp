@@ -216,6 +216,7 @@ struct DBJoin::Few : DBRelationWay::Prepared {
     DBFinderByIndex::Open(index, field, DBIndexTree::kByValue);
     return index;
   }
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
   DBField wanted;
   DBField const given;
   DBFieldSpec const spec;
@@ -259,6 +260,7 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
       return false;  // somebody has deleted the index meanwhile
     }
   }
+  if (few.drops != DBIndexTree::GetDropCount()) return false;
   if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
   mStep.prepared = std::move(prepared);
   return true;
@@ -275,6 +277,7 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   // The index does not have what this user's transactions have changed.
   DBTempRidList unindexed(mFileUser);
   bool hasUnindexed = table.GetHeldRows(unindexed);
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
   if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
     DBTempRidList found(mFileUser);
     DBIndexEntries entries(index);
@@ -286,6 +289,7 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
       if (!task.Continue()) return task.GetError();
     }
     indexed.Finish();
+    if (drops != DBIndexTree::GetDropCount()) return FindKeys(result, keys, task);
     found.PruneRids(unindexed);
     result.OrRids(found);
   } else {

@@ -21,6 +21,8 @@ namespace Velmar {
 //                                                01 (Bob) -> 0 -> 00 00 00 04 00 00 01 00
 //                                          10 -> 00 00 00 00 00 00 00 03 00 00 00 00 00 00 00 02
 
+std::atomic<std::uint64_t> DBIndexTree::sDropCount{0};
+
 DBIndexTree::DBIndexTree(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field)
     : mFile(file), mTable(table), mField(field), mPath(GetIndexPath(table, field)) {}
 
@@ -47,9 +49,13 @@ void DBIndexTree::GetCounts(IndexKind kind, std::int64_t& total, std::int64_t& u
 
 bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBSerialKey<5> const& table,
                                    HBSerialKey<5> const& field, IndexKind kind) {
-  HBKey<20> path(GetIndexPath(table, field));
-  path.Append(HBKey<2>(static_cast<int>(kind)));
-  return position.GetAnchor(file, path);
+  // A list may be there before its index is complete, or have been left by a kill.
+  HBKey<20> counts(GetIndexPath(table, field));
+  HBKey<20> list(counts);
+  counts.Append(IndexCountKey(kind));
+  list.Append(HBKey<2>(static_cast<int>(kind)));
+  position.SetAnchorToRoot(file);
+  return position.NodeExists(counts) && position.GetAnchor(file, list);
 }
 
 DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) {
@@ -71,7 +77,7 @@ void DBIndexTree::Delete(std::uint8_t kinds) {
   if (!index.GetAnchor(mFile, mPath)) return;
   for (int kind = 0; kind < kKinds; ++kind) {
     if (!(kinds >> kind & 1)) continue;
-    index.Delete(IndexCountKey(kind));
+    sDropCount += index.Delete(IndexCountKey(kind));  // while nobody can read the file
     index.Delete(HBKey<2>(static_cast<int>(kind)));
   }
   index.GetBegin();
