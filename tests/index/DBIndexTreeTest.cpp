@@ -225,6 +225,69 @@ TEST_F(DBIndexTreeTest, FollowsCommitsOfRecords) {
   EXPECT_EQ(kept[1], kept[3]);
 }
 
+// Whatever happens to records, definitions and the index itself: it is the one that is built of what the file has.
+TEST_F(DBIndexTreeTest, FollowsChangesOfTheSchema) {
+  AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3}});
+  std::mt19937 random(5);
+  char16_t const* const texts[] = {u"Ada",      u"Öl 12",        u"12",   u"3,5", u"",
+                                   u"1/2/2024", u"Zoë\rAda zoe", u"東京", u"-7"};
+  DBDataType const types[] = {kDataText, kDataText, kDataNumber, kDataDate};
+  Locale::Type const languages[] = {Locale::kGerman, Locale::kSwedish, Locale::kJapanese, Locale::kEnglish};
+  for (int round = 0; round < 60; ++round) {
+    char16_t const* const name = random() % 2 ? u"Customer" : u"Notes";
+    if (random() % 4 == 0) {
+      DBSchema schema(*file);
+      DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+      ASSERT_EQ(catalog.Open(), 0);
+      DBField field(catalog, catalog.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      if (random() % 2) {
+        field.SetDataType(types[random() % std::size(types)]);
+      } else {
+        field.SetIndexLanguage(languages[random() % std::size(languages)]);
+      }
+      ASSERT_EQ(field.Commit(), 0);
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    if (random() % 8 == 0) Reopen();
+    DBField field = FieldOf(DBRecordCursor(*file, orders), name);
+    HBSerialKey<5> const key(field.GetKey());
+    auto const kind = static_cast<DBIndexTree::IndexKind>(random() % 2 * (field.GetDataType() == kDataText));
+    HBPosition list;
+    ASSERT_EQ(DBIndexTree::Open(list, field, kind), 0);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < 4; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      for (std::int16_t repetition = 1; repetition <= 3; ++repetition)
+        static_cast<void>(Put(cursor, transaction, u"Notes", texts[random() % std::size(texts)], repetition));
+      static_cast<void>(Put(cursor, transaction, u"Customer", texts[random() % std::size(texts)]));
+    }
+    for (DBRecordCursor other(*file, orders); other.GetNext();) {
+      if (random() % 6 == 0) {
+        ASSERT_EQ(other.Delete(transaction), 0);
+      } else if (random() % 3 == 0) {
+        static_cast<void>(Put(other, transaction, name, texts[random() % std::size(texts)], 1));
+      }
+    }
+    if (random() % 4) {
+      ASSERT_EQ(transaction.Commit(), 0);
+    } else {
+      transaction.Abort();
+    }
+    DBIndexTree index(file->GetMainFile(), orders, key);
+    Entries const kept = GetEntries(index, kind);
+    auto const counts = GetCounts(index, kind);
+    Task task(131, Task::kCancellable, 0, 0);
+    ASSERT_EQ(index.Build(*file, FieldOf(DBRecordCursor(*file, orders), name),
+                          file->GetMainFile()->GetMasterRecList(orders), static_cast<std::uint8_t>(1 << kind),
+                          task),
+              0);
+    EXPECT_TRUE(kept == GetEntries(index, kind)) << round;
+    EXPECT_EQ(counts, GetCounts(index, kind)) << round;
+  }
+}
+
 // Values of one row and of thousands, whose lists fill pages of their own, both ways and from within.
 TEST_F(DBIndexTreeTest, EntriesAreWalkedWithTheirRows) {
   DBIndexChanges changes;
