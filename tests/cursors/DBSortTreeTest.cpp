@@ -67,6 +67,51 @@ TEST_F(DBSortTreeTest, SortsByLanguagesKindsAndDirections) {
   EXPECT_EQ(Sort({By(u"Quantity", true), By(u"Customer")}), (Rows{7, 1, 6, 5, 2, 4, 3}));
 }
 
+// Groups stand in the order of their totals, and equal ones in that of their own values.
+TEST_F(DBSortTreeTest, SortsGroupsBySummaries) {
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField sum(catalog, KUnknown);
+    ASSERT_EQ(sum.Create(), 0);
+    ASSERT_EQ(sum.SetName(u"Sum"), 0);
+    sum.SetFieldType(DBField::kSummary);
+    sum.SetDataType(kDataNumber);
+    DBField::SummaryDef definition;
+    definition.field = DBFieldSpec(KUnknown, FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
+    sum.SetSummaryDef(definition);
+    ASSERT_EQ(sum.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddOrders(
+      {{u"Ada", u"5"}, {u"Ben", u"9"}, {u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Dora", u"7"}, {u"Cleo", u"1"}});
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  auto const sort = [&](bool isDescending) {
+    DBSortSpec spec;
+    DBSortSpec::Entry first = By(u"Customer", isDescending);
+    first.SetSummarySpec(DBFieldSpec(orders, FieldOf(DBRecordCursor(*file, orders), u"Sum").GetKey()));
+    spec.Add(first);
+    spec.Add(By(u"Quantity"));
+    EXPECT_EQ(all->Sort(spec), 0);
+    return GetRows(*all->GetSortTree());
+  };
+  EXPECT_EQ(sort(false), (Rows{3, 6, 4, 1, 5, 2}));
+  EXPECT_EQ(sort(true), (Rows{2, 5, 4, 1, 3, 6}));
+  EXPECT_EQ(all->GetSortTree()->GetNextGroup(3, 2), 5);
+  EXPECT_EQ(all->GetSortTree()->Find(HBSerialKey<9>(1)), 4);
+
+  // Another total moves its whole group.
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"20"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBFieldSpec const changed(orders, FieldOf(cursor, u"Quantity").GetKey());
+  EXPECT_TRUE(all->AdjustOrder(0x100, orders, &cursor.GetRowKey(), nullptr, &changed));
+  EXPECT_TRUE(all->UpdateOrder());
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{6, 3, 2, 5, 4, 1}));
+}
+
 // Against a plain vector: places, groups at each level, rows that come and go.
 TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   std::mt19937 random(3);

@@ -34,6 +34,10 @@ public:
 
   // Sorts the rows of a list, on all processors where that can be done. 1: cancelled; then there are none.
   DBError Build(DBAbstractRidList& rows, Task& task);
+  // Puts the groups of each level that asks for it into the order of a summary's values, once the set has this order. Rows
+  // then find no place in it by their values: they come to the end, until it is built anew. 1: cancelled.
+  DBError SortGroups(DBSortSpec const& spec, Task& task);
+  static bool HasSummary(DBSortSpec::Entry const& entry) noexcept;
   void Clear();
 
   std::int64_t GetCount() const;
@@ -76,6 +80,9 @@ private:
   std::int64_t FindPlace(std::string const& key, std::uint64_t row) const;
   std::int64_t Scan(std::uint64_t row) const;
   std::string KeyOf(std::uint64_t row) const;
+  template <class First, class LevelBetween>
+  void MoveGroups(std::vector<std::uint32_t> const& order, First const& first,
+                  LevelBetween const& levelBetween);
   std::int64_t SearchBack(std::int64_t place, int level) const;
 
   static constexpr std::size_t kMostEntries = 110;  // 9 bytes each
@@ -86,6 +93,7 @@ private:
   mutable HBTempPosition mNode;
   std::vector<Block> mBlocks;
   std::uint32_t mLastId = 0;
+  bool mHasKeyOrder = true;
   mutable std::vector<std::int64_t> mFirst;  // places before each block; empty when they must be counted
   mutable std::size_t mLoaded = ~std::size_t{0};
   mutable std::vector<Entry> mEntries;  // of the block that was looked at last

@@ -21,6 +21,11 @@ constexpr HBKey<2> kDefaultRow(0x03);
 std::atomic<std::uint32_t> sLastUnique{0};
 std::mutex sNextKeyMutex;
 
+// The order then depends on all values of the groups.
+bool HasSummaries(DBSortSpec const& spec) {
+  return std::any_of(spec.GetEntries().begin(), spec.GetEntries().end(), DBSortTree::HasSummary);
+}
+
 // The next number that no set below the node has.
 void AppendNextKey(HBFile* file, HBKey<30>& path) {
   std::lock_guard const lock(sNextKeyMutex);
@@ -149,23 +154,27 @@ DBError DBRowSet::Resort() {
   Task task(kSortTask, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
-  DBError const error = sorted->Build(*rows, task);
+  DBError error = sorted->Build(*rows, task);
+  if (error == 0) {
+    mSortTree = std::move(sorted);
+    mSortedRows = std::move(rows);
+    mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
+    mNeedsResort = false;
+    if (mOrder == kPartlySorted) SetRowOrder(kSorted);
+    error = mSortTree->SortGroups(mSortSpec, task);
+  }
   mIsSorting = false;
   if (error != 0) {
     ClearOrder();
     return error;
   }
-  mSortTree = std::move(sorted);
-  mSortedRows = std::move(rows);
-  mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
-  mNeedsResort = false;
-  if (mOrder == kPartlySorted) SetRowOrder(kSorted);
   ResetCursorOffsets();
   return 0;
 }
 
 void DBRowSet::ResortRow(HBSerialKey<9> const& row) {
   if (!mSortTree || !mSortedRows->IsSet(row)) return;
+  if (HasSummaries(mSortSpec)) return static_cast<void>(Resort());
   mSortTree->Remove(row);
   mSortTree->Add(row);
   mMisplacedRows->Remove(row);
@@ -186,14 +195,16 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
   constexpr std::uint16_t kKeepsOrder = 1;
   bool const isOwn = table == mTable || table == mProxy.GetTableKey();
   if (mOrder != kSorted || !(change & kValuesChanged)) return false;
-  if (field ? !mSortSpec.HasField(*field) : !isOwn && !mSortSpec.HasTable(table)) return false;
+  bool const bySummaries = isOwn && HasSummaries(mSortSpec);
+  if (field && !bySummaries ? !mSortSpec.HasField(*field) : !isOwn && !mSortSpec.HasTable(table))
+    return false;
   if (mSortSpec.HasFlags(kKeepsOrder)) {
     if (isOwn && row && !HasRow(*row)) return false;
     SetRowOrder(kPartlySorted);
     return true;
   }
   if (!mSortTree) return true;  // it will be made of what the records are then
-  if (!isOwn || (!row && !rows)) {
+  if (!isOwn || bySummaries || (!row && !rows)) {
     mNeedsResort = true;  // any row may be related to those of another table
     return true;
   }
@@ -210,7 +221,7 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
 bool DBRowSet::UpdateOrder() {
   constexpr std::int64_t kFew = 50;  // each is searched for
   if (mOrder != kSorted || !mSortTree || (!mNeedsResort && mMisplacedRows->IsClear())) return false;
-  if (mNeedsResort || mMisplacedRows->GetCount() > kFew) {
+  if (mNeedsResort || mMisplacedRows->GetCount() > kFew || HasSummaries(mSortSpec)) {
     static_cast<void>(Resort());  // an error leaves the set unsorted, which its order tells
     return true;
   }

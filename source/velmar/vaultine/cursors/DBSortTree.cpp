@@ -27,6 +27,7 @@ void DBSortTree::Clear() {
   mEntries.clear();
   mLoaded = ~std::size_t{0};
   mIsChanged = false;
+  mHasKeyOrder = true;
 }
 
 // --- Blocks ------------------------------------------------------------------------------------------------
@@ -148,6 +149,7 @@ std::int64_t DBSortTree::FindPlace(std::string const& key, std::uint64_t row) co
 std::int64_t DBSortTree::Find(HBSerialKey<9> const& row) const {
   std::lock_guard const lock(mMutex);
   std::uint64_t const number = row.GetValue();
+  if (!mHasKeyOrder) return Scan(number);
   std::int64_t const place = FindPlace(KeyOf(number), number);
   Entry entry;
   return GetEntry(place, entry) && entry.row == number ? place : Scan(number);
@@ -207,7 +209,7 @@ void DBSortTree::Insert(std::int64_t place, std::uint64_t row, std::string const
 std::int64_t DBSortTree::Add(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mMutex);
   std::string const key = KeyOf(row.GetValue());
-  std::int64_t const place = FindPlace(key, row.GetValue());
+  std::int64_t const place = mHasKeyOrder ? FindPlace(key, row.GetValue()) : FirstOf(mBlocks.size()) + 1;
   Insert(place, row.GetValue(), key);
   return place;
 }
