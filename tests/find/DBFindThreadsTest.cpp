@@ -45,7 +45,7 @@ TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
     auto const indexes = DBIndexSet::Create(*user, orders, quantity);
     while (!isDone) {
       if (random() % 50 == 0) {
-        ASSERT_EQ(indexes->IndexAll(random() % 2 ? DBField::kIndexed : 0), 0);
+        ASSERT_EQ(indexes->IndexAll(random() % 2 ? std::uint32_t{DBField::kIndexed} : 0), 0);
       }
       DBTransaction transaction;
       DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
