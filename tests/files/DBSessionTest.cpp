@@ -129,6 +129,19 @@ TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
   EXPECT_FALSE(DBSession::IsFileOpen(open));
 }
 
+TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {
+  file->GetPreferences().number7 = 77;
+  file->SavePreferences();
+  DBSession::RemoveZombieDatabase(u"Shop");
+  EXPECT_FALSE(file->IsOpen());
+  DBSession other;
+  std::shared_ptr<DBFileUser> anew;
+  ASSERT_EQ(other.OpenFileUser(anew, engine.GetPath()), 0);
+  EXPECT_EQ(anew->GetPreferences().number7, 77);
+  file.reset();
+  EXPECT_TRUE(anew->IsOpen());
+}
+
 // A user who types one wrong password after the other, at a file that somebody else has open.
 TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
   struct Typist : DBSession {

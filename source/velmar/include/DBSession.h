@@ -129,7 +129,8 @@ public:
   static std::uint32_t CountAllNotifications();
   static std::uint32_t CountValidSessions();
   static LockableList<DBSession*>& GetSessionList() noexcept { return sSessionList; }
-  static void RemoveZombieDatabase(unistring const& baseName);  // a later opening reads the file anew
+  // Closes the files of that name under those who still have them, so that a later opening reads them anew.
+  static void RemoveZombieDatabase(unistring const& baseName);
   static void DumpDBFiles();
 
   // The application calls it now and then, on the thread that works with the session.

@@ -269,13 +269,19 @@ void DBSession::DisconnectAllFileUsers(bool includeLocal) {
   }
 }
 
+// Two of them on one file would write over each other. So the former is written and let go; its users hear that
+// it is closed.
 void DBSession::RemoveZombieDatabase(unistring const& baseName) {
+  LockMutex const list(sDBFileListChangeMutex);
   std::vector<DBFile*> files;
   sDBFileList.ForEach([&](DBFile* file) {
     if (file->GetPath().GetBasename() == baseName) files.push_back(file);
     return true;
   });
-  for (DBFile* const file : files) sDBFileList.AtomicRemoveItem(file);
+  for (DBFile* const file : files) {
+    sDBFileList.AtomicRemoveItem(file);
+    static_cast<void>(file->Close());  // who closes it next gets no other answer
+  }
 }
 
 void DBSession::DumpDBFiles() {
