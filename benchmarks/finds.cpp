@@ -29,7 +29,7 @@ constexpr int kPeople = 1'000'000;
 constexpr int kOrders = 300'000;
 constexpr int kBatch = 5'000;
 constexpr int kCities = 5'000;
-constexpr std::uint32_t kCacheKB = 400 << 10;
+constexpr std::uint32_t kCacheKB = 900 << 10;  // both keep everything in memory
 
 struct Data {
   Data() {
@@ -178,7 +178,7 @@ public:
   SQLiteStore(std::string const& path, Data const& data) {
     Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
     for (char const* const statement :
-         {"PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL", "PRAGMA cache_size = -409600",
+         {"PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL", "PRAGMA cache_size = -921600",
           "CREATE TABLE people (id INTEGER PRIMARY KEY, city TEXT COLLATE NOCASE, amount INTEGER, plain "
           "INTEGER, plainText TEXT COLLATE NOCASE)",
           "CREATE VIRTUAL TABLE notes USING fts5(note, content='')",
