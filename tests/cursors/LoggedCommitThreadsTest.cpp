@@ -7,6 +7,7 @@
 #include "../support/Killed.h"
 #include "HBTranLogManagerMain.h"
 #include "Shop.h"
+#include "vaultine/tranlog/HBTranLogFile.h"
 
 namespace Velmar {
 namespace {
@@ -145,6 +146,12 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
     for (int i = 0; i < kThreads; ++i) reported[i] = 0;
     RunAndKill(static_cast<useconds_t>(100'000 + 290'000 * round),
                [&](auto&& ready) { LoggedShop(folder.GetPath()).CommitWithoutEnd(reported, ready); });
+    bool isLogged = false;  // rather than flushed with each commit
+    for (char const* const name : {"/log/restore_001.qntl", "/log/restore_002.qntl"}) {
+      HBTranLogFile log(UniversalPath(unistring::FromUTF8(folder.GetPath() + name)), 0);
+      isLogged = isLogged || (log.OpenToRead() == HBTranLogFileStatus::kOpened && !log.IsEmpty());
+    }
+    EXPECT_TRUE(isLogged);
     pid_t const child = ::fork();
     if (child == 0) {
       std::string const fault = LoggedShop(folder.GetPath()).Check(reported);

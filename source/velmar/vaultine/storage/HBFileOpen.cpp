@@ -78,7 +78,13 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
 
 void HBFile::KeepInMemory(bool keeps) {
   mPaused = keeps;
-  if (!keeps) AttachLog(*this);
+  if (keeps) return;
+  AttachLog(*this);
+  // The log knows nothing of the changes so far. Once they are on the disk it can follow; until then each commit
+  // flushes the file.
+  if (!TLManager() || Flush() != 0) return;
+  mFirstWriteDone = false;
+  static_cast<void>(DoFirstWrite());
 }
 
 // A creation that was broken off leaves a file that never had a page. It is no database, and its name is free.
