@@ -5,7 +5,9 @@
 #include "DBDamagedFile.h"
 #include "DBFileReference.h"
 #include "DBLogger.h"
+#include "DBPrivileges.h"
 #include "DBRelation.h"
+#include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "Shop.h"
 #include "support/Task.h"
@@ -241,6 +243,49 @@ TEST_F(DBRecoverTest, BringsBackWhatNoDamageHit) {
   }
   EXPECT_GE(openings, 9);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+// What was written into the file, or lost from it, gives nobody more rights.
+TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
+  DBPrivileges managers(*file, KUnknown);
+  ASSERT_EQ(managers.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+  ASSERT_EQ(managers.SetName(u"Managers"), 0);
+  managers.SetTableAccess(orders, DBAccess());
+  ASSERT_EQ(managers.Commit(), 0);
+  auto const add = [&](char16_t const* name, HBSerialKey<7> const& set) {
+    DBUserAccount account(*file, KUnknown);
+    EXPECT_EQ(account.Create(), 0);
+    EXPECT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(set);
+    EXPECT_EQ(account.SetPassword(u"x", false), 0);
+    EXPECT_EQ(account.Commit(), 0);
+    return HBKey<5>(account.GetKey());
+  };
+  HBKey<5> const ann = add(u"Ann", managers.GetKey());
+  add(u"Ben", managers.GetKey());
+  add(u"Zoe", DBPrivileges::KReadOnly());
+  At({KUserAccounts, KItems, ann}).Put(HBKey<2>(0x0B), DBPrivileges::KFullAccess());
+  EXPECT_TRUE(At({KPrivileges, KItems, HBKey<5>(managers.GetKey())}).Delete(KItems));  // its rules for tables
+  At({KPrivileges, KItems, HBKey<5>(DBPrivileges::KReadOnly())}).Put(HBKey<2>(0x0A), "\x9F\xFF", 2);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
+                                 HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
+            0);
+  Recover();
+  Reopen();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  auto const open = [&](std::shared_ptr<DBFileUser>& user, DBSession& other, char16_t const* name) {
+    return other.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"});
+  };
+  DBSession sessions[3];
+  std::shared_ptr<DBFileUser> users[3];
+  EXPECT_EQ(open(users[0], sessions[0], u"Ann"), 210);
+  ASSERT_EQ(open(users[1], sessions[1], u"Ben"), 0);
+  EXPECT_FALSE(users[1]->MayUseTable(orders));
+  ASSERT_EQ(open(users[2], sessions[2], u"Zoe"), 0);
+  EXPECT_TRUE(users[2]->MayUseTable(orders));
+  EXPECT_EQ(users[2]->GetPrivileges()->GetFileOptions(), 0x6304);
 }
 
 }  // namespace

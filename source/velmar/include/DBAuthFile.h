@@ -50,6 +50,7 @@ public:
   bool GetAuthToken(DBAuthFileToken& token) const;
   void SetAuthToken(DBAuthFileToken const& token);
   CRC ComputeCRC() const override;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

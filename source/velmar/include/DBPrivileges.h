@@ -144,6 +144,8 @@ public:
   DBError Validate(InteractiveErrorHandler* handler) override;  // 8403: new objects could not be changed
   void ClearCachedData() override;
   CRC ComputeCRC() const override;
+  void SetBuiltInRights();  // those that the set has in every file; nothing for others
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

@@ -90,6 +90,7 @@ public:
   // The digest that guards it. The catalog compares it with the stored one.
   CRC ComputeCRC() const override;
   DBError UpdateCRCMethod();
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;

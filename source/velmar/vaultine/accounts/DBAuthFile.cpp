@@ -126,6 +126,13 @@ void DBAuthFile::SetAuthToken(DBAuthFileToken const& token) {
   SetMemberData(KSecret, token.GetBytes(), DBAuthFileToken::kSize);
 }
 
+// Whom a damaged one let in has to be authorised anew.
+bool DBAuthFile::DoRecover(Task& task, RecoverInfo& info) {
+  bool const isWhole = IsSealed(*this);
+  bool const repaired = DBCatalogMember::DoRecover(task, info);
+  return isWhole ? repaired : Delete() == 0 || repaired;
+}
+
 CRC DBAuthFile::ComputeCRC() const {
   CRCContext context;
   UpdateNumber(context, GetCreation(GetFileUser()));

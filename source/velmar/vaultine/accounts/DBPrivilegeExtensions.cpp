@@ -162,6 +162,7 @@ DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handl
 bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
   constexpr unsigned kLogTexts = 151;
   constexpr int kDamagedEntry = 8464;
+  if (!IsSealed(*this)) RemoveAllPrivilegeSets();  // nobody gets it by what was damaged
   bool repaired = DBCatalogMember::DoRecover(task, info);
   repaired |= RecoverName(info, static_cast<DBPrivilegeExtensionsCatalog&>(GetParentCatalog()));
   std::vector<HBKey<255>> damaged;

@@ -5,6 +5,7 @@
 #include "DBUserAccount.h"
 #include "support/Digest.h"
 #include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/accounts/Tampering.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -453,6 +454,55 @@ DBError DBPrivileges::DoCommitProcessing(InteractiveErrorHandler* handler) {
   DBError const error = Validate(handler);
   if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
   return error;
+}
+
+void DBPrivileges::SetBuiltInRights() {
+  struct {
+    HBSerialKey<7> const& key;
+    DBAccess::RowLevel changes;  // creating, editing and deleting records
+    std::uint16_t options;
+    DBAccessLevel objects;
+  } const sets[] = {{KFullAccess(), DBAccess::kAllRows, 0xFFFF, DBAccessLevel::kReadWrite},
+                    {KDataEntry(), DBAccess::kAllRows, 0x6304, DBAccessLevel::kReadOnly},
+                    {KReadOnly(), DBAccess::kNoRows, 0x6304, DBAccessLevel::kReadOnly}};
+  for (auto const& wanted : sets) {
+    if (!(wanted.key == GetKey())) continue;
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kCreate, wanted.changes);
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+    access.SetRowAccessLevel(DBAccess::kEdit, wanted.changes);
+    access.SetRowAccessLevel(DBAccess::kDelete, wanted.changes);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    SetDefaultTableAccess(access);
+    SetFileOptions(wanted.options);
+    auto const quad = [&](DBAccessLevel second) {
+      return AccessQuad{wanted.objects, second, DBAccessLevel::kNone, DBAccessLevel::kReadWrite};
+    };
+    SetDefaultApplicationAccess(KLayoutDefs, quad(DBAccessLevel::kReadWrite));
+    SetDefaultApplicationAccess(KScriptDefs, quad(DBAccessLevel::kNone));
+    SetDefaultApplicationAccess(KValueLists, quad(DBAccessLevel::kNone));
+  }
+}
+
+// A rule that was lost would leave more rights than there were, and so would one that somebody wrote into the
+// file. A damaged set has none until somebody gives it some; those of every file get theirs back.
+bool DBPrivileges::DoRecover(Task& task, RecoverInfo& info) {
+  bool const isWhole = IsSealed(*this);
+  bool const repaired = DBCatalogMember::DoRecover(task, info);
+  HBPosition node;
+  if (isWhole || !GetDataPos(node)) return repaired;
+  // What it asks of passwords takes nothing from nobody.
+  HBKey<2> const harmless[] = {KName, KDescription, KModCount, KPasswordExpiration, KMinPasswordLength};
+  std::vector<HBKey<255>> rights;
+  node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+    if (std::none_of(std::begin(harmless), std::end(harmless),
+                     [&](auto const& other) { return other == key; }))
+      rights.emplace_back(key);
+  });
+  for (HBKey<255> const& key : rights) node.Delete(key);
+  ClearCachedData();
+  SetBuiltInRights();
+  return true;
 }
 
 CRC DBPrivileges::ComputeCRC() const {

@@ -11,11 +11,6 @@ constexpr int kSpacesAround = 8200;
 
 using Sets = DBMemberTypedIterator<DBPrivileges>;
 
-DBPrivileges::AccessQuad Quad(int object, int second) noexcept {
-  return {static_cast<DBAccessLevel>(object), static_cast<DBAccessLevel>(second), DBAccessLevel::kNone,
-          DBAccessLevel::kReadWrite};
-}
-
 }  // namespace
 
 DBPrivilegesCatalog::DBPrivilegesCatalog(DBFileUser& fileUser)
@@ -26,31 +21,14 @@ DBPrivilegesCatalog::DBPrivilegesCatalog(DBFileUser& fileUser)
 
 DBError DBPrivilegesCatalog::Create() {
   if (DBError const error = DBCatalog::Create(); error != 0) return error;
-  struct {
-    HBSerialKey<7> const& key;
-    DBAccess::RowLevel changes;  // creating, editing and deleting records
-    std::uint16_t options;
-    int objects;
-  } const sets[] = {{DBPrivileges::KFullAccess(), DBAccess::kAllRows, 0xFFFF, 3},
-                    {DBPrivileges::KDataEntry(), DBAccess::kAllRows, 0x6304, 2},
-                    {DBPrivileges::KReadOnly(), DBAccess::kNoRows, 0x6304, 2}};
-  for (auto const& wanted : sets) {
+  for (HBSerialKey<7> const* const key :
+       {&DBPrivileges::KFullAccess(), &DBPrivileges::KDataEntry(), &DBPrivileges::KReadOnly()}) {
     DBPrivileges set(*this, KUnknown);
     set.AllowModificationsOfBuiltIns(true);
-    DBError error = set.Create(&wanted.key);
+    DBError error = set.Create(key);
     if (error == 0) error = set.SetName(set.GetName());
     if (error == 0 || error == kSpacesAround) {
-      DBAccess access;
-      access.SetRowAccessLevel(DBAccess::kCreate, wanted.changes);
-      access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-      access.SetRowAccessLevel(DBAccess::kEdit, wanted.changes);
-      access.SetRowAccessLevel(DBAccess::kDelete, wanted.changes);
-      access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-      set.SetDefaultTableAccess(access);
-      set.SetFileOptions(wanted.options);
-      set.SetDefaultApplicationAccess(KLayoutDefs, Quad(wanted.objects, 3));
-      set.SetDefaultApplicationAccess(KScriptDefs, Quad(wanted.objects, 1));
-      set.SetDefaultApplicationAccess(KValueLists, Quad(wanted.objects, 1));
+      set.SetBuiltInRights();
       error = set.Commit(true);
     }
     if (error != 0) {
@@ -71,11 +49,9 @@ bool DBPrivilegesCatalog::DoPostMemberRecover(Task& task, RecoverInfo& info) {
   bool repaired = false;
   Sets sets(*this, kByKey);
   while (DBPrivileges* const set = sets.GetNext()) {
-    CRC kept;
-    static_cast<void>(set->GetCRC(kept));
-    if (kept == set->ComputeCRC()) continue;
+    if (IsSealed(*set)) continue;
     set->AllowModificationsOfBuiltIns(true);
-    repaired |= set->Open(true) == 0 && set->Commit(true) == 0;
+    repaired |= set->Open(true) == 0 && set->DoRecover(task, info) && set->Commit(true) == 0;
   }
   return DBSecurityCatalog::DoPostMemberRecover(task, info) || repaired;
 }

@@ -7,6 +7,7 @@
 #include "support/FixPt.h"
 #include "support/Unicode.h"
 #include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/accounts/Tampering.h"
 
 namespace Velmar {
 
@@ -351,6 +352,15 @@ CRC DBUserAccount::ComputeCRC() const {
   status.UpdateCRC(context);
   GetPrivilegesKey().UpdateCRC(context);
   return context.Get();
+}
+
+// Nobody gets in by what was damaged, or written into the file: until somebody has looked at its password and its
+// privilege set, the account is disabled.
+bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
+  bool const isWhole = IsSealed(*this);
+  bool const repaired = DBCatalogMember::DoRecover(task, info);
+  if (!isWhole && !(GetKey() == GetFileUser().GetUserAccountKey())) SetEnabled(false);
+  return repaired || !isWhole;
 }
 
 void DBUserAccount::UpdateCRC() { SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize); }
