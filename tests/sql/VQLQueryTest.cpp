@@ -318,6 +318,32 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   EXPECT_EQ(Ask(*clerk, "SELECT id FROM items ORDER BY id DESC FETCH FIRST 5 ROWS ONLY"), "2|1");
 }
 
+// An index that goes while it is read hides no record.
+TEST_F(VQLQueryThreadsTest, IndexesGoWhileTheyAreRead) {
+  std::string rows = "(0, 'x', 0)";
+  for (int i = 1; i < 600; ++i) rows += ", (" + std::to_string(i) + ", 'x', " + std::to_string(i) + ")";
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread other([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    DBExpressionEnv const env(user.get());
+    DBData result;
+    for (int i = 0; !isDone; ++i) {
+      Text const sql(unistring(i % 2 ? u"CREATE INDEX ON stock (id)" : u"DROP INDEX ON stock (id)"));
+      static_cast<void>(ExecuteFileSQLTextResult(&env, sql, Text(), {}, result, u',', u'|'));
+    }
+  });
+  for (int i = 0; i < 60; ++i) {
+    EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock WHERE id >= 0"), "600");
+    EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock a JOIN stock b ON b.id = a.amount"), "600");
+  }
+  isDone = true;
+  other.join();
+}
+
 // Who closes a file while a query reads it leaves it to that: it gives all its rows, or an error.
 TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
   std::string rows = "(0, 'x', 0)";

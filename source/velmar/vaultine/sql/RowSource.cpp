@@ -174,10 +174,9 @@ int RowSource::SearchValues() {
 bool RowSource::OpenIndex() {
   if (mIndexState != kUnknown) return mIndexState == kOpen;
   mIndexState = kUseless;
+  mDropCount = DBIndexTree::GetDropCount();
   HBPosition index;
-  if (mCriterion.column->field->BuildIndexIfMissing(DBField::kIndexed) != 0 ||
-      !GetIndex(mTable, *mCriterion.column).GetIndexPosition(index, DBIndexTree::kByValue))
-    return false;
+  if (DBIndexTree::Open(index, *mCriterion.column->field, DBIndexTree::kByValue) != 0) return false;
   mHeldRows.clear();
   if (mTable.GetProxy().HasHeldRows()) {
     DBTempRidList held(mTable.GetFileUser());
@@ -191,7 +190,19 @@ bool RowSource::OpenIndex() {
   return true;
 }
 
+// Whether an index went while it was read. It is opened anew then.
+bool RowSource::HasLostIndex() {
+  if (mDropCount == DBIndexTree::GetDropCount()) return false;
+  mIndexState = kUnknown;
+  return true;
+}
+
 int RowSource::Search() {
+  int const error = SearchOnce();
+  return error == 0 && mWalk == kList && HasLostIndex() ? Search() : error;
+}
+
+int RowSource::SearchOnce() {
   if (!OpenIndex()) {
     BeginAll();
     return 0;
@@ -291,7 +302,13 @@ int RowSource::AddSearch() {
 }
 
 void RowSource::RunSearches() {
-  if (!mGathersValues) SearchIndex(*mSearches);
+  if (!mGathersValues) {
+    SearchIndex(*mSearches);
+    if (HasLostIndex()) {
+      for (Searches::Search& search : mSearches->searches) search.first = Searches::kNone;
+      mSearches->found.clear();
+    }
+  }
   SaveRows(*mSearches);
 }
 

@@ -77,7 +77,9 @@ private:
   void BeginAll();
   void BeginList();
   bool OpenIndex();
+  bool HasLostIndex();
   int Search();
+  int SearchOnce();
   int SearchRowIds();
   int SearchValues();
   void GatherValues();
@@ -102,6 +104,7 @@ private:
   enum IndexState : std::uint8_t { kUnknown, kOpen, kUseless };
   IndexState mIndexState = kUnknown;
   std::optional<DBIndexEntries> mIndex;
+  std::uint64_t mDropCount = 0;  // of indexes, when it was opened
   std::vector<std::uint64_t> mHeldRows;
 
   struct Hash {
