@@ -387,6 +387,38 @@ TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {
   EXPECT_EQ(Read(customers, bob, u"Name"), "Bob");
 }
 
+// Whoever deletes waits for the other's order, and gets it when it is somebody else's.
+TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const id : {u"1", u"2"}) {
+    Add(sales, {{u"Who", u"Ann"}});
+    Add(items, {{u"Sale", id}});
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBTransaction foreign;
+  DBRecordCursor moved(*second, sales.base, HBSerialKey<9>(2));
+  ASSERT_EQ(PutIn(sales, moved, foreign, {{u"Who", u"Bob"}}), 0);
+  struct Waiting : InteractiveErrorHandler {
+    explicit Waiting(DBTransaction& transaction) : foreign(transaction) {}
+    void Process(Error& error) override {
+      EXPECT_EQ(error, 301);
+      error = foreign.Commit();
+    }
+    DBTransaction& foreign;
+  } handler(foreign);
+  DBTransaction transaction;
+  DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(ann));
+  ASSERT_EQ(customer.Delete(transaction, 1, &handler), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(sales), 1);
+  EXPECT_EQ(Count(items), 1);
+  EXPECT_EQ(Read(sales, 2, u"Who"), "Bob");
+  Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
+}
+
 TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
   {
     DBSchema schema(*file);

@@ -6,6 +6,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
@@ -42,22 +43,21 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
                               static_cast<std::uint16_t>(~DBCursor::kCheckedAccess));
   for (std::uint64_t const row : rows) first.next.Add(HBSerialKey<9>(row));
   first.all.Copy(first.next);
+  if (DBError const error = Hold(first, first.next); error != 0) return error;
   // Each record goes through this once, so that relationships in a circle end.
-  for (bool goesOn = true; goesOn;) {
+  for (bool goesOn = cascades; goesOn;) {
     goesOn = false;
     std::vector<Table*> waiting;
     for (auto& [proxy, table] : mTables) {
       if (!table->next.IsClear()) waiting.push_back(table.get());
     }
+    mIsFollowing = true;
     for (Table* const table : waiting) {
-      if (DBError const error = Hold(*table); error != 0) return error;
       DBTempRidList reached(cursor.GetFileUser());
       reached.Copy(table->next);
       table->next.Clear();
-      DBError const error = cascades ? Follow(*table, reached) : DBError();
-      if (error != 0) return error;
+      if (DBError const error = Follow(*table, reached); error != 0) return error;
       goesOn = true;
-      mIsFollowing = true;
     }
   }
   for (auto& [proxy, table] : mTables) MarkDeleted(*table);
@@ -66,9 +66,9 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
 }
 
 // Those that the handler lets stay are left out, with all that would have gone with them.
-DBError DBCascader::Hold(Table& table) {
+DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
   DBTempRidList left(table.cursor.GetFileUser());
-  DBRidListIter iterator(table.next);
+  DBRidListIter iterator(rows);
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     bool isLeftOut = false;
     if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
@@ -78,8 +78,20 @@ DBError DBCascader::Hold(Table& table) {
       table.rows.push_back(row.GetValue());
     }
   }
-  if (!left.IsClear()) table.next.PruneRids(left);
+  if (!left.IsClear()) rows.PruneRids(left);
   return 0;
+}
+
+void DBCascader::Release(Table& table, DBAbstractRidList& rows) {
+  if (rows.IsClear()) return;
+  table.all.PruneRids(rows);
+  std::erase_if(table.rows, [&](std::uint64_t row) { return rows.IsSet(HBSerialKey<9>(row)); });
+  std::erase_if(table.held, [&](std::uint64_t row) {
+    if (!rows.IsSet(HBSerialKey<9>(row))) return false;
+    table.cursor.Set(HBSerialKey<9>(row));
+    static_cast<void>(mTransaction.RemoveRow(table.cursor));
+    return true;
+  });
 }
 
 DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut) {
@@ -141,14 +153,37 @@ DBError DBCascader::Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBA
     DBTableProxy& proxy = fileUser.GetTableProxy(to);
     // Records that can't be reached would stay behind.
     if (proxy.GetStatus() != 0) return kRelatedMissing;
-    DBTempRidList related(proxy.GetFileUser());
-    DBError const error = sJoin ? sJoin(fileUser, from, to, rows, related) : DBError(kErrorNotPossible);
-    if (error != 0) return error;
-    Table& target = FindTable(proxy);
-    related.PruneRids(target.all);
-    target.all.OrRids(related);
-    target.next.OrRids(related);
+    if (DBError const error = HoldRelated(fileUser, from, to, rows, FindTable(proxy)); error != 0)
+      return error;
   }
+  return 0;
+}
+
+// Until a record is held, others may give it to somebody else, or add one: then they are looked for again.
+DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                DBAbstractRidList& rows, Table& table) {
+  if (!sJoin) return kErrorNotPossible;
+  DBTableProxy& proxy = table.cursor.GetTableProxy();
+  DBTableChanges const& changes = proxy.GetFileUser().GetMainFile()->GetTableChanges(proxy.GetTableKey());
+  DBTempRidList held(proxy.GetFileUser());
+  for (bool goesOn = true; goesOn;) {
+    std::uint64_t const commits = changes.GetCommitCount();
+    DBTempRidList related(proxy.GetFileUser());
+    if (DBError const error = sJoin(fileUser, from, to, rows, related); error != 0) return error;
+    if (!held.IsClear()) {
+      DBTempRidList strangers(proxy.GetFileUser());
+      strangers.DiffRids(held, related);
+      Release(table, strangers);
+      held.PruneRids(strangers);
+    }
+    related.PruneRids(table.all);
+    table.all.OrRids(related);
+    goesOn = !related.IsClear();
+    if (DBError const error = Hold(table, related); error != 0) return error;
+    held.OrRids(related);
+    goesOn = goesOn && commits != changes.GetCommitCount();
+  }
+  table.next.OrRids(held);
   return 0;
 }
 

@@ -36,15 +36,18 @@ private:
         : cursor(fileUser, table), all(fileUser), next(fileUser) {}
     DBRecordCursor cursor;
     DBTempRidList all;   // that were reached
-    DBTempRidList next;  // and not held yet
+    DBTempRidList next;  // and held, but not followed yet
     std::vector<std::uint64_t> rows;
     std::vector<std::uint64_t> held;  // for this alone
   };
   Table& FindTable(DBTableProxy& proxy);
-  DBError Hold(Table& table);
+  DBError Hold(Table& table, DBAbstractRidList& rows);
+  void Release(Table& table, DBAbstractRidList& rows);
   DBError HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut);
   DBError Follow(Table& table, DBAbstractRidList& rows);
   DBError Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows);
+  DBError HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                      DBAbstractRidList& rows, Table& table);
   void MarkDeleted(Table& table);
 
   static Join sJoin;
