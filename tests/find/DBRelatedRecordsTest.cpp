@@ -174,6 +174,32 @@ protected:
     return error != 0 ? error : transaction.Commit();
   }
 
+  // Bob may read everything, but of the sales only some.
+  void AddSeller(DBPrivileges& set) {
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Sellers"), 0);
+    for (Table const& table : {customers, sales, items}) {
+      DBAccess access;
+      access.SetRowAccessLevel(DBAccess::kView,
+                               table.base == sales.base ? DBAccess::kLimitedRows : DBAccess::kAllRows);
+      access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+      set.SetTableAccess(table.base, access);
+    }
+    ASSERT_EQ(set.Commit(), 0);
+    DBUserAccount account(*file, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(u"Bob"), 0);
+    account.SetPrivilegesKey(set.GetKey());
+    ASSERT_EQ(account.SetPassword(u"x", false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+  void LimitSales(DBPrivileges& set, char16_t const* formula) {
+    ASSERT_EQ(set.Open(), 0);
+    ASSERT_EQ(
+        set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(unistring(formula)), Locale()), 0);
+    ASSERT_EQ(set.Commit(), 0);
+  }
+
   Table customers;
   Table sales;
   Table items;
@@ -632,19 +658,7 @@ TEST_F(DBRelatedRecordsTest, LongListsHaveWhatUsersMaySee) {
   ASSERT_EQ(transaction.Commit(), 0);
   ASSERT_EQ(file->SetShareable(true), 0);
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Sellers"), 0);
-  DBAccess own;
-  own.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
-  own.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
-  set.SetTableAccess(sales.base, own);
-  ASSERT_EQ(set.Commit(), 0);
-  DBUserAccount account(*file, KUnknown);
-  ASSERT_EQ(account.Create(), 0);
-  ASSERT_EQ(account.SetName(u"Bob"), 0);
-  account.SetPrivilegesKey(set.GetKey());
-  ASSERT_EQ(account.SetPassword(u"x", false), 0);
-  ASSERT_EQ(account.Commit(), 0);
+  AddSeller(set);
   struct {
     char16_t const* formula;
     std::int64_t count;
@@ -657,10 +671,7 @@ TEST_F(DBRelatedRecordsTest, LongListsHaveWhatUsersMaySee) {
                      {u"IsEmpty ( Who )", 60},
                      {u"Who = \"\"", 60}};
   for (auto const& [formula, count] : cases) {
-    ASSERT_EQ(set.Open(), 0);
-    ASSERT_EQ(
-        set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(unistring(formula)), Locale()), 0);
-    ASSERT_EQ(set.Commit(), 0);
+    LimitSales(set, formula);
     DBSession other;
     std::shared_ptr<DBFileUser> seller;
     ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
@@ -672,6 +683,28 @@ TEST_F(DBRelatedRecordsTest, LongListsHaveWhatUsersMaySee) {
     while (row.GetNext())
       ASSERT_EQ(seen.IsSet(row.GetRowKey()), row.IsReadable())
           << unistring(formula).ToUTF8() << row.GetRowOffset();
+  }
+}
+
+// Records of other tables may decide which ones a user sees; a set that somebody holds follows them.
+TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  std::uint64_t const item = Add(items, {{u"Sale", u"2"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  AddSeller(set);
+  LimitSales(set, u"Items::What ≠ \"Secret\"");
+  DBSession other;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  DBRecordCursor const customer(*seller, customers.alias, HBSerialKey<9>(ann));
+  std::unique_ptr<DBCursor> held;
+  for (auto const& [what, all] :
+       {std::pair(u"Secret", "1"), std::pair(u"Pen", "1\r2"), std::pair(u"Secret", "1")}) {
+    Change(*file, items, item, {{u"What", what}});
+    EXPECT_EQ(Get(customer, customers, u"All"), all);
+    ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
   }
 }
 

@@ -43,6 +43,7 @@ private:
   class Rows;
   DBError Refresh(DBRecordCursor const& parent, bool force);
   bool LoadRows(std::string const& version);
+  bool IsLimitedByOthers() const;
   void SortByRelation();
   void StoreOrder() override {}
 

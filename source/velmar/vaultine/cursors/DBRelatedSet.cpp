@@ -1,7 +1,11 @@
 #include "DBRelatedSet.h"
 
+#include <algorithm>
+
 #include "DBFileUser.h"
+#include "DBFilterCalc.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBTableProxy.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -81,7 +85,7 @@ DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
   if (status != 0) return status;
   std::shared_ptr<DBRelationWay const> const former = std::move(mWay);  // until the new one is there
   mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
-  std::string const version = mWay ? mWay->GetVersion(GetFileUser()) : std::string();
+  std::string version = mWay ? mWay->GetVersion(GetFileUser()) : std::string();
   if (!force && !version.empty() && version == mVersion) return 0;
   mVersion.clear();
   if (!force && LoadRows(version)) {
@@ -96,6 +100,7 @@ DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
     ClearOrder();
     return error;
   }
+  if (!version.empty() && IsLimitedByOthers()) version.clear();
   mVersion = version;
   if (!version.empty() && mRows->GetCount() > kFew) {
     mRows->Flush(false);
@@ -104,6 +109,22 @@ DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
   }
   SortByRelation();
   return 0;
+}
+
+// Whether a privilege set hides records by more than they hold themselves: that changes without them.
+bool DBRelatedSet::IsLimitedByOthers() const {
+  auto const& steps = mWay->GetSteps();
+  return std::any_of(steps.begin(), steps.end(), [&](DBRelationWay::Step const& step) {
+    DBTableProxy const& proxy = GetFileUser().GetTableProxy(step.to);
+    DBFileUser& owner = proxy.GetFileUser();
+    if (mIsUnrestricted && &owner == &GetFileUser()) return false;
+    DBAccess const access(owner, proxy.GetTableKey());
+    DBCalcFormula const* const formula = access.GetAccessFilter(DBAccess::kView);
+    if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows || !formula) return false;
+    DBFilterCalc filter(owner, *formula);
+    filter.SetFilterType(formula->GetCalcTableAliasKey());
+    return !filter.IsOptimizable();
+  });
 }
 
 // An earlier set of the same record may have left them.
