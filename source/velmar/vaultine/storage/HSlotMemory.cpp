@@ -12,8 +12,8 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::size_t kSizes[] = {3 << 10, 6 << 10, 12 << 10};  // what is larger, is rare
-constexpr std::size_t kChunk = 2 << 20;                         // a huge page, aligned to its size
+constexpr std::size_t kSizes[] = {2 << 10, 3 << 10, 6 << 10, 12 << 10};  // what is larger, is rare
+constexpr std::size_t kChunk = 2 << 20;                                  // a huge page, aligned to its size
 
 struct Block {
   Block* next;
@@ -33,6 +33,10 @@ struct alignas(64) Chunk {
 
 MutexWord sMutex;
 Chunk* sChunks[std::size(kSizes)];  // with room
+// Without blocks, for whatever size is asked for next: a file is closed, and another one filled.
+constexpr std::size_t kMostEmpty = 8;
+void* sEmpty[kMostEmpty];
+std::size_t sEmptyCount = 0;
 
 std::size_t KindOf(std::size_t size) noexcept {
   std::size_t kind = 0;
@@ -52,8 +56,8 @@ void Leave(Chunk& chunk, std::size_t kind) noexcept {
   if (chunk.next) chunk.next->previous = chunk.previous;
 }
 
-Chunk& MakeChunk(std::size_t kind) {
-  // Twice as much as needed has an aligned part somewhere.
+// Twice as much as needed has an aligned part somewhere.
+void* MapChunk() {
   void* const mapping =
       ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (mapping == MAP_FAILED) throw std::bad_alloc();
@@ -62,7 +66,11 @@ Chunk& MakeChunk(std::size_t kind) {
   if (ahead != 0) ::munmap(begin, ahead);
   ::munmap(begin + ahead + kChunk, kChunk - ahead);
   ::madvise(begin + ahead, kChunk, MADV_HUGEPAGE);
-  auto* const chunk = new (begin + ahead) Chunk;
+  return begin + ahead;
+}
+
+Chunk& MakeChunk(std::size_t kind) {
+  auto* const chunk = new (sEmptyCount != 0 ? sEmpty[--sEmptyCount] : MapChunk()) Chunk;
   Enter(*chunk, kind);
   return *chunk;
 }
@@ -96,10 +104,13 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
   auto& chunk = *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kChunk - 1));
   if (!chunk.HasRoom(size)) Enter(chunk, kind);
   chunk.free = new (block) Block{chunk.free};
-  // The last one stays: a page may come and go again and again.
-  if (--chunk.used != 0 || (!chunk.next && !chunk.previous)) return;
+  if (--chunk.used != 0) return;
   Leave(chunk, kind);
-  ::munmap(&chunk, kChunk);
+  if (sEmptyCount < kMostEmpty) {
+    sEmpty[sEmptyCount++] = &chunk;
+  } else {
+    ::munmap(&chunk, kChunk);
+  }
 }
 
 }  // namespace Velmar
