@@ -83,6 +83,18 @@ TEST_F(DBRowReaderTest, GivesWhatCursorsGive) {
   EXPECT_EQ(check(), 0);
 }
 
+// A record that ends in another page than it begins in hides none of those that follow it there.
+TEST_F(DBRowReaderTest, FindsTheRowsBehindLongOnes) {
+  Fill(900);
+  HBKey<15> path;
+  path.Concat(orders, KItems);
+  DBRecordCursor const cursor(*file, orders);
+  HBRowReader reader(HBPosition(file->GetMainFile(), path),
+                     {HBKey<10>(FieldOf(cursor, u"Customer").GetKey())});
+  reader.ReadFrom(1, 1000);
+  EXPECT_EQ(reader.GetRows().size(), 900u);
+}
+
 TEST_F(DBRowReaderTest, ShowsLaterCommits) {
   Fill(50);
   DBRecordCursor cursor(*file, orders);

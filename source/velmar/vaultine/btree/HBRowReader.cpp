@@ -25,7 +25,9 @@ public:
         HNode const node = GetPage().GetNode(row);
         if (node.IsEnd()) return;
         if (node.IsBegin()) continue;
+        std::uint32_t const page = mSlot.currentPage;
         if (!Take(row) || mReader.mNumbers.size() == most) return;
+        if (mSlot.currentPage != page) index = 0;  // the row ends there, under the first node
       }
       index = 0;
     } while (NextPage());
