@@ -31,17 +31,17 @@ public:
   };
   enum Options : std::uint32_t {
     kEnterVariable = 0x01,
-    kEnterSerial = 0x02,
+    kEnterSerial = 0x02,  // a record that is refused leaves a gap
     kEnterConstant = 0x04,
     kEnterCalculation = 0x08,
     kEnterLastVisited = 0x10,
     kAlwaysEvaluate = 0x20,  // also when all fields that the formula reads are empty
     kEntryOption6 = 0x40,
     kReplaceExisting = 0x80,
-    kFixedEntry = 0x100,
+    kFixedEntry = 0x100,  // for applications to heed: the engine lets the value be changed
     kEnterSerialOnCommit = 0x200,
     kLookup = 0x400,
-    kUnmodifiable = 0x800,
+    kUnmodifiable = 0x800,  // in external tables alone
     kRemoteContainer = 0x1000,
     kOpenContainer = 0x2000,  // stored outside without encryption
     kGlobal = 0x10000,        // one value for the whole table
@@ -63,7 +63,7 @@ public:
     kMemberOfValueList = 0x100,
     kMaxLength = 0x200,
     kStrictType = 0x400,
-    kMustBeNumber = 0x1000,
+    kMustBeNumber = 0x1000,  // else a number field takes any text; dates and times are always checked
     kMustBeDate = 0x2000,
     kMustBeTime = 0x4000,
     kAnyCheck = 0x7379,

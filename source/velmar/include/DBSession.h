@@ -78,7 +78,8 @@ public:
 
   // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside
   // the parent's file, whose login is tried too. 13: the session has the file open already, under another
-  // account; it is given all the same. Other errors name the file in a DBFileError. The flags are HBFile's
+  // account; it is given all the same. 803: another program has it, or a session of this one that has not called
+  // DBFileUser::SetShareable; neither is waited for. Other errors name the file in a DBFileError. The flags are HBFile's
   // opening flags.
   DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                        DBFileUser const* parent = nullptr,

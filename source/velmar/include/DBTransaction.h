@@ -35,6 +35,8 @@ public:
   std::int64_t GetRowCount() const noexcept { return mRowCount; }
   bool IsEmpty() const noexcept { return mRowCount == 0; }
 
+  // Others see the changes then. Whether they also survive a kill at once depends on how the engine was started; else
+  // HBFile::Flush makes sure of it.
   // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried
   // again or given up. The handler is asked about each value that fails, and those that it lets pass are
   // committed. With `dropFailed` the records that fail are given up, and the others committed. 1: the user
