@@ -32,6 +32,7 @@ public:
     if (file->SetShareable(true) != 0) std::abort();
     std::vector<std::thread> threads;
     for (int i = 0; i < kThreads; ++i) threads.emplace_back([&, i] { CommitOrders(i, reported[i]); });
+    while (reported[0] == 0) ::usleep(100);
     ready();
     for (std::thread& thread : threads) thread.join();
   }
@@ -75,6 +76,7 @@ public:
     if (file->SetShareable(true) != 0) std::abort();
     std::vector<std::thread> threads;
     for (int i = 0; i < sessions; ++i) threads.emplace_back([&] { Transfer(rows, transfers); });
+    while (transfers == 0) ::usleep(100);
     ready();
     for (std::thread& thread : threads) thread.join();
   }

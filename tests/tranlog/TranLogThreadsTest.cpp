@@ -316,7 +316,7 @@ TEST_F(TranLogThreadsTest, ProcessesShareTheFolderOfTheLog) {
   while (!mReport->isReady) ::usleep(100);
   mReport->isReady = false;
   pid_t const child = Fork([&](HBFile& file) { return RunTransfers(file, 1); });
-  while (!mReport->isReady) ::usleep(100);
+  while (!mReport->isReady || mReport->commits[0] == 0) ::usleep(100);
   ::usleep(200000);
   ::kill(child, SIGKILL);
   Wait(child);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -294,9 +295,10 @@ private:
   void PutEntryRecord(EntryRecord const& record);
 
   mutable FieldDefinition mDefinition;
-  mutable bool mIsLoaded = false;
+  mutable std::atomic<bool> mIsLoaded{
+      false};  // a session may close its file while a query of another thread ends
   struct Formula {
-    bool isLoaded = false;
+    std::atomic<bool> isLoaded{false};
     RefCountedObjPtr<DBCalcFormula> code;
   };
   mutable Formula mFormulas[3];  // of the field or its entry, of its validation, of its storage path

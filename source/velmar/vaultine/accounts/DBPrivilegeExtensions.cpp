@@ -187,13 +187,12 @@ DBPrivilegeExtensionsCatalog::DBPrivilegeExtensionsCatalog(DBFileUser& fileUser)
 
 DBError DBPrivilegeExtensionsCatalog::Create() {
   if (DBError const error = DBCatalog::Create(); error != 0) return error;
-  for (char16_t const* const keyword : DBPrivilegeExtensions::kBuiltInExtensions) {
+  for (std::size_t i = 0; i < std::size(DBPrivilegeExtensions::kBuiltInExtensions); ++i) {
     DBPrivilegeExtensions extension(*this, KUnknown);
     DBError error = extension.Create();
-    if (error == 0) error = extension.SetName(keyword);
+    if (error == 0) error = extension.SetName(DBPrivilegeExtensions::kBuiltInExtensions[i]);
     if (error == 0) {
-      if (keyword == DBPrivilegeExtensions::kBuiltInExtensions[DBPrivilegeExtensions::kReauthenticate10])
-        extension.AddAllPrivilegeSets();
+      if (i == DBPrivilegeExtensions::kReauthenticate10) extension.AddAllPrivilegeSets();
       error = extension.Commit(true);
     }
     if (error != 0) {

@@ -493,7 +493,10 @@ DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> con
                                 Text const& formula, unsigned flags, Locale const* locale) {
   HBPosition position;
   if (!BeginWrite(position)) return kNotOpenForChange;
-  for (Formula& cached : mFormulas) cached = Formula();
+  for (Formula& cached : mFormulas) {
+    cached.isLoaded = false;
+    cached.code = {};
+  }
   if (selector == kStoragePathFormula && formula.IsEmpty()) {
     position.Put(KStorageFormula, nullptr, 0);
     return 0;
