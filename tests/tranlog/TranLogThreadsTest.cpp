@@ -419,5 +419,57 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
   EXPECT_EQ(mReport->commits[0], 55u);
 }
 
+// Between a kill and the next opening anything may happen to file and log.
+TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  auto const commit = [&](HBFile& file) {
+    if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    for (int i = 0; i < 10; ++i) {
+      std::uint32_t const number = mReport->commits[0] + 1;
+      root.Put(Key(10, number), "text", 4);
+      if (HardenChanges(file) != 0 || (!file.TLManager() && file.Flush() != 0)) return 4;
+      mReport->commits[0] = number;
+    }
+    ::_exit(42);
+  };
+  ASSERT_EQ(Wait(Fork(commit)), 42);
+
+  // The next start makes the folder anew, and nothing of the file is there.
+  fs::rename(folder / "log", folder / "lost");
+  EXPECT_EQ(Wait(Fork([](HBFile& file) {
+              return file.Open(File::kPermissionReadWrite) == kErrorDoesNotExist ? 0 : 1;
+            })),
+            0);
+  fs::remove_all(folder / "log");
+  fs::rename(folder / "lost", folder / "log");
+
+  // Another file takes the name, and works there.
+  fs::rename(folder / "accounts.jkd12", folder / "old.jkd12");
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) {
+                if (start == 0) return Create(file);
+                return file.Open(File::kPermissionReadWrite) == 0 && file.Close() == 0 ? 0 : 1;
+              })),
+              0);
+  }
+  fs::remove(folder / "accounts.jkd12");
+  fs::rename(folder / "old.jkd12", folder / "new.jkd12");
+  auto const withNew = [&](auto const& work) {
+    return [&, work](HBFile&) {
+      HBFile file(mFolder.Get("new.jkd12"));
+      return work(file);
+    };
+  };
+  EXPECT_EQ(Wait(Fork(withNew([&](HBFile& file) { return Check(file); }))), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+  // What was followed once must not come back over later changes.
+  EXPECT_EQ(Wait(Fork(withNew(commit), Log::kOnlyRead)), 42);
+  EXPECT_EQ(Wait(Fork(withNew([&](HBFile& file) { return Check(file); }))), 0);
+}
+
 }  // namespace
 }  // namespace Velmar

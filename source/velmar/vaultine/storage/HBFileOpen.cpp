@@ -47,7 +47,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   }
   if (!IsOpen()) error = File::Open(kPermissionReadWrite);
   if (error == 0) {
-    if (created) HFlushJournal::Delete(*this);
+    if (created) HFlushJournal::MakeWayFor(*this);
     mType = kCurrentFormat;
     mBlockSize = mDataStart = HBEngine::sEngine->GetDefaultPageSize();
     *mEncryptionInfo = encrypts ? *info : HBEncryptionInfo();
@@ -173,7 +173,7 @@ Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists
     mTLInRecovery = true;
   }
   if (error != kErrorPermission && insists) error = 0;
-  if (error == 0 && writes) HFlushJournal::Delete(*this);
+  if (error == 0 && writes) HFlushJournal::DeleteFollowed(*this);
   return error;
 }
 

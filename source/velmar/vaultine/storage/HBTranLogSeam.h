@@ -10,10 +10,11 @@ namespace Velmar {
 // Where the changes are that were logged for a file which was not closed. The journal beside the file keeps it, for
 // the next opening.
 struct HBLoggedOpening {
-  std::uint64_t number = 0;  // random, and the same for all that was logged; 0 when nothing was
-  std::uint64_t flush = 0;   // the last one that is in the file: what was logged before it is needless
-  std::uint64_t scn = 0;     // the file's last change before that
-  UniversalPath folder;      // of the log
+  std::uint64_t number = 0;        // random, and the same for all that was logged; 0 when nothing was
+  std::uint64_t flush = 0;         // the last one that is in the file: what was logged before it is needless
+  std::uint64_t scn = 0;           // the file's last change before that
+  UniversalPath folder;            // of the log
+  std::uint64_t folderNumber = 0;  // one that was made anew under the same path has another
 };
 
 // What files, the page cache and commits ask of the transaction log, which stands above them. A file whose

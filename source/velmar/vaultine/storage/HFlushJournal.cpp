@@ -32,7 +32,7 @@ namespace Velmar {
 //     64  number of the flush, which counts in a logged database,
 //     72  and of the last one that is in the database as a whole
 //     80  the page that has the newest change
-//    512  the folder of the log: u16 length, UTF-8
+//    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
@@ -295,6 +295,8 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   std::string text(2, '\0');
   PutBig16(reinterpret_cast<unsigned char*>(text.data()), static_cast<std::uint16_t>(folder.size()));
   text += folder;
+  text.resize(text.size() + 8);
+  PutBig64(reinterpret_cast<unsigned char*>(&text[text.size() - 8]), opening.folderNumber);
   if (text.size() > kBlock - kFolderAt || !IsReady()) return false;
   std::uint32_t written = 0;
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
@@ -542,7 +544,8 @@ void HFlushJournal::Close(bool closedCleanly) {
 
 // --- After a kill ------------------------------------------------------------------------------------------
 
-void HFlushJournal::Delete(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
+void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
+void HFlushJournal::DeleteFollowed(HBFile const& file) { Discard(FindJournal(file)); }
 
 namespace {
 
@@ -668,9 +671,10 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   std::uint32_t count = 0;
   static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
   std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
-  if (!ReadBlock(journal, state) || length + 2 > count) return kErrorReadWrite;
+  if (!ReadBlock(journal, state) || length + 10 > count) return kErrorReadWrite;
   std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
-  logged = {broken.opening, broken.endedFlush, broken.scn, UniversalPath(unistring::FromUTF8(folder))};
+  logged = {broken.opening, broken.endedFlush, broken.scn, UniversalPath(unistring::FromUTF8(folder)),
+            GetBig64(text + 2 + length)};
   if (broken.state == kIdle) return 0;
   PutBig32(state + 8, kIdle);
   PutBig64(state + 64, broken.endedFlush);
@@ -683,8 +687,7 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged) {
   if (closedCleanly) {
-    // What lies beside it belongs to another one that had its name.
-    if (writes) Delete(file);
+    if (writes) MakeWayFor(file);
     return 0;
   }
   UniversalPath const spare = SparePath(file);
@@ -744,10 +747,22 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   return error == 0 ? file.File::Flush(false) : error;
 }
 
-std::uint64_t HFlushJournal::FindOpening(File const& database) {
-  File journal(FindJournal(database));
-  unsigned char state[kStateSize];
-  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) ? GetBig64(state + 56) : 0;
+bool HFlushJournal::IsNamed(std::uint64_t opening, File const& database) {
+  auto const names = [opening](UniversalPath const& path) {
+    File journal(path);
+    unsigned char state[kStateSize];
+    return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
+           GetBig64(state + 56) == opening;
+  };
+  UniversalPath const usual = JournalPath(database);
+  if (names(usual)) return true;
+  Error const found = Directory(usual).ProcessFiles(
+      [&](UniversalPath const& path) {
+        bool const isIt = path.GetExtension().CaseInsensitiveEqual(u"flush") && names(path);
+        return Error(isIt ? kErrorCancelled : 0);
+      },
+      1);
+  return found == kErrorCancelled;
 }
 
 }  // namespace Velmar

@@ -78,9 +78,13 @@ public:
   // are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;
   static Error Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length);
-  static void Delete(HBFile const& file);
-  // The opening that the journal of a database names, 0 for none.
-  static std::uint64_t FindOpening(File const& database);
+  // A file that was closed cleanly, or is new, has none: what lies at its place belongs to another one.
+  static void MakeWayFor(HBFile const& file);
+  // The journal that the opening has followed, wherever it was found: nothing may be done by it again.
+  static void DeleteFollowed(HBFile const& file);
+  // Whether a journal in the folder of a database names the opening: its own, or that of a file which was renamed or
+  // copied there.
+  static bool IsNamed(std::uint64_t opening, File const& database);
 
 private:
   struct Image {

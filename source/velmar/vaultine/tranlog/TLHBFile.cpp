@@ -55,6 +55,7 @@ bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
   HBLoggedOpening opening;
   opening.folder = mLog.GetLogFolder();
+  opening.folderNumber = mLog.GetFolderNumber();
   mOpening = IsLogging() && Random::Bytes(&opening.number, sizeof opening.number) && opening.number != 0 &&
                      journal.NameOpening(opening)
                  ? opening.number
@@ -137,8 +138,9 @@ bool TLHBFile::CopyPages() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HBTranLogRecord begin;
   begin.type = HBTranLogRecord::kHBBegin;
-  begin.fileName = mFile.GetPath().GetName().ToUTF8();
-  begin.filePath = mFile.GetPath().GetPath().ToUTF8();
+  UniversalPath const path = mFile.GetResolvedPath();  // the next process may begin in another folder
+  begin.fileName = path.GetName().ToUTF8();
+  begin.filePath = path.GetPath().ToUTF8();
   mGroup.push_back(std::move(begin));
   HBTranLogRecord state;
   state.type = HBTranLogRecord::kHBConsistnpt;

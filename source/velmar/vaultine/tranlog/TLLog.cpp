@@ -75,14 +75,18 @@ Error TLLog::ClaimFolder() {
     if (number > 1) folder.SetToChild(unistring::FromASCII(std::to_string(number)));
     if (mFolderClaim && !folder.Exists()) break;
     if (Error const error = folder.CreateIfNotExists(); error != 0) return error;
-    auto claim = std::make_unique<File>(folder.MakeUniversalPath(u"restore.lock"));
+    auto claim = std::make_unique<File>(folder.MakeUniversalPath(TLOldLogs::kClaimName));
     if (Error const error = claim->Create(); error != 0 && error != kErrorExistsAlready) return error;
     if (claim->Open(File::kPermissionReadWrite) != 0) continue;  // somebody works there
+    if (number == 1 && TLOldLogs::GetNumber(folder) == 0) {
+      if (Error const error = TLOldLogs::PutNumber(*claim); error != 0) return error;
+    }
     if (Error const error = TLOldLogs::KeepAside(folder, mFolder); error != 0) return error;
     if (mFolderClaim) continue;
     mFolderClaim = std::move(claim);
     mRingFolder = folder;
   }
+  mFolderNumber = TLOldLogs::GetNumber(mFolder);
   return mFolderClaim ? 0 : kErrorPermission;
 }
 

@@ -30,6 +30,7 @@ public:
   Error Startup();
   void Shutdown();
   bool IsDisabled() const noexcept { return mDisabled; }
+  std::uint64_t GetFolderNumber() const noexcept { return mFolderNumber; }
   UniversalPath const& GetLogFolder() const noexcept { return mFolder.GetPath(); }
 
   Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) override;
@@ -63,7 +64,8 @@ private:
   bool IsNeeded(std::uint64_t round);
   void Abort(Error const& error);
 
-  Directory mFolder;                   // of all processes that have the same preference
+  Directory mFolder;  // of all processes that have the same preference
+  std::uint64_t mFolderNumber = 0;
   Directory mRingFolder;               // of this one
   std::unique_ptr<File> mFolderClaim;  // locked
   bool mIsRunning = false;

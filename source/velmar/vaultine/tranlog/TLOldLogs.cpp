@@ -9,6 +9,7 @@
 
 #include "support/DateTime.h"
 #include "support/Debug.h"
+#include "support/Random.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLBytes.h"
@@ -122,10 +123,27 @@ enum class Wait { kOver, kWaits, kMissing };
 Wait FindOut(std::string const& path, std::uint64_t opening) {
   File const file(UniversalPath(unistring::FromUTF8(path)));
   if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
-  return HFlushJournal::FindOpening(file) == opening ? Wait::kWaits : Wait::kOver;
+  return HFlushJournal::IsNamed(opening, file) ? Wait::kWaits : Wait::kOver;
 }
 
 }  // namespace
+
+std::uint64_t TLOldLogs::GetNumber(Directory const& folder) {
+  File claim(folder.MakeUniversalPath(kClaimName));
+  std::uint64_t number = 0;
+  std::uint32_t count = 0;
+  bool const isRead =
+      claim.Open(File::kPermissionProbe) == 0 && claim.Read(&number, sizeof number, 0, count) == 0;
+  return isRead && count == sizeof number ? number : 0;
+}
+
+Error TLOldLogs::PutNumber(File& claim) {
+  std::uint64_t number = 0;
+  std::uint32_t count = 0;
+  if (!Random::Bytes(&number, sizeof number)) return kErrorReadWrite;
+  Error const error = claim.Write(&number, sizeof number, 0, count);
+  return error != 0 ? error : claim.Flush(true);
+}
 
 Error TLOldLogs::KeepAside(Directory const& from, Directory const& folder) {
   bool isEmpty = true;
@@ -196,6 +214,9 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
   }
   pages = static_cast<std::uint32_t>(newest.size());
   if (isDamaged) return kDamaged;
+  // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
+  if (!isFound && opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber)
+    return kErrorDoesNotExist;
   if (newest.empty()) return 0;
   if (file.GetSCN() < scn) file.SetSCN(scn);
   return writes ? HFlushJournal::Redo(file, newest, length) : Error(kErrorPermission);

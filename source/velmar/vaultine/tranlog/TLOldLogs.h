@@ -14,6 +14,11 @@ class TLOldLogs {
 public:
   static constexpr std::uint32_t kMostFiles = 32;  // of one log
   static unistring NameOf(std::uint32_t number);
+  static constexpr char16_t const* kClaimName = u"restore.lock";
+
+  // The file that claims a folder also has a random number, by which the folder is known again: 0 when it has none.
+  static std::uint64_t GetNumber(Directory const& folder);
+  static Error PutNumber(File& claim);
 
   // Moves the log that a process has left in its own folder to the archive, if it holds anything.
   static Error KeepAside(Directory const& from, Directory const& folder);
