@@ -419,6 +419,29 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
   EXPECT_EQ(mReport->commits[0], 55u);
 }
 
+// The flush that takes the place of a failed log may be broken off, too: until its end only the log has the last commits.
+TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  for (int write = 2; write <= 13; ++write) {
+    int const result = Wait(Fork([&](HBFile& file) {
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      FileFaults faults;
+      for (std::uint32_t last = mReport->commits[0] + 10;;) {
+        std::uint32_t const number = mReport->commits[0] + 1;
+        if (number == last) faults.Fail(FileFaults::kWrite, 1, EIO);
+        if (number == last) faults.CutPowerAt(FileFaults::kWrite, write, static_cast<std::uint64_t>(write));
+        root.Put(Key(10, number), "text", 4);
+        if (HardenChanges(file) != 0) ::_exit(42);
+        mReport->commits[0] = number;
+      }
+    }));
+    ASSERT_EQ(result, 42);
+    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "write " << write;
+  }
+}
+
 // Between a kill and the next opening anything may happen to file and log.
 TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   namespace fs = std::filesystem;

@@ -134,7 +134,7 @@ std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::
   }
 
   HBTranLogManager* const log = file.TLManager();
-  if (log && !log->IsLogging()) journal.ForgetOpening();
+  journal.SetLogIsOver(log && !log->IsLogging());
   // A single page gets there whole or not at all.
   journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length,
                 log ? log->BeginFlush() : 0);

@@ -509,8 +509,10 @@ Error HFlushJournal::WriteAll(Write const& write) {
 Error HFlushJournal::End() {
   std::lock_guard lock(mMutex);
   mEndedFlush = mFlush;
-  if (mFile && (!mIdle || mOpening != 0) &&
-      (!WriteState(*mFile, kIdle) || (mOpening != 0 && mFile->Flush(false) != 0)) && mOpening != 0)
+  bool const isLogged = mOpening != 0;
+  if (mIsLogOver) mOpening = 0;
+  if (mFile && (!mIdle || isLogged) &&
+      (!WriteState(*mFile, kIdle) || (isLogged && mFile->Flush(false) != 0)) && isLogged)
     return kErrorReadWrite;
   mFlushing = false;
   DropSpare();
@@ -667,11 +669,11 @@ Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
 // The journal of a logged database goes on until its log has been read: it names that.
 Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   unsigned char state[kStateSize];
-  unsigned char text[kBlock - kFolderAt];
+  unsigned char text[kBlock - kFolderAt] = {};  // older journals end behind the folder
   std::uint32_t count = 0;
   static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
   std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
-  if (!ReadBlock(journal, state) || length + 10 > count) return kErrorReadWrite;
+  if (!ReadBlock(journal, state) || length + 2 > count || length + 10 > sizeof text) return kErrorReadWrite;
   std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
   logged = {broken.opening, broken.endedFlush, broken.scn, UniversalPath(unistring::FromUTF8(folder)),
             GetBig64(text + 2 + length)};

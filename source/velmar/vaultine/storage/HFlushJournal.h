@@ -39,9 +39,10 @@ public:
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
 
   // The changes of the file are logged from now on, and the next opening will look for them there. False when that
-  // can't be written down. Once the log has been given up, the next flush says so.
+  // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
+  // logged before is nowhere else.
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
-  void ForgetOpening() noexcept { mOpening = 0; }
+  void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it writes new pages behind the end of the file, adds those that
@@ -132,6 +133,7 @@ private:
   std::atomic<bool> mIsDiskFull{false};
 
   std::atomic<std::uint64_t> mOpening{0};
+  bool mIsLogOver = false;        // since before the flush under way
   std::uint64_t mFlush = 0;       // the number of the last one, 0 when it need not survive a power cut
   std::uint64_t mEndedFlush = 0;  // of the last that is in the file
 
