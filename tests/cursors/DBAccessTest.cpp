@@ -148,6 +148,14 @@ TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
   cursor.GetBegin();
   cursor.GetNext();
   EXPECT_EQ(Get(cursor, u"Price"), "#200");
+
+  // Their order would tell of values that nobody may read.
+  auto const all = DBResultSet::Create(*user, orders);
+  DBSortSpec order;
+  order.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, DBFieldSpec(orders, price)));
+  EXPECT_EQ(all->Sort(order), 0);
+  DBRecordCursor sorted(all);
+  for (std::uint64_t row = 1; sorted.GetNext(); ++row) EXPECT_EQ(sorted.GetRowKey().GetValue(), row);
 }
 
 TEST_F(DBAccessTest, ReadersChangeNothing) {

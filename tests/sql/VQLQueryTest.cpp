@@ -316,6 +316,18 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   EXPECT_EQ(Ask("INSERT INTO items (id, name) VALUES " + rows), "");
   EXPECT_EQ(Ask(*clerk, "SELECT a.id, b.id FROM items a LEFT JOIN items b ON b.name = a.name"), "1,1|2,2");
   EXPECT_EQ(Ask(*clerk, "SELECT id FROM items ORDER BY id DESC FETCH FIRST 5 ROWS ONLY"), "2|1");
+
+  // What was parsed before gives no more than they may read now.
+  VQLParserDriver driver(u"SELECT MAX(name) FROM items", *clerk);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  EXPECT_EQ(query->Execute(transaction, task), 0);
+  ASSERT_EQ(set.Open(), 0);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kNoRows);
+  set.SetTableAccess(table, access);
+  ASSERT_EQ(set.Commit(), 0);
+  otherSession.ProcessNotifications();
+  EXPECT_EQ(VQLError(query->Execute(transaction, task)).GetMessageNumber(), 47);
 }
 
 // An index that goes while it is read hides no record.

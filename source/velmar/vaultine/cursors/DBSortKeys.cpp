@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBValueListIter.h"
@@ -63,7 +64,7 @@ bool DBSortKeys::MayReadFile() const {
       return false;
     }
   }
-  return !DBRecordContext::Get().MakeAccessFilter(fileUser, proxy.GetTableKey());
+  return DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
 }
 
 void DBSortKeys::OpenRecords() {

@@ -246,7 +246,8 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
   }
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.Contains(KFileReferences)) ForgetReferences();
-  if (path.IsEmpty() || path.Contains(KFileReferences))
+  // Statements and readers that were made ready rely on what their user might do then.
+  if (path.IsEmpty() || path.Contains(KFileReferences) || path.Contains(KPrivileges))
     mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 
