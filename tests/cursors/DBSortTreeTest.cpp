@@ -112,6 +112,22 @@ TEST_F(DBSortTreeTest, SortsGroupsBySummaries) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{6, 3, 2, 5, 4, 1}));
 }
 
+// Also when the session began to change records only after it had sorted them.
+TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
+  AddOrders({{u"Ada", u"1"}, {u"Ben", u"1"}, {u"Cleo", u"1"}});
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  ASSERT_EQ(all->Sort(spec), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Zoe"), 0);
+  DBFieldSpec const changed(orders, FieldOf(cursor, u"Customer").GetKey());
+  EXPECT_TRUE(all->AdjustOrder(0x100, orders, &cursor.GetRowKey(), nullptr, &changed));
+  EXPECT_TRUE(all->UpdateOrder());
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 3, 1}));
+}
+
 // Against a plain vector: places, groups at each level, rows that come and go.
 TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   std::mt19937 random(3);

@@ -209,6 +209,26 @@ TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 4}));
 }
 
+// A found set takes requests that were made for another occurrence of its table.
+TEST_F(DBRelatedFindTest, RequestsOfAnotherOccurrence) {
+  AddSales();
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias other(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(other.Create(), 0);
+  ASSERT_EQ(other.SetName(u"Others"), 0);
+  other.SetBaseTableKey(customers.base);
+  ASSERT_EQ(other.Commit(), 0);
+  HBSerialKey<5> const others(other.GetKey());
+  ASSERT_EQ(schema.Commit(), 0);
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(requests, {{u"City", u"Oslo"}, {u"Sales::Sum", u">200"}});
+  auto const found = DBResultSet::Create(*file, others);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+}
+
 TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
   AddSales();
   AddRecords(customers, {u"Name", u"City", u"Limit"}, {{{u"New York", u"*oslo* a<b", u"7"}}});
@@ -394,6 +414,11 @@ TEST_F(DBRelatedFindTest, CanBeCancelled) {
   Find(customers, {{u"City", u"a...z"}}, 1);
   Find(customers, {{u"City", u"O*l"}}, 1);
   Find(customers, {{u"Sales::Sum", u">100"}}, 1);
+  auto const others = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(others, {{u"City", u"=Oslo"}}, true);
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  EXPECT_EQ(found->Find(others), 1);
+  EXPECT_EQ(found->GetRowCount(), 0);  // least of all those that were to be omitted
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (Rows{1, 2, 4}));
 }

@@ -42,7 +42,7 @@ DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
     if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level);
     mLevels.push_back(std::move(level));
   }
-  mHasChanges = fileUser.GetSession().GetTransactionList().GetCount() > 0;
+  LookForChanges();
   mReadsFile = MayReadFile();
 }
 
@@ -51,6 +51,10 @@ DBSortKeys::DBSortKeys(DBSortKeys const& other)
       mLevels(other.mLevels),
       mReadsFile(other.mReadsFile),
       mHasChanges(other.mHasChanges) {}
+
+void DBSortKeys::LookForChanges() {
+  mHasChanges = mRows.GetFileUser().GetSession().GetTransactionList().GetCount() > 0;
+}
 
 bool DBSortKeys::MayReadFile() const {
   DBTableProxy& proxy = mRows.GetTableProxy();

@@ -24,6 +24,8 @@ public:
   // Whether any number of threads may make keys at once. That needs fields which the records have stored, and
   // which their user may see in all of them, and a session that changes none.
   bool MayRunInParallel() const noexcept { return mReadsFile && !mHasChanges; }
+  // Before keys are made later on: the session may have begun to change records since.
+  void LookForChanges();
   // The rows whose keys are made next, in their order: their values are then read together.
   void Expect(std::span<std::uint64_t const> rows);
   void Append(std::string& keys, HBSerialKey<9> const& row);

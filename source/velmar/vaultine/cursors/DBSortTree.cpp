@@ -125,6 +125,7 @@ bool DBSortTree::GetRow(std::int64_t place, HBSerialKey<9>& row) const {
 
 std::string DBSortTree::KeyOf(std::uint64_t row) const {
   std::string key;
+  mKeys->LookForChanges();
   mKeys->Append(key, HBSerialKey<9>(row));
   return key;
 }

@@ -16,7 +16,13 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNoRelationship = 103, kNoRequest = 400, kNothingFound = 401, kCannotHaveIndex = 2055 };
+enum : int {
+  kCancelled = 1,
+  kNoRelationship = 103,
+  kNoRequest = 400,
+  kNothingFound = 401,
+  kCannotHaveIndex = 2055
+};
 constexpr int kFindTask = 137;
 
 bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
@@ -181,10 +187,13 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
   if (error == 0 && !task.Continue()) error = task.GetError();
   if (error == 0 && mOmits) {
     result.DiffRids(base, found);
-  } else {
+  } else if (error == 0 || (error == kCancelled && !mOmits)) {
     result.Take(found);
+  } else {
+    result.Clear();  // what is known so far is not what was asked for
   }
-  if (error == 0) result.FilterByAccess(fileUser, table);
+  result.FilterByAccess(fileUser, table);
+  if (error == 0 && !task.Continue()) error = task.GetError();  // filtering, too, takes its time
   return error;
 }
 
@@ -223,6 +232,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
     DBTempRidList more(mFileUser);
     error =
         request.Find(more, i > 0 && request.IsOmit() ? static_cast<DBAbstractRidList&>(found) : base, task);
+    if (error != 0 && request.IsOmit()) break;  // nothing of it is known: what was found before stays
     if (i == 0 || request.IsOmit()) {
       found.Take(more);
     } else {

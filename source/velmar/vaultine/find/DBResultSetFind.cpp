@@ -2,6 +2,7 @@
 #include "DBFind.h"
 #include "DBQuickFind.h"
 #include "DBRecordSet.h"
+#include "DBRequestSet.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
 
@@ -23,10 +24,11 @@ private:
   std::atomic<bool>& mFlag;
 };
 
+// The requests may have been made for another occurrence of the set's table: their fields are those of that one.
 template <class Action>
-DBError WithFind(DBFileUser& fileUser, std::shared_ptr<DBRequestSet> const& requests,
-                 HBSerialKey<5> const& table, Action&& action) {
-  DBFind find(fileUser, table);
+DBError WithFind(DBResultSet& set, std::shared_ptr<DBRequestSet> const& requests, Action&& action) {
+  DBRowSet& asked = set.IsSameBaseTable(*requests) ? static_cast<DBRowSet&>(*requests) : set;
+  DBFind find(asked.GetFileUser(), asked.GetTableKey());
   DBError const error = find.Parse(requests);
   return error != 0 ? error : action(find);
 }
@@ -98,13 +100,13 @@ DBError DBResultSet::Find(DBQuickFind const& find) {
 }
 
 DBError DBResultSet::Find(std::shared_ptr<DBRequestSet> const& requests) {
-  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Find(find); });
+  return WithFind(*this, requests, [this](DBFind& find) { return Find(find); });
 }
 DBError DBResultSet::Constrain(std::shared_ptr<DBRequestSet> const& requests) {
-  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Constrain(find); });
+  return WithFind(*this, requests, [this](DBFind& find) { return Constrain(find); });
 }
 DBError DBResultSet::Extend(std::shared_ptr<DBRequestSet> const& requests) {
-  return WithFind(GetFileUser(), requests, GetTableKey(), [this](DBFind& find) { return Extend(find); });
+  return WithFind(*this, requests, [this](DBFind& find) { return Extend(find); });
 }
 
 }  // namespace Velmar
