@@ -1,7 +1,7 @@
 #include "DBCalcParse.h"
 
-#include "../records/Cases.h"
 #include "../storage/Hex.h"
+#include "../values/Cases.h"
 #include "Formula.h"
 
 namespace Velmar {

@@ -1,6 +1,6 @@
 #include "DBCalcSolver.h"
 
-#include "../records/Cases.h"
+#include "../values/Cases.h"
 #include "Formula.h"
 
 namespace Velmar {

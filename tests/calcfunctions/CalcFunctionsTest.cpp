@@ -1,7 +1,7 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 #include "../calc/Formula.h"
-#include "../records/Cases.h"
+#include "../values/Cases.h"
 #include "OpenSSL.h"
 #include "vaultine/calc/DBOpcodes.h"
 

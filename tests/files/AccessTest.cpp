@@ -1,7 +1,7 @@
 #include <filesystem>
 #include <functional>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBAuthFile.h"
 #include "DBFunction.h"
 #include "DBPrivilegeExtensions.h"

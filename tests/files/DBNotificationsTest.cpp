@@ -1,6 +1,6 @@
 #include "DBNotifications.h"
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
 

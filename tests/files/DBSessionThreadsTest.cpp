@@ -1,7 +1,7 @@
 #include <set>
 #include <thread>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBUserAccount.h"
 
 namespace Velmar {

@@ -4,7 +4,7 @@
 #include <random>
 #include <sstream>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBRequestSet.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinds.h"

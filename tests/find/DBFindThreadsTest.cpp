@@ -2,7 +2,7 @@
 #include <random>
 #include <thread>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBFind.h"
 #include "DBIndexSet.h"
 #include "DBMetaTree.h"

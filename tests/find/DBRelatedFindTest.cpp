@@ -1,7 +1,7 @@
 #include <random>
 #include <set>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"

@@ -1,7 +1,7 @@
 #include <map>
 #include <random>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBExpressionEnv.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"

@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBFind.h"
 #include "DBQueryProgramRunner.h"
 #include "support/Debug.h"

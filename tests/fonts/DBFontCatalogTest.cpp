@@ -1,6 +1,6 @@
 #include "DBFontCatalog.h"
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBExpressionEnv.h"
 #include "DBFontMapper.h"
 

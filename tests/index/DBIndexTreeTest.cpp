@@ -4,7 +4,7 @@
 #include <random>
 #include <set>
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBIndexRange.h"
 #include "DBMetaTree.h"
 #include "support/Task.h"

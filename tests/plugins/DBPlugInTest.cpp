@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "../calcfunctions/OpenSSL.h"
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "vaultine/plugins/DBPlugIns.h"
 
 namespace Velmar {

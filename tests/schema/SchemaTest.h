@@ -7,7 +7,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
-#include "vaultine/cursors/DBCursors.h"
+#include "vaultine/records/DBCursors.h"
 
 namespace Velmar {
 

@@ -2,9 +2,9 @@
 
 #include "../files/Engine.h"
 #include "VQL.h"
-#include "vaultine/cursors/DBCursors.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
+#include "vaultine/records/DBCursors.h"
 #include "vaultine/sql/Sql.h"
 
 namespace VQL {

@@ -1,6 +1,6 @@
 #include "DBBaseDirectory.h"
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBCatalogItemList.h"
 #include "DBValueList.h"
 

@@ -1,6 +1,6 @@
 #include "DBFileReference.h"
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBAuthFile.h"
 #include "DBRelation.h"
 #include "DBValueListIter.h"

@@ -1,6 +1,6 @@
 #include "DBValueListIter.h"
 
-#include "../cursors/Shop.h"
+#include "../records/Shop.h"
 #include "DBSortTree.h"
 #include "DBUserAccount.h"
 

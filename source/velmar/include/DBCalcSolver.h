@@ -53,7 +53,9 @@ private:
   void ForgetNesting();
   void ForgetFunctions();
   void Merge(DBError const& error);
-  bool IsFatal() const noexcept { return mError == 7 || mError == 2 || mError == 1224; }
+  bool IsFatal() const noexcept {
+    return mError == kErrorTooDeep || mError == kErrorOutOfMemory || mError == kErrorNoExpression;
+  }
   DBProgram* FindFunction(DBCallee const& callee);
   void ReadField(DBDataArg& value, DBProgram const& program, void const* instruction,
                  DBExpressionEnv const& env, Options const& options);

@@ -18,7 +18,6 @@ constexpr std::int64_t kLastDay = 3'652'059;  // 31 December 9999
 constexpr std::int64_t kFirstDay1970 = 719'163;
 constexpr std::int64_t kMaxMicros =
     (std::numeric_limits<std::int32_t>::max() + std::int64_t{1}) * kMicrosPerHour - 1;
-constexpr int kOutOfRange = 14;
 
 constexpr std::int64_t FloorDivide(std::int64_t a, std::int64_t b) noexcept {
   return a / b - (a % b < 0 ? 1 : 0);
@@ -158,7 +157,7 @@ int DateTime::SetNormalizedDate(FixPt const& newYear, FixPt const& newMonth, Fix
   std::int64_t days = DaysFromDate(parts[0], parts[1], parts[2]);
   if (newYear.IsNaN() || newMonth.IsNaN() || newDay.IsNaN() || days < 1 || days > kLastDay) {
     Invalidate();
-    return kOutOfRange;
+    return kErrorOutOfRange;
   }
   SetDaysSinceEpoch(days);
   return 0;
@@ -168,7 +167,7 @@ int DateTime::SetNormalizedTime(FixPt const& hours, FixPt const& minutes, FixPt 
   std::int64_t micros;
   if (!MicrosFromSeconds(hours * FixPt(3600) + minutes * FixPt(60) + seconds, micros)) {
     Invalidate();
-    return kOutOfRange;
+    return kErrorOutOfRange;
   }
   *this = DateTime();
   SetMicroSecsSinceMidnight(micros);
@@ -180,7 +179,7 @@ int DateTime::NormalizeAsDate() noexcept {
   std::int64_t micros = GetMicroSecsSinceMidnight();
   std::int64_t carry = FloorDivide(micros, kMicrosPerDay);
   std::int64_t days = DaysFromDate(year, month, day) + carry;
-  if (days < 1 || days > kLastDay) return kOutOfRange;
+  if (days < 1 || days > kLastDay) return kErrorOutOfRange;
   // Not through the setters: what is marked empty stays so.
   Date date = DateFromDays(days);
   year = static_cast<std::int16_t>(date.year);
@@ -192,7 +191,7 @@ int DateTime::NormalizeAsDate() noexcept {
 
 int DateTime::NormalizeAsElaspedTime() noexcept {
   std::int64_t micros = GetMicroSecsSinceMidnight();
-  if (micros > kMaxMicros || micros < -kMaxMicros) return kOutOfRange;
+  if (micros > kMaxMicros || micros < -kMaxMicros) return kErrorOutOfRange;
   if (mTimeStyle != kNoTime || micros != 0) SetMicroSecsSinceMidnight(micros);
   return 0;
 }

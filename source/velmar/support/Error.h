@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "support/ErrorCodes.h"
 #include "support/RefCounted.h"
 #include "support/Unistring.h"
 
@@ -141,26 +142,6 @@ class VELMAR_EXPORT InteractiveErrorHandler {
 public:
   virtual ~InteractiveErrorHandler() = default;
   virtual void Process(Error& error) = 0;
-};
-
-// The codes that the support library itself returns.
-enum : int {
-  kErrorCancelled = 1,
-  kErrorOutOfMemory = 2,  // also data that cannot be read
-  kErrorNotPossible = 5,
-  kErrorOutOfRange = 14,
-  kErrorDivisionByZero = 15,
-  kErrorEncoding = 17,  // characters that the encoding lacks, bytes that are invalid in it
-  kErrorDiskFull = 809,
-  kErrorEndOfFile = 20401,
-  kErrorPermission = 20402,  // refused, or in use elsewhere
-  kErrorCannotCreate = 20403,
-  kErrorFileNotOpen = 20404,
-  kErrorDoesNotExist = 20405,
-  kErrorExistsAlready = 20406,
-  kErrorWrongKey = 20408,   // a key or password does not fit
-  kErrorReadWrite = 20409,  // any other read or write error
-  kErrorKeyMissing = 20414,
 };
 
 }  // namespace Velmar

@@ -31,8 +31,6 @@ bool IsKnownType(std::u16string_view type) noexcept {
                      [type](auto known) { return SameText(known, type); });
 }
 
-constexpr int kErrorNoSuchForm = 826;
-
 }  // namespace
 
 UniversalPath::UniversalPath(std::u16string_view type, unistring const& path, unistring const& name)
@@ -249,26 +247,26 @@ bool UniversalPath::IsDrivePath() const noexcept {
 }
 
 Error UniversalPath::GetPosixPath(unistring& text) const {
-  if (!IsLocalFile() || !IsAbsolute() || SameText(mType, kType_FileWin)) return kErrorNoSuchForm;
+  if (!IsLocalFile() || !IsAbsolute() || SameText(mType, kType_FileWin)) return kErrorBadPath;
   text = GetCommandLineFormat();
   return 0;
 }
 
 Error UniversalPath::SetWithPosixPath(std::u16string_view text) {
-  if (text.empty() || text[0] != u'/') return kErrorNoSuchForm;
+  if (text.empty() || text[0] != u'/') return kErrorBadPath;
   Clear();
   SetCommandLineFormat(text);
   return 0;
 }
 
 Error UniversalPath::GetWinUNCPath(unistring& text) const {
-  if (!IsServerPath()) return kErrorNoSuchForm;
+  if (!IsServerPath()) return kErrorBadPath;
   text = GetCommandLineFormat();
   return 0;
 }
 
 Error UniversalPath::SetWithWinUNCPath(std::u16string_view text) {
-  if (!IsWindowsUNCPath(text)) return kErrorNoSuchForm;
+  if (!IsWindowsUNCPath(text)) return kErrorBadPath;
   Clear();
   mType = kType_FileWin;
   SetCommandLineFormat(text);
@@ -276,14 +274,14 @@ Error UniversalPath::SetWithWinUNCPath(std::u16string_view text) {
 }
 
 Error UniversalPath::GetWinDrivePath(unistring& text) const {
-  if (!IsDrivePath()) return kErrorNoSuchForm;
+  if (!IsDrivePath()) return kErrorBadPath;
   text = GetCommandLineFormat().substr(1);
   std::replace(text.begin(), text.end(), u'/', u'\\');
   return 0;
 }
 
 Error UniversalPath::SetWithWinDrivePath(std::u16string_view text) {
-  if (!IsWindowsAbsolutePath(text)) return kErrorNoSuchForm;
+  if (!IsWindowsAbsolutePath(text)) return kErrorBadPath;
   Clear();
   mType = kType_FileWin;
   SetCommandLineFormat(unistring(u"/") + unistring(text));
@@ -291,7 +289,7 @@ Error UniversalPath::SetWithWinDrivePath(std::u16string_view text) {
 }
 
 Error UniversalPath::GetURLPath(unistring& text) const {
-  if (!IsLocalFile() || !IsAbsolute()) return kErrorNoSuchForm;
+  if (!IsLocalFile() || !IsAbsolute()) return kErrorBadPath;
   UniversalPath rest = *this;
   text = IsServerPath() ? u"file://" : u"file:///";
   if (IsDrivePath()) {
@@ -307,7 +305,7 @@ Error UniversalPath::SetWithURLPath(std::u16string_view text) {
   unistring path;
   if (!SameText(text.substr(0, kScheme.size()), kScheme) ||
       !path.ConvertFromUTF8URL(unistring(text.substr(kScheme.size())).ToUTF8()) || path.empty()) {
-    return kErrorNoSuchForm;
+    return kErrorBadPath;
   }
   if (path[0] != u'/') return SetWithWinUNCPath(unistring(u"//") + path);
   std::u16string_view const drive = std::u16string_view(path).substr(1);

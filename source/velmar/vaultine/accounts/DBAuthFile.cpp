@@ -36,7 +36,7 @@ constexpr HBKey<2> KDate(0x0B);
 constexpr HBKey<2> KAccountName(0x0C);
 constexpr HBKey<2> KSecret(0x0D);
 constexpr std::uint16_t kLastVersionWithout = 10;
-enum : int { kNoRandomness = -1, kMissing = 10, kNotAuthorized = 825 };
+enum : int { kNoRandomness = -1 };
 
 template <class Data>
 bool ReadExactly(DBCatalogCommon const& source, HBAbstractKey const& key, Data* bytes, std::uint32_t size) {
@@ -243,7 +243,7 @@ DBError DBAuthFileCatalog::VerifyAuthorization(DBFileUser const& accessing) {
         hash == ComputeHash(other, GetCreation(accessing), token, own))
       return 0;
   }
-  return DBFileError(kNotAuthorized, accessing.GetUniversalPath(),
+  return DBFileError(kErrorNotAuthorized, accessing.GetUniversalPath(),
                      GetFileUser().GetUniversalPath().GetName());
 }
 
@@ -290,12 +290,12 @@ DBError DBAuthFileCatalog::AddAuthorization(DBFileUser const& accessing, DBFileU
   for (DBAuthFileCatalog* const catalog : {&here, &there}) {
     if (DBError const error = catalog->MayStore(nullptr, false); error != 0) return error;
   }
-  if (!here.GetUUID(own)) return kMissing;
+  if (!here.GetUUID(own)) return kErrorMissing;
   if (!there.GetUUID(other)) {
     DBError error = there.Create();
     if (error == 0) error = there.Commit(true);
     if (error != 0) return error;
-    if (!there.GetUUID(other)) return kMissing;
+    if (!there.GetUUID(other)) return kErrorMissing;
   }
   DBError const error = PutAuthorization(there, own, DBAuthFile::kThisMayOpen, [&](DBAuthFile& file) {
     file.SetAuthToken(token);

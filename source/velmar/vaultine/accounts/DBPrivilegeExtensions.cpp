@@ -18,9 +18,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNameInUse = 12;
-constexpr int kInsufficientAccess = 207;
-
 using Extensions = DBMemberTypedIterator<DBPrivilegeExtensions>;
 
 std::vector<HBSerialKey<7>> GetAllSets(DBFileUser& fileUser) {
@@ -138,7 +135,7 @@ DBError DBPrivilegeExtensions::ValidateName(unistring const& name) const {
   if (DBError const error = BasicValidateName(name); error != 0) return error;
   return static_cast<DBPrivilegeExtensionsCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
              ? 0
-             : kNameInUse;
+             : kErrorNameInUse;
 }
 
 CRC DBPrivilegeExtensions::ComputeCRC() const {
@@ -210,7 +207,7 @@ DBError DBPrivilegeExtensionsCatalog::Open(bool force) {
 }
 
 DBError DBPrivilegeExtensionsCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasAccess(DBPrivileges::kManageExtendedPrivileges) ? 0 : kInsufficientAccess;
+  return GetFileUser().HasAccess(DBPrivileges::kManageExtendedPrivileges) ? 0 : kErrorNeedsFullAccess;
 }
 
 bool DBPrivilegeExtensionsCatalog::IsEnabled(unistring const& keyword) {

@@ -35,17 +35,6 @@ constexpr DBAccess::Selector kSelectors[] = {DBAccess::kCreate, DBAccess::kView,
 constexpr DBPrivileges::AccessQuad kNoObjects = {DBAccessLevel::kNone, DBAccessLevel::kNone,
                                                  DBAccessLevel::kNone, DBAccessLevel::kReadWrite};
 constexpr unsigned char kNoObjectsByte = 0xD5;
-enum : int {
-  kMissing = 10,
-  kNameInUse = 12,
-  kBuiltIn = 217,
-  kNotOpen = 8000,
-  kSpacesAround = 8200,
-  kInUse = 8401,
-  kOnlyOneFullAccess = 8402,
-  kNewObjectsFixed = 8403,
-  kInUseInFile = 8406,
-};
 
 struct BuiltInTexts {
   std::uint32_t name;
@@ -161,10 +150,10 @@ unistring DBPrivileges::GetDescription() const {
 DBError DBPrivileges::ValidateName(unistring const& name) const {
   DBError error = NameHasLeadingTrailingSpaces(name);
   if (DBError const basic = BasicValidateName(name); basic != 0) error = basic;
-  if (error != 0 && error != kSpacesAround) return error;
+  if (error != 0 && error != kErrorNotFormulaName) return error;
   return static_cast<DBPrivilegesCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
              ? error
-             : DBError(kNameInUse);
+             : DBError(kErrorNameInUse);
 }
 
 // --- Options of the file -----------------------------------------------------------------------------------
@@ -317,13 +306,13 @@ DBError DBPrivileges::GetCalculationText(HBSerialKey<5> const& table, DBAccess::
   if (GetTablePos(position, table))
     error = DBCalcFormula::Get(position, DBAccess::GetFormulaKey(selector), text, context, &aliases, locale);
   if (context == KUnknown) context = aliases.GetFirstTableAliasKey(table);
-  return error == kMissing ? DBError() : error;
+  return error == kErrorMissing ? DBError() : error;
 }
 
 DBError DBPrivileges::SetCalculation(HBSerialKey<5> const& table, DBAccess::Selector selector,
                                      HBSerialKey<5> const& context, Text const& text, Locale const& locale) {
   HBPosition position;
-  if (!SetTablePos(position, table)) return kNotOpen;
+  if (!SetTablePos(position, table)) return kErrorNotOpenForChange;
   return DBCalcFormula::Set(position, DBAccess::GetFormulaKey(selector), text, context,
                             &GetFileUser().GetTableAliasCatalog(), locale, 0);
 }
@@ -411,7 +400,7 @@ DBAccessLevel DBPrivileges::GetMaxApplicationAccess(HBAbstractKey const& kind, u
 // --- Changes -----------------------------------------------------------------------------------------------
 
 DBError DBPrivileges::Open(bool ignoreCheckOut) {
-  return !mAllowsBuiltIns && FindBuiltIn(GetKey()) ? kBuiltIn : DBCatalogMember::Open(ignoreCheckOut);
+  return !mAllowsBuiltIns && FindBuiltIn(GetKey()) ? kErrorBuiltIn : DBCatalogMember::Open(ignoreCheckOut);
 }
 
 DBError DBPrivileges::Delete(InteractiveErrorHandler* handler) {
@@ -423,17 +412,17 @@ DBError DBPrivileges::Delete(InteractiveErrorHandler* handler) {
     return false;
   };
   DBUserAccountCatalog& accounts = GetFileUser().GetUserAccountCatalog();
-  if (isUsedBy(accounts)) return kInUse;
+  if (isUsedBy(accounts)) return kErrorPrivilegesInUse;
   if (accounts.IsOpen()) {
     // The changes there may never be committed.
     DBUserAccountCatalog stored(GetFileUser());
-    if (isUsedBy(stored)) return kInUseInFile;
+    if (isUsedBy(stored)) return kErrorPrivilegesInExternalUse;
   }
   return DBCatalogMember::Delete(handler);
 }
 
 DBError DBPrivileges::Duplicate(DBCatalogMember const& source) {
-  return source.GetKey() == KFullAccess() ? DBError(kOnlyOneFullAccess) : CreateCopy(source);
+  return source.GetKey() == KFullAccess() ? DBError(kErrorOnlyOneFullAccess) : CreateCopy(source);
 }
 
 DBError DBPrivileges::Validate(InteractiveErrorHandler*) {
@@ -445,7 +434,7 @@ DBError DBPrivileges::Validate(InteractiveErrorHandler*) {
   for (auto const& creation : creations) {
     if (HasFileOptions(creation.option) &&
         GetDefaultApplicationAccess(creation.kind)[0] != DBAccessLevel::kReadWrite)
-      return kNewObjectsFixed;
+      return kErrorNewItemsFixed;
   }
   return 0;
 }

@@ -6,9 +6,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kInsufficientAccess = 207;
-constexpr int kSpacesAround = 8200;
-
 using Sets = DBMemberTypedIterator<DBPrivileges>;
 
 }  // namespace
@@ -27,7 +24,7 @@ DBError DBPrivilegesCatalog::Create() {
     set.AllowModificationsOfBuiltIns(true);
     DBError error = set.Create(key);
     if (error == 0) error = set.SetName(set.GetName());
-    if (error == 0 || error == kSpacesAround) {
+    if (error == 0 || error == kErrorNotFormulaName) {
       set.SetBuiltInRights();
       error = set.Commit(true);
     }
@@ -41,7 +38,7 @@ DBError DBPrivilegesCatalog::Create() {
 }
 
 DBError DBPrivilegesCatalog::Open(bool force) {
-  return GetFileUser().HasGlobalAccess() ? DBCatalog::Open(force) : kInsufficientAccess;
+  return GetFileUser().HasGlobalAccess() ? DBCatalog::Open(force) : kErrorNeedsFullAccess;
 }
 
 // The sets of every file don't open as others do.

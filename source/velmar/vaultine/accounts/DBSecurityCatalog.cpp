@@ -14,7 +14,6 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> KMembersDigest(0x0A);
-constexpr int kInsufficientAccess = 207;
 
 CRC ComputeDigest(DBCatalog const& catalog, std::vector<HBKey<255>> const& keys) {
   DBFile const* const file = catalog.GetFileUser().GetMainFile();
@@ -43,7 +42,7 @@ void DBSecurityCatalog::SetAccessMode(AccessMode mode) {
 }
 
 DBError DBSecurityCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
+  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
 }
 
 bool DBSecurityCatalog::Seal() {

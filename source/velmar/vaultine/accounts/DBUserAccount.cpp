@@ -36,19 +36,6 @@ constexpr std::int64_t kMicrosADay = 86'400'000'000;
 constexpr char16_t kPartSeparator = 0xFFFF;
 enum : int {
   kNotWritten = -1,
-  kInvalidName = 11,
-  kNameInUse = 12,
-  kPrivilegesMissing = 109,
-  kMayNotChangePassword = 206,
-  kInsufficientAccess = 207,
-  kTooShort = 208,
-  kNotDifferent = 209,
-  kAccountDisabled = 210,
-  kPasswordExpired = 211,
-  kInvalidAccount = 212,
-  kOnlyOneGuest = 216,
-  kNotOpen = 8000,
-  kSpacesAround = 8200,
 };
 
 DateTime LongAgo() noexcept { return DateTime(1024, 1, 1, 0, 0, 0, 0); }
@@ -92,19 +79,20 @@ bool DBUserAccount::HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& 
 
 // Everybody may open their own account, to change its password.
 DBError DBUserAccount::Open(bool ignoreCheckOut) {
-  if (!HasSufficientAccess() && !(GetFileUser().GetUserAccountKey() == GetKey())) return kInsufficientAccess;
+  if (!HasSufficientAccess() && !(GetFileUser().GetUserAccountKey() == GetKey()))
+    return kErrorNeedsFullAccess;
   return DBCatalogMember::Open(ignoreCheckOut);
 }
 
 DBError DBUserAccount::Create(HBAbstractKey const* key) {
-  return HasSufficientAccess() ? DBCatalogMember::Create(key) : kInsufficientAccess;
+  return HasSufficientAccess() ? DBCatalogMember::Create(key) : kErrorNeedsFullAccess;
 }
 
 // The copy has the password and the privileges of the source, so whoever makes it must be allowed to change
 // that.
 DBError DBUserAccount::Duplicate(DBCatalogMember const& source) {
-  if (source.GetKey() == KGuestAccount()) return kOnlyOneGuest;
-  if (!static_cast<DBUserAccount const&>(source).HasSufficientAccess()) return kInsufficientAccess;
+  if (source.GetKey() == KGuestAccount()) return kErrorOnlyOneGuest;
+  if (!static_cast<DBUserAccount const&>(source).HasSufficientAccess()) return kErrorNeedsFullAccess;
   return CreateCopy(source);
 }
 
@@ -168,18 +156,18 @@ unistring DBUserAccount::GetNameOrID(unistring const& name, unistring const& id)
 }
 
 DBError DBUserAccount::ValidateName(unistring const& name) const {
-  if (!HasSufficientAccess()) return kInsufficientAccess;
+  if (!HasSufficientAccess()) return kErrorNeedsFullAccess;
   DBError error;
   if (IsZORO(GetUserType())) {
-    if (name.find(kPartSeparator) == unistring::npos) error = kInvalidName;
+    if (name.find(kPartSeparator) == unistring::npos) error = kErrorInvalidName;
   } else {
     error = BasicValidateName(name);
     if (error == 0) error = NameHasLeadingTrailingSpaces(name);
   }
-  if (error != 0 && error != kSpacesAround) return error;
+  if (error != 0 && error != kErrorNotFormulaName) return error;
   return static_cast<DBUserAccountCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
              ? error
-             : DBError(kNameInUse);
+             : DBError(kErrorNameInUse);
 }
 
 // --- Status and privileges ---------------------------------------------------------------------------------
@@ -264,32 +252,32 @@ DBError DBUserAccount::SetPasswordData(unistring const& password) {
 }
 
 DBError DBUserAccount::TestQNPassword(unistring const& password, bool ignoreDisabled) const {
-  if (!Exists() || GetUserType() != kInternal) return kInvalidAccount;
+  if (!Exists() || GetUserType() != kInternal) return kErrorWrongAccount;
   DateTime const status = GetStatusInfo();
-  if (!ignoreDisabled && (status.microsecond & kDisabled)) return kAccountDisabled;
-  if (!MatchPasswordData(password)) return kInvalidAccount;
+  if (!ignoreDisabled && (status.microsecond & kDisabled)) return kErrorAccountInactive;
+  if (!MatchPasswordData(password)) return kErrorWrongAccount;
   if (password == sGuestAccountName) return 0;
-  if (status.microsecond & kForceExpire) return kPasswordExpired;
+  if (status.microsecond & kForceExpire) return kErrorPasswordExpired;
   std::uint16_t const days = DBPrivileges(GetFileUser(), GetPrivilegesKey()).GetPasswordExpiration();
   return days != 0 && DateTime::Now().GetDaysSinceEpoch() - status.GetDaysSinceEpoch() >= days
-             ? kPasswordExpired
+             ? kErrorPasswordExpired
              : 0;
 }
 
 DBError DBUserAccount::SetPassword(unistring const& password, bool ownChange) {
-  if (!Exists()) return kInvalidAccount;
-  if (GetUserType() != kInternal) return kMayNotChangePassword;
+  if (!Exists()) return kErrorWrongAccount;
+  if (GetUserType() != kInternal) return kErrorFixedPassword;
   DBPrivileges const privileges(GetFileUser(), GetPrivilegesKey());
   bool const isFree =
       ownChange ? privileges.HasFileOptions(DBPrivileges::kManageAccounts) : HasSufficientAccess();
-  if (!isFree && !privileges.HasFileOptions(DBPrivileges::kChangeOwnPassword)) return kMayNotChangePassword;
-  if (!IsOpen()) return kNotOpen;
+  if (!isFree && !privileges.HasFileOptions(DBPrivileges::kChangeOwnPassword)) return kErrorFixedPassword;
+  if (!IsOpen()) return kErrorNotOpenForChange;
   std::size_t const length = Unicode::CountGraphemes(password);
-  if (length > kMaxNameLength) return kInvalidName;
+  if (length > kMaxNameLength) return kErrorInvalidName;
   if (!isFree) {
     int const least = privileges.GetMinPasswordLength();
     if (length < static_cast<std::size_t>(least)) return DBMinPassLengthError(least);
-    if (MatchPasswordData(password)) return kNotDifferent;
+    if (MatchPasswordData(password)) return kErrorSamePassword;
   }
   if (DBError const error = SetPasswordData(password); error != 0) return error;
   DateTime status = DateTime::Now();
@@ -313,11 +301,11 @@ DBError DBUserAccount::UpdatePasswordMethod() {
 
 DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
   unistring const name = GetName();
-  if (name.empty()) return kInvalidName;
+  if (name.empty()) return kErrorInvalidName;
   HBPosition position;
   bool const hasPassword = GetDataPos(position) && position.NodeExists(KPassword);
   if (GetUserType() == kInternal && name != sGuestAccountName && !hasPassword) return DBMinPassLengthError(0);
-  return GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()) ? 0 : kPrivilegesMissing;
+  return GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()) ? 0 : kErrorNoPrivilegeSet;
 }
 
 DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {

@@ -17,11 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kAccessDenied = 9;
-constexpr int kInsufficientAccess = 207;
-constexpr int kPasswordExpired = 211;
-constexpr int kInvalidAccount = 212;
-
 using Accounts = DBMemberTypedIterator<DBUserAccount>;
 
 DBError CreateIfMissing(DBCatalog& catalog) {
@@ -30,7 +25,7 @@ DBError CreateIfMissing(DBCatalog& catalog) {
   return error == 0 ? catalog.Commit(true) : error;
 }
 
-bool IsRightPassword(DBError const& error) noexcept { return error == 0 || error == kPasswordExpired; }
+bool IsRightPassword(DBError const& error) noexcept { return error == 0 || error == kErrorPasswordExpired; }
 
 }  // namespace
 
@@ -135,7 +130,7 @@ DBError DBUserAccountCatalog::MayStore(DBCatalogMember const* member, bool delet
   DBFileUser& fileUser = GetFileUser();
   if (fileUser.HasGlobalAccess()) return 0;
   bool const manages = fileUser.HasAccess(DBPrivileges::kManageAccounts);
-  if (!member) return manages ? 0 : kInsufficientAccess;
+  if (!member) return manages ? 0 : kErrorNeedsFullAccess;
   auto const& account = static_cast<DBUserAccount const&>(*member);
   DBUserAccountCatalog stored(fileUser);  // as it is for everybody
   DBUserAccount const former(stored, account.GetKey());
@@ -145,7 +140,7 @@ DBError DBUserAccountCatalog::MayStore(DBCatalogMember const* member, bool delet
   bool const isOwn = !deleting && account.GetKey() == fileUser.GetUserAccountKey() &&
                      !(account.GetKey() == DBUserAccount::KGuestAccount()) &&
                      fileUser.HasAccess(DBPrivileges::kChangeOwnPassword);
-  return isOwn && HasOnlyNewPassword(former, account) ? 0 : kInsufficientAccess;
+  return isOwn && HasOnlyNewPassword(former, account) ? 0 : kErrorNeedsFullAccess;
 }
 
 bool DBUserAccountCatalog::HasAdministrator(HBAbstractKey const& butThis) {
@@ -157,7 +152,7 @@ bool DBUserAccountCatalog::HasAdministrator(HBAbstractKey const& butThis) {
 }
 
 DBError DBUserAccountCatalog::Validate(InteractiveErrorHandler*) {
-  return HasAdministrator(KUnknown) ? 0 : kAccessDenied;
+  return HasAdministrator(KUnknown) ? 0 : kErrorAccessDenied;
 }
 
 DBError DBUserAccountCatalog::ValidateChange(DBCatalogMember const& member, bool deleting) {
@@ -165,7 +160,7 @@ DBError DBUserAccountCatalog::ValidateChange(DBCatalogMember const& member, bool
   DBUserAccountCatalog stored(GetFileUser());
   bool const isLast =
       IsAdministrator(DBUserAccount(stored, member.GetKey())) && !stored.HasAdministrator(member.GetKey());
-  return isLast ? kAccessDenied : 0;
+  return isLast ? kErrorAccessDenied : 0;
 }
 
 // --- The usual login ---------------------------------------------------------------------------------------
@@ -200,7 +195,7 @@ void DBUserAccountCatalog::SetDocumentFlags(DocumentFlags flags) {
 DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
                                                     DBAuthenticationInfo const& credentials,
                                                     HBAbstractKey& account) {
-  if (!fileUser) return kAccessDenied;
+  if (!fileUser) return kErrorAccessDenied;
   Accounts accounts(fileUser->GetUserAccountCatalog(), kByCustomOrder);
   while (DBUserAccount const* const candidate = accounts.GetNext()) {
     if (candidate->GetUserType() != DBUserAccount::kInternal ||
@@ -209,7 +204,7 @@ DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
     account = candidate->GetKey();
     return candidate->TestQNPassword(credentials.GetPassword(), false);
   }
-  return kInvalidAccount;
+  return kErrorWrongAccount;
 }
 
 bool DBUserAccountCatalog::IsInsecure() {

@@ -14,9 +14,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kDamaged = 805;
-constexpr int kUnreadable = 824;
-
 class Verifier {
 public:
   Verifier(HBFile& file, HVerifyStats* stats)
@@ -119,15 +116,15 @@ Error Verifier::CheckRoot() {
   HFrame* const root = mCache.PinPage(403, &mFile, 1, kPinNoFreeCheck | kPinTolerant);
   if (!root) {
     DebugPrint(14) << "QNVERIFY: *ROOT* page could not be pinned";
-    Tell(61, 1, kUnreadable);
-    return kDamaged;
+    Tell(61, 1, kErrorDamaged);
+    return kErrorNeedsRecovery;
   }
   HPage const& page = root->GetPage();
   Error error;
   if (page.IsFree() || !page.IsWhole() || page.MaxLevel() == 0 || !page.IsIndex()) {
     DebugPrint(14) << "QNVERIFY: *ROOT* page is marked free";
     Tell(75);
-    error = kDamaged;
+    error = kErrorNeedsRecovery;
   } else if (page.GetNextPage() != mLast) {
     DebugPrint(14) << "QNVERIFY: Last page #" << page.GetNextPage() << " doesn't match EOF page #" << mLast;
     Tell(60, page.GetNextPage(), mLast);
@@ -136,7 +133,7 @@ Error Verifier::CheckRoot() {
     if (!mFile.IsReadOnly()) {
       HPageChange(*root).LinkNext(mLast);
     } else if (!mFile.IsOpeningForWriting()) {
-      error = kDamaged;
+      error = kErrorNeedsRecovery;
     }
   }
   mCache.UnpinPage(403, root);
@@ -196,8 +193,8 @@ Error Verifier::CheckPage(std::uint32_t number) {
       mCache.PinPage(404, &mFile, number, kPinNoFreeCheck | kPinTolerant | (mChecks ? 0 : kPinRawRead));
   if (!frame) {
     DebugPrint(14) << "QNVERIFY: Page #" << number << " could not be pinned";
-    Tell(61, number, kUnreadable);
-    return kDamaged;
+    Tell(61, number, kErrorDamaged);
+    return kErrorNeedsRecovery;
   }
   HPage const& page = frame->GetPage();
   mHighestSCN = std::max(mHighestSCN, page.GetModificationCount());
@@ -216,7 +213,7 @@ Error Verifier::CheckPage(std::uint32_t number) {
   mCache.UnpinPage(404, frame);
   // The walk must not push out what others work with.
   if (!mChecks || (!mThorough && mReferenced.Contains(number))) mCache.Invalidate(&mFile, number);
-  return sound ? 0 : kDamaged;
+  return sound ? 0 : kErrorNeedsRecovery;
 }
 
 // Whether a search through the index for a page's first or last key ends in that page.
@@ -242,13 +239,13 @@ Error Verifier::CheckCounts() {
       DebugPrint(14) << "QNVERIFY: Index does not lead to page #" << number;
       Tell(63, number);
     }
-    return kDamaged;
+    return kErrorNeedsRecovery;
   }
   for (std::uint32_t level = 0; level <= 16; ++level) {
     if (mLinks.next[level] == mLinks.previous[level]) continue;
     DebugPrint(14) << "QNVERIFY: Next/Prev link mismatch " << level;
     Tell(66, 0, level);
-    return kDamaged;
+    return kErrorNeedsRecovery;
   }
   return 0;
 }

@@ -10,7 +10,6 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kPagesAtOnce = 64;  // between two of these others get at the file
-constexpr int kUnreadable = 824;
 
 HBAMSlot RootOf(HBFile& file) {
   HBAMSlot slot;
@@ -34,7 +33,7 @@ std::uint32_t HPosChange::FindFirstPage(std::uint16_t level) const {
 Error HPosChange::MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& passed,
                             std::uint32_t& freed) {
   HFrame* left = DescendTo(level, HSubKeys(from));
-  if (!left) return kUnreadable;
+  if (!left) return kErrorDamaged;
   from.Clear();
   for (std::uint32_t i = 0; left->GetPage().GetNextPage() != 0 && left->GetPageNumber() != 1; ++i, ++passed) {
     if (i == kPagesAtOnce) {
@@ -44,7 +43,7 @@ Error HPosChange::MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
     HFrame* const right = Pin(left->GetPage().GetNextPage());
     if (!right) {
       mCache.UnpinPage(2, left);
-      return kUnreadable;
+      return kErrorDamaged;
     }
     HChangeUnit const unit(mSlot.file);
     if (TryMerge(left, right)) {
@@ -57,7 +56,7 @@ Error HPosChange::MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
     }
   }
   mCache.UnpinPage(2, left);
-  return mSlot.file->IsOpen() ? 0 : kUnreadable;
+  return mSlot.file->IsOpen() ? 0 : kErrorDamaged;
 }
 
 Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
@@ -75,7 +74,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
       HBAMSlot slot = RootOf(file);
       HPosChange walker(slot);
       HFrame* const root = walker.Pin(1);
-      if (!root) return kUnreadable;
+      if (!root) return kErrorDamaged;
       bool const isTop = level >= root->GetPage().GetLevel();
       walker.mCache.UnpinPage(2, root);
       if (isTop) {
@@ -99,19 +98,19 @@ Error HPosChange::OrderPages(HBFile& file) {
   HBAMSlot slot = RootOf(file);
   HPosChange walker(slot);
   HFrame* const root = walker.Pin(1);
-  if (!root) return kUnreadable;
+  if (!root) return kErrorDamaged;
   std::uint16_t level = root->GetPage().GetLevel();
   walker.mCache.UnpinPage(2, root);
 
   std::uint32_t spare = 0;
   HFrame* const added = walker.mCache.GetNewPage(&file, spare);
-  if (!added) return file.IsOpen() ? kUnreadable : file.Flush();
+  if (!added) return file.IsOpen() ? kErrorDamaged : file.Flush();
   walker.mCache.FreePage(added);
   std::uint32_t target = 2;
   while (level-- > 0) {
     for (std::uint32_t page = walker.FindFirstPage(level); page != 0; ++target) {
       if (page != target) {
-        if (!file.GetFirstFreePageAndRemove(spare)) return kUnreadable;
+        if (!file.GetFirstFreePageAndRemove(spare)) return kErrorDamaged;
         // Where the free page is the one wanted, nobody has to make way.
         if (spare != target) {
           if (Error const error = walker.MovePage(target, spare); error != 0) return error;
@@ -120,7 +119,7 @@ Error HPosChange::OrderPages(HBFile& file) {
         if (Error const error = walker.MovePage(page, target); error != 0) return error;
       }
       HFrame* const frame = walker.Pin(target);
-      if (!frame) return kUnreadable;
+      if (!frame) return kErrorDamaged;
       page = frame->GetPage().GetNextPage();
       walker.mCache.UnpinPage(2, frame);
       if (!task.Continue(target)) return kErrorCancelled;

@@ -307,7 +307,7 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   }
   mCache.FreePage(source);
   mCache.UnpinPage(2, target);
-  return parent ? 0 : 824;
+  return parent ? 0 : kErrorDamaged;
 }
 
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {

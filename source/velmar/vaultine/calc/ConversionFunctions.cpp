@@ -10,10 +10,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoFieldReference = 102;
-constexpr int kBadDate = 500;
-constexpr int kBadTime = 501;
-constexpr int kBadCode = 503;
 constexpr std::uint32_t kMaxCoded = 80;
 constexpr int kGroup = 100000;  // each character takes five digits
 
@@ -40,21 +36,21 @@ DBError GetAsDate(DBArguments const& a) {
   if (a[0].IsEmpty()) return a.SetText(u"");
   DateTime const date = a[0].GetData(a.GetFileUser()).GetAsDate();
   a.Result().SetDateTime(date, kDataDate, a.GetFileUser());
-  return date.IsValidDate() ? 0 : kBadDate;
+  return date.IsValidDate() ? 0 : kErrorBadDate;
 }
 
 DBError GetAsTime(DBArguments const& a) {
   if (a[0].IsEmpty()) return 0;
   DateTime const time = a[0].GetData(a.GetFileUser()).GetAsTime();
   a.Result().SetDateTime(time, kDataTime, a.GetFileUser());
-  return time.IsValidTime() ? 0 : kBadTime;
+  return time.IsValidTime() ? 0 : kErrorBadTime;
 }
 
 DBError GetAsTimestamp(DBArguments const& a) {
   if (a[0].IsEmpty()) return 0;
   DateTime const timeStamp = a[0].GetData(a.GetFileUser()).GetAsTimeStamp();
   a.Result().SetDateTime(timeStamp, kDataTimeStamp, a.GetFileUser());
-  return timeStamp.IsValidTimeStamp() ? 0 : kBadDate;
+  return timeStamp.IsValidTimeStamp() ? 0 : kErrorBadDate;
 }
 
 DBError GetAsURLEncoded(DBArguments const& a) {
@@ -64,7 +60,7 @@ DBError GetAsURLEncoded(DBArguments const& a) {
 
 DBError GetFieldName(DBArguments const& a) {
   DBFieldSpec const* const spec = a[0].GetSpec();
-  if (!spec || !a.GetFileUser()) return kNoFieldReference;
+  if (!spec || !a.GetFileUser()) return kErrorNoField;
   DBTableAliasCatalog& names = a.GetFileUser()->GetTableAliasCatalog();
   DBFieldSpec field = *spec;
   if (!IsAliasTableKey(field.GetTableKey()))
@@ -80,7 +76,7 @@ DBError GetFieldName(DBArguments const& a) {
 DBError Code(DBArguments const& a) {
   if (a[0].IsEmpty()) return 0;
   Text const& text = a.GetText(0);
-  if (text.GetLength() > kMaxCoded) return kBadCode;
+  if (text.GetLength() > kMaxCoded) return kErrorOutsideLimits;
   FixPt code;
   code.SetPrecision(FixPt::kMaxPrecision);
   for (std::uint32_t i = text.GetLength(); i-- > 0;) {
@@ -93,7 +89,7 @@ DBError Code(DBArguments const& a) {
 
 DBError Char(DBArguments const& a) {
   FixPt rest = a.GetNumber(0);
-  if (rest.IsNaN()) return kBadCode;
+  if (rest.IsNaN()) return kErrorOutsideLimits;
   rest.SetPrecision(FixPt::kMaxPrecision);
   rest.Truncate(0);
   unistring text;

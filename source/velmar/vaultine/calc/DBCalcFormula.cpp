@@ -23,10 +23,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kOutOfStack = 7;
-constexpr int kMissing = 10;
-constexpr int kIncomplete = 1224;
-
 // One of its forms, with the occurrence that belongs to it. False when it has none.
 bool Read(HBPosition const& position, HBAbstractKey const& key, HBAbstractKey const& form, std::string& bytes,
           HBSerialKey<5>& context) {
@@ -56,9 +52,9 @@ bool ShouldQuote(DBError const& error, unsigned options) {
   bool const isAtBegin = place && place->Begin() == 0;
   switch (options & 7) {
     case DBCalcFormula::kQuoteUnknownNames:
-      return ((error == 102 || error == 106) && isAtBegin) || error == 1218;
+      return ((error == kErrorNoField || error == kErrorNoTable) && isAtBegin) || error == kErrorBadLiteral;
     case DBCalcFormula::kQuoteNonFormulas:
-      return (error == 102 || error == 106 || error == 1204) && isAtBegin;
+      return (error == kErrorNoField || error == kErrorNoTable || error == kErrorValueExpected) && isAtBegin;
     case DBCalcFormula::kQuoteAll:
       return error != 0;
     default:
@@ -122,7 +118,7 @@ bool DBCalcFormula::IsNumericConstant(FixPt& number) {
 DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor const* child,
                              DBData const* self, DBFieldSpec const* fieldSpec, DBField const* field,
                              std::uint16_t repetition) {
-  if (Thread::OutOfStack()) return kOutOfStack;
+  if (Thread::OutOfStack()) return kErrorTooDeep;
   try {
     DBDataArg value;
     DBError error;
@@ -141,7 +137,7 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
       error = solver->Solve(*mProgram, env, value, options);
       mHasMoreReps = options.hasMoreRepetitions;
     } else {
-      error = kIncomplete;
+      error = kErrorNoExpression;
       value.SetToNaN();
     }
     if (value.IsNumber()) {
@@ -206,7 +202,7 @@ DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key,
                            HBSerialKey<5>& context, DBCalcScan& scanner) {
   text.Reset();
   std::string tokens;
-  if (!Read(position, key, KFormula, tokens, context)) return kMissing;
+  if (!Read(position, key, KFormula, tokens, context)) return kErrorMissing;
   BufferSwapIStream stream(tokens.data(), tokens.size());
   return scanner.UnTokenize(text, stream);
 }

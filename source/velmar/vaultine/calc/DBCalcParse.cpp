@@ -10,22 +10,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kOutOfStack = 7;
-constexpr int kTooFewArguments = 1201;
-constexpr int kTooManyArguments = 1202;
-constexpr int kUnexpectedEnd = 1203;
-constexpr int kValueExpected = 1204;
-constexpr int kUnbalanced = 1207;
-constexpr int kNoFunction = 1208;
-constexpr int kNameExpected = 1209;
-constexpr int kNoListHere = 1211;
-constexpr int kOperatorExpected = 1212;
-constexpr int kFieldExpected = 1214;
-constexpr int kSelectorExpected = 1215;
-constexpr int kSummaryExpected = 1216;
-constexpr int kWrongBreakField = 1217;
-constexpr int kNotSupported = 1225;
-
 // 0 for what is no operator between two values.
 int LevelOf(std::uint16_t opcode) {
   if (opcode == DBCalc::kOrOp || opcode == DBCalc::kXorOp) return 1;
@@ -50,7 +34,7 @@ std::uint16_t DBCalcParse::Peek() {
     mPending = ScanToken();
     if (mPending.opcode == DBCalc::kSelfOp && !(GetOptions() & DBCalcFormula::kAllowSelf)) {
       mPending.opcode = DBCalc::kDBErrorOp;
-      mPending.error = kNotSupported;
+      mPending.error = kErrorFunctionUnsupported;
     }
     mHasPending = true;
   }
@@ -83,7 +67,7 @@ DBCalc::Ptr DBCalcParse::Fail(int code) {
 bool DBCalcParse::Expect(std::uint16_t opcode) {
   if (HasFailed()) return false;
   if (Peek() != opcode) {
-    Fail(kValueExpected);
+    Fail(kErrorValueExpected);
     return false;
   }
   Take();
@@ -100,11 +84,12 @@ void DBCalcParse::CloseArgument(std::uint16_t opcode) {
   bool const wantsSeparator = opcode == DBCalc::kDBSeparatorOp;
   bool const closes = next == DBCalc::kDBRParenOp || next == DBCalc::kDBRBraceOp;
   if (next == DBCalc::kDBEofOp) {
-    Fail(wantsSeparator ? kTooFewArguments : kUnbalanced);
+    Fail(wantsSeparator ? kErrorTooFewParameters : kErrorOpenParenthesis);
   } else if (wantsSeparator && closes) {
-    Fail(kTooFewArguments);
+    Fail(kErrorTooFewParameters);
   } else {
-    Fail(!wantsSeparator && next == DBCalc::kDBSeparatorOp ? kTooManyArguments : kOperatorExpected);
+    Fail(!wantsSeparator && next == DBCalc::kDBSeparatorOp ? kErrorTooManyParameters
+                                                           : kErrorOperatorExpected);
   }
 }
 
@@ -117,7 +102,7 @@ DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5>
   tree = Peek() == DBCalc::kDBEofOp ? std::make_unique<DBCalc>(DBCalc::kDBEmptyOp) : ParseExpr();
   if (!HasFailed() && Peek() != DBCalc::kDBEofOp) {
     Peek();
-    Fail(mPending.error ? mPending.error : kOperatorExpected, mPending.begin,
+    Fail(mPending.error ? mPending.error : kErrorOperatorExpected, mPending.begin,
          static_cast<std::uint32_t>(GetFormula().size()));
   }
   mVariables = nullptr;
@@ -129,7 +114,7 @@ DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5>
 // --- Expressions -------------------------------------------------------------------------------------------
 
 DBCalc::Ptr DBCalcParse::ParseExpr(int level) {
-  if (Thread::OutOfStack()) return Fail(kOutOfStack);
+  if (Thread::OutOfStack()) return Fail(kErrorTooDeep);
   Ptr left = ParseUnary();
   while (!HasFailed()) {
     std::uint16_t const opcode = Peek();
@@ -137,7 +122,7 @@ DBCalc::Ptr DBCalcParse::ParseExpr(int level) {
     if (own == 0 || own < level) break;
     Take();
     Ptr right = ParseExpr(own + 1);
-    if (mError == kUnexpectedEnd) mError = kValueExpected;
+    if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
     if (!HasFailed()) left = DBCalc::Make(opcode, std::move(left), std::move(right));
   }
   return HasFailed() ? nullptr : std::move(left);
@@ -145,13 +130,13 @@ DBCalc::Ptr DBCalcParse::ParseExpr(int level) {
 
 DBCalc::Ptr DBCalcParse::ParseUnary() {
   std::uint16_t const opcode = Peek();
-  if (opcode == DBCalc::kDBEofOp) return Fail(kUnexpectedEnd);
+  if (opcode == DBCalc::kDBEofOp) return Fail(kErrorFormulaEndsEarly);
   std::uint16_t const prefix = opcode == DBCalc::kNotOp     ? opcode
                                : opcode == DBCalc::kDBSubOp ? DBCalc::kDBNegateOp
                                : opcode == DBCalc::kDBAddOp ? DBCalc::kGetAsNumberOp
                                                             : 0;
   if (prefix == 0) return ParsePrimary();
-  if (Thread::OutOfStack()) return Fail(kOutOfStack);
+  if (Thread::OutOfStack()) return Fail(kErrorTooDeep);
   Take();
   Ptr operand = ParseUnary();
   return HasFailed() ? nullptr : DBCalc::Make(prefix, std::move(operand));
@@ -167,12 +152,12 @@ DBCalc::Ptr DBCalcParse::ParsePrimary() {
       return std::move(token.node);
     case DBCalc::kDBLParenOp: {
       Ptr inner = ParseExpr();
-      if (!HasFailed() && Peek() != DBCalc::kDBRParenOp) return Fail(kUnbalanced);
+      if (!HasFailed() && Peek() != DBCalc::kDBRParenOp) return Fail(kErrorOpenParenthesis);
       if (!HasFailed()) Take();
       return inner;
     }
     case DBCalc::kDBSymbolOp:
-      return Fail(kNameExpected, token.begin, token.end);
+      return Fail(kErrorUnknownName, token.begin, token.end);
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBScopedVarOp:
       return ParseRepetition(std::move(token.node));
@@ -187,8 +172,8 @@ DBCalc::Ptr DBCalcParse::ParsePrimary() {
   if (kind == kNoArgs) return DBCalc::Make(token.opcode);
   bool const isFunction = DBOpcodes::FindFunction(token.opcode) &&
                           !(token.opcode >= DBCalc::kAndOp && token.opcode <= DBCalc::kXorOp);
-  if (!isFunction) return Fail(kValueExpected, token.begin, token.end);
-  if (Peek() != DBCalc::kDBLParenOp) return Fail(kValueExpected);
+  if (!isFunction) return Fail(kErrorValueExpected, token.begin, token.end);
+  if (Peek() != DBCalc::kDBLParenOp) return Fail(kErrorValueExpected);
   Take();
   std::uint16_t const outer = std::exchange(mFunction, token.opcode);
   Ptr call = ParseArguments(token.opcode);
@@ -273,9 +258,9 @@ DBCalc::Ptr DBCalcParse::ParseArguments(std::uint16_t opcode) {
     Peek();
     std::uint32_t const begin = mPending.begin;
     Ptr argument = ParseExpr();
-    if (mError == kUnexpectedEnd) mError = kValueExpected;
+    if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
     if (HasFailed()) break;
-    if (kind == kOneField && !IsFieldLike(*argument)) return Fail(kFieldExpected, begin, mEnd);
+    if (kind == kOneField && !IsFieldLike(*argument)) return Fail(kErrorFieldExpected, begin, mEnd);
     call->Add(std::move(argument));
     CloseArgument(i + 1 < arity ? DBCalc::kDBSeparatorOp : DBCalc::kDBRParenOp);
   }
@@ -310,7 +295,7 @@ DBCalc::Ptr DBCalcParse::ParseCase() {
     node->Add(std::move(test));
     node->Add(ParseExpr());
     if (HasFailed() || Peek() != DBCalc::kDBSeparatorOp) break;
-    if (node->GetOperands().size() == 2 * DBCalc::kMaxArguments) return Fail(kTooManyArguments);
+    if (node->GetOperands().size() == 2 * DBCalc::kMaxArguments) return Fail(kErrorTooManyParameters);
     Take();
     if (Peek() == DBCalc::kDBRParenOp) break;
   }
@@ -324,7 +309,7 @@ DBCalc::Ptr DBCalcParse::ParseChoose() {
   while (!HasFailed()) {
     node->Add(ParseExpr());
     if (HasFailed() || Peek() != DBCalc::kDBSeparatorOp) break;
-    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kTooManyArguments);
+    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kErrorTooManyParameters);
     Take();
   }
   CloseArgument(DBCalc::kDBRParenOp);
@@ -335,15 +320,15 @@ DBCalc::Ptr DBCalcParse::ParseGet() {
   mExpectsSelector = true;
   std::uint16_t const selector = Peek();
   mExpectsSelector = false;
-  if (selector == DBCalc::kDBEofOp || selector == DBCalc::kDBRParenOp) return Fail(kValueExpected);
+  if (selector == DBCalc::kDBEofOp || selector == DBCalc::kDBRParenOp) return Fail(kErrorValueExpected);
   if (selector <= DBCalc::kFirstSelector || selector >= DBCalc::kWhileOp)
-    return Fail(kSelectorExpected, mPending.begin, mPending.end);
+    return Fail(kErrorUnknownSelector, mPending.begin, mPending.end);
   Take();
   std::uint16_t const next = Peek();
   if (next != DBCalc::kDBRParenOp) {
-    return Fail(next == DBCalc::kDBSeparatorOp ? kTooManyArguments
-                : next == DBCalc::kDBEofOp     ? kUnbalanced
-                                               : kSelectorExpected);
+    return Fail(next == DBCalc::kDBSeparatorOp ? kErrorTooManyParameters
+                : next == DBCalc::kDBEofOp     ? kErrorOpenParenthesis
+                                               : kErrorUnknownSelector);
   }
   Take();
   return std::make_unique<DBCalc>(DBCalc::kGetOp, selector);
@@ -358,7 +343,7 @@ DBCalc::Ptr DBCalcParse::ParseEvaluate() {
     if (isList) Take();
     do {
       if (isList && Peek() == DBCalc::kDBRBraceOp) break;
-      if (Peek() != DBCalc::kDBFieldOp) return Fail(kValueExpected);
+      if (Peek() != DBCalc::kDBFieldOp) return Fail(kErrorValueExpected);
       node->Add(Take().node);
       if (!isList || Peek() != DBCalc::kDBSeparatorOp) break;
       Take();
@@ -413,7 +398,7 @@ void DBCalcParse::ParseDefinitions(DBCalc& node, std::size_t scopeStart) {
     node.Add(ParseDefinition(scopeStart, isList));
     if (HasFailed() || !isList) break;
     if (node.GetOperands().size() > DBCalc::kMaxArguments) {
-      Fail(kTooManyArguments);
+      Fail(kErrorTooManyParameters);
     } else if (Peek() == DBCalc::kDBRBraceOp) {
       Take();
       break;
@@ -431,7 +416,7 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   mResolvesSymbols = true;
   if (HasFailed()) return nullptr;
   if (token.opcode != DBCalc::kDBSymbolOp)
-    return Fail(isInList ? kNoListHere : kValueExpected, token.begin, token.end);
+    return Fail(isInList ? kErrorNoListHere : kErrorValueExpected, token.begin, token.end);
   unistring name = token.node->Get<DBCalc::Symbol>().name;
   Ptr target;
   Ptr repetition;
@@ -447,7 +432,7 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   }
   if (!Expect(DBCalc::kDBIsEqualOp)) return nullptr;
   Ptr value = ParseExpr();
-  if (mError == kUnexpectedEnd) mError = kValueExpected;
+  if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
   if (HasFailed()) return nullptr;
   for (std::size_t i = mVariables->size(); !target && i-- > scopeStart;) {
     if ((*mVariables)[i].CaseInsensitiveCompare(name) == 0)
@@ -468,15 +453,15 @@ DBCalc::Ptr DBCalcParse::ParseVariableArguments(std::uint16_t opcode) {
   if (info.varArgs.most == 0) return ParseAggregate(opcode);
   Ptr node = DBCalc::Make(opcode);
   while (!HasFailed()) {
-    if (Peek() == DBCalc::kDBLBraceOp) return Fail(kValueExpected);
+    if (Peek() == DBCalc::kDBLBraceOp) return Fail(kErrorValueExpected);
     node->Add(ParseExpr());
-    if (mError == kUnexpectedEnd) mError = kValueExpected;
+    if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
     if (HasFailed() || node->GetOperands().size() == info.varArgs.most || Peek() != DBCalc::kDBSeparatorOp)
       break;
     Take();
   }
   if (!HasFailed() && Peek() == DBCalc::kDBRParenOp && node->GetOperands().size() < info.varArgs.least)
-    return Fail(kTooFewArguments);
+    return Fail(kErrorTooFewParameters);
   CloseArgument(DBCalc::kDBRParenOp);
   return node;
 }
@@ -489,16 +474,16 @@ DBCalc::Ptr DBCalcParse::ParseAggregate(std::uint16_t opcode) {
     begin = mPending.begin;
     node->Add(ParseExpr());
     if (HasFailed()) break;
-    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kTooManyArguments, begin, mEnd);
+    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kErrorTooManyParameters, begin, mEnd);
     std::uint16_t const next = Peek();
     if (next == DBCalc::kDBRParenOp) break;
-    if (next == DBCalc::kDBEofOp) return Fail(kUnbalanced, begin, mEnd);
-    if (next != DBCalc::kDBSeparatorOp) return Fail(kValueExpected, begin, mEnd);
+    if (next == DBCalc::kDBEofOp) return Fail(kErrorOpenParenthesis, begin, mEnd);
+    if (next != DBCalc::kDBSeparatorOp) return Fail(kErrorValueExpected, begin, mEnd);
     Take();
   }
   if (HasFailed()) return nullptr;
   if (node->GetOperands().size() == 1 && !IsFieldLike(*node->GetOperands().front()))
-    return Fail(kFieldExpected, begin, mEnd);
+    return Fail(kErrorFieldExpected, begin, mEnd);
   Take();
   return node;
 }
@@ -507,13 +492,13 @@ DBCalc::Ptr DBCalcParse::ParseAggregate(std::uint16_t opcode) {
 // JsonSetElement.
 DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
   std::size_t const items = opcode == DBCalc::kSubstituteOp ? 2 : 3;
-  if (Peek() == DBCalc::kDBLBraceOp) return Fail(kNoListHere);
+  if (Peek() == DBCalc::kDBLBraceOp) return Fail(kErrorNoListHere);
   Ptr node = DBCalc::Make(opcode, ParseExpr());
   CloseArgument(DBCalc::kDBSeparatorOp);
   if (HasFailed()) return nullptr;
   if (Peek() != DBCalc::kDBLBraceOp) {
     for (std::size_t i = 0; i < items && !HasFailed(); ++i) {
-      if (Peek() == DBCalc::kDBLBraceOp) return Fail(kNoListHere);
+      if (Peek() == DBCalc::kDBLBraceOp) return Fail(kErrorNoListHere);
       node->Add(ParseExpr());
       CloseArgument(i + 1 < items ? DBCalc::kDBSeparatorOp : DBCalc::kDBRParenOp);
     }
@@ -521,7 +506,7 @@ DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
   }
   while (!HasFailed()) {
     if (Peek() != DBCalc::kDBLBraceOp)
-      return Fail(Peek() == DBCalc::kDBRParenOp ? kValueExpected : kNoListHere);
+      return Fail(Peek() == DBCalc::kDBRParenOp ? kErrorValueExpected : kErrorNoListHere);
     Take();
     Ptr list = DBCalc::Make(DBCalc::kDBListOp);
     for (std::size_t i = 0; i < items && !HasFailed(); ++i) {
@@ -529,11 +514,11 @@ DBCalc::Ptr DBCalcParse::ParseLists(std::uint16_t opcode) {
       CloseArgument(i + 1 < items ? DBCalc::kDBSeparatorOp : DBCalc::kDBRBraceOp);
     }
     node->Add(std::move(list));
-    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kTooManyArguments);
+    if (node->GetOperands().size() > DBCalc::kMaxArguments) return Fail(kErrorTooManyParameters);
     if (HasFailed() || Peek() != DBCalc::kDBSeparatorOp) break;
     Take();
   }
-  if (!HasFailed() && Peek() != DBCalc::kDBRParenOp) return Fail(kUnbalanced);
+  if (!HasFailed() && Peek() != DBCalc::kDBRParenOp) return Fail(kErrorOpenParenthesis);
   if (!HasFailed()) Take();
   return node;
 }
@@ -555,18 +540,18 @@ DBCalc::Ptr DBCalcParse::ParseFieldAndArgument(std::uint16_t opcode) {
   CloseArgument(DBCalc::kDBSeparatorOp);
   if (HasFailed()) return nullptr;
   bool const isField = first->GetOpcode() == DBCalc::kDBFieldOp;
-  if (!IsFieldLike(*first)) return Fail(isSummary ? kSummaryExpected : kFieldExpected, begin, end);
-  if (checks && isField && !IsSummaryField(*first)) return Fail(kSummaryExpected, begin, end);
+  if (!IsFieldLike(*first)) return Fail(isSummary ? kErrorSummaryExpected : kErrorFieldExpected, begin, end);
+  if (checks && isField && !IsSummaryField(*first)) return Fail(kErrorSummaryExpected, begin, end);
   Peek();
   std::uint32_t const secondBegin = mPending.begin;
   Ptr second = ParseExpr();
   std::uint32_t const secondEnd = mEnd;
   CloseArgument(DBCalc::kDBRParenOp);
   if (HasFailed()) return nullptr;
-  if (isSummary && !IsFieldLike(*second)) return Fail(kFieldExpected, secondBegin, secondEnd);
+  if (isSummary && !IsFieldLike(*second)) return Fail(kErrorFieldExpected, secondBegin, secondEnd);
   if (checks && isField && second->GetOpcode() == DBCalc::kDBFieldOp && IsSummaryField(*second) &&
       !(first->Get<DBCalc::FieldReference>().field == second->Get<DBCalc::FieldReference>().field)) {
-    return Fail(kWrongBreakField, secondBegin, secondEnd);
+    return Fail(kErrorBadBreakField, secondBegin, secondEnd);
   }
   return DBCalc::Make(opcode, std::move(first), std::move(second));
 }
@@ -580,37 +565,37 @@ DBCalc::Ptr DBCalcParse::ParseCustomCall(Ptr call) {
     Take();
     while (!HasFailed() && Peek() != DBCalc::kDBRParenOp) {
       call->Add(ParseExpr());
-      if (mError == kUnexpectedEnd) mError = kValueExpected;
+      if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
       if (HasFailed()) return nullptr;
-      if (call->GetOperands().size() > arity) return Fail(kTooManyArguments);
+      if (call->GetOperands().size() > arity) return Fail(kErrorTooManyParameters);
       if (Peek() != DBCalc::kDBRParenOp && !Expect(DBCalc::kDBSeparatorOp)) return nullptr;
     }
-    if (!HasFailed() && call->GetOperands().size() < arity) return Fail(kTooFewArguments);
+    if (!HasFailed() && call->GetOperands().size() < arity) return Fail(kErrorTooFewParameters);
     Expect(DBCalc::kDBRParenOp);
   } else if (arity != 0) {
-    return Fail(kTooFewArguments);
+    return Fail(kErrorTooFewParameters);
   }
   return HasFailed() ? nullptr : std::move(call);
 }
 
 DBCalc::Ptr DBCalcParse::ParsePluginCall(Ptr call) {
   ExternalFunction function;
-  if (!FindExternalFunction(call->Get<DBPluginOpcode>(), function)) return Fail(kNoFunction);
+  if (!FindExternalFunction(call->Get<DBPluginOpcode>(), function)) return Fail(kErrorUnknownFunction);
   if (function.maxArgs != 0 && Peek() == DBCalc::kDBLParenOp) {
     Take();
     while (!HasFailed() && Peek() != DBCalc::kDBRParenOp) {
       call->Add(ParseExpr());
       int const count = static_cast<int>(call->GetOperands().size());
       if (HasFailed()) return nullptr;
-      if (count > static_cast<int>(DBCalc::kMaxArguments)) return Fail(kTooManyArguments);
+      if (count > static_cast<int>(DBCalc::kMaxArguments)) return Fail(kErrorTooManyParameters);
       if (count == function.maxArgs || Peek() == DBCalc::kDBRParenOp) break;
       CloseArgument(DBCalc::kDBSeparatorOp);
     }
     if (!HasFailed() && static_cast<int>(call->GetOperands().size()) < function.minArgs)
-      return Fail(kTooFewArguments);
+      return Fail(kErrorTooFewParameters);
     CloseArgument(DBCalc::kDBRParenOp);
   } else if (function.minArgs > 0) {
-    return Fail(kTooFewArguments);
+    return Fail(kErrorTooFewParameters);
   }
   return HasFailed() ? nullptr : std::move(call);
 }

@@ -13,20 +13,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kInvalidName = 11;
-constexpr int kNoNames = 100;
-constexpr int kNoField = 102;
-constexpr int kNotRelated = 103;
-constexpr int kNoTable = 106;
-constexpr int kTooFewArguments = 1201;
-constexpr int kTooManyArguments = 1202;
-constexpr int kValueExpected = 1204;
-constexpr int kOpenComment = 1205;
-constexpr int kOpenText = 1206;
-constexpr int kOpenBracket = 1207;
-constexpr int kNoFunction = 1208;
-constexpr int kNameExpected = 1209;
-constexpr int kBadNumber = 1218;
 constexpr char16_t kFieldByKeys = u'\uE003';
 constexpr char16_t kTypedBreak = u'\uE004';
 constexpr char16_t kParagraph = u'\u00B6';
@@ -135,7 +121,7 @@ bool DBCalcScan::SkipComment(Token& token) {
   mPosition = begin;
   for (int depth = 1; depth > 0;) {
     if (!SkipTill(u'*')) {
-      token.error = kOpenComment;
+      token.error = kErrorOpenComment;
       token.end = mPosition;
       return false;
     }
@@ -177,7 +163,7 @@ bool DBCalcScan::GetLiteralString(Token& token) {
   unistring text;
   while (true) {
     if (mPosition >= mText.size()) {
-      token.error = kOpenText;
+      token.error = kErrorOpenText;
       token.end = mPosition;
       return true;
     }
@@ -230,7 +216,7 @@ bool DBCalcScan::GetNumber(Token& token) {
     token.opcode = DBCalc::kDBNumData;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBNumData, number);
   } else {
-    token.error = kBadNumber;
+    token.error = kErrorBadLiteral;
   }
   return true;
 }
@@ -246,7 +232,7 @@ bool DBCalcScan::GetFieldFromKeys(Token& token) {
   ++mPosition;
   std::uint64_t numbers[2] = {};
   constexpr char16_t kBefore[] = u"(|";
-  constexpr int kErrors[] = {kValueExpected, kTooFewArguments};
+  constexpr int kErrors[] = {kErrorValueExpected, kErrorTooFewParameters};
   for (int i = 0; i < 2; ++i) {
     if (Folded(mPosition) != kBefore[i]) {
       token.error = kErrors[i];
@@ -256,8 +242,8 @@ bool DBCalcScan::GetFieldFromKeys(Token& token) {
       numbers[i] = numbers[i] * 10 + (Folded(mPosition) - u'0');
   }
   constexpr std::uint64_t kMaxKey = 0x1020407F;  // of four bytes
-  if (Folded(mPosition) != u')') token.error = kTooManyArguments;
-  if (numbers[0] > kMaxKey || numbers[1] > kMaxKey) token.error = kBadNumber;
+  if (Folded(mPosition) != u')') token.error = kErrorTooManyParameters;
+  if (numbers[0] > kMaxKey || numbers[1] > kMaxKey) token.error = kErrorBadLiteral;
   if (token.error != 0) return true;
   ++mPosition;
   DBFieldSpec const field{HBSerialKey<5>(numbers[0]), HBSerialKey<5>(numbers[1])};
@@ -274,14 +260,14 @@ bool DBCalcScan::GetBracketedName(unistring& name, Token& token) {
   std::uint32_t const begin = mPosition += 2;
   token.begin = begin;
   if (!SkipTill(u'}')) {
-    token.error = kOpenBracket;
+    token.error = kErrorOpenParenthesis;
     token.end = mPosition;
     mPosition = start;
     return true;
   }
   name = mText.substr(begin, mPosition - begin);
   token.end = ++mPosition;
-  if (name.empty()) token.error = kNameExpected;
+  if (name.empty()) token.error = kErrorUnknownName;
   return true;
 }
 
@@ -369,7 +355,7 @@ void DBCalcScan::GetWord(Token& token) {
   }
   mWordsEnd = mPosition;
   if (mPosition == begin) {
-    token.error = kValueExpected;
+    token.error = kErrorValueExpected;
     token.end = begin;
     return;
   }
@@ -385,7 +371,7 @@ void DBCalcScan::GetWord(Token& token) {
   unistring const word(mText.substr(begin, token.end - begin));
   if (!mResolvesSymbols) {
     if (Unicode::CountGraphemes(word) > DBCatalogMember::kMaxNameLength) {
-      token.error = kInvalidName;
+      token.error = kErrorInvalidName;
       return;
     }
     token.opcode = DBCalc::kDBSymbolOp;
@@ -406,7 +392,8 @@ void DBCalcScan::GetWord(Token& token) {
     // A function without its arguments, unless the text may be no formula.
     constexpr unsigned kMayBeText =
         DBCalcFormula::kQuoteUnknownNames | DBCalcFormula::kQuoteNonFormulas | DBCalcFormula::kQuoteAll;
-    if ((token.error == kNoField || token.error == kNoNames) && !isTable && !(mOptions & kMayBeText)) {
+    if ((token.error == kErrorNoField || token.error == kErrorFileClosed) && !isTable &&
+        !(mOptions & kMayBeText)) {
       Token call;
       GetCall(word, call);
       if (call.error == 0) {
@@ -458,7 +445,7 @@ void DBCalcScan::GetCall(unistring const& name, Token& token) {
     token.opcode = DBCalc::kDBPluginOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
   } else {
-    token.error = kNoFunction;
+    token.error = kErrorUnknownFunction;
   }
 }
 
@@ -503,7 +490,7 @@ void DBCalcScan::GetFieldReference(unistring const& word, bool isBracketed, Toke
   }
   HBSerialKey<5> table = mContext;
   int const relation = FindTable(word, table);
-  if (relation != 0 && relation != kNotRelated) {
+  if (relation != 0 && relation != kErrorNoRelationship) {
     token.error = relation;
     return;
   }
@@ -516,33 +503,33 @@ void DBCalcScan::GetFieldReference(unistring const& word, bool isBracketed, Toke
   } else {
     name = GetIdentifierName(token);
   }
-  token.error = name.empty() ? kNoField : FindField(table, name, format, token);
-  if (token.error == 0 && relation == kNotRelated &&
+  token.error = name.empty() ? kErrorNoField : FindField(table, name, format, token);
+  if (token.error == 0 && relation == kErrorNoRelationship &&
       !MayUseUnrelated(token.node->Get<DBCalc::FieldReference>().field))
-    token.error = kNotRelated;
+    token.error = kErrorNoRelationship;
 }
 
 int DBCalcScan::FindTable(unistring name, HBSerialKey<5>& table) const {
-  if (name.empty() || !mNames) return kNoTable;
+  if (name.empty() || !mNames) return kErrorNoTable;
   if (mRemap) mRemap->RemapTableName(name);
   HBKey<7> key;
-  if (!mNames->GetKeyByName(name, key, mIgnorePrivileges)) return kNoTable;
+  if (!mNames->GetKeyByName(name, key, mIgnorePrivileges)) return kErrorNoTable;
   table = key;
   HBKey<7> relation;
   bool const isRelated = mContext.IsEmpty() || mContext == KUnknown || table == mContext ||
                          mNames->GetNextRelation(mContext, table, relation);
-  return isRelated ? 0 : kNotRelated;
+  return isRelated ? 0 : kErrorNoRelationship;
 }
 
 int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint8_t format,
                           Token& token) const {
-  if (!mNames) return kNoNames;
-  if (table == KUnknown) return kNoField;
+  if (!mNames) return kErrorFileClosed;
+  if (table == KUnknown) return kErrorNoField;
   DBFieldCatalog& fields = mNames->DBSchemaCatalog::GetFieldCatalog(table);
-  if (!fields.Exists()) return kNoTable;
+  if (!fields.Exists()) return kErrorNoTable;
   if (mRemap) mRemap->RemapFieldName(table, name);
   HBKey<7> key;
-  if (!fields.GetKeyByName(name, key, mIgnorePrivileges)) return kNoField;
+  if (!fields.GetKeyByName(name, key, mIgnorePrivileges)) return kErrorNoField;
   token.opcode = DBCalc::kDBFieldOp;
   token.node =
       std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(table, key), format});

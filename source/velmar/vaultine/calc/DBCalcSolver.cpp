@@ -20,12 +20,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kOutOfStack = 7;
-constexpr int kNoFile = 100;
-constexpr int kMissing = 101;
-constexpr int kNoFieldReference = 102;
-constexpr int kNotAvailable = 113;
-constexpr int kNoRecord = 1224;
 constexpr std::uint16_t kAllOptions = 0xFFFF;
 constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
@@ -57,7 +51,8 @@ DBCalcSolver::~DBCalcSolver() = default;
 
 void DBCalcSolver::Merge(DBError const& error) {
   if (error == 0) return;
-  if (mError == 0 || mError == kMissing || error == kOutOfStack || error == 2 || error == kNoRecord)
+  if (mError == 0 || mError == kErrorNoRecord || error == kErrorTooDeep || error == kErrorOutOfMemory ||
+      error == kErrorNoExpression)
     mError = error;
 }
 
@@ -115,7 +110,7 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     mRegisters.clear();
     mIsNested = true;
   }
-  return mError == kMissing ? DBError() : mError;
+  return mError == kErrorNoRecord ? DBError() : mError;
 }
 
 // What an evaluation left that ended within a function or form, and the fields that its texts named.
@@ -235,11 +230,11 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
         DBProgram* const function = FindFunction(program->GetFunction(step.b));
         if (!function) {
           registers[step.target].SetToNaN();
-          Merge(kNotAvailable);
+          Merge(kErrorNoFunction);
           break;
         }
         if (++mCalls > mLimit) {
-          mError = kOutOfStack;
+          mError = kErrorTooDeep;
           return false;
         }
         // The arguments are the function's first registers. One that is called last takes those of its
@@ -273,7 +268,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
         value.SetEmpty();
         if (!mFileUser) {
           value.SetToNaN();
-          Merge(kNoFile);
+          Merge(kErrorFileClosed);
         } else {
           Merge(const_cast<DBFileUser*>(mFileUser)->GetValue(static_cast<std::uint16_t>(step.b),
                                                              env.GetCursor(), env.GetRepetition(),
@@ -348,7 +343,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
         continue;
       case DBProgram::kLoopBack:
         if (++mPasses.back() > mLimit) {
-          mError = kOutOfStack;
+          mError = kErrorTooDeep;
           return false;
         }
         jump(step);
@@ -396,7 +391,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
       case DBProgram::kEndError:
       case DBProgram::kEndValid: {
         DBDataArg& value = registers[step.a];
-        if (mError == kMissing) mError = 0;
+        if (mError == kErrorNoRecord) mError = 0;
         int const code = mError.GetCode();
         if (step.step == DBProgram::kEndError) {
           value.SetNumber(FixPt(code));
@@ -428,7 +423,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
         if (mFileUser) {
           registers[step.a].SetBool(IsValidExpression(registers[step.a], env));
         } else {
-          Merge(kNoFile);
+          Merge(kErrorFileClosed);
         }
         MoveResult(registers, step);
         break;
@@ -533,7 +528,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   DBCursor const* const cursor = env.GetCursor(spec.GetTableKey());
   if (!cursor || !mFileUser) {
     value.SetToNaN();
-    Merge(kNoRecord);
+    Merge(kErrorNoExpression);
     return;
   }
   mFieldWasRead = true;
@@ -574,7 +569,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
 
 void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBError const& error) {
   value.Update();
-  if (error != 0 && error != kMissing) value.SetToNaN();  // only what isn't there is empty
+  if (error != 0 && error != kErrorNoRecord) value.SetToNaN();  // only what isn't there is empty
   value.SetSpec(&spec, mFileUser);
   Merge(error);
   if (error == 0) mInputWasSeen = mInputWasSeen || !value.IsEmpty();
@@ -585,7 +580,7 @@ void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBE
                                   Options const& options, bool extends) {
   if (!value.GetSpec() || !mFileUser) {
     if (extends) value.SetToNaN();
-    Merge(kNoFieldReference);
+    Merge(kErrorNoField);
     return;
   }
   DBFieldSpec place = *value.GetSpec();
@@ -593,7 +588,7 @@ void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBE
   DBField const field(mFileUser->GetTableProxy(place.GetTableKey()).GetFieldCatalog(), place.GetFieldKey());
   if (!cursor || repetition < 1 || repetition > field.GetMaxRepetitions()) {
     value.SetToNaN();
-    Merge(cursor ? kErrorOutOfRange : kNoRecord);
+    Merge(cursor ? kErrorOutOfRange : kErrorNoExpression);
     return;
   }
   mFieldWasRead = true;
@@ -657,7 +652,7 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   DBExternalHost& host = DBExternalHost::Get();
   bool const isThere = host.Enter(id.plugin);
   if (!isThere || !DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
-    error = kNotAvailable;
+    error = kErrorNoFunction;
   } else if (static_cast<int>(count) < function.minArgs) {
     error = 1201;
   } else if (function.maxArgs >= 0 && static_cast<int>(count) > function.maxArgs) {
@@ -683,7 +678,7 @@ bool DBCalcSolver::IsValidExpression(DBDataArg const& value, DBExpressionEnv con
 void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Options const& options,
                                 bool isFieldName) {
   if (Thread::OutOfStack()) {
-    mError = kOutOfStack;
+    mError = kErrorTooDeep;
     return;
   }
   bool const isEmpty = value.IsEmpty();
@@ -697,7 +692,7 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   if (isFieldName &&
       (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
     if (isEmpty) return;
-    error = kNoFieldReference;
+    error = kErrorNoField;
     tree.reset();
   }
   if (!tree) {

@@ -155,7 +155,7 @@ DBError DBCalcScan::Tokenize(SwapOStream& tokens, Text const& text, HBSerialKey<
   }
   mKeepsUnknownNames = false;
   mVariables = nullptr;
-  return opcode == DBCalc::kDBEofOp ? 0 : 1200;
+  return opcode == DBCalc::kDBEofOp ? 0 : kErrorFormulaSyntax;
 }
 
 // --- Showing -----------------------------------------------------------------------------------------------

@@ -40,7 +40,7 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
   if (cursor && !cursor->HasAccessFlag(DBCursor::kEvaluating)) {
     DBOccurrence const ofField(cursor, mFileUser, mSelfSpec->GetTableKey());
     error = cursor->GetData(*value, *mSelfSpec, *mSelfField);
-    if (error == 101) error = 0;
+    if (error == kErrorNoRecord) error = 0;
     if (error != 0) return nullptr;
   }
   value->ConvertData(mSelfField->GetDataType());

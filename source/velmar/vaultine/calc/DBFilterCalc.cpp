@@ -17,8 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kIncomplete = 1224;
-
 DBCalc::Ptr ReadTree(DBCalcFormula const* formula) {
   if (!formula) return nullptr;
   BufferSwapIStream stream(formula->GetPolish().data(), formula->GetPolish().size());
@@ -181,7 +179,8 @@ DBError DBFilterCalc::GetFilteredSet(DBFileUser& fileUser, HBSerialKey<5> const&
 
 DBError DBFilterCalc::Solve(DBData& result, DBCursor const* parent, DBCursor const* child, DBData const* self,
                             DBFieldSpec const* fieldSpec, DBField const* field, std::uint16_t repetition) {
-  return mFormula ? mFormula->Solve(result, parent, child, self, fieldSpec, field, repetition) : kIncomplete;
+  return mFormula ? mFormula->Solve(result, parent, child, self, fieldSpec, field, repetition)
+                  : kErrorNoExpression;
 }
 
 DBError DBFilterCalc::Write(HBPosition& position, HBAbstractKey const& key) const {

@@ -13,7 +13,6 @@ namespace Velmar {
 namespace {
 
 constexpr unsigned kLogTexts = 151;
-constexpr int kMissing = 10;
 constexpr unsigned kKeepAsText =
     DBCalcFormula::kQuoteAll | DBCalcFormula::kAnySummary | DBCalcFormula::kAllowSelf;
 
@@ -170,7 +169,7 @@ bool DBCalcFormula::Recover(HBPosition const& position, HBAbstractKey const& key
     HBSerialKey<5> context;
     HBPosition node(position);
     DBError const error = Get(position, key, text, context, &names, locale);
-    if (error != 0 && error != kMissing) {
+    if (error != 0 && error != kErrorMissing) {
       // A text that was cut short might be another formula.
       text.MakeLiteral(false);
       text.Insert(0, u"\"");

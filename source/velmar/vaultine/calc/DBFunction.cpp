@@ -20,10 +20,6 @@ constexpr HBKey<2> KParamList(0x21);
 constexpr HBKey<2> KFunction(0x23);
 constexpr HBKey<2> KAvailable(0x24);
 constexpr int kNotOpen = -1;
-constexpr int kMissing = 10;
-constexpr int kNameInUse = 12;
-constexpr int kNameExpected = 1204;
-constexpr int kNoFunctionName = 1300;
 
 }  // namespace
 
@@ -37,8 +33,9 @@ DBError DBFunction::ValidateName(unistring const& name) const {
   if (DBError const error = NameHasLeadingTrailingSpaces(name); error != 0) return error;
   if (DBError const error = BasicValidateName(name); error != 0) return error;
   DBCalcScan const scanner(GetFunctionCatalog().GetLocale(), nullptr);
-  if (!scanner.ValidateName(name, true) || DBCalcScan::IsBuiltinFunctionName(name)) return kNoFunctionName;
-  return GetFunctionCatalog().IsNameUnique(name, GetKey()) ? 0 : kNameInUse;
+  if (!scanner.ValidateName(name, true) || DBCalcScan::IsBuiltinFunctionName(name))
+    return kErrorNoFunctionName;
+  return GetFunctionCatalog().IsNameUnique(name, GetKey()) ? 0 : kErrorNameInUse;
 }
 
 DBError DBFunction::SetName(unistring const& name) {
@@ -110,7 +107,7 @@ DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters,
     auto const place = [&](int code) {
       return DBScanError(code, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(end));
     };
-    if (name.empty()) return end == parameters.size() ? DBError() : DBError(place(kNameExpected));
+    if (name.empty()) return end == parameters.size() ? DBError() : DBError(place(kErrorValueExpected));
     if (DBError const error = ValidateName(name); error != 0) return place(error.GetCode());
     variables.push_back(name);
     begin = end + 1;
@@ -127,7 +124,7 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   tree->Optimize();
   if (DBError const error = tree->WriteAsPolish(polish); error != 0) return error;
   HBPosition node;
-  if (!GetDataPos(node, KFunction, true)) return kMissing;
+  if (!GetDataPos(node, KFunction, true)) return kErrorMissing;
   node.Put(KFormula, tokens.GetBytes().data(), static_cast<std::uint32_t>(tokens.GetBytes().size()));
   node.Put(KPolish, polish.GetBytes().data(), static_cast<std::uint32_t>(polish.GetBytes().size()));
   SetDirty(true);
@@ -160,7 +157,7 @@ DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text
 }
 
 DBError DBFunction::SetBodyCalculation(unistring const& body) {
-  if (!IsOpen()) return kMissing;
+  if (!IsOpen()) return kErrorMissing;
   DBFileUser& fileUser = GetFileUser();
   DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
   DBCalcScan::Variables variables = GetParameterList();
@@ -173,7 +170,7 @@ DBError DBFunction::GetBodyAsText(Text& body) const {
   HBKey<5> form;
   std::string tokens;
   form.Concat(KFunction, KFormula);
-  if (!GetDataPos(node) || !ReadWhole(node, form, tokens)) return kMissing;
+  if (!GetDataPos(node) || !ReadWhole(node, form, tokens)) return kErrorMissing;
   DBFileUser& fileUser = GetFileUser();
   BufferSwapIStream stream(tokens.data(), tokens.size());
   return DBCalcScan(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog())
@@ -231,8 +228,7 @@ DBFunctionCatalog::~DBFunctionCatalog() = default;
 
 // Access formulas call them.
 DBError DBFunctionCatalog::MayStore(DBCatalogMember const*, bool) {
-  constexpr int kInsufficientAccess = 207;
-  return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
+  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
 }
 
 void DBFunctionCatalog::StripAllCalculationText() {

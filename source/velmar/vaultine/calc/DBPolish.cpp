@@ -15,8 +15,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoPolishForm = 1224;
-constexpr int kOutOfStack = 7;
 constexpr std::uint16_t kGroups[] = {2000, 2300, 2900, 3200, 3500, 3800, 4100};
 constexpr unsigned char kFirstEscape = 0xF8;
 
@@ -118,7 +116,8 @@ DBError DBCalc::WriteAsPolish(SwapOStream& stream) const {
     std::uint16_t const opcode = node->mOpcode;
     std::vector<Ptr> const& operands = node->mOperands;
     std::size_t const size = operands.size();
-    if (opcode == kDBDateTimeData || (opcode > kFirstSelector && opcode < kWhileOp)) return kNoPolishForm;
+    if (opcode == kDBDateTimeData || (opcode > kFirstSelector && opcode < kWhileOp))
+      return kErrorNoExpression;
     if (opcode != kDBBoolData) {
       WriteOpcode(stream, opcode);
     } else {
@@ -169,7 +168,7 @@ DBError DBCalc::WriteAsPolish(SwapOStream& stream) const {
     if (!HasReversedArguments(opcode)) std::reverse(next.begin(), next.end());
     open.insert(open.end(), next.begin(), next.end());
   }
-  return stream.HasFailed() ? DBError(kOutOfStack) : DBError();
+  return stream.HasFailed() ? DBError(kErrorTooDeep) : DBError();
 }
 
 // A token of the text keeps how a number was written, and the breaks within a text.

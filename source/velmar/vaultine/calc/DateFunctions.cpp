@@ -6,20 +6,17 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kBadDate = 500;
-constexpr int kBadTime = 501;
-
 DBError Date(DBArguments const& a) {
   DateTime date;
   if (date.SetNormalizedDate(a.GetNumber(2), a.GetNumber(0), a.GetNumber(1)) != 0 || date.year == 0)
-    return kBadDate;
+    return kErrorBadDate;
   a.Result().SetDateTime(date, kDataDate, a.GetFileUser());
   return 0;
 }
 
 DBError Time(DBArguments const& a) {
   DateTime time;
-  if (time.SetNormalizedTime(a.GetNumber(0), a.GetNumber(1), a.GetNumber(2)) != 0) return kBadTime;
+  if (time.SetNormalizedTime(a.GetNumber(0), a.GetNumber(1), a.GetNumber(2)) != 0) return kErrorBadTime;
   a.Result().SetDateTime(time, kDataTime, a.GetFileUser());
   return 0;
 }
@@ -32,7 +29,7 @@ DBError Timestamp(DBArguments const& a) {
   value.SetTime(a[1].GetData(a.GetFileUser()).GetAsTime());
   int const result = value.NormalizeAsDate();
   a.Result().SetDateTime(value, kDataTimeStamp, a.GetFileUser());
-  return result == kErrorOutOfRange ? kBadDate : 0;
+  return result == kErrorOutOfRange ? kErrorBadDate : 0;
 }
 
 // --- Parts -------------------------------------------------------------------------------------------------
@@ -41,7 +38,7 @@ template <class Part>
 DBError GetPartOfDate(DBArguments const& a, Part&& part) {
   if (a[0].IsEmpty() || a[0].GetType() == kDataTime) return a.SetText(u"");
   DateTime date = a[0].GetData(a.GetFileUser()).GetAsDate();
-  if (date.NormalizeAsDate() != 0) return kBadDate;
+  if (date.NormalizeAsDate() != 0) return kErrorBadDate;
   if (date.year == 0) {
     a.Result().SetDateTime(date, kDataDate, a.GetFileUser());
     return 0;
@@ -97,7 +94,7 @@ template <class Part>
 DBError GetPartOfTime(DBArguments const& a, Part&& part) {
   if (a[0].IsEmpty()) return 0;
   DateTime time = a[0].GetData(a.GetFileUser()).GetAsTime();
-  if (time.NormalizeAsElaspedTime() != 0) return kBadTime;
+  if (time.NormalizeAsElaspedTime() != 0) return kErrorBadTime;
   a.Result().SetNumber(FixPt(part(time)));
   return 0;
 }

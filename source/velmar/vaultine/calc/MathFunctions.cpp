@@ -8,10 +8,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kBadValue = 1218;
-constexpr int kBadDate = 500;
-constexpr int kBadTime = 501;
-
 // --- + and - -----------------------------------------------------------------------------------------------
 
 // What comes of two kinds of values: a date less a date is a number of days, a date and a time are a
@@ -53,10 +49,10 @@ DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
   a.Result().SetNumberAs(result, type, fileUser);
   if (isBeforeDates || !IsDateTimeType(type)) return 0;
   DBData const& value = a[0].GetData(fileUser);
-  if (type == kDataTime) return value.GetAsTime().IsValidTime() ? 0 : kBadTime;
+  if (type == kDataTime) return value.GetAsTime().IsValidTime() ? 0 : kErrorBadTime;
   return (type == kDataDate ? value.GetAsDate().IsValidDate() : value.GetAsTimeStamp().IsValidTimeStamp())
              ? 0
-             : kBadDate;
+             : kErrorBadDate;
 }
 
 DBError Add(DBArguments const& a) { return AddOrSubtract(a, false); }
@@ -206,7 +202,8 @@ template <double (FixPt::*function)() const>
 DBError InverseTrigonometry(DBArguments const& a) {
   if (a[0].IsEmpty()) return 0;
   FixPt const& number = a.GetNumber(0);
-  return number.IsNaN() || std::abs(number.AsFloat()) > 1 ? DBError(kBadValue) : Trigonometry<function>(a);
+  return number.IsNaN() || std::abs(number.AsFloat()) > 1 ? DBError(kErrorBadLiteral)
+                                                          : Trigonometry<function>(a);
 }
 
 FixPt GetPi(FixPt const& likeThis) {

@@ -32,7 +32,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoKey = 2;
-constexpr int kWrongKey = 212;
 constexpr int kCipherFailed = 65535;
 constexpr std::size_t kSalt = 4;
 constexpr std::size_t kHeader = 32;
@@ -130,23 +129,23 @@ DBError Decrypt(std::string const& key, ByteBuffer const& input, ByteBuffer& dat
     if (counts) digest.Update(bytes.data(), bytes.size());
     return true;
   };
-  if (!take(kSalt)) return kWrongKey;
+  if (!take(kSalt)) return kErrorWrongAccount;
   if (DBError const error = cipher.Begin(key, bytes, false); error != 0) return error;
-  if (!take(kHeader) || bytes.compare(20, kMark.size(), kMark) != 0) return kWrongKey;
+  if (!take(kHeader) || bytes.compare(20, kMark.size(), kMark) != 0) return kErrorWrongAccount;
   isText = bytes[17] == 1;
   std::uint64_t const nameLength = GetNumber(std::string_view(bytes).substr(18, 2));
   std::uint64_t const length = GetNumber(std::string_view(bytes).substr(24, 8));
-  if (length > input.GetSize()) return kWrongKey;
+  if (length > input.GetSize()) return kErrorWrongAccount;
   for (std::uint64_t done = 0; done < length; done += bytes.size()) {
-    if (!take(std::min<std::uint64_t>(length - done, kPiece))) return kWrongKey;
+    if (!take(std::min<std::uint64_t>(length - done, kPiece))) return kErrorWrongAccount;
     if (DBError const error = data.Append(bytes.data(), bytes.size()); error != 0) return error;
   }
-  if (!take(nameLength)) return kWrongKey;
+  if (!take(nameLength)) return kErrorWrongAccount;
   name = bytes;
   SHA256 const sum = digest.Get();
   if (!take(1, false) || static_cast<unsigned char>(bytes[0]) != SHA256::kSize ||
       !take(SHA256::kSize, false) || CRYPTO_memcmp(bytes.data(), sum.GetBytes(), SHA256::kSize) != 0)
-    return kWrongKey;
+    return kErrorWrongAccount;
   return 0;
 }
 

@@ -6,9 +6,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoNumber = 1218;
-constexpr int kNotSupported = 1223;
-
 // --- Characters --------------------------------------------------------------------------------------------
 
 // `step(c, next, out)` writes what a character becomes, and tells whether it took the next one with it.
@@ -113,7 +110,7 @@ DBError NumToJText(DBArguments const& a) {
   enum { kThrees = 1, kFours, kFoursWithUnits };
   if (a[0].IsEmpty()) return 0;
   FixPt const number = a.GetNumber(0);
-  if (number.LastParsingResults() == FixPt::kNoNumber || number.IsNaN()) return kNoNumber;
+  if (number.LastParsingResults() == FixPt::kNoNumber || number.IsNaN()) return kErrorBadLiteral;
   constexpr unsigned kPlainDigits = 32;
   Locale const locale = a.GetLocale(0);
   char16_t const separator = locale.international().GetDecimalSeparator();
@@ -145,7 +142,7 @@ DBError YearName(DBArguments const& a) {
   return a.SetText(name);
 }
 
-DBError NoOtherCalendar(DBArguments const&) { return kNotSupported; }
+DBError NoOtherCalendar(DBArguments const&) { return kErrorFunctionUnavailable; }
 
 DBError Furigana(DBArguments const& a) {
   int const kind = a.count > 1 ? static_cast<int>(a.GetInteger(1)) : 0;

@@ -5,8 +5,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoPath = 826;
-
 // By the constants PosixPath to URLPath.
 struct Form {
   Error (UniversalPath::*get)(unistring&) const;
@@ -26,7 +24,7 @@ Form const* FindForm(DBArguments const& a) {
 DBError ConvertFromQNPath(DBArguments const& a) {
   Form const* const form = FindForm(a);
   UniversalPath path;
-  if (!form || !path.SetUserEntryFormat(a.GetText(0))) return kNoPath;
+  if (!form || !path.SetUserEntryFormat(a.GetText(0))) return kErrorBadPath;
   unistring text;
   DBError const error = (path.*form->get)(text);
   return error == 0 ? a.SetText(text) : error;
@@ -35,7 +33,7 @@ DBError ConvertFromQNPath(DBArguments const& a) {
 DBError ConvertToQNPath(DBArguments const& a) {
   Form const* const form = FindForm(a);
   UniversalPath path;
-  if (!form) return kNoPath;
+  if (!form) return kErrorBadPath;
   DBError const error = (path.*form->set)(a.GetText(0));
   return error == 0 ? a.SetText(path.GetUserEntryFormat()) : error;
 }

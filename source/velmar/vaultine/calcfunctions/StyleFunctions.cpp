@@ -150,8 +150,7 @@ DBError TextFontRemove(DBArguments const& a) {
 // The application answers into an empty text.
 template <class Ask>
 DBError AskApplication(DBArguments const& a, Ask&& ask) {
-  constexpr int kFileClosed = 100;
-  if (!a.GetFileUser()) return kFileClosed;
+  if (!a.GetFileUser()) return kErrorFileClosed;
   a.Result().SetEmpty(kDataText);
   DBError const error = ask(*a.GetFileUser(), a.Result().EditData(a.GetFileUser()));
   a.Result().Update();
@@ -170,13 +169,12 @@ DBError GetLayoutObjectAttribute(DBArguments const& a) {
 }
 
 DBError GetSensor(DBArguments const& a) {
-  constexpr int kUnknownName = 1208;
   unistring const name = a.GetText(0).AsUnistring();
   double const option1 = a.count > 1 ? static_cast<std::uint16_t>(a.GetInteger(1)) : 0;
   double const option2 = a.count > 2 ? a.GetNumber(2).AsFloat() : 0;
   return AskApplication(a, [&](DBFileUser const& fileUser, DBData& value) -> DBError {
     std::int16_t const sensor = fileUser.FindSensorName(name);
-    if (sensor < 0) return kUnknownName;
+    if (sensor < 0) return kErrorUnknownFunction;
     return fileUser.GetSensor(a.env.GetCursor(), sensor, option1, option2, value);
   });
 }

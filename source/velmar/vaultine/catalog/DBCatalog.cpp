@@ -32,10 +32,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoFile = 6;
-constexpr int kInsufficientAccess = 207;
-constexpr int kCheckedOut = 309;
-constexpr int kLockedElsewhere = 8003;
-constexpr int kHostLost = 20603;
 constexpr std::uint64_t kCheckedOutFlag = 1;
 constexpr std::uint32_t kCatalogNames = 148;
 constexpr std::uint32_t kMemberKindNames = 149;
@@ -82,7 +78,7 @@ void DBCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const*
 DBError DBCatalog::Open(bool force) {
   if (IsOpen()) return 0;
   if (!force) {
-    if (IsCheckedOut()) return kCheckedOut;
+    if (IsCheckedOut()) return kErrorCheckedOut;
     if (!(mOptions & kIgnoreAllowsCatalogModFlag) && !mFileUser.AllowsCatalogMods()) return kNoFile;
   }
   return DoOpen(KNull);
@@ -90,7 +86,7 @@ DBError DBCatalog::Open(bool force) {
 
 DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   AccessMode const mode = GetAccessMode();
-  if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kInsufficientAccess;
+  if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
@@ -104,7 +100,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     std::unique_ptr<DBBundleLock> lock;
     DBError error;
     while ((error = DBBundleLock::Create(lock, mFileUser, path, mode == kAccessDirect ? kDBLockX : kDBLockW,
-                                         nullptr)) == kLockedElsewhere &&
+                                         nullptr)) == kErrorLockConflict &&
            waits) {
       Thread::Sleep(5);
     }
@@ -123,7 +119,7 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted();
   if (error != 0) {
-    if (abortOnError || error == kHostLost) Abort();
+    if (abortOnError || error == kErrorHostLost) Abort();
     return error;
   }
   mFileUser.NotifyCatalogChange(mPath, false);
@@ -440,7 +436,7 @@ bool DBCatalog::IsCheckedOut() const {
 }
 
 DBError DBCatalog::CheckOut() {
-  if (IsCheckedOut()) return kCheckedOut;
+  if (IsCheckedOut()) return kErrorCheckedOut;
   SetMemberDataSwapped(KCatalogFlags, kCheckedOutFlag);
   return 0;
 }

@@ -17,14 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kMissing = 10;
-constexpr int kInvalidName = 11;
-constexpr int kInsufficientAccess = 207;
-constexpr int kCheckedOut = 309;
-constexpr int kCatalogNotOpen = 8000;
-constexpr int kLockedElsewhere = 8003;
-constexpr int kSpacesAround = 8200;
-constexpr int kHostLost = 20603;
 constexpr std::uint32_t kMessages = 129;
 
 }  // namespace
@@ -96,8 +88,8 @@ void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoad
 // --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
-  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
-  if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kCheckedOut;
+  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
+  if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kErrorCheckedOut;
   if (!IsOpen()) {
     DBError const error = DoOpen();
     if (error == 0) HoldKey();
@@ -118,11 +110,11 @@ DBError DBCatalogMember::DoOpen() {
   DBFileUser& fileUser = GetFileUser();
   AccessMode const mode = GetAccessMode();
   // There every value is in the file as soon as it is set, and no commit asks for rights.
-  if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kInsufficientAccess;
+  if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   if (mCatalog->IsOpen()) {
     HBPosition const source = GetRoot();
     HBPosition probe;
-    if (!mIsNew && !probe.GetAnchor(source, stored)) return kMissing;
+    if (!mIsNew && !probe.GetAnchor(source, stored)) return kErrorMissing;
     mInCatalogLock = true;
     if (mIsNew) return 0;
     HBKey<255> pending;
@@ -142,7 +134,7 @@ DBError DBCatalogMember::DoOpen() {
     bool const waits = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks;
     DBError error;
     while ((error = DBBundleLock::Create(lock, fileUser, stored, mode == kAccessDirect ? kDBLockX : kDBLockW,
-                                         nullptr)) == kLockedElsewhere &&
+                                         nullptr)) == kErrorLockConflict &&
            waits) {
       Thread::Sleep(5);
     }
@@ -155,7 +147,7 @@ DBError DBCatalogMember::DoOpen() {
   HBPosition probe(source);
   if (!probe.NodeExists(stored)) {
     mLock.reset();
-    return kMissing;
+    return kErrorMissing;
   }
   mLock->GetPosition().CopyFrom(source, stored, stored, 0, nullptr);
   return 0;
@@ -185,7 +177,7 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
   DBError error = DoCommitProcessing(handler);
   if (error == 0) error = Store(false);
   if (error != 0) {
-    if (abortOnError || error == kHostLost) Abort();
+    if (abortOnError || error == kErrorHostLost) Abort();
     return error;
   }
   HBKey<255> path;
@@ -283,7 +275,7 @@ void DBCatalogMember::Abort() {
 }
 
 DBError DBCatalogMember::Create(HBAbstractKey const* key) {
-  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kCatalogNotOpen;
+  if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   HBKey<7> newKey(key ? *key : KNull);
   if (DBError const error = mCatalog->GenerateMemberKey(newKey); error != 0) return error;
   SetKey(newKey);
@@ -306,7 +298,7 @@ DBError DBCatalogMember::CreateCopy(DBCatalogMember const& source, HBAbstractKey
   HBPosition to;
   if (!source.GetDataPos(from) || !GetDataPos(to) || !to.CopyFromAnchor(from, 0)) {
     Abort();
-    return kMissing;
+    return kErrorMissing;
   }
   ClearCachedData();
   // The copy is no longer the one object of its kind.
@@ -355,14 +347,14 @@ bool DBCatalogMember::IsValidNameLength(unistring const& name) {
 }
 
 DBError DBCatalogMember::BasicValidateName(unistring const& name) {
-  if (!IsValidNameLength(name)) return ErrorCount(kInvalidName, kMaxNameLength, 0);
-  return std::any_of(name.begin(), name.end(), [](char16_t c) { return c < u' '; }) ? kInvalidName : 0;
+  if (!IsValidNameLength(name)) return ErrorCount(kErrorInvalidName, kMaxNameLength, 0);
+  return std::any_of(name.begin(), name.end(), [](char16_t c) { return c < u' '; }) ? kErrorInvalidName : 0;
 }
 
 DBError DBCatalogMember::NameHasLeadingTrailingSpaces(unistring const& name) {
   bool const has = !name.empty() && (Unicode::IsLeadingTrailingSpace(name.front()) ||
                                      Unicode::IsLeadingTrailingSpace(name.back()));
-  return has ? kSpacesAround : 0;
+  return has ? kErrorNotFormulaName : 0;
 }
 
 DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
@@ -370,7 +362,7 @@ DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
   for (char16_t& c : name) {
     if (c >= u' ') continue;
     c = u' ';
-    error = kInvalidName;
+    error = kErrorInvalidName;
   }
   if (strip) {
     Unicode::StripLeadingSpaces(name);
@@ -383,7 +375,7 @@ DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
 
 DBError DBCatalogMember::SetName(unistring const& name) {
   DBError const error = ValidateName(name);
-  if (error == 0 || error == kSpacesAround) SetMemberData(KName, name);
+  if (error == 0 || error == kErrorNotFormulaName) SetMemberData(KName, name);
   return error;
 }
 
@@ -415,7 +407,7 @@ void DBCatalogMember::SetPrivateMemberFlags(std::uint64_t flags) {
 DBError DBCatalogMember::GetCRC(CRC& crc) const {
   std::uint32_t length = 0;
   GetMemberData(KCount, crc.GetBytes(), length, CRC::kSize);
-  return length == CRC::kSize ? 0 : kMissing;
+  return length == CRC::kSize ? 0 : kErrorMissing;
 }
 
 }  // namespace Velmar

@@ -18,7 +18,6 @@ namespace {
 
 constexpr unsigned kLogTexts = 151;
 constexpr std::uint32_t kMessages = 129;
-constexpr int kNameInUse = 12;
 
 void Log(RecoverInfo& info, unsigned text, int code, unistring const& parameter = {}) {
   info.GetLogger().Log(kLogTexts, text, code, parameter);
@@ -269,7 +268,7 @@ bool DBCatalogMember::RecoverName(RecoverInfo& info, M_DBNameList const& names) 
   } else {
     Log(info, 62, 0, name);
   }
-  if (SetName(name) != kNameInUse) return true;
+  if (SetName(name) != kErrorNameInUse) return true;
   DBCatalogUniqueName(kMaxNameLength, &names, GetKey()).MakeName(name, false, false);
   static_cast<void>(SetName(name));
   return true;

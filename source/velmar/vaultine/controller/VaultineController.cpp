@@ -16,20 +16,18 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
-#include "vaultine/cursors/DBCursors.h"
 #include "vaultine/files/DBFiles.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
+#include "vaultine/records/DBCursors.h"
 #include "vaultine/sql/Sql.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
 namespace {
-
-constexpr int kTimedOut = 16;
 
 void Forward(DBMesg const& message) {
   VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message));
@@ -162,7 +160,7 @@ std::uint32_t VaultineController::GetSendMesgCount() const { return mNotifyThrea
 
 DBError VaultineController::WaitForNotificationFowarding() {
   constexpr std::int32_t kLongest = 1000;
-  return mNotifyThread->WaitUntilForwarded(kLongest) ? 0 : kTimedOut;
+  return mNotifyThread->WaitUntilForwarded(kLongest) ? 0 : kErrorRetry;
 }
 
 }  // namespace Velmar

@@ -12,10 +12,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kInUse = 20407;
-constexpr int kOtherFormat = 412;
-constexpr int kDamagedAccess = 808;
-
 std::unique_ptr<DamagedFileLogThread> LogTo(DBLogger* logger) {
   return logger ? std::make_unique<DamagedFileLogThread>(*logger) : nullptr;
 }
@@ -31,7 +27,7 @@ DBError DBDamagedFile::Open() {
     isOpen = isOpen || (file->IsOpen() && file->GetPath() == mFile->GetPath());
     return !isOpen;
   });
-  if (isOpen) return kInUse;
+  if (isOpen) return kErrorFileIsOpen;
   Error error = mFile->ForceOpen(File::kPermissionRead);
   if (error == kErrorPermission) {
     // A flush that a crash broke off has to be ended first. Nothing else is written to the file.
@@ -40,7 +36,8 @@ DBError DBDamagedFile::Open() {
     if (error == 0) error = mFile->Close();
     if (error == 0) error = mFile->ForceOpen(File::kPermissionRead);
   }
-  if (error == 806 || error == 807) return DBFileError(kOtherFormat, mFile->GetPath(), unistring());
+  if (error == kErrorOtherVersion || error == kErrorNotADatabase)
+    return DBFileError(kErrorOtherFormat, mFile->GetPath(), unistring());
   return error;
 }
 
@@ -67,8 +64,8 @@ DBError DBDamagedFile::VerifyCatalogs(bool* isInsecure) {
   std::shared_ptr<DBFileUser> fileUser;
   DBError const error = session.OpenFileUser(fileUser, mFile->GetPath(), nullptr,
                                              DBAuthenticationInfo::EmptyInfo(), kCatalogsOnly);
-  if (error == 806 || error == 816) return error;
-  if (error != 0) return DBFileError(kDamagedAccess, mFile->GetPath(), unistring());
+  if (error == kErrorOtherVersion || error == kErrorCannotConvert) return error;
+  if (error != 0) return DBFileError(kErrorTampered, mFile->GetPath(), unistring());
   if (isInsecure) *isInsecure = fileUser->GetUserAccountCatalog().IsInsecure();
   return session.CloseFileUser(fileUser);
 }

@@ -13,13 +13,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int {
-  kNotAvailable = 3,
-  kNotPossibleNow = 5,
-  kAccessDenied = 9,
-  kNotOnThisMachine = 819,
-  kIsClosing = 820,
-};
 constexpr int kCopyTask = 147;
 constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
 
@@ -203,18 +196,18 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
 // --- What a user may do with his file ----------------------------------------------------------------------
 
 DBError DBFileUser::Copy(UniversalPath const& destination) {
-  if (!HasAccess(DBPrivileges::kCopyFile)) return kAccessDenied;
-  if (IsRemote()) return kNotOnThisMachine;
-  return mFile ? mFile->Copy(destination, this, true) : DBError(kIsClosing);
+  if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
+  if (IsRemote()) return kErrorNotOnThisMachine;
+  return mFile ? mFile->Copy(destination, this, true) : DBError(kErrorFileIsClosing);
 }
 
 DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
-  if (!HasAccess(DBPrivileges::kCopyFile)) return kAccessDenied;
-  return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kIsClosing);
+  if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
+  return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kErrorFileIsClosing);
 }
 
 DBError DBFileUser::Compact() {
-  if (!IsLocal()) return kNotAvailable;
+  if (!IsLocal()) return kErrorNotAvailable;
   if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
   std::uint32_t freed = 0;
   DBError const error = mFile->MergeBlocks(freed);
@@ -223,7 +216,7 @@ DBError DBFileUser::Compact() {
 }
 
 DBError DBFileUser::Optimize() {
-  if (!IsLocal()) return kNotAvailable;
+  if (!IsLocal()) return kErrorNotAvailable;
   if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
   DBError const error = mFile->Cluster();
   static_cast<void>(Resume());
@@ -231,7 +224,7 @@ DBError DBFileUser::Optimize() {
 }
 
 DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
-  if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kNotPossibleNow;
+  if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kErrorNotPossible;
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));
   if (DBError const error = lock->Lock(timeout); error != 0) return error;
@@ -244,7 +237,7 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
 }
 
 DBError DBFileUser::Resume() {
-  if (!IsLocal() || !mPauseLock) return kNotPossibleNow;
+  if (!IsLocal() || !mPauseLock) return kErrorNotPossible;
   mFile->Resume();
   std::unique_ptr<DBLock> const lock = std::move(mPauseLock);
   return lock->Unlock(0);

@@ -12,12 +12,6 @@ namespace Velmar {
 // and records belongs to them. Files may refer to each other. Whoever closes one makes the others forget it;
 // they find it again when they need it, and open it if need be.
 
-namespace {
-
-enum : int { kFileMissing = 100, kReferenceMissing = 114, kNotAuthorized = 825 };
-
-}  // namespace
-
 DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
                                           std::shared_ptr<DBFileUser>& fileUser, bool open,
                                           bool retry) const {
@@ -54,11 +48,11 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
 DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                                        bool open) const {
   DBFileReference const reference(*mFileRefCatalog, key);
-  if (!IsOpen() || !mHasSession || !reference.Exists()) return kReferenceMissing;
+  if (!IsOpen() || !mHasSession || !reference.Exists()) return kErrorNoFileReference;
   std::vector<UniversalPath> paths = reference.GetUniversalPathList();
   ExpandVariables(paths);
   // NOT BUILT YET: external sources
-  if (paths.empty() || DBFileReference::IsForeignReference(paths.front())) return kFileMissing;
+  if (paths.empty() || DBFileReference::IsForeignReference(paths.front())) return kErrorFileClosed;
   bool isOpenSomewhere = false;
   if (mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere)) {
     if (fileUser.get() == this) return 0;
@@ -67,7 +61,7 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
     return error;
   }
   DBSession::AutoOpenMode const mode = mSession.GetAutoOpenMode();
-  if (!open || mode == DBSession::kAutoOpenRestoring) return kFileMissing;
+  if (!open || mode == DBSession::kAutoOpenRestoring) return kErrorFileClosed;
   std::erase_if(paths, [&](UniversalPath const& path) {
     return (mode == DBSession::kAutoOpenLocal && path.IsHosted()) ||
            (mode == DBSession::kAutoOpenHostedOrRelative && !path.IsHosted() && path.IsAbsolute()) ||
@@ -79,10 +73,10 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
   DBError const answer = mSession.OpenFileUserFailed(error, key, *this, fileUser);
   if (answer == 0 && fileUser) return 0;
   fileUser.reset();
-  if (error == kNotAuthorized) return error;
+  if (error == kErrorNotAuthorized) return error;
   // What went wrong with which file goes along.
-  return answer == kFileMissing && !paths.empty()
-             ? DBError(DBFileError(kFileMissing, error, paths.front(), paths.front().GetName()))
+  return answer == kErrorFileClosed && !paths.empty()
+             ? DBError(DBFileError(kErrorFileClosed, error, paths.front(), paths.front().GetName()))
              : answer;
 }
 

@@ -22,8 +22,6 @@ namespace {
 constexpr int kFirst = 1001;
 constexpr int kLast = 1124;
 constexpr int kNoFunction = 1114;
-constexpr int kUnavailable = 1223;
-constexpr int kClosed = 100;
 
 unistring FromNarrow(std::string const& text) { return unistring::FromUTF8(text); }
 
@@ -115,10 +113,10 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
                              DBData& value) {
   if (selector < kFirst || selector > kLast || selector == kNoFunction) {
     value.SetAsNumber(FixPt::kNaN);
-    return kUnavailable;
+    return kErrorFunctionUnavailable;
   }
   Locale const locale = GetLocale();
-  DBError closed = IsOpen() ? 0 : kClosed;
+  DBError closed = IsOpen() ? 0 : kErrorFileClosed;
   auto const text = [&](unistring const& result) { return value.SetAsText(result, locale); };
   auto const number = [&](std::int64_t result) {
     value.SetAsNumber(FixPt(result));
@@ -166,7 +164,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1018:  // printerName
     case 1059:  // applicationLanguage
       static_cast<void>(text({}));
-      return kUnavailable;
+      return kErrorFunctionUnavailable;
     case 1019:  // totalRecordCount
       return number(
           cursor ? static_cast<std::int64_t>(GetTableProxy(cursor->GetTableAliasKey()).GetRowCount()) : 0);

@@ -24,7 +24,6 @@ std::atomic<std::uint32_t> DBSession::sLastUniqueDBSessionID{0};
 namespace {
 
 constexpr char16_t kSecondPart = 0xE000;
-constexpr int kOutstandingReferences = 13;
 
 // All sessions by their number: messages and commits look for them all the time.
 ReentrantMutex sNumbersMutex;
@@ -181,7 +180,7 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   fileUser->mCloseResult = result;
   fileUser.reset();
   if (!released.empty()) CloseUnused(std::move(released));
-  return isLast ? *result : DBError(kOutstandingReferences);
+  return isLast ? *result : DBError(kErrorInUse);
 }
 
 // Files that were open only because others refer to them, be it in a circle.
@@ -220,8 +219,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   }
   if (fileUser.InitiatedSharing()) {
     // Those of other sessions keep the file; it is shared as long as they have it.
-    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kOutstandingReferences)
-      return error;
+    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) return error;
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
@@ -242,7 +240,7 @@ DBError DBSession::CloseAllFileUsers() {
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser>& fileUser : open) {
       DBError const error = CloseFileUser(fileUser);
-      if (error == kOutstandingReferences) {
+      if (error == kErrorInUse) {
         ++held;
       } else if (error != 0 && fileUser) {
         return error;
@@ -252,7 +250,7 @@ DBError DBSession::CloseAllFileUsers() {
     }
     if (held == before) break;
   }
-  return HasFileUsers() ? DBError(kOutstandingReferences) : lost;
+  return HasFileUsers() ? DBError(kErrorInUse) : lost;
 }
 
 void DBSession::CloseFiles() {

@@ -13,8 +13,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kWorkDeferred = 7100;
-constexpr int kFileMissing = 100;
 constexpr std::uint32_t kSecondsOfFailure = 30;
 
 // Whose job the thread is at: it must never wait for itself.
@@ -95,7 +93,7 @@ void DBSession::StartNextJob() {
 // The one that is queued for a thread, as long as none has begun it. It stays in the queue.
 void DBSession::DropQueuedJob() {
   if (!mJobFile || mJobHasThread) return;
-  mRunningJob->SetError(kFileMissing);
+  mRunningJob->SetError(kErrorFileClosed);
   mRunningJob->ReleaseBlockers();
   mRunningJob = nullptr;
   mJobFile.reset();
@@ -123,7 +121,7 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
     }
     if (defer) {
       match->AddNotifierFromJob(job);
-      return kWorkDeferred;
+      return kErrorWorkDeferred;
     }
     blocker = match->CreateBlocker();
   }
@@ -146,7 +144,7 @@ bool DBSession::ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBErro
   error = LookupDeferredJob(*job, defer);
   if (error != 0) return true;
   if (!defer) return false;
-  error = AddDeferredJob(std::move(job)) ? kWorkDeferred : kFileMissing;
+  error = AddDeferredJob(std::move(job)) ? kErrorWorkDeferred : kErrorFileClosed;
   return true;
 }
 

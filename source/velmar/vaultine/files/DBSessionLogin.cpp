@@ -13,20 +13,10 @@ namespace {
 constexpr std::uint32_t kDelay = 667;  // milliseconds
 constexpr int kMostAttempts = 5;
 constexpr int kServer = 3;  // as type of the application
-enum : int {
-  kAccessDenied = 9,
-  kPasswordTooShort = 208,
-  kAccountDisabled = 210,
-  kPasswordExpired = 211,
-  kInvalidAccount = 212,
-  kInvalidPassword = 213,
-  kAccountLocked = 214,
-  kNotAllowed = 812,
-};
 
 bool IsWrongGuess(DBError const& error) {
-  return error == kInvalidAccount || error == kInvalidPassword || error == kAccessDenied ||
-         error == kAccountDisabled;
+  return error == kErrorWrongAccount || error == kErrorWrongPassword || error == kErrorAccessDenied ||
+         error == kErrorAccountInactive;
 }
 
 // With the rights of the account alone.
@@ -50,14 +40,14 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                       unistring const* newPassword) {
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
-  if (type == DBAuthenticationInfo::kNone) return kInvalidAccount;
-  if (type == DBAuthenticationInfo::kOAuth) return kInvalidAccount;  // NOT BUILT YET: identity services
+  if (type == DBAuthenticationInfo::kNone) return kErrorWrongAccount;
+  if (type == DBAuthenticationInfo::kOAuth) return kErrorWrongAccount;  // NOT BUILT YET: identity services
   if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
-    return kInvalidAccount;  // no account has one
+    return kErrorWrongAccount;  // no account has one
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
-    if (ApplicationInfo::GetApplicationType() != kServer) return kInvalidAccount;
+    if (ApplicationInfo::GetApplicationType() != kServer) return kErrorWrongAccount;
     account = KIndex;
     return 0;
   }
@@ -66,7 +56,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (!external || type == DBAuthenticationInfo::kGuest || newPassword) {
     error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
     if (newPassword) {
-      if (error != 0 && error != kPasswordExpired) return error;
+      if (error != 0 && error != kErrorPasswordExpired) return error;
       error = ChangePassword(fileUser, account, *newPassword);
     }
   }
@@ -77,12 +67,12 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
   HBSerialKey<7> extension;
   DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
-  if (!extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension)) return kAccessDenied;
+  if (!extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension)) return kErrorAccessDenied;
   DBPrivilegeExtensions const found(extensions, extension);  // the list of names has no digest
   return found.GetName().CaseInsensitiveEqual(credentials.GetPrivilegeExtension()) &&
                  found.IsPrivilegeSetInList(set)
              ? 0
-             : kAccessDenied;
+             : kErrorAccessDenied;
 }
 
 }  // namespace
@@ -107,7 +97,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
                          DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
   auto const attempt = [&](DBAuthenticationInfo with, bool isGiven) {
     if (!isGiven && with.GetType() == DBAuthenticationInfo::kDefaultAdministrator)
-      return DBError(kInvalidAccount);  // no file and no parent speaks for the host
+      return DBError(kErrorWrongAccount);  // no file and no parent speaks for the host
     DBError const error = LoginFileUser(fileUser, with, account, nullptr);
     if (error == 0) fileUser.mCredentials = with;
     return error;
@@ -115,7 +105,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   bool const isSilent = !credentials.HasFlag(DBAuthenticationInfo::kPromptForAuth) &&
                         !credentials.HasFlag(DBAuthenticationInfo::kForceAuthenticate);
   bool const overrides = credentials.HasFlag(DBAuthenticationInfo::kOverrideDefault);
-  DBError error = kInvalidAccount;
+  DBError error = kErrorWrongAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(credentials, true);
   } else if (isSilent && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
@@ -130,7 +120,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
       if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual, false);
     }
   }
-  if (error == 0 || error == kNotAllowed) return error;
+  if (error == 0 || error == kErrorTooManyGuests) return error;
   LoginFlags flags;
   if (overrides) flags.bits |= LoginFlags::kOverrideDefault;
   return UILogin(fileUser, flags, error, account, kMostAttempts);
@@ -157,10 +147,10 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
       fileUser.mCredentials = credentials;
       break;
     }
-    if (error != kPasswordTooShort) error = DBError(DBFileError(error.GetCode(), path, unistring()));
+    if (error != kErrorPasswordTooShort) error = DBError(DBFileError(error.GetCode(), path, unistring()));
     if (--attempts == 0) break;  // an application may give the same answer for ever
-    if (IsWrongGuess(error) || error == kAccountLocked) LoginDelay();
-    if (error == kAccountLocked || error == 100) break;
+    if (IsWrongGuess(error) || error == kErrorAccountLocked) LoginDelay();
+    if (error == kErrorAccountLocked || error == kErrorFileClosed) break;
     flags.bits |= LoginFlags::kRepeated;
   }
   SetAuthenticateFileUser(nullptr);

@@ -25,26 +25,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int {
-  kAborted = 1,
-  kNotAvailable = 3,  // the engine has not started
-  kOtherCredentials = 13,
-  kRetry = 16,
-  kFileMissing = 100,
-  kInvalidAccount = 212,
-  kCannotCreate = 800,
-  kNoTempFile = 801,
-  kCannotOpen = 802,
-  kSingleUser = 803,
-  kCannotOpenReadOnly = 804,
-  kDamaged = 805,
-  kOtherVersion = 806,
-  kTampered = 808,
-  kNotAllowed = 812,
-  kCannotConvert = 816,
-  kNoPermission = 20402,
-  kNoPath = 20405,
-};
 constexpr std::uint32_t kDependencyListVersion = 10;
 constexpr char16_t const* kVersionText = u"\"18.0\"";
 
@@ -54,7 +34,7 @@ DBError FileError(int code, int inner, UniversalPath const& path, unistring cons
 
 DBError DamagedFile(UniversalPath const& path) {
   if (gDebugger.IsPrintable(2)) DebugStreamMsg() << "CannotOpenDamagedFile file: " << path.GetName();
-  return FileError(kDamaged, 0, path);
+  return FileError(kErrorNeedsRecovery, 0, path);
 }
 
 HBKey<5> StatusKey(HBAbstractKey const& key) {
@@ -69,9 +49,9 @@ DBError OlderFile(UniversalPath const& path) {
       {u"QN", u"2.0"}, {u"JD3", u"3.0"}, {u"JD5", u"5.0"}};
   for (auto const& [extension, version] : kVersions) {
     if (path.GetExtension().CaseInsensitiveEqual(extension))
-      return FileError(kOtherVersion, 0, path, version);
+      return FileError(kErrorOtherVersion, 0, path, version);
   }
-  return FileError(kOtherVersion, 0, path, u"1.0");
+  return FileError(kErrorOtherVersion, 0, path, u"1.0");
 }
 
 bool ReadLocale(HBFile& file, Locale& locale) {
@@ -177,14 +157,15 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                                 QNCertVerifyCallBackInfo* /*certificateCheck*/) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
-  if (!HBEngine::sEngine) return kNotAvailable;
-  if (!mIsValid) return kNotAllowed;
+  if (!HBEngine::sEngine) return kErrorNotAvailable;
+  if (!mIsValid) return kErrorTooManyGuests;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
   if (DBFile* const open = InternalFindFile(candidates, parent))
     return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
   if (candidates.empty())
-    return paths.empty() ? DBError(kFileMissing) : FileError(kCannotOpen, kNoPath, paths.front());
+    return paths.empty() ? DBError(kErrorFileClosed)
+                         : FileError(kErrorCannotOpenFile, kErrorDoesNotExist, paths.front());
 
   std::unique_ptr<DBFile> file;
   DBError error = OpenFirst(file, candidates, parent, credentials, flags, opening);
@@ -198,14 +179,14 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                              DBFileUser const* /*parent*/, DBAuthenticationInfo const& /*credentials*/,
                              std::uint32_t flags, Opening& opening) {
-  DBError error = kFileMissing;
+  DBError error = kErrorFileClosed;
   for (UniversalPath const& path : paths) {
     file = std::make_unique<DBFile>(path, this);
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
     bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
     Error result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
-    if (result == kRetry && (flags & HBFile::kOpenRetryOnVerify)) {
+    if (result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
       // Checking every page takes long: others go on meanwhile.
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
       opening.list.Release();
@@ -214,42 +195,42 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (result == kNoPermission && !readOnly) result = file->Open(File::kPermissionRead);
+    if (result == kErrorPermission && !readOnly) result = file->Open(File::kPermissionRead);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
 
     switch (int const code = result.GetCode(); code) {
-      case kAborted:
+      case kErrorCancelled:
       case 212:
       case 214:
         error = result;
         break;
       case 213:
-        error = kInvalidAccount;
+        error = kErrorWrongAccount;
         break;
-      case kDamaged:
+      case kErrorNeedsRecovery:
         error = DamagedFile(path);
         break;
       case 807:
         error = FileError(code, 0, path);
         break;
-      case kCannotConvert:
+      case kErrorCannotConvert:
         error = OlderFile(path);
         break;
-      case kNoPermission: {
+      case kErrorPermission: {
         File probe(path);
         bool const isInUse = file->Exists() && probe.Open(File::kPermissionProbe) == 0;
-        error = FileError(isInUse ? kSingleUser : kCannotOpen, code, path);
+        error = FileError(isInUse ? kErrorSingleUser : kErrorCannotOpenFile, code, path);
         break;
       }
-      case kNoPath:
-        error = FileError(kCannotOpen, code, paths.front());
+      case kErrorDoesNotExist:
+        error = FileError(kErrorCannotOpenFile, code, paths.front());
         break;
       default:
-        error = DBError(DBFileError(kCannotOpen, result, path, unistring()));
+        error = DBError(DBFileError(kErrorCannotOpenFile, result, path, unistring()));
         break;
     }
-    if (file->Exists() || error == kAborted || error == 214) break;
+    if (file->Exists() || error == kErrorCancelled || error == kErrorAccountLocked) break;
   }
   file.reset();
   return error;
@@ -258,7 +239,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
 DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   HBPosition root(&file, KNull);
   UniversalPath const& path = file.GetPath();
-  if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kCannotConvert, 0, path);
+  if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kErrorCannotConvert, 0, path);
   std::uint16_t version = 0;
   if (!root.GetSwapped(StatusKey(KVersion), version)) return DamagedFile(path);
   std::uint16_t const least =
@@ -267,11 +248,11 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
     unistring text;
     root.Get(StatusKey(KDescription), text);
     if (text.empty()) text = unistring::FromASCII(std::to_string(version) + ".0");
-    return FileError(version < least ? kCannotConvert : kOtherVersion, 0, path, text);
+    return FileError(version < least ? kErrorCannotConvert : kErrorOtherVersion, 0, path, text);
   }
   if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly())
     return 0;
-  return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kCannotOpenReadOnly, 0, path);
+  return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kErrorCannotOpenReadOnly, 0, path);
 }
 
 // A protected file lets itself be opened from another one only when that was authorised.
@@ -286,14 +267,14 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
                                Opening& opening) {
   if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
-    if (!mine->GetPrivileges()) return kAborted;  // it is just logging in
+    if (!mine->GetPrivileges()) return kErrorCancelled;  // it is just logging in
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());
-    return isOther ? kOtherCredentials : 0;
+    return isOther ? kErrorInUse : 0;
   }
-  if (!file.GetSharingFlag()) return FileError(kSingleUser, kNoPermission, file.GetPath());
+  if (!file.GetSharingFlag()) return FileError(kErrorSingleUser, kErrorPermission, file.GetPath());
   return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, flags, opening);
 }
 
@@ -303,18 +284,18 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
                                   Locale::Type localeType) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
-  if (!HBEngine::sEngine) return kNotAvailable;
+  if (!HBEngine::sEngine) return kErrorNotAvailable;
   Opening opening(*this);
   UniversalPath path = givenPath;
   if (!path.IsAbsolute() && !path.SetAbsoluteFrom(InWorkingFolder()))
-    return FileError(kCannotCreate, kNoPath, path);
+    return FileError(kErrorCannotCreateFile, kErrorDoesNotExist, path);
   std::vector<UniversalPath> candidates{path};
-  if (InternalFindFile(candidates, nullptr)) return FileError(kCannotCreate, kNoPermission, path);
+  if (InternalFindFile(candidates, nullptr)) return FileError(kErrorCannotCreateFile, kErrorPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
   file->KeepInMemory(true);  // a process that is killed before it is whole leaves no half of it
   if (Error const error = file->CreateOpen(); error != 0)
-    return DBFileError(kCannotCreate, error, path, unistring());
+    return DBFileError(kErrorCannotCreateFile, error, path, unistring());
   file->SetDeleteOnClose();  // a creation that fails leaves nothing
   HBPosition root(file.get(), KNull);
   auto const created = static_cast<std::uint32_t>(CurrentTime());
@@ -339,7 +320,7 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
   HBEncryptionInfo const* const encryption =
       file.IsEncrypted() ? &HBEngine::sEngine->GetDefaultEncryptionInfo() : nullptr;
   if (Error const failure = tempFile->CreateOpen(nullptr, encryption); failure != 0) {
-    error = DBError(DBFileError(kNoTempFile, failure, tempFile->GetPath(), unistring()));
+    error = DBError(DBFileError(kErrorNoTempFile, failure, tempFile->GetPath(), unistring()));
     return nullptr;
   }
   HBPosition root(&file, KNull);
@@ -392,7 +373,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   } failed{fileUser};
   error = CreateFileUserObject(file, std::move(tempFile), fileUser);
   if (fileUser) static_cast<void>(owned.release());
-  if (error != 0 || !fileUser) return error != 0 ? error : DBError(kAborted);
+  if (error != 0 || !fileUser) return error != 0 ? error : DBError(kErrorCancelled);
   if (type != kFileOpenAlready) sDBFileList.AtomicAddItem(file);
   mFileUsers.Add(fileUser);
   opening.list.Release();
@@ -423,7 +404,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     bool const isGuest = fileUser->IsShared() && !fileUser->InitiatedSharing();
     if (error != 0) {
       if (isGuest) DBEventSender::Send(DBEventSender::kLoginFailed, credentials, *fileUser);
-      if (error == 212 || error == 213) LoginDelay();
+      if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
       return error;
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
@@ -453,7 +434,7 @@ DBError DBSession::CheckAccounts(DBFileUser& fileUser) {
                          fileUser.GetPrivilegesCatalog().HasBeenTampered() ||
                          fileUser.GetPrivilegeExtensionsCatalog().HasBeenTampered() ||
                          fileUser.GetAuthFileCatalog().HasBeenTampered();
-  return isChanged ? FileError(kTampered, 0, fileUser.GetUniversalPath()) : DBError();
+  return isChanged ? FileError(kErrorTampered, 0, fileUser.GetUniversalPath()) : DBError();
 }
 
 // Changes of fields that waited for nobody to work in their tables. Older files also get lists of what
@@ -467,7 +448,7 @@ DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
   while (DBTable* const table = tables.GetNext()) {
     HBSerialKey<5> const key(table->GetKey());
     DBError const error = DBRecordContext::Get().ApplySchemaChanges(fileUser, key, true);
-    if (error != 0 && error != 8003) return error;
+    if (error != 0 && error != kErrorLockConflict) return error;
     isOutdated |= DBFieldCatalog::GetDependencyListVersion(fileUser, key) < kDependencyListVersion;
   }
   return isOutdated && mayRebuild ? DBFieldCatalog::RebuildDependencyLists(fileUser) : DBError();

@@ -17,7 +17,6 @@ namespace {
 
 constexpr std::uint64_t kMiB = 1 << 20;
 constexpr std::uint64_t kRoomAbove = 7000 * kMiB;  // that a purge begins before the room runs out
-constexpr int kDiskFull = 809;
 constexpr int kPurgeTask = 149;
 constexpr std::int32_t kPurgeEvent = 33;
 
@@ -128,8 +127,8 @@ void DBSession::PurgeTempFile(bool force) {
                    << " purgedKB " << purged / 1024;
   }
   if (force || free >= sWarnBelow) return;
-  PostError(kDiskFull);
-  DebugPrint(2) << "PurgeTempFile kDiskFull WARNING: low temp disk space " << free / 1024
+  PostError(kErrorDiskFull);
+  DebugPrint(2) << "PurgeTempFile kErrorDiskFull WARNING: low temp disk space " << free / 1024
                 << "KB; total pre-purge " << total / 1024 << "KB in " << files << " temp files; purged "
                 << purged / 1024 << "KB from " << purgedFiles;
   auto const inKB = [](std::uint64_t bytes) {

@@ -42,8 +42,7 @@ DeferredJob::DeferredJob(DBFileUser const& fileUser, HBSerialKey<5> const& baseT
     : mSessionId(fileUser.GetSessionID()), mFileSerial(fileUser.GetSerialNumber()), mBaseTable(baseTable) {}
 
 DeferredJob::~DeferredJob() {
-  constexpr int kFileMissing = 100;
-  mError.Set(kFileMissing);
+  mError.Set(kErrorFileClosed);
   ReleaseBlockers();
 }
 

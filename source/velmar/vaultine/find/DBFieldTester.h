@@ -2,7 +2,7 @@
 
 #include "DBData.h"
 #include "DBRowData.h"
-#include "vaultine/cursors/DBRowReader.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 

@@ -16,13 +16,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int {
-  kCancelled = 1,
-  kNoRelationship = 103,
-  kNoRequest = 400,
-  kNothingFound = 401,
-  kCannotHaveIndex = 2055
-};
 constexpr int kFindTask = 137;
 
 bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
@@ -39,7 +32,6 @@ bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
 void DBFindSubRow::Optimize(DBFileUser const& fileUser) {
   if (mFinders.size() < 2 || mFinders[0]->HasOptions(DBFinder::kUnstored)) return;
   auto const group = [&](DBFinder const* finder) {
-    constexpr int kCanBeBuilt = 107;
     DBFinder::FindKind const kind = finder->GetKind();
     if (kind == DBFinder::kMatch) return 2;
     if (kind == DBFinder::kIndexScan || kind == DBFinder::kFindDuplicates ||
@@ -48,7 +40,7 @@ void DBFindSubRow::Optimize(DBFileUser const& fileUser) {
     DBFieldSpec const& spec = finder->GetFieldSpec();
     DBField const field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
     DBError const error = field.CanBuildIndexIfMissing(finder->IndexTypeNeeded());
-    return error == 0 || error == kCanBeBuilt ? 0 : 1;
+    return error == 0 || error == kErrorNoIndex ? 0 : 1;
   };
   std::vector<std::pair<int, DBFinder*>> groups;
   for (DBFinder* const finder : mFinders) groups.emplace_back(group(finder), finder);
@@ -175,7 +167,7 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
       HBSerialKey<5> const& key = related.GetFindTableKey();
       FoundPath& path = paths.emplace_back(fileUser);
       if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(table, key, path.tables))
-        error = kNoRelationship;
+        error = kErrorNoRelationship;
       if (error == 0)
         error = related.Find(*path.rows, fileUser.GetTableProxy(key).GetMasterRecList(), task, true);
       if (error != 0) break;
@@ -183,11 +175,11 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
     if (error == 0) error = FollowBack(fileUser, paths, task);
     if (error == 0) found.AndRids(*paths[0].rows);
   }
-  if (error == kCannotHaveIndex && mFind.GetIgnoreNonIndexable()) error = 0;
+  if (error == kErrorCannotIndex && mFind.GetIgnoreNonIndexable()) error = 0;
   if (error == 0 && !task.Continue()) error = task.GetError();
   if (error == 0 && mOmits) {
     result.DiffRids(base, found);
-  } else if (error == 0 || (error == kCancelled && !mOmits)) {
+  } else if (error == 0 || (error == kErrorCancelled && !mOmits)) {
     result.Take(found);
   } else {
     result.Clear();  // what is known so far is not what was asked for
@@ -223,7 +215,7 @@ DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
 }
 
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
-  if (mRequests.empty()) return kNoRequest;
+  if (mRequests.empty()) return kErrorNoRequest;
   task.Begin();
   DBTempRidList found(mFileUser);
   DBError error;
@@ -241,7 +233,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   }
   task.End();
   result.Take(found);
-  return error == 0 && !mIsLocal && result.IsClear() ? DBError(kNothingFound) : error;
+  return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }
 
 DBError DBFind::Find(DBAbstractRidList& result) {
@@ -254,22 +246,22 @@ DBError DBFind::Find(DBAbstractRidList& result, Task& task) {
 }
 
 DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
-  if (mRequests.empty()) return kNoRequest;
+  if (mRequests.empty()) return kErrorNoRequest;
   Task task(kFindTask, Task::kCancellable, 0, 0);
   DBTempRidList found(mFileUser);
   DBError const error = Find(found, foundSet, task);
-  if (error == 0 || error == kNothingFound) result.Take(found);
+  if (error == 0 || error == kErrorNoMatch) result.Take(found);
   return error;
 }
 
 DBError DBFind::Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
-  if (mRequests.empty()) return kNoRequest;
+  if (mRequests.empty()) return kErrorNoRequest;
   DBTempRidList found(mFileUser);
   DBError const error = Find(found);
-  if (error != 0 && error != kNothingFound) return error;
+  if (error != 0 && error != kErrorNoMatch) return error;
   found.OrRids(foundSet);
   result.Take(found);
-  return error == 0 && result.IsClear() ? DBError(kNothingFound) : error;
+  return error == 0 && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }
 
 }  // namespace Velmar

@@ -4,7 +4,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kWrongCriterion = 508;
 constexpr char16_t kEllipsis = u'…';
 
 bool IsTypedSpace(char16_t c) noexcept { return c == u' ' || c == 0x3000; }
@@ -144,7 +143,7 @@ DBError DBFindParser::Substitute(std::u16string_view replacement, std::uint32_t 
 // --- The whole criterion -----------------------------------------------------------------------------------
 
 DBError DBFindParser::ParsePredicate() {
-  if (mType == kDataContainer) return kWrongCriterion;
+  if (mType == kDataContainer) return kErrorBadCriterion;
   std::uint32_t position = 0;
   std::uint32_t end = mText.GetLength();
   bool hasRangeBegin = false;
@@ -197,7 +196,7 @@ DBError DBFindParser::ParseComparison(Opcode opcode, bool relaxed, std::uint32_t
                                       std::uint32_t& next, std::uint32_t& end) {
   Text token;
   next = GetNextText(token, position, end);
-  if (token.IsEmpty()) return opcode == kEqual ? 0 : kWrongCriterion;
+  if (token.IsEmpty()) return opcode == kEqual ? 0 : kErrorBadCriterion;
   return Process(token, position, opcode, relaxed, next, end);
 }
 
@@ -216,7 +215,7 @@ DBError DBFindParser::ParseRange(bool hasBegin, std::uint32_t position, std::uin
 // It stands alone, or not at all.
 DBError DBFindParser::ParseInvalid(bool isFirst, std::uint32_t& next, std::uint32_t& end) {
   while (next < end && At(next) == u' ') ++next;
-  if (!isFirst || next < end) return kWrongCriterion;
+  if (!isFirst || next < end) return kErrorBadCriterion;
   Text none;
   return Process(none, next, kInvalid, false, next, end);
 }

@@ -18,8 +18,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kFileClosed = 100;
-
 Locale GetTextLocale(DBField const& field, DBFileUser const& fileUser) {
   return field.GetDataType() == kDataText ? Locale(Locale::FixedInternationals(field.GetIndexLanguage()))
                                           : fileUser.GetLocale();
@@ -102,7 +100,7 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
-      if (mValues.GetError() == kFileClosed) error = mValues.GetError();
+      if (mValues.GetError() == kErrorFileClosed) error = mValues.GetError();
       if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
       if (!task.Continue(++done)) error = task.GetError();
     }

@@ -23,7 +23,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kAccessDenied = 9, kNoField = 102, kNoRelationship = 103 };
 constexpr int kJoinTask = 138;
 
 }  // namespace
@@ -111,7 +110,7 @@ bool DBJoin::IsHidden() const {
 
 DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   result.Clear();
-  if (mStep.fields.empty() && !mStep.takesAll) return kNoRelationship;
+  if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
   if (rows.IsClear() || (!mStep.takesAll && !mIsUnrestricted && IsHidden())) return 0;
   DBError error;
   if (mStep.predicates.empty()) {
@@ -128,7 +127,7 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
 DBError DBJoin::FindRelated(DBRelatedSet const& set, DBRecordCursor const& record,
                             DBAbstractRidList& result) {
   DBFileUser& fileUser = set.GetFileUser();
-  if (!set.GetWay()) return kNoRelationship;
+  if (!set.GetWay()) return kErrorNoRelationship;
   auto const& steps = set.GetWay()->GetSteps();
   if (steps.size() == 1) {
     DBJoin join(fileUser, steps[0]);
@@ -169,7 +168,7 @@ DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from,
                                DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                                bool isUnrestricted) {
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
-  if (!way || way->GetSteps().size() != 1) return kNoRelationship;
+  if (!way || way->GetSteps().size() != 1) return kErrorNoRelationship;
   DBJoin join(fileUser, way->GetSteps()[0]);
   join.mIsUnrestricted = isUnrestricted;
   return join.Find(result, rows, task);
@@ -188,8 +187,7 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
-    constexpr int kFileClosed = 100;
-    if (projection.Read(keys, &longValues) == kFileClosed) return kFileClosed;
+    if (projection.Read(keys, &longValues) == kErrorFileClosed) return kErrorFileClosed;
     if (keys.size() >= kMostKeys) error = FindKeys(result, keys, task);
     if (!task.Continue()) error = task.GetError();
   }
@@ -356,8 +354,8 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   for (DBJoinPred const& predicate : predicates) {
     DBField const wanted(proxy.GetFieldCatalog(), predicate.GetLeftField());
-    if (wanted.GetDataType() == kDataNone) return kNoField;
-    if (wanted.GetAccessLevel() == DBField::kNoAccess) return kAccessDenied;
+    if (wanted.GetDataType() == kDataNone) return kErrorNoField;
+    if (wanted.GetAccessLevel() == DBField::kNoAccess) return kErrorAccessDenied;
     if (predicate.GetType() < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
       step.predicates.push_back({predicate.GetType(), predicate.GetLeftField(), predicate.GetRightField()});
   }

@@ -9,8 +9,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kMisplacedSign = 1200, kUnbalanced = 1207 };
-
 bool IsLetter(char16_t c) noexcept {
   Unicode::Category const category = Unicode::GetCategory(c);
   return (category >= Unicode::kUpperCase && category <= Unicode::kTitleCase) ||
@@ -62,7 +60,7 @@ DBError DBMaskRegex::SetRegex(Text const& mask) {
         break;
       case u'«':
       case u'»':
-        if (hidingSign == c) return fail(kMisplacedSign);
+        if (hidingSign == c) return fail(kErrorFormulaSyntax);
         hidingSign = hidingSign == 0 ? c : char16_t{0};
         break;
       case u'[':
@@ -71,20 +69,20 @@ DBError DBMaskRegex::SetRegex(Text const& mask) {
         add(c == u'[' ? kOpenGroup : kOpenOptional);
         break;
       case u'|':
-        if (!isIn(kOpenGroup)) return fail(kMisplacedSign);
+        if (!isIn(kOpenGroup)) return fail(kErrorFormulaSyntax);
         add(kEndAlternative);
         add(kNextAlternative);
         break;
       case u']':
       case u'}':
-        if (!isIn(c == u']' ? kOpenGroup : kOpenOptional)) return fail(kUnbalanced);
+        if (!isIn(c == u']' ? kOpenGroup : kOpenOptional)) return fail(kErrorOpenParenthesis);
         groups.pop_back();
         add(c == u']' ? kCloseGroup : kCloseOptional);
         break;
       case u'…': {
         bool const follows =
             isIn(kOpenGroup) && mElements.back().kind == kLiteral && !mElements.back().isHidden;
-        if (!follows || at + 2 >= mMask.GetLength()) return fail(kMisplacedSign);
+        if (!follows || at + 2 >= mMask.GetLength()) return fail(kErrorFormulaSyntax);
         ++at;
         if (mMask[at] == u'\\' && IsEscapable(mMask[at + 1])) ++at;
         mElements.back().kind = kRange;
@@ -99,7 +97,7 @@ DBError DBMaskRegex::SetRegex(Text const& mask) {
         add(kLiteral, c);
     }
   }
-  if (!groups.empty()) return fail(kUnbalanced);
+  if (!groups.empty()) return fail(kErrorOpenParenthesis);
   LinkGroups();
   ComputeMinima();
   return 0;

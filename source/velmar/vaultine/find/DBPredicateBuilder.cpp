@@ -15,8 +15,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kFileClosed = 100, kNoRequest = 400, kNothingFound = 401, kWrongCriterion = 508 };
-
 // These write words without spaces between them, so a text is looked for anywhere in a value.
 bool HasNoSpaces(Locale::Type language) noexcept {
   return language == 31 || language == 45 || language == 46;
@@ -111,7 +109,7 @@ DBError DBPredicateBuilder::Process(Text& token, std::uint32_t /*position*/, Opc
     }
     if (at == start) break;
   }
-  return mRequest->IsEmpty() ? DBError(kNothingFound) : DBError();
+  return mRequest->IsEmpty() ? DBError(kErrorNoMatch) : DBError();
 }
 
 void DBPredicateBuilder::AddMatch(DBFinder::FindKind kind, HBAbstractKey const& key, DBFindScope scope) {
@@ -307,9 +305,9 @@ DBError AddCriteria(DBFindRow& row, DBRequestCursor const& request) {
   for (DBFieldSpec spec; error == 0 && criteria.GetNext(spec);) {
     DBFieldCatalog& fields = fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
     DBFileUser const& owner = fields.GetFileUser();
-    if (!owner.IsOpen()) return DBFileError(kFileClosed, owner.GetUniversalPath(), unistring());
+    if (!owner.IsOpen()) return DBFileError(kErrorFileClosed, owner.GetUniversalPath(), unistring());
     DBField const field(fields, spec.GetFieldKey());
-    if (!field.Exists()) return kWrongCriterion;
+    if (!field.Exists()) return kErrorBadCriterion;
     if (field.GetAccessLevel() == DBField::kNoAccess) continue;
     error = request.GetData(*value, spec, field, 0);
     if (error == 0 && !value->IsEmpty()) error = DBPredicateBuilder(*value, field, spec).BuildFinders(row);
@@ -326,7 +324,7 @@ DBError DBPredicateBuilder::ParseRequestSet(DBFind& find, std::shared_ptr<DBRequ
     if (DBError const error = AddCriteria(*row, request); error != 0) return error;
     if (!row->IsEmpty()) find.Add(std::move(row));
   }
-  return find.IsEmpty() ? DBError(kNoRequest) : DBError();
+  return find.IsEmpty() ? DBError(kErrorNoRequest) : DBError();
 }
 
 }  // namespace Velmar

@@ -22,7 +22,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kFileClosed = 100, kNoRelationship = 103, kNoType = 407 };
 constexpr int kJoinTask = 137;
 
 // The keys of all values in a text, as an index of a type and language has them.
@@ -69,7 +68,7 @@ public:
         AddKeys(value, one->info, one->keys);
         return false;
       });
-      if (one->values.GetError() == kFileClosed) return kFileClosed;
+      if (one->values.GetError() == kErrorFileClosed) return kErrorFileClosed;
       isComplete = isComplete && !one->keys.empty();
     }
     if (!isComplete) {
@@ -122,12 +121,12 @@ DBError DBQueryProgram::CreateFieldSpecList(std::vector<DBFieldSpec>& specs,
   auto const predicates = relation.GetJoinPredicates();
   for (auto const& [number, predicate] : predicates) {
     DBField const field(fields, predicate.GetRelatedField(!side));
-    if (field.GetDataType() == kDataNone) return kNoType;
+    if (field.GetDataType() == kDataNone) return kErrorNoMatchField;
     if (field.HasOptions(DBField::kGlobal)) continue;  // one value for the whole table tells no rows apart
     specs.emplace_back(table, predicate.GetRelatedField(side));
     infos.emplace_back(field);
   }
-  return predicates.empty() ? kNoRelationship : 0;
+  return predicates.empty() ? kErrorNoRelationship : 0;
 }
 
 DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,

@@ -14,7 +14,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoRelationship = 103;
 constexpr int kJoinTask = 137;
 
 }  // namespace
@@ -30,7 +29,7 @@ DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
 DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> const& result) {
   DBFileUser& fileUser = cursor.GetAliasFileUser();
   auto const way = DBRelationWay::Find(fileUser, cursor.GetTableAliasKey(), result->GetTableKey());
-  if (!way) return kNoRelationship;
+  if (!way) return kErrorNoRelationship;
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);

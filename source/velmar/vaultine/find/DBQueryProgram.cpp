@@ -26,9 +26,6 @@ namespace {
 
 enum : int {
   kRefused = -1,
-  kNotPossible = 5,
-  kFileClosed = 100,
-  kNoRelationship = 103,
 };
 
 HBKey<255> ReadKey(HBPosition& instruction, HBAbstractKey const& name) {
@@ -41,7 +38,7 @@ HBKey<255> ReadKey(HBPosition& instruction, HBAbstractKey const& name) {
 
 DBError DBQueryProgram::Execute(DBSession* session) {
   // NOT BUILT YET: without a session it is a guest's program, which its host runs.
-  if (!session) return kNotPossible;
+  if (!session) return kErrorNotPossible;
   HBPosition instructions;
   if (!instructions.GetAnchor(*this, KInstructions)) return kRefused;
   HBPosition instruction;
@@ -81,7 +78,7 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
     case kGenerateMemberKeyOp:
     case kDeleteTableOp:
     case kTruncateTableOp:
-      return kNotPossible;
+      return kErrorNotPossible;
     default:
       return kRefused;
   }
@@ -92,7 +89,7 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
 DBError DBQueryProgram::QueryVersion(HBPosition& instruction) {
   constexpr std::uint16_t kVersion = 70;
   std::uint16_t version = 0;
-  return instruction.GetSwapped(KSrc, version) && version == kVersion ? 0 : kNotPossible;
+  return instruction.GetSwapped(KSrc, version) && version == kVersion ? 0 : kErrorNotPossible;
 }
 
 DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t opcode) {
@@ -120,7 +117,7 @@ struct DBQueryProgram::Operands {
     if (name.Length() > 5) return;
     table = name;
     fileUser = session.GetFileUserRefFromID(file);
-    error = fileUser ? fileUser->GetTableProxy(table).GetStatus() : DBError(kFileClosed);
+    error = fileUser ? fileUser->GetTableProxy(table).GetStatus() : DBError(kErrorFileClosed);
   }
   HBKey<255> const source;
   HBKey<255> const destination;
@@ -186,7 +183,7 @@ DBError DBQueryProgram::WriteJoinPredicates(HBPosition& position, DBRelation con
     HBCharOStream stream(static_cast<HBPosition const&>(position), number);
     predicate.Write(stream, reverse);
   }
-  return predicates.empty() ? kNoRelationship : 0;
+  return predicates.empty() ? kErrorNoRelationship : 0;
 }
 
 // --- Building ----------------------------------------------------------------------------------------------
@@ -228,7 +225,7 @@ DBError DBProgramPosition::CreateProjection(DBFileUser const& fileUser, HBSerial
   instruction.Put(KProjList, list);
   instruction.Put(KDest, destination);
   auto const predicates = relation.GetJoinPredicates();
-  if (predicates.empty()) return kNoRelationship;
+  if (predicates.empty()) return kErrorNoRelationship;
   HBPosition fields;
   GetDataPosition(fields, list);
   HBSerialKey<5> const& indexed = side ? relation.GetLeftTable() : relation.GetRightTable();

@@ -14,8 +14,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNotPossible = 3;
-constexpr int kAccessDenied = 9;
 constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
 constexpr std::uint32_t kRowsDeleted = std::uint32_t{DBNotifications::kDeleted} | DBNotifications::kRecord;
 
@@ -127,11 +125,11 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
   if (!mFileUser.GetMainFile()) return -1;
   DBError error;
   if (!IsBaseTableKey(table)) {
-    error = kNotPossible;
+    error = kErrorNotAvailable;
   } else if (!mFileUser.HasGlobalAccess()) {
-    error = kAccessDenied;
+    error = kErrorAccessDenied;
   } else if (mFileUser.GetTableCatalog().TableExists(table) != truncate) {
-    error = kNotPossible;
+    error = kErrorNotAvailable;
   }
   if (!truncate) {
     if (error == 0) DBTableCatalog::DeleteData(mFileUser, table);

@@ -11,8 +11,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kWrongDate = 500, kWrongTime = 501, kWrongCriterion = 508 };
-
 // What a find would take for more than itself.
 bool HasMeaning(std::u16string_view text, std::size_t at) noexcept {
   char16_t const c = Unicode::ConvertToASCII(text[at]);
@@ -70,7 +68,7 @@ DBError DBQuickFind::AddWord(unistring const& word) {
   DBError error;
   for (DBFieldSpec const& spec : mFields) {
     error = AddRequest(*find, spec, word);
-    if (error == kWrongDate || error == kWrongTime || error == kWrongCriterion) error = 0;
+    if (error == kErrorBadDate || error == kErrorBadTime || error == kErrorBadCriterion) error = 0;
     if (error != 0) break;
   }
   find->Optimize();
@@ -79,7 +77,6 @@ DBError DBQuickFind::AddWord(unistring const& word) {
 }
 
 DBError DBQuickFind::AddRequest(DBFind& find, DBFieldSpec const& spec, unistring const& word) const {
-  constexpr int kNothingToFind = 401;
   DBFieldCatalog& fields = mFileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
   DBField const field(fields, spec.GetFieldKey());
   if (!fields.GetFileUser().IsOpen() || field.GetAccessLevel() == DBField::kNoAccess) return 0;
@@ -94,7 +91,7 @@ DBError DBQuickFind::AddRequest(DBFind& find, DBFieldSpec const& spec, unistring
   auto request = std::make_unique<DBFindRow>(find, false);
   error = DBPredicateBuilder(*value, field, spec).BuildFinders(*request);
   if (error == 0 && !request->IsEmpty()) find.Add(std::move(request));
-  return error == kNothingToFind ? DBError() : error;
+  return error == kErrorNoMatch ? DBError() : error;
 }
 
 }  // namespace Velmar

@@ -8,8 +8,8 @@
 #include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
-#include "vaultine/cursors/DBCursorValues.h"
 #include "vaultine/find/DBRequestValidator.h"
+#include "vaultine/records/DBCursorValues.h"
 
 namespace Velmar {
 
@@ -21,7 +21,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNoRecord = 101, kNotReadable = 200, kNotWriteable = 201, kHidden = 202 };
 enum Change : std::uint32_t { kRequestCame = 0x100, kCriterionChanged = 0x200, kRequestWent = 0x400 };
 
 void Tell(DBRequestSet& set, Change change, HBSerialKey<9> const* request,
@@ -152,7 +151,7 @@ DBRequestCursor::DBRequestCursor(DBRequestCursor const& other) : DBCursor() {
 DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
   HBKey<255> path(GetRequestSet().GetKeyPath());
   path.Append(KRequests, GetRowKey());
-  return IsValidRowKey() && request.GetAnchor(GetFileUser().GetTempFile(), path) ? 0 : kNoRecord;
+  return IsValidRowKey() && request.GetAnchor(GetFileUser().GetTempFile(), path) ? 0 : kErrorNoRecord;
 }
 
 bool DBRequestCursor::IsEmpty() const {
@@ -173,7 +172,8 @@ DBError DBRequestCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField
   value.Clear(field.GetDataType());
   if (field.HasOptions(DBField::kGlobal))
     return DBRecordCursor(GetFileUser(), spec.GetTableKey()).GetData(value, spec, field, parts, options);
-  if (field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors)) return kHidden;
+  if (field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors))
+    return kErrorNoReadAccess;
   HBPosition request;
   DBError error = SetupRowPos(request);
   if (error != 0) return error;
@@ -226,7 +226,7 @@ DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFi
         .PutData(transaction, value, spec, field, handler, false);
   bool const isHidden = field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors);
   if (isHidden || field.GetFieldType() == DBField::kSummary || field.GetDataType() == kDataContainer)
-    return kNotWriteable;
+    return kErrorNoWriteAccess;
   DBError error = OpenRow(transaction);
   if (error == 0) error = ValidateData(value, field, spec, handler, validate);
   if (error != 0) return error;
@@ -262,8 +262,8 @@ void DBRequestCursor::CopyValues(HBPosition& request, DBCursor const& record) co
 DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
   DBRequestSet& set = GetRequestSet();
   if (set.GetStatus() != 0) return set.GetStatus();
-  if (source && !source->IsReadable()) return kNotReadable;
-  if (source && !source->RowExists()) return kNoRecord;
+  if (source && !source->IsReadable()) return kErrorNoRecordAccess;
+  if (source && !source->RowExists()) return kErrorNoRecord;
   HBPosition requests;
   requests.SetAnchor(set.GetPosition(), KRequests);
   HBSerialKey<9> number;

@@ -12,7 +12,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNothingFound = 401;
 constexpr int kFindTask = 137;
 
 class Filling {
@@ -96,7 +95,7 @@ DBError DBResultSet::Find(DBQuickFind const& find) {
     if (error == 0 && !task.Continue()) error = task.GetError();
   }
   ClearOrder();
-  return error == 0 && mRows->IsClear() ? DBError(kNothingFound) : error;
+  return error == 0 && mRows->IsClear() ? DBError(kErrorNoMatch) : error;
 }
 
 DBError DBResultSet::Find(std::shared_ptr<DBRequestSet> const& requests) {

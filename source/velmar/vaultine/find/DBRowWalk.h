@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "DBRidList.h"
-#include "vaultine/cursors/DBRowReader.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 

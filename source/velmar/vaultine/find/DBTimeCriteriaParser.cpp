@@ -6,7 +6,7 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNoValue = -1, kWrongDate = 500, kWrongTime = 501, kWrongCriterion = 508 };
+enum : int { kNoValue = -1 };
 using Range = DBTimeRange;
 
 bool IsBlank(char16_t c) noexcept {
@@ -59,11 +59,11 @@ DBError DBTimeCriteriaParser::Tokenize(TextBuffer const& text) {
       std::uint32_t const place = at + (era != 0);
       bool const marksYear =
           text[place] == u'*' || text[place] == u'{' || Unicode::GetNumericValue(text[place]) >= 0;
-      if (era != 0 && !marksYear) return kWrongDate;
+      if (era != 0 && !marksYear) return kErrorBadDate;
       next = AddSign(text, place, era);
       if (next == 0) next = AddNumber(text, place, era);
     }
-    if (next == 0) return kWrongDate;
+    if (next == 0) return kErrorBadDate;
     at = next;
   }
   if (mFirstDesignator != 0) MoveDesignator();
@@ -182,7 +182,7 @@ DBError DBTimeCriteriaParser::BuildPatterns() {
     std::size_t const start = mAt;
     DBTimeRegex pattern;
     DBError const error = BuildPattern(pattern);
-    if (error == kNoValue || (error == 0 && mAt == start)) return kWrongCriterion;
+    if (error == kNoValue || (error == 0 && mAt == start)) return kErrorBadCriterion;
     if (error != 0) return error;
     for (Range* const range : {&pattern.begin, &pattern.value}) {
       range->FillLow(mType);
@@ -256,7 +256,7 @@ DBError DBTimeCriteriaParser::ParseParts(DBTimeRegex& pattern) {
       (kind >= kStar && kind <= kDesignator) || kind == kDecimalSeparator || kind >= kNumber;
   if (!beginsValue) return kNoValue;
   if (kind == kWeekday) {
-    if (range.flags & Range::kNegative) return kWrongCriterion;
+    if (range.flags & Range::kNegative) return kErrorBadCriterion;
     range.flags = Range::kWeekday;
     range.weekday = static_cast<std::int16_t>(Here().value);
     pattern.firstWeekday = static_cast<std::int16_t>(mLocale->GetFirstWeekday());
@@ -281,7 +281,7 @@ DBError DBTimeCriteriaParser::ParseParts(DBTimeRegex& pattern) {
   bool const hasDay = !(range.flags & 0x66);
   bool const isValid =
       !hasDay || (isAnyYear ? range.high.IsMonthDayCombinationValid() : range.high.IsValidDate());
-  return isValid ? 0 : kWrongDate;
+  return isValid ? 0 : kErrorBadDate;
 }
 
 DBError DBTimeCriteriaParser::ParseDesignator(Range& range, bool isAllowed) {
@@ -289,7 +289,7 @@ DBError DBTimeCriteriaParser::ParseDesignator(Range& range, bool isAllowed) {
   bool const hasSpace = Skip(kSpace);
   std::uint32_t designator = 0;
   if (Here().kind == kDesignator) {
-    if (!isAllowed && !hasSpace) return kWrongTime;
+    if (!isAllowed && !hasSpace) return kErrorBadTime;
     designator = Here().value == 0 ? Range::kAM : Range::kPM;
   } else if (Kind const next = At(mAt + 1).kind;
              hasSpace && Here().kind == kStar && (next == kEnd || next == kRange || next == kSpace)) {
@@ -313,7 +313,7 @@ DBError DBTimeCriteriaParser::ParseDate(Range& range, bool& hasDate) {
   DBError error = ChooseDateOrder(order);
   hasDate = order.count != 0;
   for (int i = 0; i < order.count && error == 0; ++i) {
-    if (i > 0 && !Skip(kDateSeparator) && !Skip(kDecimalSeparator)) return kWrongCriterion;
+    if (i > 0 && !Skip(kDateSeparator) && !Skip(kDecimalSeparator)) return kErrorBadCriterion;
     error = ParsePart(range, order.parts[i]);
   }
   if (error != 0) return error;
@@ -351,7 +351,7 @@ DBError DBTimeCriteriaParser::ChooseDateOrder(Order& order) {
   } else {
     parts = count == 2 ? kTwo[locale][year + 1] : kThree[locale];
     if (parts.empty() || (count == 3 && year >= 0 && parts[static_cast<std::size_t>(year)] != '0'))
-      return kWrongDate;
+      return kErrorBadDate;
   }
   order.count = count;
   for (std::size_t i = 0; i < parts.size(); ++i) order.parts[i] = parts[i] - '0';
@@ -378,22 +378,22 @@ DBError DBTimeCriteriaParser::CountDateParts(bool yearLike[], int& count, bool& 
         break;
       case kToday: {
         Kind const next = At(at + 1).kind;
-        if (count != 0 || (next != kEnd && next != kRange && next != kSpace)) return kWrongCriterion;
+        if (count != 0 || (next != kEnd && next != kRange && next != kSpace)) return kErrorBadCriterion;
         isCertain = yearLike[0] = true;
         count = 1;
         return 0;
       }
       case kCloseBrace:
-        return kWrongCriterion;
+        return kErrorBadCriterion;
       case kDesignator:
       case kTimeSeparator:
       case kDecimalSeparator:
         count = 0;
-        return isDate ? kWrongDate : 0;
+        return isDate ? kErrorBadDate : 0;
       default:
         return 0;
     }
-    if (count == 3) return kWrongDate;
+    if (count == 3) return kErrorBadDate;
     if (count == 0 && token.era != 0) isYearFirst = true;
     yearLike[count++] = isYear;
 
@@ -410,7 +410,7 @@ DBError DBTimeCriteriaParser::CountDateParts(bool yearLike[], int& count, bool& 
       ++at;
     } else if (next.kind == kDesignator || next.kind == kTimeSeparator || next.kind == kDecimalSeparator) {
       count = 0;
-      return isDate ? kWrongDate : 0;
+      return isDate ? kErrorBadDate : 0;
     } else {
       return 0;
     }
@@ -421,10 +421,10 @@ DBError DBTimeCriteriaParser::ReadBraces(std::size_t& at, bool& isYearLike) {
   char16_t const era = At(at++).era;
   for (; At(at).kind == kNumber || At(at).kind == kRange; ++at) {
     Token const& token = At(at);
-    if (token.era != 0 && era != 0 && era != u'+') return kWrongDate;
+    if (token.era != 0 && era != 0 && era != u'+') return kErrorBadDate;
     isYearLike = isYearLike || token.era != 0 || token.digits >= 3;
   }
-  return At(at++).kind == kCloseBrace ? 0 : kWrongCriterion;
+  return At(at++).kind == kCloseBrace ? 0 : kErrorBadCriterion;
 }
 
 // --- Times -------------------------------------------------------------------------------------------------
@@ -436,7 +436,7 @@ DBError DBTimeCriteriaParser::CountTimeParts(int& first, int& last) {
   bool hasFraction = false;
   first = 1;
   last = 0;
-  if (Here().era != 0) return Here().kind == kStar ? 0 : kWrongTime;
+  if (Here().era != 0) return Here().kind == kStar ? 0 : kErrorBadTime;
   for (std::size_t at = mAt;;) {
     Token& token = At(at);
     if (token.kind == kDateSeparator && hasSameSign) token.kind = kDecimalSeparator;
@@ -446,15 +446,15 @@ DBError DBTimeCriteriaParser::CountTimeParts(int& first, int& last) {
     }
     if (token.kind == kDecimalSeparator) {
       first = 4 - last;
-      if (hasFraction || first < 1) return kWrongTime;
+      if (hasFraction || first < 1) return kErrorBadTime;
       hasFraction = true;
       last = 3;
       ++at;
       continue;
     }
-    if (token.kind == kCloseBrace) return kWrongCriterion;
+    if (token.kind == kCloseBrace) return kErrorBadCriterion;
     if (token.kind == kOpenBrace) {
-      if (At(at + 1).era != 0) return kWrongTime;
+      if (At(at + 1).era != 0) return kErrorBadTime;
       bool ignored = false;
       if (DBError const error = ReadBraces(at, ignored); error != 0) return error;
     } else if (token.kind == kNumber || token.kind == kStar) {
@@ -465,7 +465,7 @@ DBError DBTimeCriteriaParser::CountTimeParts(int& first, int& last) {
     ++last;
     if (At(at).kind == kTimeSeparator) ++at;
   }
-  return (last != 0 && last < first) || last > 4 ? kWrongTime : 0;
+  return (last != 0 && last < first) || last > 4 ? kErrorBadTime : 0;
 }
 
 DBError DBTimeCriteriaParser::ParseTime(Range& range, bool& hasTime) {
@@ -474,7 +474,7 @@ DBError DBTimeCriteriaParser::ParseTime(Range& range, bool& hasTime) {
   DBError error = CountTimeParts(first, last);
   hasTime = last != 0;
   if (error != 0 || !hasTime) return error;
-  if (first == 4 && !Skip(kDecimalSeparator)) return kWrongTime;
+  if (first == 4 && !Skip(kDecimalSeparator)) return kErrorBadTime;
   for (int part = first; part <= last && error == 0; ++part) {
     error = ParsePart(range, Range::kHour + part - 1);
     if (error != 0 || part == 4) break;
@@ -482,10 +482,10 @@ DBError DBTimeCriteriaParser::ParseTime(Range& range, bool& hasTime) {
       if (Skip(kDecimalSeparator)) {
         range.given |= Range::GivenBit(Range::kFraction);
       } else if (last > 3) {
-        return kWrongTime;
+        return kErrorBadTime;
       }
     } else if (part < last && !Skip(kTimeSeparator)) {
-      return kWrongCriterion;
+      return kErrorBadCriterion;
     }
   }
   return error;
@@ -496,7 +496,7 @@ DBError DBTimeCriteriaParser::ParseTime(Range& range, bool& hasTime) {
 DBError DBTimeCriteriaParser::ParsePart(Range& range, int part) {
   Token const token = Here();
   if (part != Range::kYear && token.era != 0 && token.era != u'+')
-    return part < Range::kHour ? kWrongDate : kWrongTime;
+    return part < Range::kHour ? kErrorBadDate : kErrorBadTime;
   range.given |= Range::GivenBit(part);
   switch (token.kind) {
     case kStar:
@@ -518,7 +518,7 @@ DBError DBTimeCriteriaParser::ParsePart(Range& range, int part) {
     case kOpenBrace:
       break;
     default:
-      return kWrongCriterion;
+      return kErrorBadCriterion;
   }
   ++mAt;
   range.flags = (range.flags & ~Range::OpenBit(part)) | Range::BracedBit(part);
@@ -529,7 +529,7 @@ DBError DBTimeCriteriaParser::ParsePart(Range& range, int part) {
     } else {
       range.SetOpenBound(part, isHigh);
     }
-    if (!Skip(isHigh ? kCloseBrace : kRange)) return kWrongCriterion;
+    if (!Skip(isHigh ? kCloseBrace : kRange)) return kErrorBadCriterion;
   }
   return 0;
 }
@@ -538,7 +538,7 @@ DBError DBTimeCriteriaParser::SetEra(Range& range, char16_t era) {
   int first = 0;
   int last = 0;
   DateTime::IsEmperorYearLetter(era, first, last);
-  if (first < 1 || first > 4000 || last < 0 || last > 4000) return kWrongDate;
+  if (first < 1 || first > 4000 || last < 0 || last > 4000) return kErrorBadDate;
   range.flags = (range.flags & ~Range::OpenBit(Range::kYear)) | Range::BracedBit(Range::kYear);
   Range::Set(range.low, Range::kYear, first);
   Range::Set(range.high, Range::kYear, last);
@@ -554,7 +554,7 @@ DBError DBTimeCriteriaParser::ParseNumber(Range& range, int part, bool isLow, bo
     if (token.era != 0) {
       number = DateTime::AdjustEmperorYear(number, token.era, token.digits);
     } else if (token.digits < 4) {
-      if (mIsStrict) return kWrongDate;
+      if (mIsStrict) return kErrorBadDate;
       if (token.digits < 3) number = DateTime::AdjustTwoDigitYear(number);
     }
   }
@@ -565,12 +565,12 @@ DBError DBTimeCriteriaParser::ParseNumber(Range& range, int part, bool isLow, bo
     number = static_cast<std::int32_t>(fraction);
   }
   static constexpr std::int32_t kMost[] = {4000, 12, 31, 23, 59, 59, 999'999};
-  if (part < Range::kHour && (number < 1 || number > kMost[part])) return kWrongDate;
+  if (part < Range::kHour && (number < 1 || number > kMost[part])) return kErrorBadDate;
   if (part >= Range::kHour && mType == kDataTimeStamp && (number < 0 || number > kMost[part]))
-    return kWrongTime;
+    return kErrorBadTime;
   // Parts of durations have any size that their fields can hold.
   if ((part == Range::kMinute || part == Range::kSecond) && (number > INT16_MAX || number < -INT16_MAX))
-    return kWrongTime;
+    return kErrorBadTime;
   if (isLow) Range::Set(range.low, part, number);
   if (isHigh) Range::Set(range.high, part, number);
   return 0;

@@ -6,7 +6,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kWrongTime = 501;
 constexpr std::int32_t kLeast[] = {1, 1, 1, 0, 0, 0, 0};
 constexpr std::int32_t kGreatest[] = {4000, 12, 31, 23, 59, 59, 999'999};
 
@@ -80,10 +79,10 @@ DBError DBTimeRange::CheckDuration(bool isRaw) {
     std::int32_t const to = Get(high, part);
     bool const isTooLarge = part != kFraction && std::max(from, to) > kGreatest[part];
     if (from < 0 || to < 0) {
-      if (hasHigherPart) return kWrongTime;
+      if (hasHigherPart) return kErrorBadTime;
       hasNegativeValue = partIsNegative[part] = true;
     } else if (isTooLarge) {
-      if (hasHigherPart) return kWrongTime;
+      if (hasHigherPart) return kErrorBadTime;
       isDuration = true;
     }
     if (!hasHigherPart) {
@@ -97,7 +96,7 @@ DBError DBTimeRange::CheckDuration(bool isRaw) {
   }
   if (!isDuration && !hasNegativeValue) return 0;
   flags |= kDuration;
-  if ((flags & kAnyDesignator) || (isNegative && hasNegativeValue)) return kWrongTime;
+  if ((flags & kAnyDesignator) || (isNegative && hasNegativeValue)) return kErrorBadTime;
   if (isRaw || (!isNegative && !hasNegativeValue)) return 0;
   for (int part = kHour; part < kParts; ++part) {
     if (IsOpen(part)) continue;
@@ -132,7 +131,7 @@ DBError DBTimeRange::ApplyDesignator(bool isRaw) {
     if (!isRaw) flags = (flags & ~kAnyDesignator) | kDesignatorApplied;
     return 0;
   }
-  if (hasDesignator && isLate) return kWrongTime;
+  if (hasDesignator && isLate) return kErrorBadTime;
   if (isRaw || !hasDesignator) return 0;
   if (HasAnyDesignator()) {
     // Both 3:15 and 15:15. With ends on both sides of noon it is one range.

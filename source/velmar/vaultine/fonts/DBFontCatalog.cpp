@@ -14,7 +14,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kDuplicate = 12;
-constexpr int kLockedElsewhere = 8003;
 constexpr int kTries = 3;
 constexpr std::uint32_t kPause = 250;
 
@@ -83,7 +82,7 @@ DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistri
   bool const wasOpen = catalog.IsOpen();
   DBError error;
   if (!wasOpen) error = catalog.Open();
-  for (int i = 1; i < kTries && error == kLockedElsewhere; ++i) {
+  for (int i = 1; i < kTries && error == kErrorLockConflict; ++i) {
     Thread::Sleep(kPause);
     error = catalog.Open();
   }

@@ -7,7 +7,7 @@
 #include "support/Workers.h"
 #include "vaultine/btree/HBRowReader.h"
 #include "vaultine/index/DBIndexWriter.h"
-#include "vaultine/records/StoredRows.h"
+#include "vaultine/rowlists/StoredRows.h"
 
 namespace Velmar {
 
@@ -18,7 +18,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kFileClosed = 100;
 constexpr std::size_t kMostMemory = 128 << 20;
 constexpr std::uint32_t kRowsAtOnce = 1024;
 constexpr std::uint32_t kKeysAtOnce = 20'000;  // in one hold of the file
@@ -153,7 +152,7 @@ public:
       if (!mTask.Continue(mDone)) break;
       std::exchange(mHasWritten, true) ? AddToEntries() : WriteNew(hasWorkers ? &workers : nullptr);
       for (DBIndexChanges& parcel : mParcels) parcel.Clear();
-      if (!mFile->IsOpen()) return kFileClosed;
+      if (!mFile->IsOpen()) return kErrorFileClosed;
     }
     return mTask.GetError();
   }

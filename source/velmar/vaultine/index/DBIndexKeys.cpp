@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "support/TextIterator.h"
-#include "vaultine/records/DBRecordValues.h"
-#include "vaultine/records/DBValueContext.h"
+#include "vaultine/values/DBRecordValues.h"
+#include "vaultine/values/DBValueContext.h"
 
 namespace Velmar {
 

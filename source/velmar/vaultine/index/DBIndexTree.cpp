@@ -59,7 +59,6 @@ bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBS
 }
 
 DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) {
-  constexpr int kNoIndex = 107;
   if (DBError const error = field.BuildIndexIfMissing(GetOption(kind)); error != 0) return error;
   DBFileUser const& owner = field.GetFileUser();
   HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
@@ -68,7 +67,7 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   if (tree.GetIndexPosition(position, kind)) return 0;
   // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed.
   if (DBError const error = DBIndexContext::Get().Build(field, GetOption(kind)); error != 0) return error;
-  return tree.GetIndexPosition(position, kind) ? DBError() : DBError(kNoIndex);
+  return tree.GetIndexPosition(position, kind) ? DBError() : DBError(kErrorNoIndex);
 }
 
 void DBIndexTree::Delete(std::uint8_t kinds) {

@@ -9,9 +9,9 @@
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
-#include "vaultine/records/DBRecordValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 
@@ -137,7 +137,7 @@ public:
     definition.Concat(table, KCatalog, KItems, field.GetKey());
     DBLock editing(user, DBLock::MakePath(fileUser, definition), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
-      return error == kConflict ? DBLockError::WithCode(error, kFieldInUse) : error;
+      return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
     DBError error;
     {
       IndexLock const commits(fileUser, table, KEnd);
@@ -185,7 +185,6 @@ public:
   }
 
 private:
-  enum : int { kFieldInUse = 303, kConflict = 8003 };
   static constexpr std::uint8_t kAllKinds = 0x0F;
   static constexpr int kBuildingTask = 131;
 

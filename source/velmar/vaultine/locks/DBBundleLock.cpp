@@ -13,10 +13,9 @@ DBBundleLock::~DBBundleLock() {
 
 DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                              HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
-  constexpr int kNotOpen = 100;
   outBundle = nullptr;
   DBLockFileUser const described = DBLockSessions::Get().Describe(fileUser);
-  if (!described.isOpen) return kNotOpen;
+  if (!described.isOpen) return kErrorFileClosed;
   if (HBFile const* const tempFile = described.tempFile) {
     std::uint64_t const free = tempFile->GetFreeSpaceOnVol(), least = DBLockMgr::sMinDiskSpaceForWrites;
     if (free < least) {

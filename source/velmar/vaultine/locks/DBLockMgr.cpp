@@ -11,12 +11,6 @@ namespace Velmar {
 DBLockMgr* DBLockMgr::sLockMgr = nullptr;
 std::atomic<std::uint32_t> DBLockMgr::sNextTransactionId{0};
 
-namespace {
-
-constexpr int kNoFile = 100;
-
-}  // namespace
-
 DBLockMgr::DBLockMgr() {
   unistring const host = DBResource::GetResourceString(129, 120, 1),
                   guest = DBResource::GetResourceString(129, 119, 1);
@@ -72,7 +66,7 @@ std::uint32_t DBLockMgr::NextTransactionId() noexcept {
 
 DBError DBLockMgr::Start(DBLockUser const& user, DBLockPathPtr const& path) const {
   if (mQuitting.load(std::memory_order_relaxed) || user.IsLost()) return kErrorLockCancelled;
-  return path->Depth() == 0 ? DBError(kNoFile) : DBError();
+  return path->Depth() == 0 ? DBError(kErrorFileClosed) : DBError();
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------
@@ -233,7 +227,7 @@ DBError DBLockMgr::LocalLockNonBlocking(DBLockType type, DBLockType previousType
                                         std::uint32_t timeout, std::uint64_t clientLockBlock) {
   DBError error = Start(user, path);
   if (error.IsError())
-    return error == kNoFile ? DBError() : error;  // guests lock file 0 where they have none
+    return error == kErrorFileClosed ? DBError() : error;  // guests lock file 0 where they have none
   DBRecordLockCount const counted(*path);
   ShowRecordLock(*path);
   auto continuation = std::make_unique<DBLockContinuation>(mContinueThread, type, previousType, user, path,
@@ -262,7 +256,7 @@ DBError DBLockMgr::LocalUpgradeNonBlocking(DBLockType fromType, DBLockType toTyp
 // The others are told first: whoever gets the lock next tells them of his own changes after these.
 DBError DBLockMgr::LocalUnlock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
                                DBLockArgs const* args) {
-  if (path->Depth() == 0) return kErrorNoLock;
+  if (path->Depth() == 0) return kErrorNotOpenForChange;
   if (args) mTable.Notify(*path, args->GetNotifyMask(), {}, args->GetNotifyAddr());
   return mTable.Unlock(user, *path, type);
 }

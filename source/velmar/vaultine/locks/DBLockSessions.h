@@ -69,35 +69,34 @@ private:
 // NOT BUILT YET: without the network each of them answers that the host can't be reached.
 class DBLockRemote {
 public:
-  static constexpr int kHostLost = 20603;
   static DBLockRemote& Get() noexcept { return *sInstance; }
   static void Install(DBLockRemote* remote) noexcept { sInstance = remote ? remote : &sNoNetwork; }
   virtual ~DBLockRemote() = default;
 
   virtual DBError Lock(DBLockType, DBLockUser const&, DBLockPathPtr const&, std::uint32_t /*timeout*/,
                        DBLockArgs const*) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError Upgrade(DBLockType /*from*/, DBLockType /*to*/, DBLockUser const&, DBLockPathPtr const&,
                           std::uint32_t /*timeout*/) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError Unlock(DBLockType, DBLockUser const&, DBLockPathPtr const&, DBLockArgs const&) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError RequestNotification(DBLockUser const&, DBLockPathPtr const&, DBLockArgs const&) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError Notify(DBLockFileUser const&, HBAbstractKey const&, std::uint32_t /*code*/,
                          DBNotifyPkg const&, DBMesgAddr const& /*from*/) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError NotifyOfConflict(DBLockUser const&, DBLockPathPtr const&, DBLockType,
                                    std::uint32_t /*code*/, DBNotifyPkg const&) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual DBError KillAllLocks(DBLockUser const&, std::int32_t /*fileId*/, bool /*anyTransaction*/) {
-    return kHostLost;
+    return kErrorHostLost;
   }
   virtual void LockFinished(DBError const&, DBLockContinuation const&) {}
   virtual void CancelLostWaiters() {}  // ends the waits for hosts whose connection is gone

@@ -394,7 +394,8 @@ DBError DBLockTable::Unlock(DBLockUser const& user, DBLockPathObj const& path, D
   if (type != kDBLockAny && IsIntentType(type) && ReleaseOwnIntent(user, path, type)) return {};
   DBInternalLock* released = nullptr;
   if (!UnlockLevel(user, path, path.Depth(), type, released)) {
-    return type == kDBLockAny && ReleaseOwnIntent(user, path, type) ? DBError() : DBError(kErrorNoLock);
+    return type == kDBLockAny && ReleaseOwnIntent(user, path, type) ? DBError()
+                                                                    : DBError(kErrorNotOpenForChange);
   }
   ReleaseAbove(user, path, path.Depth() - 1, DBLockIntentOf(type), 1, released);
   return {};

@@ -32,13 +32,6 @@ struct DBLockRequest {
 };
 
 // The codes of the lock manager's errors.
-enum : int {
-  kErrorNoLock = 8000,
-  kErrorLockContinues = 8001,  // in the background; the outcome comes later
-  kErrorLockCancelled = 8002,
-  kErrorLockConflict = 8003,  // carries a DBLockError
-  kErrorUpgradeAddsNothing = 8006,
-};
 
 // All locks of the files of this process. A lock stands on its own level of its path, in the bucket of that
 // place, and has an intent on each level above.
@@ -79,8 +72,8 @@ public:
   void Notify(DBLockPathObj const& path, std::uint32_t code, DBNotifyPkg const& package,
               DBMesgAddr const& from);
   // Tells the users whose locks keep the given one from being granted.
-  void NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type, std::uint32_t code,
-                        DBNotifyPkg const& package);
+  void NotifyOfConflict(DBLockUser const& user, DBLockPathObj const& path, DBLockType type,
+                        std::uint32_t code, DBNotifyPkg const& package);
   void Dump();
 
 private:

@@ -14,10 +14,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kPrint = 10;
-constexpr int kNotNow = 3;
-constexpr int kPlugInError = 1550;
-constexpr int kNotAvailable = 113;
-constexpr int kCrashed = 4101;
 
 // Those that were added, in the order of their names. Never freed: threads that end late may still ask.
 struct Registry {
@@ -119,7 +115,7 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
     if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
       DebugPrint(kPrint) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
                          << path.GetCommandLineFormat();
-      result = DBError(DBFileError(kPlugInError, Error(kPlugInError), path,
+      result = DBError(DBFileError(kErrorCannotLoadPlugIn, Error(kErrorCannotLoadPlugIn), path,
                                    unistring(u"Plug-in with duplicate id already loaded")));
       return nullptr;
     }
@@ -197,7 +193,7 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
   }
   std::error_code failure;
   if (newName.empty() || !std::filesystem::exists(added, failure)) return kErrorDoesNotExist;
-  if (present && !RemovePlugIn(path)) return kNotNow;
+  if (present && !RemovePlugIn(path)) return kErrorNotAvailable;
   UniversalPath backup;
   if (DBError const error = BackupOldPlugIn(path, backup); error != 0) return error;
   auto const add = [&](int addFlags) {
@@ -226,7 +222,7 @@ DBError DBPlugIn::SetStatus(State wanted, int flags) {
     if (wanted == kDisabled) error = Disable();
   }
   FindWants();
-  return error == 0 && GetStatus() != wanted ? DBError(kNotNow) : error;
+  return error == 0 && GetStatus() != wanted ? DBError(kErrorNotAvailable) : error;
 }
 
 DBError DBPlugIn::Enable(int flags) {
@@ -253,7 +249,7 @@ DBError DBPlugIn::Enable(int flags) {
 
 // Once it was told to shut down it is disabled, even if its code must stay for a call that began meanwhile.
 DBError DBPlugIn::Disable() {
-  if (!PrepareUnloadPlugin()) return kNotNow;
+  if (!PrepareUnloadPlugin()) return kErrorNotAvailable;
   FinishUnloadPlugin();
   mStatus = kDisabled;
   DebugPrint(kPrint) << (mWantsInit ? "PlugInSetEnabled shut down plugin " : "PlugInSetEnabled disabled ")
@@ -282,13 +278,13 @@ void DBPlugIn::FindWants() {
 std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, std::int64_t parameter1,
                                 std::int64_t parameter2, std::int64_t before) {
   auto const patience = std::chrono::system_clock::now() + std::chrono::seconds(2);
-  if (!PrepareExecutePlugin()) return kNotAvailable;
-  std::int64_t result = kNotAvailable;
+  if (!PrepareExecutePlugin()) return kErrorNoFunction;
+  std::int64_t result = kErrorNoFunction;
   std::unique_lock lock(mCallMutex, std::defer_lock);
   if (code == kIdle ? lock.try_lock() : lock.try_lock_until(patience)) {
     DBPlugInCallBlock const outer = mCall;
     ++mCallDepth;
-    mCall.result = kNotAvailable;
+    mCall.result = kErrorNoFunction;
     if (mCall.library) {
       mCall.code = code;
       mCall.a = a;
@@ -296,7 +292,7 @@ std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, s
       mCall.parameter1 = parameter1;
       mCall.parameter2 = parameter2;
       mCall.result = before;
-      if (mCall.entry && !RunGuarded([this] { mCall.entry(&mCall); })) mCall.result = kCrashed;
+      if (mCall.entry && !RunGuarded([this] { mCall.entry(&mCall); })) mCall.result = kErrorPlugInFailed;
     }
     result = mCall.result;
     if (--mCallDepth > 0) mCall = outer;

@@ -12,10 +12,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kCrashed = 4101;
 constexpr int kNotAvailable = 4;
-constexpr int kThereAlready = 1210;
-constexpr int kNotThere = 1208;
 
 struct ScriptStep {
   unistring name;
@@ -57,7 +54,7 @@ void InstallPlugIns() {
 int DBPlugIn::SafePlugInCall(Function function, std::int16_t id, DBExpressionEnv const& env,
                              DBDataVect const& arguments, DBData& result) {
   int answer = 0;
-  return RunGuarded([&] { answer = function(id, env, arguments, result); }) ? answer : kCrashed;
+  return RunGuarded([&] { answer = function(id, env, arguments, result); }) ? answer : kErrorPlugInFailed;
 }
 
 // --- Functions of formulas ---------------------------------------------------------------------------------
@@ -97,14 +94,14 @@ int DBPlugIn::RegisterScriptStep(QuadChar const& plugIn, std::int16_t id, Text c
                             function};
   SharingLockHolder const lock(sScriptStepLock, SharingLockHolder::kExclusive);
   ScriptStep& step = GetSteps()[{plugIn, id}];
-  if (step.function) return kThereAlready;
+  if (step.function) return kErrorFunctionExists;
   step = added;
   return 0;
 }
 
 int DBPlugIn::UnRegisterScriptStep(QuadChar const& plugIn, std::int16_t id) {
   SharingLockHolder const lock(sScriptStepLock, SharingLockHolder::kExclusive);
-  return GetSteps().erase({plugIn, id}) ? 0 : kNotThere;
+  return GetSteps().erase({plugIn, id}) ? 0 : kErrorUnknownFunction;
 }
 
 int DBPlugIn::GetRegisterScriptStep(QuadChar const& plugIn, std::int16_t id, unistring& name,

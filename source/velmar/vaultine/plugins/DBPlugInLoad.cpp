@@ -25,9 +25,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kPrint = 10;
-constexpr int kPlugInError = 1550;
-constexpr int kNotSigned = 8552;
-constexpr int kBadSignature = 8553;
 constexpr std::u16string_view kBundleExt = u"qnplugin";
 constexpr std::u16string_view kExtToMatch = u"qnx64";
 
@@ -96,7 +93,7 @@ bool DBPlugIn::ResolvePluginPath(UniversalPath const& path, UniversalPath& libra
 }
 
 DBError DBPlugIn::MakeError(int inner, std::string const& text) const {
-  return DBFileError(kPlugInError, Error(inner), mLibraryPath, unistring::FromUTF8(text));
+  return DBFileError(kErrorCannotLoadPlugIn, Error(inner), mLibraryPath, unistring::FromUTF8(text));
 }
 
 // --- Code --------------------------------------------------------------------------------------------------
@@ -106,16 +103,16 @@ DBError DBPlugIn::LoadCode(int flags) {
   // A name without a folder would be looked for where the system has its libraries.
   std::string const path = std::filesystem::absolute(mLibraryPath.StdioPath()).string();
   if (!mLibraryPath.GetExtension().CaseInsensitiveEqual(kExtToMatch))
-    return MakeError(kPlugInError, "Unrecognized plug-in file");
+    return MakeError(kErrorCannotLoadPlugIn, "Unrecognized plug-in file");
   if (!(flags & kSkipSignature)) {
     PlugInSignature const signature = PlugInSignature::Check(path);
     if (signature.verdict == PlugInSignature::kMissing)
-      return MakeError(kNotSigned, "Plug-in not digitally signed");
+      return MakeError(kErrorNotSigned, "Plug-in not digitally signed");
     if (signature.verdict == PlugInSignature::kInvalid) {
       char reason[20];
       std::snprintf(reason, sizeof reason, "%lx", signature.reason);
-      return MakeError(kBadSignature, std::string("Invalid plug-in signature, Windows error: ") + reason +
-                                          " Certificate name: " + signature.signer);
+      return MakeError(kErrorBadSignature, std::string("Invalid plug-in signature, Windows error: ") +
+                                               reason + " Certificate name: " + signature.signer);
     }
   }
   errno = 0;
@@ -124,13 +121,14 @@ DBError DBPlugIn::LoadCode(int flags) {
     int const number = errno;
     DebugPrint(kPrint) << "PlugInLoadCode LoadLibrary error " << number << " for " << path << ": "
                        << ::dlerror();
-    return MakeError(kPlugInError, "Could not load plug-in code, GetLastError: " + std::to_string(number));
+    return MakeError(kErrorCannotLoadPlugIn,
+                     "Could not load plug-in code, GetLastError: " + std::to_string(number));
   }
   void* const entry = ::dlsym(library, "QNExternCallProc");
   if (!entry) {
     DebugPrint(kPrint) << "PluginLoadCode no QNExternCallProc, error " << errno << " for " << path;
     ::dlclose(library);
-    return MakeError(kPlugInError, "Plug-in entry point not found");
+    return MakeError(kErrorCannotLoadPlugIn, "Plug-in entry point not found");
   }
   mLoadFlags = flags;
   mCall.library = library;
@@ -182,14 +180,14 @@ DBError DBPlugIn::ReadStrings() {
   LoadStringW(kOptionsString, options);
   if (!AreOptionsValid(options)) {
     DebugPrint(kPrint) << "PluginLoad options check failed for " << mPath.GetCommandLineFormat();
-    return MakeError(kPlugInError, "Invalid plug-in options");
+    return MakeError(kErrorCannotLoadPlugIn, "Invalid plug-in options");
   }
   std::uint32_t id = 0;
   for (int i = 3; i >= 0; --i) id = id << 8 | (options[static_cast<std::size_t>(i)] & 0xFF);
   if (!(mId == QuadChar(id))) mId = QuadChar(id);  // who looks it up meanwhile reads it without a lock
   if (!LoadStringW(kNameString, name)) {
     DebugPrint(kPrint) << "PluginLoad kQNXT_NameStr check failed for " << mPath.GetCommandLineFormat();
-    return MakeError(kPlugInError, "Missing plug-in name");
+    return MakeError(kErrorCannotLoadPlugIn, "Missing plug-in name");
   }
   mPreferencesType = static_cast<DocPrefType>(options[4] - u'1');
   mHasPreferences = options[5] == u'Y';

@@ -27,10 +27,6 @@ namespace {
 
 constexpr std::uint32_t kDefinitionSize = 26;
 constexpr std::uint32_t kKeySize = 6;
-constexpr int kMissing = 10;
-constexpr int kFieldMissing = 102;
-constexpr int kTableMissing = 106;
-constexpr int kNotOpenForChange = 8000;
 constexpr std::uint32_t kMessages = 129;
 
 class RecordWriter : public BufferSwapOStream {
@@ -300,7 +296,7 @@ DBError DBField::SetNextSerialValue(unistring const& value) {
   DBFileUser& fileUser = GetFileUser();
   if (!fileUser.GetMainFile()) return 6;
   if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
-  if (!Exists()) return GetAccessError(kFieldMissing);
+  if (!Exists()) return GetAccessError(kErrorNoField);
   if (!HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) return 5;
   if (GetAccessLevel() != kReadWrite) return 201;
   if (!fileUser.HasGlobalAccess() && !fileUser.MayEditRecords(GetBaseTableKey())) return 9;
@@ -492,7 +488,7 @@ HBKey<2> DBField::GetCalculationKey(CalculationSelector selector) noexcept {
 DBError DBField::SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context,
                                 Text const& formula, unsigned flags, Locale const* locale) {
   HBPosition position;
-  if (!BeginWrite(position)) return kNotOpenForChange;
+  if (!BeginWrite(position)) return kErrorNotOpenForChange;
   for (Formula& cached : mFormulas) {
     cached.isLoaded = false;
     cached.code = {};
@@ -518,7 +514,7 @@ DBError DBField::GetCalculationText(CalculationSelector selector, HBSerialKey<5>
   HBKey<2> const key = GetCalculationKey(selector);
   DBError error = DBFormulaContext::Get().GetText(position, key, formula, context, aliases,
                                                   locale ? *locale : GetFileUser().GetLocale());
-  if (error == kMissing && (selector != kStoragePathFormula || position.NodeExists(key))) error = 0;
+  if (error == kErrorMissing && (selector != kStoragePathFormula || position.NodeExists(key))) error = 0;
   HBSerialKey<5> const table = GetBaseTableKey();
   if (context == KUnknown) {
     context = aliases.GetFirstTableAliasKey(table);
@@ -582,9 +578,9 @@ DBField::AccessLevel DBField::GetAccessLevel() const {
 DBError DBField::GetAccessError(DBError const& error) const {
   DBFileUser& fileUser = GetFileUser();
   if (!fileUser.IsOpen()) return 100;
-  if (fileUser.GetTableProxy(GetBaseTableKey()).GetTableKey() == KUnknown) return kTableMissing;
-  if (!Exists()) return kFieldMissing;
-  return GetAccessLevel() == kNoAccess ? DBError(202) : error;
+  if (fileUser.GetTableProxy(GetBaseTableKey()).GetTableKey() == KUnknown) return kErrorNoTable;
+  if (!Exists()) return kErrorNoField;
+  return GetAccessLevel() == kNoAccess ? DBError(kErrorNoReadAccess) : error;
 }
 
 std::int8_t DBField::GetEncryptionType() const { return HasOptions(kOpenContainer) ? 0 : 1; }
@@ -608,7 +604,8 @@ unistring DBField::GetOpenStoragePath() const {
   if (GetDataType() != kDataContainer) return {};
   HBSerialKey<5> context;
   Text formula;
-  if (GetCalculationText(kStoragePathFormula, context, formula) != kMissing) return formula.AsUnistring();
+  if (GetCalculationText(kStoragePathFormula, context, formula) != kErrorMissing)
+    return formula.AsUnistring();
   // Names may hold what would end the text and go on as formula. NOT BUILT YET: containers, which also take
   // out what folders can't be called.
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();

@@ -17,9 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kLockedElsewhere = 8003;
-constexpr int kInUse = 303;
-constexpr int kRetry = 16;
 constexpr std::uint64_t kLastForeignColumn =
     8320;  // fields of the engine in an external table come after its columns
 
@@ -91,14 +88,14 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
   DBLockPathPtr const place = DBLock::MakePath(fileUser, path);
   DBLock lock(user, place, kDBLockW);
   DBError error = lock.Lock(2);
-  if (error == kLockedElsewhere && handler) {
+  if (error == kErrorLockConflict && handler) {
     // One at a time asks its user whether to try again.
     DBLock turn(user, place, kDBLockRR);
     if (turn.Lock(0) == 0) {
       while (error != 0) {
         DBError answer = error;
         handler->Process(answer);
-        if (answer != kRetry) {
+        if (answer != kErrorRetry) {
           error = answer;
           break;
         }
@@ -108,7 +105,7 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
     }
   }
   mHasTableLock = error == 0;
-  return error == kLockedElsewhere ? DBLockError::WithCode(error, kInUse) : error;
+  return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
 }
 
 void DBFieldCatalog::ReleaseTableLock() {
@@ -368,7 +365,7 @@ void DBFieldCatalog::ClearDeferred() {
 DBError DBFieldCatalog::ApplySchemaChanges(DBTableProxy& table) {
   DBError const error =
       DBRecordContext::Get().ApplySchemaChanges(table.GetFileUser(), table.GetTableKey(), true);
-  return error == kLockedElsewhere ? DBError() : error;
+  return error == kErrorLockConflict ? DBError() : error;
 }
 
 // --- The order of kinds ------------------------------------------------------------------------------------

@@ -13,9 +13,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kFieldMissing = 102;
-constexpr int kTableMissing = 106;
-
 // Takes a name in ${ } from the front of a text.
 bool TakeQuoted(std::u16string_view& text, std::u16string_view& name) {
   if (!text.starts_with(u"${")) return false;
@@ -71,7 +68,7 @@ DBError DBFieldSpec::Set(DBTableAliasCatalog& names, unistring const& name,
   }
   if (rest.data() != name.data()) {
     mTable = names.GetKeyByName(unistring(table));
-    if (mTable == KUnknown) return kTableMissing;
+    if (mTable == KUnknown) return kErrorNoTable;
   }
   std::u16string_view field;
   if (!TakeQuoted(rest, field)) {
@@ -81,7 +78,7 @@ DBError DBFieldSpec::Set(DBTableAliasCatalog& names, unistring const& name,
     rest.remove_prefix(field.size());
   }
   mField = names.DBSchemaCatalog::GetFieldCatalog(mTable).GetKeyByName(unistring(field));
-  if (mField == KUnknown) return kFieldMissing;
+  if (mField == KUnknown) return kErrorNoField;
   bool const hasRepetition = rest.size() > 2 && (rest.front() == u'[' || rest.front() == u'(') &&
                              (rest.back() == u']' || rest.back() == u')');
   if (hasRepetition) {

@@ -11,16 +11,6 @@ namespace Velmar {
 
 // What a field may be, and what its changes leave to be done in the records.
 
-namespace {
-
-constexpr int kMissing = 10;
-constexpr int kInUse = 13;
-constexpr int kCanBeBuilt = 107;
-constexpr int kCannotHaveIndex = 2055;
-constexpr int kNotFormulaName = 8200;
-
-}  // namespace
-
 // --- Options that fit together -----------------------------------------------------------------------------
 
 bool DBField::NormalizeOptions() {
@@ -107,7 +97,7 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
   if (GetFieldType() == kUntyped && !IsShadow()) return 413;
   if (GetFieldType() != kSummary) return error;
   SummaryDef summary;
-  if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kMissing;
+  if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kErrorMissing;
   if (!IsTemporary()) {
     if (summary.field.GetFieldKey() == GetKey()) return 1219;
     if (DBError const unfit = summary.ValidateSummarizedField(DBField(catalog, summary.field.GetFieldKey()));
@@ -129,7 +119,7 @@ DBError DBField::SummaryDef::ValidateSummarizedField(DBField const& summarized) 
       summarized.GetDataType() == kDataNone)
     return 1220;
   if (summarized.GetDataType() == kDataText && type != kCount && type != kList) return 1221;
-  return summarized.GetDataType() == kDataContainer && type != kCount ? 1221 : 0;
+  return summarized.GetDataType() == kDataContainer && type != kCount ? kErrorWrongDataType : 0;
 }
 
 DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
@@ -138,14 +128,14 @@ DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
     return 1220;
   if (dataType >= kDataNumber && dataType <= kDataTimeStamp) return 0;
   if (type == kAverage) return 1221;
-  return type == kFraction && dataType != kDataText ? 1220 : 0;
+  return type == kFraction && dataType != kDataText ? kErrorPlainFieldExpected : 0;
 }
 
 DBError DBField::ValidateName(unistring const& name) const {
   DBError const error = CheckName(name, GetFieldCatalog());
   return error != 0 || DBFormulaContext::Get().IsFieldName(GetTableAliasCatalog(), name)
              ? error
-             : DBError(kNotFormulaName);
+             : DBError(kErrorNotFormulaName);
 }
 
 // --- Committing --------------------------------------------------------------------------------------------
@@ -260,7 +250,7 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set))
     return ErrorString(8210, set);
   if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent))
-    return DBFieldError(kInUse, fileUser, dependent);
+    return DBFieldError(kErrorInUse, fileUser, dependent);
   // The records have what the file says, which this edit may have changed before.
   DBField const stored(fileUser, catalog.GetTableKey(), GetKey());
   if (!stored.Exists()) {
@@ -281,22 +271,22 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
 // --- Indexes -----------------------------------------------------------------------------------------------
 
 DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
-  if (GetFieldCatalog().IsForeignTable()) return kCannotHaveIndex;
+  if (GetFieldCatalog().IsForeignTable()) return kErrorCannotIndex;
   if (HasOptions(indexOptions)) return 0;
   DBFileUser& fileUser = GetFileUser();
   if (!fileUser.IsOpen()) return 100;
   if (!Exists()) return 102;
   if (!IsIndexable() || (GetDataType() != kDataText && (indexOptions & 0x38000000)) ||
       ((indexOptions & 0x18000000) && GetIndexLanguage() != Locale::kJapanese)) {
-    return kCannotHaveIndex;
+    return kErrorCannotIndex;
   }
   if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
-  return IsOpen() ? 303 : kCanBeBuilt;
+  return IsOpen() ? kErrorSchemaInUse : kErrorNoIndex;
 }
 
 DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
   DBError const error = CanBuildIndexIfMissing(indexOptions);
-  return error == kCanBeBuilt ? DBIndexContext::Get().Build(*this, indexOptions) : error;
+  return error == kErrorNoIndex ? DBIndexContext::Get().Build(*this, indexOptions) : error;
 }
 
 // --- Which field tells the records apart -------------------------------------------------------------------

@@ -18,10 +18,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kAlreadyRelated = 8201;
-constexpr int kToItself = 8202;
-constexpr int kNotComparable = 8203;
-
 HBSerialKey<5> ReadKey(SwapIStream& stream) {
   unsigned char raw[6] = {};
   if (!stream.GetKey(raw, sizeof raw) || !HBAbstractKey::IsValid(raw)) stream.SetFailed();
@@ -133,7 +129,7 @@ void DBRelation::PutDefinition() {
 
 // Only its own way is taken out of the graph, and put back when the new one is refused.
 DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
-  if (left == right && !(left == KUnknown)) return kToItself;
+  if (left == right && !(left == KUnknown)) return kErrorRelatedToItself;
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   Definition const former = GetDefinition();
   HBKey<7> connected;
@@ -142,7 +138,7 @@ DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& 
   if (wasConnected) aliases.DisconnectAliases(former.left, former.right);
   if (!(left == KUnknown) && !(right == KUnknown)) {
     DBError const error = aliases.GetNextRelation(left, right, connected)
-                              ? DBError(kAlreadyRelated)
+                              ? DBError(kErrorAlreadyRelated)
                               : aliases.ConnectAliases(left, right, GetKey());
     if (error != 0) {
       if (wasConnected) static_cast<void>(aliases.ConnectAliases(former.left, former.right, GetKey()));
@@ -244,7 +240,7 @@ bool DBRelation::SetAtLast(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
 DBError DBRelation::IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   DBField const joined(GetSchemaCatalog().GetFieldCatalog(table), field);
   if (joined.GetFieldType() != DBField::kSummary && joined.GetDataType() != kDataContainer) return 0;
-  return DBFieldError(kNotComparable, GetFileUser(), DBFieldSpec(table, field));
+  return DBFieldError(kErrorNotAMatchField, GetFileUser(), DBFieldSpec(table, field));
 }
 
 DBError DBRelation::Validate(InteractiveErrorHandler*) {
@@ -255,10 +251,10 @@ DBError DBRelation::Validate(InteractiveErrorHandler*) {
     if (DBError const error = IsJoinableField(GetRightTable(), predicate.GetRightField()); error != 0)
       return error;
   }
-  if (GetLeftTable() == GetRightTable()) return kToItself;
+  if (GetLeftTable() == GetRightTable()) return kErrorRelatedToItself;
   HBKey<7> first;
   bool const isRelated = GetTableAliasCatalog().GetNextRelation(GetLeftTable(), GetRightTable(), first);
-  return isRelated && !(first == GetKey()) ? kAlreadyRelated : 0;
+  return isRelated && !(first == GetKey()) ? kErrorAlreadyRelated : 0;
 }
 
 // One that is not finished may be stored; who wants to know whether it can be used validates it.

@@ -16,9 +16,7 @@
 
 namespace Velmar {
 
-namespace {
-constexpr int kInUse = 13;
-}
+namespace {}
 
 DBSchema::DBSchema(DBFileUser& fileUser)
     : mFileUser(fileUser),
@@ -39,7 +37,7 @@ DBError DBSchema::Open() {
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
   if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0)
-    return error == 8003 ? DBLockError::WithCode(error, 303) : error;
+    return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   mLock = std::move(lock);
   mFileUser.FollowSchema();
   return 0;
@@ -67,7 +65,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
-  if (mLock && HasNewOpenMembers()) return kInUse;
+  if (mLock && HasNewOpenMembers()) return kErrorInUse;
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
   error = Prepare(*mTables, handler);
@@ -221,17 +219,15 @@ DBFieldCatalog& DBSchemaCatalog::GetFieldCatalog(HBAbstractKey const& table) con
 
 // Spaces at an end are a warning alone, so that everything else is looked for first.
 DBError DBSchemaMember::CheckName(unistring const& name, M_DBNameList const& names) const {
-  constexpr int kNameInUse = 12;
   if (DBError const error = BasicValidateName(name); error != 0) return error;
-  return names.IsNameUnique(name, GetKey()) ? NameHasLeadingTrailingSpaces(name) : DBError(kNameInUse);
+  return names.IsNameUnique(name, GetKey()) ? NameHasLeadingTrailingSpaces(name) : DBError(kErrorNameInUse);
 }
 
 DBError DBSchemaMember::CheckNameAgain(M_DBNameList const& names) const {
-  constexpr int kSpacesAround = 8200;
   unistring const name = GetName();
   if (!IsNew() && name == GetParentCatalog().GetMemberName(GetKey())) return 0;
   DBError const error = CheckName(name, names);
-  return error == kSpacesAround ? DBError() : error;
+  return error == kErrorNotFormulaName ? DBError() : error;
 }
 
 }  // namespace Velmar

@@ -4,7 +4,7 @@
 
 #include "DBCalcFormula.h"
 #include "DBField.h"
-#include "vaultine/records/DBValueContext.h"
+#include "vaultine/values/DBValueContext.h"
 
 namespace Velmar {
 

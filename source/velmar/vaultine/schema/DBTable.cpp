@@ -17,10 +17,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoSchema = -1;
-constexpr int kNameInUse = 12;
-constexpr int kNotFormulaName = 8200;
-constexpr int kNoFreeKey = 8204;
-constexpr int kTemporaryTable = 8300;
 constexpr std::uint64_t kFirstTable = 0x80;
 constexpr std::uint64_t kLastTable = 0x10407F;
 
@@ -52,12 +48,12 @@ DBError DBTable::ValidateName(unistring const& name) const {
   DBError const error = CheckName(name, GetTableCatalog());
   return error != 0 || DBFormulaContext::Get().IsTableName(GetTableAliasCatalog(), name)
              ? error
-             : DBError(kNotFormulaName);
+             : DBError(kErrorNotFormulaName);
 }
 
 // A new table comes with its first occurrence, which has the table's name, or one like it.
 DBError DBTable::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  if (IsTempTableKey(GetKey())) return kTemporaryTable;
+  if (IsTempTableKey(GetKey())) return kErrorTemporaryTable;
   if (DBError const error = CheckNameAgain(GetTableCatalog()); error != 0) return error;
   if (!IsNew() || IsShadowTable()) return 0;
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
@@ -66,17 +62,17 @@ DBError DBTable::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (DBError const error = alias.Create(HBSerialKey<5>(GetKey())); error != 0) return error;
   unistring name = GetName();
   DBError error = alias.SetName(name);
-  if (error == kNameInUse) {
+  if (error == kErrorNameInUse) {
     DBCatalogUniqueName(kMaxNameLength, &aliases, KUnknown).MakeName(name, true, false);
     error = alias.SetName(name);
   }
-  if (error == 0 || error == kNotFormulaName) return alias.Commit(true, handler);
+  if (error == 0 || error == kErrorNotFormulaName) return alias.Commit(true, handler);
   alias.Abort();
   return error;
 }
 
 DBError DBTable::DoDeleteProcessing(InteractiveErrorHandler*) {
-  if (IsTempTableKey(GetKey())) return kTemporaryTable;
+  if (IsTempTableKey(GetKey())) return kErrorTemporaryTable;
   if (!GetSchemaPtr()) return kNoSchema;
   GetSchemaCatalog().GetFieldCatalog(GetKey()).Abort();
   return 0;
@@ -108,7 +104,7 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   DBError error;
   do {
     value = value >= kLastTable ? kFirstTable + 1 : value + 1;
-    if (value == start) error = kNoFreeKey;
+    if (value == start) error = kErrorTooManyTables;
   } while (error == 0 && MemberExists(HBSerialKey<7>(value)));
   key = HBSerialKey<7>(value);
   data.Put(KSerNum, key);
@@ -142,7 +138,7 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
                                          DBLock::MakePath(fileUser, key), kDBLockXR);
     if (DBError const error = lock->Lock(2); error != 0) {
       FinishDeletion(false);
-      return error == 8003 ? DBLockError::WithCode(error, 303) : error;
+      return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
     }
     mDeleted.emplace_back(key, std::move(lock));
     DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));

@@ -22,13 +22,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kInUse = 13;
-constexpr int kTableMissing = 106;
-constexpr int kNoReference = 114;
-constexpr int kReferenceMissing = 117;
-constexpr int kNotFormulaName = 8200;
-constexpr int kNoFreeKey = 8204;
-constexpr int kTemporaryTable = 8300;
 constexpr std::uint64_t kFirstAlias = 0x104080;
 constexpr std::uint64_t kLastAlias = 0x20407F;
 
@@ -110,11 +103,11 @@ void DBTableAlias::SetViewAttributes(ViewAttributes const& view) {
 }
 
 DBError DBTableAlias::GetAccessError() const {
-  if (!IsExternalTable()) return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+  if (!IsExternalTable()) return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kErrorNoTable;
   std::shared_ptr<DBFileUser> other;
   DBError const error = GetFileUser().GetReferencedFileUser(GetBaseTableFileKey(), other);
-  if (error != 0) return error == kNoReference ? DBError(kReferenceMissing) : error;
-  return other->GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kTableMissing;
+  if (error != 0) return error == kErrorNoFileReference ? DBError(kErrorNoDataSource) : error;
+  return other->GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kErrorNoTable;
 }
 
 DBFileUser& DBTableAlias::GetBaseTableFile() const {
@@ -136,13 +129,14 @@ unistring DBTableAlias::GetName() const {
   return IsTempTableKey(GetKey()) ? unistring() : DBSchemaMember::GetName();
 }
 DBError DBTableAlias::SetName(unistring const& name) {
-  return IsTempTableKey(GetKey()) ? DBError(kTemporaryTable) : DBSchemaMember::SetName(name);
+  return IsTempTableKey(GetKey()) ? DBError(kErrorTemporaryTable) : DBSchemaMember::SetName(name);
 }
 
 DBError DBTableAlias::ValidateName(unistring const& name) const {
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
   DBError const error = CheckName(name, catalog);
-  return error != 0 || DBFormulaContext::Get().IsTableName(catalog, name) ? error : DBError(kNotFormulaName);
+  return error != 0 || DBFormulaContext::Get().IsTableName(catalog, name) ? error
+                                                                          : DBError(kErrorNotFormulaName);
 }
 
 DBError DBTableAlias::DoCommitProcessing(InteractiveErrorHandler*) {
@@ -150,7 +144,7 @@ DBError DBTableAlias::DoCommitProcessing(InteractiveErrorHandler*) {
 }
 
 DBError DBTableAlias::Validate(InteractiveErrorHandler*) {
-  return IsTempTableKey(GetKey()) || IsTempTableKey(GetBaseTableKey()) ? kTemporaryTable : 0;
+  return IsTempTableKey(GetKey()) || IsTempTableKey(GetBaseTableKey()) ? kErrorTemporaryTable : 0;
 }
 
 // The relationships stay with the original.
@@ -199,7 +193,7 @@ bool DBTableAlias::HasCascade() const {
 }
 
 DBError DBTableAlias::DoDeleteProcessing(InteractiveErrorHandler*) {
-  if (HasRelated()) return kInUse;
+  if (HasRelated()) return kErrorInUse;
   DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(GetKey()));
   return 0;
 }
@@ -251,7 +245,7 @@ DBError DBTableAliasCatalog::GenerateMemberKey(HBAbstractKey& key) {
   std::uint64_t value = start;
   do {
     value = (value >= kLastAlias ? kFirstAlias : value) + 1;
-    if (value == start) return kNoFreeKey;
+    if (value == start) return kErrorTooManyTables;
   } while (MemberExists(HBSerialKey<7>(value)));
   key = HBSerialKey<7>(value);
   if (stored < value) data.Put(KSerNum, key);

@@ -6,8 +6,8 @@
 #include "DBFileUser.h"
 #include "DBRowSet.h"
 #include "DBTable.h"
-#include "vaultine/records/DBRowValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 

@@ -8,7 +8,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoFreeKey = 8204;
 constexpr std::uint64_t kFirstKey = DBField::kFirstTemporaryField;
 constexpr std::uint64_t kLastKey = 0x1020407F;
 
@@ -22,7 +21,7 @@ DBError TakeKey(std::uint64_t& next, HBSerialKey<5>& key, IsTaken&& isTaken) {
     if (!isTaken(key)) return 0;
   } while (next != start);
   key = KUnknown;
-  return kNoFreeKey;
+  return kErrorTooManyTables;
 }
 
 }  // namespace

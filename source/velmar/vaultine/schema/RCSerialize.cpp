@@ -12,13 +12,12 @@ namespace Velmar {
 DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                      HBSerialKey<5> const& field, unistring& value, std::int32_t step,
                                      std::uint32_t flags) {
-  constexpr int kLockedElsewhere = 8003;
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
               flags == kRead ? kDBLockR : kDBLockX);
   DBError error = lock.Lock(0xFFFFFFFF);
-  if (error != 0) return error == kLockedElsewhere ? DBLockError::WithCode(error, 303) : error;
+  if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   HBPosition position;
   if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
     error = 102;

@@ -8,8 +8,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kNoRow = 101, kAlreadyOpen = 8311, kNotOpen = 8312, kAlreadyDeclared = 8313, kMissing = 8314 };
-
 SQLCursorEntry::SQLFetchType GetFetchType(StatementNode const& node) noexcept {
   if (node.kind != StatementNode::kFetch) return SQLCursorEntry::kFetchNone;
   if (node.isAbsolute)
@@ -29,9 +27,9 @@ CursorStatement::CursorStatement(DBFileUser& fileUser, SQLCursors& cursors, int 
 
 DBError CursorStatement::Run() {
   if (mAction == StatementNode::kDeclare)
-    return mCursors.AddCursor(mName, mDeclared) ? DBError() : DBError(kAlreadyDeclared);
+    return mCursors.AddCursor(mName, mDeclared) ? DBError() : DBError(kErrorCursorDeclared);
   SQLCursorEntry* const cursor = mCursors.FindCursor(mId);
-  if (!cursor) return kMissing;
+  if (!cursor) return kErrorNoCursor;
   switch (mAction) {
     case StatementNode::kOpenCursor:
       return cursor->Open(*GetEnv().transaction, *GetEnv().task);
@@ -52,18 +50,20 @@ SQLCursorEntry::SQLCursorEntry(unistring const& name, std::shared_ptr<Query> que
     : mName(name), mId(sNextId++), mQuery(std::move(query)) {}
 
 DBError SQLCursorEntry::Open(DBTransaction& transaction, Task& task) {
-  if (mIsOpen) return kAlreadyOpen;
+  if (mIsOpen) return kErrorCursorIsOpen;
   DBError const error = mQuery->Execute(transaction, task);
   mIsOpen = mIsInRange = error == 0;
   mRow = 0;
   return error;
 }
 
-DBError SQLCursorEntry::Close() { return std::exchange(mIsOpen, false) ? DBError() : DBError(kNotOpen); }
+DBError SQLCursorEntry::Close() {
+  return std::exchange(mIsOpen, false) ? DBError() : DBError(kErrorCursorNotOpen);
+}
 
 // Off an end there is no row, and no step leads back.
 DBError SQLCursorEntry::Fetch(SQLFetchType type, std::uint32_t count) {
-  if (!mIsOpen) return kNotOpen;
+  if (!mIsOpen) return kErrorCursorNotOpen;
   std::int64_t const end = mQuery->GetResultSize() + 1;
   std::int64_t row = 0;
   switch (type) {
@@ -89,8 +89,8 @@ DBError SQLCursorEntry::Fetch(SQLFetchType type, std::uint32_t count) {
 }
 
 DBError SQLCursorEntry::GetData(unsigned column, DBData& value) const {
-  if (!mIsOpen) return kNotOpen;
-  if (mRow < 1 || mRow > mQuery->GetResultSize()) return kNoRow;
+  if (!mIsOpen) return kErrorCursorNotOpen;
+  if (mRow < 1 || mRow > mQuery->GetResultSize()) return kErrorNoRecord;
   mQuery->GetData(mRow, column, value);
   return 0;
 }

@@ -13,8 +13,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kOutOfStack = 7, kManyRows = 8303 };
-
 // What the letter of an operand asks for.
 DBDataType GetWantedType(char letter) noexcept {
   switch (std::toupper(letter)) {
@@ -176,7 +174,7 @@ bool Expr::DataCompare(ExprType type, Value const& a, Value b) {
 }
 
 int Expr::Solve(Value& result) {
-  if (Thread::OutOfStack()) return kOutOfStack;
+  if (Thread::OutOfStack()) return kErrorTooDeep;
   if (mType <= kNot) return SolveCondition(result);
   FunctionInfo const& info = GetFunctionInfo(mType);
   std::size_t const count = mOperands.size();
@@ -344,7 +342,7 @@ DBDataType Case::GetType() const {
 }
 
 int Case::Solve(Value& result) {
-  if (Thread::OutOfStack()) return kOutOfStack;
+  if (Thread::OutOfStack()) return kErrorTooDeep;
   for (Pair const& pair : mCases) {
     if (int const error = pair.condition->Solve(result); error != 0) {
       result.SetNull();
@@ -379,7 +377,7 @@ int SubQueryExpr::Solve(Value& result) {
   } else if (mType == kUnique) {
     result.SetBool(rows.GetCount() == 1);
   } else if (rows.GetCount() > 1) {
-    return kManyRows;
+    return kErrorManyRows;
   } else if (rows.GetCount() == 1) {
     result = rows[0][0];
   }

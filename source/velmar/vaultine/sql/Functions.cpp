@@ -11,7 +11,7 @@ namespace VQL {
 
 namespace {
 
-enum : int { kTooLong = 2, kOutOfRange = 14, kBadDate = 500, kBadTime = 501, kBadNumber = 502 };
+enum : int { kTooLong = 2 };
 
 using Operands = Value const*;
 constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
@@ -68,13 +68,13 @@ int Length(Operands a, std::size_t, Value& result) {
 }
 int Left(Operands a, std::size_t, Value& result) {
   std::int64_t const count = a[1].GetNumber().AsLongLong();
-  if (count < 0) return kOutOfRange;
+  if (count < 0) return kErrorOutOfRange;
   TextBuffer const text(a[0].GetText());
   return SetPart(text, 0, text.NextGraphemes(0, AsCount(count)), result);
 }
 int Right(Operands a, std::size_t, Value& result) {
   std::int64_t const count = a[1].GetNumber().AsLongLong();
-  if (count < 0) return kOutOfRange;
+  if (count < 0) return kErrorOutOfRange;
   TextBuffer const text(a[0].GetText());
   std::uint32_t const begin = text.PreviousGraphemes(text.GetLength(), AsCount(count));
   return SetPart(text, begin == kPastEnd ? 0 : begin, kPastEnd, result);
@@ -84,7 +84,7 @@ int Substring(Operands a, std::size_t count, Value& result) {
   std::int64_t const start = std::max<std::int64_t>(a[1].GetNumber().AsLongLong(), 1);
   std::int64_t const length =
       count == 3 ? a[2].GetNumber().AsLongLong() : std::int64_t{text.CountGraphemes()} + 1 - start;
-  if (length < 0) return kOutOfRange;
+  if (length < 0) return kErrorOutOfRange;
   std::uint32_t const begin = text.NextGraphemes(0, AsCount(start - 1));
   if (begin == kPastEnd) return 0;
   return SetPart(text, begin, text.NextGraphemes(begin, AsCount(length)), result);
@@ -128,7 +128,7 @@ int ConcatTrim(Operands a, std::size_t, Value& result) {
 // --- Numbers -----------------------------------------------------------------------------------------------
 
 int Set(Value& result, FixPt const& number, int error = 0) {
-  if (error == 0 && number.IsNaN()) error = kOutOfRange;
+  if (error == 0 && number.IsNaN()) error = kErrorOutOfRange;
   if (error == 0) result = Value(number);
   return error;
 }
@@ -291,7 +291,7 @@ int Convert(Operands a, std::size_t, Value& result) {
   if (!result.IsNull()) return 0;
   Value time = a[0];
   time.ConvertTo(kDataTime);
-  return type == kDataTimeStamp && !time.IsNull() ? kBadDate : error;
+  return type == kDataTimeStamp && !time.IsNull() ? kErrorBadDate : error;
 }
 int StrVal(Operands a, std::size_t, Value& result) {
   if (a[0].GetType() == kDataBoolean) {
@@ -353,10 +353,10 @@ constexpr FunctionInfo kFunctions[] = {
     {kHour, nullptr, "H", kDataNumber, PartOfTime<4>},
     {kMinute, nullptr, "H", kDataNumber, PartOfTime<6>},
     {kSecond, nullptr, "H", kDataNumber, PartOfTime<7>},
-    {kNumVal, nullptr, "V", kDataNumber, Convert<kDataNumber, kBadNumber>},
-    {kDateVal, nullptr, "V", kDataDate, Convert<kDataDate, kBadDate>},
-    {kTimeVal, nullptr, "V", kDataTime, Convert<kDataTime, kBadTime>},
-    {kTimestampVal, nullptr, "V", kDataTimeStamp, Convert<kDataTimeStamp, kBadTime>},
+    {kNumVal, nullptr, "V", kDataNumber, Convert<kDataNumber, kErrorBadNumber>},
+    {kDateVal, nullptr, "V", kDataDate, Convert<kDataDate, kErrorBadDate>},
+    {kTimeVal, nullptr, "V", kDataTime, Convert<kDataTime, kErrorBadTime>},
+    {kTimestampVal, nullptr, "V", kDataTimeStamp, Convert<kDataTimeStamp, kErrorBadTime>},
     {kStrVal, nullptr, "V", kDataText, StrVal},
     {kAdd, nullptr, "VV", kDataNone, Sum<false>},
     {kSubtract, nullptr, "VV", kDataNone, Sum<true>},

@@ -11,15 +11,6 @@ namespace VQL {
 
 namespace {
 
-enum : int {
-  kCancelled = 1,
-  kDenied = 9,
-  kNoRecord = 101,
-  kValueMissing = 509,
-  kNotOpen = 8312,
-  kNoCursor = 8314
-};
-
 HBSerialKey<9> GetRowKey(Value const& rowId) {
   return HBSerialKey<9>(static_cast<std::uint64_t>(rowId.GetNumber().AsLongLong()));
 }
@@ -28,7 +19,7 @@ HBSerialKey<9> GetRowKey(Value const& rowId) {
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
-  if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kValueMissing;
+  if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
   value.Get(mData);
   return table.GetCursor().PutData(*GetEnv().transaction, mData,
                                    DBFieldSpec(table.GetKey(), column.key, target.repetition), *column.field,
@@ -39,7 +30,7 @@ DBError RecordChange::Finish() {
   DBError const error = std::exchange(mRowError, DBError());
   if (!GetEnv().task->Continue()) {
     mResultSize = 0;
-    return kCancelled;
+    return kErrorCancelled;
   }
   return mResultSize == 0 ? error : DBError();
 }
@@ -103,11 +94,11 @@ DBError UpdateStatement::Run() {
   TableInfo& table = *query.GetTables()[0];
   for (TargetField const& target : mTargets) {
     if (target.column->field->GetAccessLevel() == DBField::kReadWrite) continue;
-    return DBFieldError(kDenied, mFileUser,
+    return DBFieldError(kErrorAccessDenied, mFileUser,
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  if (!GetEnv().task->Continue()) return kCancelled;
+  if (!GetEnv().task->Continue()) return kErrorCancelled;
   ResultRows const& rows = query.GetRows();
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
     HBSerialKey<9> const key = GetRowKey(rows[row][0]);
@@ -148,7 +139,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
 DBError DeleteStatement::Run() {
   auto& query = static_cast<SelectQuery&>(*GetResult());
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  if (!GetEnv().task->Continue()) return kCancelled;
+  if (!GetEnv().task->Continue()) return kErrorCancelled;
   ResultRows const& rows = query.GetRows();
   if (rows.GetCount() == 0) return 0;
   TableInfo const& table = *query.GetTables()[0];
@@ -166,9 +157,9 @@ DBError DeleteStatement::Run() {
 int CursorRow::Solve(Value& result) {
   result.SetNull();
   SQLCursorEntry const* const cursor = mCursors.FindCursor(mId);
-  if (!cursor) return kNoCursor;
+  if (!cursor) return kErrorNoCursor;
   HBSerialKey<9> const row = cursor->GetRowKey();
-  if (row == KUnknown) return kNotOpen;
+  if (row == KUnknown) return kErrorCursorNotOpen;
   result = Value(FixPt(row.GetValue()));
   return 0;
 }

@@ -40,7 +40,7 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
   if (isRange && column.type == kDataText && column.field->GetIndexLanguage() != Locale::kExact) return -1;
   if (isRange && !criterion.convertsValues) return -1;
   DBError const missing = column.field->CanBuildIndexIfMissing(DBField::kIndexed);
-  if (missing != 0 && missing != 107) return -1;
+  if (missing != 0 && missing != kErrorNoIndex) return -1;
   if (isRange) return rows / (criterion.low && criterion.high ? 10 : 3);
   std::int64_t total = 0;
   std::int64_t unique = 0;

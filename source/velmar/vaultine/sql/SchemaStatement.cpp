@@ -15,23 +15,10 @@ namespace VQL {
 
 namespace {
 
-enum : int {
-  kNotPossible = 3,
-  kInvalid = 5,
-  kDenied = 9,
-  kNameTaken = 12,
-  kNoField = 102,
-  kNoTable = 106,
-  kNoIndex = 107,
-  kUnusualName = 8200,  // stored all the same
-  kHasIndex = 8305,
-  kOtherFile = 8306,
-  kNoFolder = 8315,
-};
-
 DBError SetupExternalStorage(DBFileUser& fileUser, DBField& field, FieldDescription const& wanted) {
   HBInt32Key folder(0);
-  if (!fileUser.GetBaseDirectoryCatalog().GetKeyByName(*wanted.folder, folder)) return kNoFolder;
+  if (!fileUser.GetBaseDirectoryCatalog().GetKeyByName(*wanted.folder, folder))
+    return kErrorNoContainerFolder;
   field.SetBaseDirectoryID(folder.GetValue());
   field.SetOptions(field.GetOptions() | DBField::kRemoteContainer);
   if (!wanted.openPath) return 0;
@@ -51,7 +38,7 @@ DBError CreateField(DBFieldCatalog& catalog, FieldDescription const& wanted) {
   DBField field(catalog, KUnknown);
   if (DBError const error = field.Create(); error != 0) return error;
   DBError error = field.SetName(wanted.name);
-  if (error == kUnusualName) error = 0;
+  if (error == kErrorNotFormulaName) error = 0;
   if (error == 0) {
     field.SetSqlDataType(wanted.type, wanted.size, wanted.scale);
     field.SetMaxRepetitions(static_cast<std::uint16_t>(wanted.repetitions));
@@ -78,7 +65,7 @@ DBError SchemaStatement::Run() {
     case StatementNode::kCreateTable:
       return CreateTable();
     case StatementNode::kDropTable:
-      return mTable == KUnknown ? DBError(kNoTable) : DropTable(mFileUser, mTable);
+      return mTable == KUnknown ? DBError(kErrorNoTable) : DropTable(mFileUser, mTable);
     case StatementNode::kTruncate:
       return Truncate();
     case StatementNode::kCreateIndex:
@@ -91,10 +78,10 @@ DBError SchemaStatement::Run() {
 }
 
 DBError SchemaStatement::Edit(std::function<DBError(DBFieldCatalog&)> const& change) {
-  if (mTable == KUnknown) return kNoTable;
+  if (mTable == KUnknown) return kErrorNoTable;
   DBSchema schema(mFileUser);
   DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-  if (fields.GetSchemaPtr() != &schema) return kOtherFile;
+  if (fields.GetSchemaPtr() != &schema) return kErrorExternalTable;
   DBError error = fields.Open();
   if (error == 0) error = change(fields);
   return Finish(schema, error);
@@ -108,11 +95,11 @@ DBError SchemaStatement::CreateTable() {
   DBError error = schema.Open();
   if (error == 0) error = tables.Open();
   if (error != 0) return Finish(schema, error);
-  if (!schema.GetTableAliasCatalog().IsNameUnique(mName, KUnknown)) return Finish(schema, kNameTaken);
+  if (!schema.GetTableAliasCatalog().IsNameUnique(mName, KUnknown)) return Finish(schema, kErrorNameInUse);
   DBTable table(tables, KUnknown);
   error = table.Create();
   if (error == 0) error = table.SetName(mName);
-  if (error == kUnusualName) error = 0;
+  if (error == kErrorNotFormulaName) error = 0;
   if (error == 0) error = table.Commit();
   if (error != 0) return Finish(schema, error);
   DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
@@ -127,7 +114,7 @@ DBError SchemaStatement::AlterTable() {
   FieldDescription const& wanted = mFields[0];
   return Edit([&](DBFieldCatalog& fields) -> DBError {
     if (mChange == StatementNode::kAddColumn) return CreateField(fields, wanted);
-    if (wanted.key == KUnknown) return kNoField;
+    if (wanted.key == KUnknown) return kErrorNoField;
     DBField field(fields, wanted.key);
     if (mChange == StatementNode::kDropColumn) return field.Delete();
     if (DBError const error = field.Open(); error != 0) return error;
@@ -140,7 +127,7 @@ DBError DropTable(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   DBSchema schema(fileUser);
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
   DBTableAlias alias(aliases, table);
-  if (!alias.Exists()) return kNoTable;
+  if (!alias.Exists()) return kErrorNoTable;
   DBError error = schema.Open();
   if (error == 0) error = schema.GetTableCatalog().Open();
   if (error == 0) error = schema.GetRelationCatalog().Open();
@@ -158,12 +145,12 @@ DBError DropTable(DBFileUser& fileUser, HBSerialKey<5> const& table) {
 }
 
 DBError SchemaStatement::Truncate() {
-  if (mTable == KUnknown) return kNoTable;
+  if (mTable == KUnknown) return kErrorNoTable;
   DBTableProxy& table = mFileUser.GetTableProxy(mTable);
   if (DBError const error = table.GetStatus(); error != 0) return error;
-  if (table.IsForeignTable()) return kNotPossible;
+  if (table.IsForeignTable()) return kErrorNotAvailable;
   DBFileUser& owner = table.GetFileUser();
-  if (!owner.HasGlobalAccess()) return kDenied;
+  if (!owner.HasGlobalAccess()) return kErrorAccessDenied;
   constexpr std::uint32_t kNoTimeout = 0;
   std::uint32_t const id = DBLockMgr::NextTransactionId();
   DBError const error = DBLockMgr::Get().Lock(
@@ -174,11 +161,11 @@ DBError SchemaStatement::Truncate() {
 // --- Indexes -----------------------------------------------------------------------------------------------
 
 DBError SchemaStatement::CreateIndex() {
-  if (mTable == KUnknown) return kInvalid;
+  if (mTable == KUnknown) return kErrorNotPossible;
   HBSerialKey<5> const& key = mFields[0].key;
-  if (key == KUnknown) return kNoField;
+  if (key == KUnknown) return kErrorNoField;
   DBField field(mFileUser, mTable, key);
-  if (field.HasOptions(DBField::kIndexed)) return kHasIndex;
+  if (field.HasOptions(DBField::kIndexed)) return kErrorHasIndex;
   if (field.HasOptions(DBField::kNotIndexable)) {
     DBError const error = Edit([&](DBFieldCatalog& fields) -> DBError {
       DBField allowed(fields, key);
@@ -195,14 +182,14 @@ DBError SchemaStatement::CreateIndex() {
 DBError SchemaStatement::DropIndex() {
   bool hadIndex = false;
   DBError const error = Edit([&](DBFieldCatalog& fields) -> DBError {
-    if (mFields[0].key == KUnknown) return kNoField;
+    if (mFields[0].key == KUnknown) return kErrorNoField;
     DBField field(fields, mFields[0].key);
     hadIndex = field.GetIndexingChoice() != DBField::kNoIndex;
     if (DBError const refused = field.Open(); refused != 0) return refused;
     field.SetOptions((field.GetOptions() & ~std::uint32_t{DBField::kIndexMask}) | DBField::kNotIndexable);
     return field.Commit();
   });
-  return error == 0 && !hadIndex ? DBError(kNoIndex) : error;
+  return error == 0 && !hadIndex ? DBError(kErrorNoIndex) : error;
 }
 
 }  // namespace VQL

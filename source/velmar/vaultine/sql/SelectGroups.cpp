@@ -43,7 +43,7 @@ int SelectGroups::AddRow() {
     int const error = mColumns[i]->Solve(key[i]);
     if (error != 0 && !IsAccessError(error)) {
       mKeys.RemoveLast();
-      return error == 101 ? 0 : error;
+      return error == kErrorNoRecord ? 0 : error;
     }
   }
   std::size_t const group = FindGroup();
@@ -72,7 +72,7 @@ int SelectGroups::Add(Aggregate const& aggregate, Total& total) {
   }
   if (total.isDecided) return 0;
   int const error = aggregate.GetOperand()->Solve(mValue);
-  if (error != 0 && error != 101 && !IsAccessError(error)) return error;
+  if (error != 0 && error != kErrorNoRecord && !IsAccessError(error)) return error;
   if (mValue.IsNull()) return 0;
   if (aggregate.IsDistinct()) {
     if (!total.seen) total.seen = std::make_unique<ValueSet>();

@@ -9,7 +9,6 @@ namespace VQL {
 
 namespace {
 
-constexpr int kNotReadable = 202;
 constexpr double kManyRows = 1000;
 
 void CollectTables(std::vector<SelectJoin> const& joins, std::vector<TableInfo*>& tables) {
@@ -56,8 +55,8 @@ DBError SelectPlanner::CheckFields(std::vector<Expression*> const& conditions,
       DBField const* const field = reference ? reference->GetColumn().field.get() : nullptr;
       if (error != 0 || !field || field->GetAccessLevel() != DBField::kNoAccess) return;
       TableInfo const& table = reference->GetTable();
-      error = DBError(
-          DBFieldError(kNotReadable, table.GetFileUser(), DBFieldSpec(table.GetKey(), field->GetKey())));
+      error = DBError(DBFieldError(kErrorNoReadAccess, table.GetFileUser(),
+                                   DBFieldSpec(table.GetKey(), field->GetKey())));
     });
   }
   for (SelectJoin const& join : joins) {

@@ -13,7 +13,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kFileClosed = 100, kNotFound = 101 };
 constexpr int kEnough = -1'000'000;  // nobody wants more rows
 
 }  // namespace
@@ -84,7 +83,7 @@ int SelectQuery::CheckFiles() const {
       std::all_of(mTables.begin(), mTables.end(), [](std::unique_ptr<TableInfo> const& table) {
         return table->IsSystemTable() || table->GetCursor().GetFileUser().IsOpen();
       });
-  return areOpen ? 0 : kFileClosed;
+  return areOpen ? 0 : kErrorFileClosed;
 }
 
 // --- Going through the tables ------------------------------------------------------------------------------
@@ -96,7 +95,7 @@ int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, Sel
 
 int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
   SelectLevel& level = levels[at];
-  if (int const error = level.rows->Begin(mEnv.run); error != 0) return error == kNotFound ? 0 : error;
+  if (int const error = level.rows->Begin(mEnv.run); error != 0) return error == kErrorNoRecord ? 0 : error;
   if (RowSource* const searched = FindSearched(levels, at)) return RunTogether(levels, at, *searched, next);
   while (level.rows->Next()) {
     bool passes = false;
@@ -143,7 +142,7 @@ int SelectQuery::RunTogether(std::vector<SelectLevel>& levels, std::size_t at, R
       if (!passes) continue;
       int const error = isTogether ? searched.AddSearch() : 0;
       if (error == 0) rows.Add();
-      if (error != 0 && error != kNotFound) return error;
+      if (error != 0 && error != kErrorNoRecord) return error;
     }
     if (isTogether) searched.RunSearches();
     for (std::size_t row = 0; row < rows.GetCount(); ++row) {
@@ -185,7 +184,7 @@ int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, 
 int SelectQuery::Passes(std::vector<Expression*> const& conditions, bool& passes) {
   for (Expression* const condition : conditions) {
     int const error = condition->Solve(mTest);
-    if (error == kNotFound || (error == 0 && !mTest.IsTrue())) return 0;
+    if (error == kErrorNoRecord || (error == 0 && !mTest.IsTrue())) return 0;
     if (error != 0) return error;
   }
   passes = true;
@@ -208,7 +207,7 @@ int SelectQuery::AddRow() {
   if (stays) error = solve(sorted, mOutputOrder.size());
   if (!stays || error != 0) {
     mRows.RemoveLast();
-    return error == kNotFound ? 0 : error;
+    return error == kErrorNoRecord ? 0 : error;
   }
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.

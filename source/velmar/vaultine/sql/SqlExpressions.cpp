@@ -11,7 +11,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kNotBuilt = 5, kOutOfStack = 7, kManyArguments = 1202 };
 constexpr std::size_t kMostParameters = 65536;
 
 std::vector<DBDataType> GetTypes(std::vector<Expression*> const& operands) {
@@ -175,7 +174,7 @@ Value SqlExpressions::ReadLiteral(ExprNode const& node) {
       std::size_t const digits = token.text.size() - 3;
       if (digits == 0 || digits % (token.symbol == kHex ? 2 : 8) != 0)
         Fail(token, kBadBinary, {unistring(token.text)});
-      throw DBError(kNotBuilt);
+      throw DBError(kErrorNotPossible);
     }
     case ExprNode::kTrue:
     case ExprNode::kFalse:
@@ -191,7 +190,7 @@ Constant& SqlExpressions::MakeConstant(ExprNode const& node) {
 }
 
 Expression& SqlExpressions::MakeParameter(ExprNode const& node) {
-  if (node.stream) throw DBError(kNotBuilt);  // NOT BUILT YET: values of containers
+  if (node.stream) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   bool const isNamed = node.kind == ExprNode::kNamedParameter;
   if (isNamed ? !mNumbers.empty() : mHasNamedParameters) Fail(*node.token, kMixedParameters);
   unsigned number = 0;
@@ -202,7 +201,7 @@ Expression& SqlExpressions::MakeParameter(ExprNode const& node) {
     mParameters->LookupParamNo(name, number);
   } else {
     number = mNumbers.try_emplace(node.token, static_cast<unsigned>(mNumbers.size())).first->second;
-    if (number >= kMostParameters) throw DBError(kManyArguments);
+    if (number >= kMostParameters) throw DBError(kErrorTooManyParameters);
   }
   return Add<Param>(*mParameters, number, isNamed);
 }
@@ -215,7 +214,7 @@ Expression& SqlExpressions::Make(ExprNode const& node, std::vector<Aggregate*>* 
 }
 
 Expression& SqlExpressions::Make(ExprNode const& node, bool isNegated) {
-  if (Thread::OutOfStack()) throw DBError(kOutOfStack);
+  if (Thread::OutOfStack()) throw DBError(kErrorTooDeep);
   switch (node.kind) {
     case ExprNode::kOperation:
       return MakeOperation(node, isNegated);

@@ -14,8 +14,6 @@ namespace VQL {
 
 namespace {
 
-constexpr int kOutOfStack = 7;
-
 ExprType ToComparison(Symbol symbol) noexcept {
   switch (symbol) {
     case kEqualSign:
@@ -140,7 +138,7 @@ private:
   }
   [[noreturn]] void Fail() const { Fail(*mAt); }
   static void CheckStack() {
-    if (Thread::OutOfStack()) throw DBError(kOutOfStack);
+    if (Thread::OutOfStack()) throw DBError(kErrorTooDeep);
   }
   bool Is(Symbol symbol) const noexcept { return mAt->symbol == symbol; }
   bool IsNext(Symbol symbol) const noexcept { return !Is(kEndOfText) && mAt[1].symbol == symbol; }

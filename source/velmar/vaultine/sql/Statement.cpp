@@ -10,12 +10,6 @@
 
 namespace VQL {
 
-namespace {
-
-enum : int { kNoRecord = 101, kOutOfStack = 7, kFileClosed = 100, kNoRecords = 8307 };
-
-}  // namespace
-
 Statement::Statement(DBFileUser& fileUser, Query::QueryType type)
     : mFileUser(fileUser),
       mOwner(fileUser.shared_from_this()),
@@ -24,8 +18,8 @@ Statement::Statement(DBFileUser& fileUser, Query::QueryType type)
       mEnv{.fileUser = &fileUser} {}
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
-  if (Thread::OutOfStack()) return kOutOfStack;
-  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kFileClosed;
+  if (Thread::OutOfStack()) return kErrorTooDeep;
+  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kErrorFileClosed;
   if (mFileUser.GetLocalSchemaVersion() != mSchemaVersion)
     return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   mEnv.transaction = &transaction;
@@ -53,7 +47,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
   DBTransaction& transaction = *mEnv.transaction;
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   DBFile const* const file = cursor.GetFileUser().GetMainFile();
-  if (!file) return kFileClosed;
+  if (!file) return kErrorFileClosed;
   for (;; ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
     if (DBError const error = DBError(query.Run()); error != 0) return error;
@@ -66,7 +60,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
       hadAll = false;
       DBError const error = cursor.HoldRow(transaction);
       if (error == 0) mHeldRows.push_back(number);
-      if (error == 0 || error == kNoRecord) continue;
+      if (error == 0 || error == kErrorNoRecord) continue;
       for (std::uint64_t const held : mHeldRows) {
         cursor.Set(HBSerialKey<9>(held));
         static_cast<void>(transaction.RemoveRow(cursor));
@@ -81,7 +75,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
 
 DBError SelectStatement::Run() {
   RowQuery& query = *GetResult();
-  if (mLocksRows && !mTable) return kNoRecords;
+  if (mLocksRows && !mTable) return kErrorNoRecordsBehind;
   DBError const error =
       mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : DBError(query.Run());
   if (error == 0) mResultSize = static_cast<std::int64_t>(query.GetRows().GetCount());

@@ -9,12 +9,6 @@
 
 namespace VQL {
 
-namespace {
-
-constexpr int kNoAccess = 200;
-
-}  // namespace
-
 TableInfo::TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table)
     : mName(name), mKey(table), mFileUser(&fileUser), mProxy(&fileUser.GetTableProxy(table)) {}
 
@@ -35,7 +29,8 @@ DBError TableInfo::GetAccess() {
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   DBAccess const access(mProxy->GetFileUser(), mProxy->GetTableKey());
   DBAccess::RowLevel const level = access.GetRowAccessLevel(DBAccess::kView);
-  if (level == DBAccess::kNoRows) return DBFieldError(kNoAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
+  if (level == DBAccess::kNoRows)
+    return DBFieldError(kErrorNoRecordAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
   mChecksRows = level == DBAccess::kLimitedRows;
   return OpenCursor();
 }

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "DBRecordCursor.h"
-#include "vaultine/cursors/DBRowReader.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/sql/ResultRows.h"
 #include "vaultine/sql/SystemTable.h"
 #include "vaultine/sql/Value.h"
@@ -15,7 +15,9 @@
 namespace VQL {
 
 // What its user may not read is shown as nothing.
-constexpr bool IsAccessError(int error) noexcept { return error == 9 || error == 200 || error == 202; }
+constexpr bool IsAccessError(int error) noexcept {
+  return error == kErrorAccessDenied || error == kErrorNoRecordAccess || error == kErrorNoReadAccess;
+}
 
 // A table of a FROM clause, and the row of it that a statement works on. Expressions read their columns here.
 class TableInfo {

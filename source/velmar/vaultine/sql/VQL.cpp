@@ -15,8 +15,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kRefused = 3, kFileClosed = 100 };
-
 // Keeps the last error that a commit meets, and goes on.
 class ErrorCounter final : public InteractiveErrorHandler {
 public:
@@ -53,7 +51,7 @@ DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
   if (DBError const error = driver.ParseQuery(); error != 0) return error;
   query = driver.TakeQuery();
   Query::QueryType const type = query->GetQueryType();
-  if (!IsAllowed(type, selectsOnly)) return kRefused;
+  if (!IsAllowed(type, selectsOnly)) return kErrorNotAvailable;
   Task task(0, Task::kCancellable, 0, 0);
   DBTransaction transaction;
   DBError const error = query->Execute(transaction, task);
@@ -61,14 +59,14 @@ DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
 }
 
 DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<DBFileUser>& fileUser) {
-  if (!env || !env->GetFileUser()) return kFileClosed;
+  if (!env || !env->GetFileUser()) return kErrorFileClosed;
   auto& own = const_cast<DBFileUser&>(*env->GetFileUser());
   if (name.IsEmpty()) {
     fileUser = own.shared_from_this();
   } else if (!own.GetSession().FindFileUser(fileUser, name.AsUnistring(), &own)) {
-    return kFileClosed;
+    return kErrorFileClosed;
   }
-  return fileUser->IsOpen() ? DBError() : DBError(kFileClosed);
+  return fileUser->IsOpen() ? DBError() : DBError(kErrorFileClosed);
 }
 
 std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {
@@ -109,7 +107,7 @@ DBError ExecuteSQLToText(DBFileUser& fileUser, unistring const& sql, DBDataVect 
 // ExecuteSQL(statement; field separator; row separator {; parameters...})
 DBError SolveExecuteSQL(DBArguments const& arguments) {
   auto const* const fileUser = arguments.GetFileUser();
-  if (!fileUser) return kFileClosed;
+  if (!fileUser) return kErrorFileClosed;
   auto const getSeparator = [&](std::uint32_t index, char16_t const* usual) {
     unistring const given = arguments.GetText(index).AsUnistring();
     return given.empty() ? unistring(usual) : given;

@@ -6,12 +6,6 @@
 
 namespace VQL {
 
-namespace {
-
-enum : int { kFileClosed = 100, kNothing = 20401 };
-
-}  // namespace
-
 VQLParserDriver::VQLParserDriver(unistring const& sql, DBFileUser& fileUser,
                                  std::shared_ptr<Parameters> parameters, SQLCursors* cursors)
     : mText(sql),
@@ -22,7 +16,7 @@ VQLParserDriver::~VQLParserDriver() = default;
 
 DBError VQLParserDriver::ParseQuery(bool parseOnly) {
   mQuery.reset();
-  if (!mFileUser.IsOpen()) return kFileClosed;
+  if (!mFileUser.IsOpen()) return kErrorFileClosed;
   try {
     return Read(parseOnly);
   } catch (std::bad_alloc const&) {
@@ -45,7 +39,7 @@ DBError VQLParserDriver::GetParamValue(DBData& value) {
   std::vector<Token> tokens;
   if (DBError const error = ReadTokens(mText, tokens); error != 0) return error;
   Token const* at = tokens.data();
-  if (at->symbol == kEndOfText) return kNothing;
+  if (at->symbol == kEndOfText) return kErrorEndOfFile;
   bool const hasSign = at->symbol == kPlus || at->symbol == kMinus;
   bool const isNegative = at->symbol == kMinus;
   at += hasSign;

@@ -9,8 +9,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kNotPossible = 5 };
-
 // The parts of a condition that must hold each for itself.
 void Split(Expression& condition, std::vector<Expression*>& parts) {
   auto const* const conjunction = dynamic_cast<Expr*>(&condition);
@@ -81,7 +79,7 @@ std::unique_ptr<SelectStatement> VQLSQLSemanticAnalyzer::MakeSelectStatement(Que
     std::size_t column = 0;
     if (!FindOutput(all, item, column)) {
       bool const isName = item.value->kind == ExprNode::kColumn && !item.value->subscript;
-      if (!isName) throw DBError(kNotPossible);
+      if (!isName) throw DBError(kErrorNotPossible);
       Token const& name = item.value->table ? *item.value->table : *item.value->token;
       Fail(name, item.value->table ? kUnknownQualifier : kUnknownColumn, {Unquote(name.text)});
     }
@@ -239,7 +237,7 @@ Expression& VQLSQLSemanticAnalyzer::MakeOutput(ExprNode const& node, Token const
 }
 
 void VQLSQLSemanticAnalyzer::AddOutput(SelectItem const& item) {
-  if (item.getAs) throw DBError(kNotPossible);  // NOT BUILT YET: values of containers
+  if (item.getAs) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   Expression& value = MakeOutput(*item.value, *item.value->token);
   unistring name;
   if (item.name) {

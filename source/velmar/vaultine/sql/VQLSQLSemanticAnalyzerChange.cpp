@@ -7,12 +7,6 @@
 
 namespace VQL {
 
-namespace {
-
-enum : int { kNotBuilt = 5, kValueMissing = 509 };
-
-}  // namespace
-
 // --- Targets -----------------------------------------------------------------------------------------------
 
 std::unique_ptr<TableInfo> VQLSQLSemanticAnalyzer::OpenTarget(Token const& nameToken) {
@@ -40,7 +34,7 @@ bool VQLSQLSemanticAnalyzer::IsAssignable(TableInfo::Column const& column, Expre
     if (lacksValue) *lacksValue = isMissing;
     return !isMissing;
   }
-  if (type == kDataContainer) throw DBError(kNotBuilt);  // NOT BUILT YET: values of containers
+  if (type == kDataContainer) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   return type == column.type || type == kUndetermined || (column.type == kDataContainer && type == kDataText);
 }
 
@@ -74,7 +68,7 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode cons
       TableInfo::Column const& column = *targets[i].column;
       bool const isAssignable = select ? IsAssignable(column, *select->GetOutputs()[i])
                                        : source.GetColumns()[i].type == column.type;
-      if (column.type == kDataContainer && !select) throw DBError(kNotBuilt);
+      if (column.type == kDataContainer && !select) throw DBError(kErrorNotPossible);
       if (!isAssignable) Fail(at, kWrongType);
     }
     statement->SetSource(source);
@@ -90,7 +84,7 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode cons
     for (std::size_t i = 0; i < targets.size(); ++i) {
       bool lacksValue = false;
       bool const isAssignable = IsAssignable(*targets[i].column, *values[i], &lacksValue);
-      if (lacksValue) throw DBError(kValueMissing);
+      if (lacksValue) throw DBError(kErrorMustNotBeEmpty);
       if (!isAssignable) Fail(at, kWrongType);
     }
     statement->AddRow(std::move(values));

@@ -9,8 +9,6 @@ namespace VQL {
 
 namespace {
 
-enum : int { kBadRepetitions = 111 };
-
 // What a constraint asks of values, which are then of the field's own type, too.
 enum : std::uint32_t {
   kNotNull = std::uint32_t{DBField::kStrictType} | DBField::kNotEmpty,
@@ -86,7 +84,7 @@ FieldDescription VQLSQLSemanticAnalyzer::DescribeColumn(ColumnNode const& node) 
   if (node.repetitions) {
     constexpr std::uint32_t kMost = 32767;
     field.repetitions = FixPt(node.repetitions->text, GetSqlLocale()).ToUInt32();
-    if (field.repetitions < 1 || field.repetitions > kMost) throw DBError(kBadRepetitions);
+    if (field.repetitions < 1 || field.repetitions > kMost) throw DBError(kErrorNoRepetition);
   }
   return field;
 }

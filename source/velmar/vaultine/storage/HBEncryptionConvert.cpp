@@ -17,9 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNotClean = 16;
-constexpr int kNoSpace = 20418;
-constexpr int kPagesTooFull = 20650;
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::int32_t kTrailer = HBEncryptionHandler::kTrailerSize;
 constexpr std::size_t kFormatAt = 19;
@@ -95,7 +92,7 @@ Error ConvertPage(unsigned char* block, std::uint32_t page, Form const& from, Fo
   std::int32_t const free = GetBig16(block + 14);
   if (free > area) return 824;
   std::int32_t const stillFree = free + from.GetTrailer() - to.GetTrailer();
-  if (stillFree < 0) return kPagesTooFull;
+  if (stillFree < 0) return kErrorPageTooFull;
   PutBig16(block + 14, static_cast<std::uint16_t>(stillFree));
   unsigned char* const end = block + HPage::kHeaderSize + (area - free);
   std::memset(end, 0, block + kBlock - end);
@@ -121,7 +118,7 @@ Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& n
   std::uint32_t count = 0;
   if (Error const error = from.Read(header, kBlock, 0, count); error != 0) return error;
   if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return 807;
-  if (header[kCleanCloseAt] != 0xAC) return kNotClean;  // pages may wait beside the file
+  if (header[kCleanCloseAt] != 0xAC) return kErrorRetry;  // pages may wait beside the file
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;
   if (newForm.type != HBEncryptionInfo::kPlain) newForm.info.ToDiskFormat(&record);
@@ -182,7 +179,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
     if (error != 0) return error;
   }
   std::uint64_t const room = FreeSpaceOnLocalVol(source);
-  if (room <= 2 * static_cast<std::uint64_t>(size)) return kNoSpace;
+  if (room <= 2 * static_cast<std::uint64_t>(size)) return kErrorNoRoomToEncrypt;
 
   UniversalPath const& place = destination ? *destination : source;
   Error error;
@@ -191,7 +188,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
     error = TryConvert(source, made, from, to, flag);
     if (error == 0) return made.TakePlaceOf(place, destination ? nullptr : backup);
   }
-  if (error != kPagesTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
+  if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
   NewFile copy(place);
   NewFile made(place);
   error = CopyWithRoom(source, copy);
@@ -241,7 +238,7 @@ Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t l
   std::uint64_t at = static_cast<std::uint64_t>(headerLength);
   for (; at + kBlock <= length; at += kBlock) {
     Error const error = ConvertPage(data + at, 0, plain, encrypted);
-    if (error != 0) return error == kPagesTooFull ? Error(-1) : error;
+    if (error != 0) return error == kErrorPageTooFull ? Error(-1) : error;
   }
   remainder = static_cast<int>(length - at);
   if (headerLength == 0) return 0;

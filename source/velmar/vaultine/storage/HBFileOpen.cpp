@@ -110,7 +110,8 @@ Error HBFile::Open(Permission permission) {
   Error error = File::Open(permission);
   if (error != 0) return error;
   error = SetHBType();
-  if (mType == kNotADatabase && error != 20402 && (error != 805 || HasNoPages())) error = 807;
+  if (mType == kNotADatabase && error != kErrorPermission && (error != kErrorNeedsRecovery || HasNoPages()))
+    error = 807;
   if (mType == kOlderLayout) error = 816;
   bool const writes = permission != kPermissionRead && permission != kPermissionProbe;
   bool keyMissing = false;
@@ -118,7 +119,7 @@ Error HBFile::Open(Permission permission) {
     if (writes) error = CheckHardLinks();
     if (error == 0) {
       error = RequestEncryptionKeyIfNeeded();
-      keyMissing = error == 20414;
+      keyMissing = error == kErrorKeyMissing;
       if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     }
     if (error == 0) {
@@ -133,7 +134,7 @@ Error HBFile::Open(Permission permission) {
       }
     }
     if (error == 0 && permission != kPermissionProbe && (IsForceVerify() || !mOpenedClean)) {
-      error = keyMissing ? Error(20414) : VerifyAtOpen(permission);
+      error = keyMissing ? Error(kErrorKeyMissing) : VerifyAtOpen(permission);
       mTLInRecovery = false;
     } else if (error == 0 && mTLInRecovery) {
       error = DoFirstWrite();  // so that its close marks it
@@ -144,7 +145,7 @@ Error HBFile::Open(Permission permission) {
     static_cast<void>(File::Close());  // the first error is the one to report
     DetachLog(*this);
     // Who opens it again to verify it need not ask again.
-    if (error != 16 || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
+    if (error != kErrorRetry || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
   }
   return error;
 }
@@ -200,9 +201,9 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   if (error == 0) error = Verify(nullptr);
   mOpeningForWriting = false;
   Error const reopened = File::Open(permission, kReopen);
-  if (reopened != 0 && (error == 0 || error == 1)) error = reopened;
+  if (reopened != 0 && (error == 0 || error == kErrorCancelled)) error = reopened;
   if (error == 0 && !IsReadOnly()) error = StoreLastPageNumber();
-  if (error != 0 && error != 1) return error;
+  if (error != 0 && error != kErrorCancelled) return error;
   if (!mOpenedClean || GetSCN() != scn) {
     Error const marked = DoFirstWrite();
     if (error == 0) error = marked;
@@ -235,7 +236,7 @@ Error HBFile::StoreLastPageNumber() {
   if (stale) HPageChange(*root).LinkNext(pages - 1);
   cache.UnpinPage(999, root);
   WriterRelease();
-  return root ? 0 : 824;
+  return root ? 0 : kErrorDamaged;
 }
 
 Error HBFile::ForceOpen(Permission permission) {
@@ -249,7 +250,7 @@ Error HBFile::ForceOpen(Permission permission) {
     mBlockSize = mDataStart = HPage::kBlockSize;
     mPageDataSize = mEncryptionType ? HPage::kBlockSize - 52 : HPage::kBlockSize - 20;
     error = RequestEncryptionKeyIfNeeded();
-    keyMissing = error == 20414;
+    keyMissing = error == kErrorKeyMissing;
     if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     if (error == 0) error = SettleFlush(permission, keyMissing, true);
   } else {

@@ -162,7 +162,7 @@ void HBEngine::ClearMirrorFiles() {
 
 Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   HBFile* const mirror = FindMirrorFile(source);
-  Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(824);
+  Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(kErrorDamaged);
   if (error == 0) error = source->Flush();  // a new file has nothing on the disk before
   if (error == 0) error = CopyBytes(*source, *mirror, transform);
   if (error == 0) {

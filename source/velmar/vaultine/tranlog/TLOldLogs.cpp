@@ -27,8 +27,6 @@ unistring TLOldLogs::NameOf(std::uint32_t number) {
 
 namespace {
 
-constexpr int kDamaged = 805;
-
 Directory ChildOf(Directory const& folder, unistring const& name) {
   Directory child = folder;
   child.SetToChild(name);
@@ -213,7 +211,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
     isFound = isFound || isHere;
   }
   pages = static_cast<std::uint32_t>(newest.size());
-  if (isDamaged) return kDamaged;
+  if (isDamaged) return kErrorNeedsRecovery;
   // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
   if (!isFound && opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber)
     return kErrorDoesNotExist;

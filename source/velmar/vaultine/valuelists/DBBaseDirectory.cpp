@@ -19,7 +19,7 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kKeyInUse = -1, kNoSuchPath = 826, kListIsTooLong = 511 };
+enum : int { kKeyInUse = -1 };
 constexpr std::uint32_t kHeaderAt = 3072;
 constexpr std::uint32_t kHeaderSize = 1024;
 constexpr std::uint32_t kMarkSize = 8;
@@ -84,7 +84,7 @@ DBError DBBaseDirectoryEntry::GetAbsoluteDirectory(unistring& path) const {
   path.clear();
   unistring folder = GetName();
   if (GetRelative()) {
-    if (IsMacAbsolutePath(folder)) return kNoSuchPath;
+    if (IsMacAbsolutePath(folder)) return kErrorBadPath;
     auto const& catalog = static_cast<DBBaseDirectoryCatalog const&>(GetParentCatalog());
     unistring base = catalog.GetPathPrefix();
     if (base.empty()) {
@@ -235,7 +235,7 @@ DBError DBBaseDirectoryFileHeaderUtility::SerializeIntoHeader() {
     if (block.size() + line.size() < kHeaderSize - kMarkSize) {
       block += line;
     } else if (&line != &lines.back()) {
-      return kListIsTooLong;
+      return kErrorTooLong;
     }
   }
   block.resize(kHeaderSize - kMarkSize, ' ');

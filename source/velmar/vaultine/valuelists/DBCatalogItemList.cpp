@@ -16,9 +16,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kMissing = 10;
-constexpr int kNotOpen = 8000;
-
 HBKey<30> FormulaKey(HBAbstractKey const& item, std::uint16_t number) {
   HBKey<30> key;
   key.Concat(item, HBInt16Key(number), KFormula);
@@ -34,7 +31,7 @@ Locale DBCatalogItemList::GetLocale() const {
 DBError DBCatalogItemList::MakeDataKey(HBAbstractKey& key) {
   if (!key.IsEmpty()) return 0;
   HBPosition items;
-  if (!mOwner.IsOpen() || !GetDataPos(items)) return kNotOpen;
+  if (!mOwner.IsOpen() || !GetDataPos(items)) return kErrorNotOpenForChange;
   key.GenerateSerialKey(items);
   return 0;
 }
@@ -66,14 +63,14 @@ DBError DBCatalogItemList::GetCalculationText(HBAbstractKey const& item, HBSeria
   if (item.IsEmpty() || !GetDataPos(items)) return 0;
   DBError const error = DBCalcFormula::Get(items, FormulaKey(item, number), text, context,
                                            &GetFileUser().GetTableAliasCatalog(), GetLocale());
-  return error == kMissing ? DBError() : error;
+  return error == kErrorMissing ? DBError() : error;
 }
 
 DBError DBCatalogItemList::SetCalculation(HBAbstractKey const& item, HBSerialKey<5> const& context,
                                           Text const& text, DBDataType result, std::uint16_t number,
                                           unsigned options) {
   HBPosition items;
-  if (!mOwner.IsOpen() || item.IsEmpty() || !GetDataPos(items)) return kNotOpen;
+  if (!mOwner.IsOpen() || item.IsEmpty() || !GetDataPos(items)) return kErrorNotOpenForChange;
   if (result != kDataNumber) options |= DBCalcFormula::kQuoteUnknownNames;
   return DBCalcFormula::Set(items, FormulaKey(item, number), text, context,
                             &GetFileUser().GetTableAliasCatalog(), GetLocale(), options);

@@ -13,13 +13,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int {
-  kFieldMissing = 102,
-  kNoIndex = 107,
-  kNotRelated = 103,
-  kFieldHidden = 202,
-  kNoListOfContainers = 413,
-};
 // A key of this many bytes may have lost the end of its text.
 constexpr unsigned char kLongKey = 218;
 
@@ -57,9 +50,9 @@ DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec
 }
 
 DBError DBFieldValues::CheckField(DBField const& field) const {
-  if (!field.Exists()) return kFieldMissing;
-  if (field.GetDataType() < kDataText || field.GetDataType() > kDataTimeStamp) return kNoListOfContainers;
-  return field.GetAccessLevel() < DBField::kReadOnly ? DBError(kFieldHidden) : DBError();
+  if (!field.Exists()) return kErrorNoField;
+  if (field.GetDataType() < kDataText || field.GetDataType() > kDataTimeStamp) return kErrorWrongFieldType;
+  return field.GetAccessLevel() < DBField::kReadOnly ? DBError(kErrorNoReadAccess) : DBError();
 }
 
 DBError DBFieldValues::OpenIndex() {
@@ -67,7 +60,7 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  return error == kNoIndex ? DBError() : error;
+  return error == kErrorNoIndex ? DBError() : error;
 }
 
 // --- Values of one record ----------------------------------------------------------------------------------
@@ -288,7 +281,7 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
   };
   if (mSpec.onlyRelated) {
     std::vector<HBSerialKey<9>> rows;
-    if (!record) return kNotRelated;
+    if (!record) return kErrorNoRelationship;
     DBError const error = DBRecordContext::Get().GetRelatedRows(*record, mFileUser, mSpec.startTable,
                                                                 mSpec.primary.GetTableKey(), rows);
     if (error != 0) return error;

@@ -29,7 +29,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kNameInUse = 12, kInsufficientAccess = 207, kNotOpen = 8000, kSpacesAround = 8200 };
 enum OdbcFlags : std::uint16_t {
   kPrompts = 0x01,
   kFirstSwitch = 0x02,
@@ -92,10 +91,10 @@ DBFileReference::DBFileReference(DBFileUser const& fileUser, HBAbstractKey const
 
 DBError DBFileReference::ValidateName(unistring const& name) const {
   DBError const error = BasicValidateName(name);
-  if (error != 0 && error != kSpacesAround) return error;
+  if (error != 0 && error != kErrorNotFormulaName) return error;
   return static_cast<DBFileRefCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
              ? error
-             : DBError(kNameInUse);
+             : DBError(kErrorNameInUse);
 }
 
 // --- Paths -------------------------------------------------------------------------------------------------
@@ -193,7 +192,7 @@ DBError DBFileReference::SetOdbcAuthProperties(OdbcAuthProperties const& propert
                                                bool& userNameIsInvalid) {
   userNameIsInvalid = false;
   HBPosition position;
-  if (!BeginWrite(position)) return kNotOpen;
+  if (!BeginWrite(position)) return kErrorNotOpenForChange;
   DBTempPosition plain(GetFileUser());
   DBTableAliasCatalog& names = GetFileUser().GetTableAliasCatalog();
   auto const store = [&](HBAbstractKey const& key, unistring const& formula) {
@@ -301,7 +300,7 @@ DBFileRefCatalog::DBFileRefCatalog(DBFileUser& fileUser)
 
 // They say which files and sources are read with the credentials of whoever opens this one.
 DBError DBFileRefCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kInsufficientAccess;
+  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
 }
 
 namespace {

@@ -20,14 +20,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int {
-  kNoPermission = 9,
-  kNameInUse = 12,
-  kFileMissing = 100,
-  kListMissing = 108,
-  kSpacesAround = 8200,
-  kCircle = 8205,
-};
 constexpr HBKey<2> KTypedValues(0x03);
 
 template <int N>
@@ -60,19 +52,19 @@ DBAccessLevel GetLevel(DBValueList const& list) {
 }  // namespace
 
 DBError DBValueList::Create(HBAbstractKey const* key) {
-  if (!GetFileUser().HasAccess(DBPrivileges::kCreateValueLists)) return kNoPermission;
+  if (!GetFileUser().HasAccess(DBPrivileges::kCreateValueLists)) return kErrorAccessDenied;
   mChangesOnlyValues = false;
   return DBCatalogMember::Create(key);
 }
 
 DBError DBValueList::Duplicate(DBCatalogMember const& source) {
   // Whoever copies a list that is hidden from him would see it.
-  if (GetLevel(static_cast<DBValueList const&>(source)) == DBAccessLevel::kNone) return kNoPermission;
+  if (GetLevel(static_cast<DBValueList const&>(source)) == DBAccessLevel::kNone) return kErrorAccessDenied;
   return DBCatalogMember::Duplicate(source);
 }
 
 DBError DBValueList::Open(bool ignoreCheckOut) {
-  if (!IsNew() && GetLevel(*this) != DBAccessLevel::kReadWrite) return kNoPermission;
+  if (!IsNew() && GetLevel(*this) != DBAccessLevel::kReadWrite) return kErrorAccessDenied;
   DBError const error = DBCatalogMember::Open(ignoreCheckOut);
   if (error == 0) mChangesOnlyValues = false;
   return error;
@@ -80,28 +72,28 @@ DBError DBValueList::Open(bool ignoreCheckOut) {
 
 DBError DBValueList::OpenCustomListEdit() {
   DBAccessLevel const level = GetLevel(*this);
-  if (level == DBAccessLevel::kNone) return kNoPermission;
+  if (level == DBAccessLevel::kNone) return kErrorAccessDenied;
   DBError const error = DBCatalogMember::Open(false);
   if (error == 0) mChangesOnlyValues = level != DBAccessLevel::kReadWrite;
   return error;
 }
 
 DBError DBValueList::Delete(InteractiveErrorHandler* handler) {
-  if (!IsNew() && GetLevel(*this) != DBAccessLevel::kReadWrite) return kNoPermission;
+  if (!IsNew() && GetLevel(*this) != DBAccessLevel::kReadWrite) return kErrorAccessDenied;
   return DBCatalogMember::Delete(handler);
 }
 
 DBError DBValueList::SetName(unistring const& name) {
-  return mChangesOnlyValues ? DBError(kNoPermission) : DBCatalogMember::SetName(name);
+  return mChangesOnlyValues ? DBError(kErrorAccessDenied) : DBCatalogMember::SetName(name);
 }
 
 DBError DBValueList::ValidateName(unistring const& name) const {
   DBError error = NameHasLeadingTrailingSpaces(name);
   if (DBError const basic = BasicValidateName(name); basic != 0) error = basic;
-  if (error != 0 && error != kSpacesAround) return error;
+  if (error != 0 && error != kErrorNotFormulaName) return error;
   return static_cast<DBValueListCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
              ? error
-             : DBError(kNameInUse);
+             : DBError(kErrorNameInUse);
 }
 
 // --- Definition --------------------------------------------------------------------------------------------
@@ -186,11 +178,11 @@ DBError DBValueList::ResolveExternalValueList(DBValueList const& list, std::shar
     DBFileUser& here = from ? *from : list.GetFileUser();
     if (DBError const error = here.GetReferencedFileUser(next.externalFile, fileUser); error != 0)
       return error;
-    if (!fileUser || !fileUser->IsOpen()) return kFileMissing;
+    if (!fileUser || !fileUser->IsOpen()) return kErrorFileClosed;
     key = next.externalList;
-    if (!visited.emplace(fileUser->GetSerialNumber(), key).second) return kCircle;
+    if (!visited.emplace(fileUser->GetSerialNumber(), key).second) return kErrorListRefersToItself;
     DBValueList const found(*fileUser, key);
-    if (!found.Exists()) return kListMissing;
+    if (!found.Exists()) return kErrorNoValueList;
     if (found.GetType() != kExternalList) return 0;
     next = found.GetDefinition();
   }
@@ -255,7 +247,7 @@ DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deletin
     isAllowed = GetValueListAccess(member->GetKey()) >=
                 (deleting ? DBAccessLevel::kReadWrite : DBAccessLevel::kReadOnly);
   }
-  return isAllowed ? 0 : kNoPermission;
+  return isAllowed ? 0 : kErrorAccessDenied;
 }
 
 DBAccessLevel DBValueListCatalog::GetValueListAccess(HBAbstractKey const& key) const {

@@ -13,7 +13,6 @@ namespace Velmar {
 
 namespace {
 
-enum : int { kHidden = 9, kListMissing = 108 };
 constexpr int kGeneratingTask = 132;
 constexpr std::uint32_t kNowhere = ~0u;
 
@@ -40,9 +39,9 @@ void DBValueListIterPtr::Setup(DBValueList const& list, DBCursor const& record, 
   static_cast<RefCountedObjPtr<DBValueListIter>&>(*this) = made;
   made->mFileUser = list.GetFileUser().weak_from_this().lock();
   if (!list.Exists()) {
-    made->mStatus = kListMissing;
+    made->mStatus = kErrorNoValueList;
   } else if (static_cast<DBValueListCatalog&>(list.GetParentCatalog()).IsValueListHidden(list.GetKey())) {
-    made->mStatus = kHidden;
+    made->mStatus = kErrorAccessDenied;
   } else if (list.GetType() == DBValueList::kExternalList) {
     std::shared_ptr<DBFileUser> fileUser;
     HBSerialKey<7> key;
@@ -71,7 +70,7 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
   mSeparator = list.GetSeparator();
   if (list.GetType() == DBValueList::kCustomValues) return SetupCustomList(list);
   if (list.GetType() != DBValueList::kFieldValues) {
-    mStatus = kListMissing;
+    mStatus = kErrorNoValueList;
     return;
   }
   DBFieldValuesSpec spec;

@@ -1,0 +1,208 @@
+#include "vaultine/records/DBCascader.h"
+
+#include "DBFileUser.h"
+#include "DBRelation.h"
+#include "DBSession.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+
+namespace Velmar {
+
+DBCascader::Join DBCascader::sJoin = nullptr;
+
+// What was held for a deletion that failed goes back.
+DBCascader::~DBCascader() {
+  if (mIsDone) return;
+  for (auto& [proxy, table] : mTables) {
+    for (std::uint64_t const row : table->held) {
+      table->cursor.Set(HBSerialKey<9>(row));
+      static_cast<void>(mTransaction.RemoveRow(table->cursor));
+    }
+  }
+}
+
+// In the file that has it: occurrences may stand for tables of others.
+DBCascader::Table& DBCascader::FindTable(DBTableProxy& proxy) {
+  std::unique_ptr<Table>& found = mTables[&proxy];
+  if (!found) found = std::make_unique<Table>(proxy.GetFileUser(), proxy.GetTableKey());
+  return *found;
+}
+
+DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows,
+                           bool cascades) {
+  Table& first = FindTable(cursor.GetTableProxy());
+  first.cursor.SetAccessFlags(cursor.GetAccessFlags() &
+                              static_cast<std::uint16_t>(~DBCursor::kCheckedAccess));
+  for (std::uint64_t const row : rows) first.next.Add(HBSerialKey<9>(row));
+  first.all.Copy(first.next);
+  if (DBError const error = Hold(first, first.next); error != 0) return error;
+  // Each record goes through this once, so that relationships in a circle end.
+  for (bool goesOn = cascades; goesOn;) {
+    goesOn = false;
+    std::vector<Table*> waiting;
+    for (auto& [proxy, table] : mTables) {
+      if (!table->next.IsClear()) waiting.push_back(table.get());
+    }
+    mIsFollowing = true;
+    for (Table* const table : waiting) {
+      DBTempRidList reached(cursor.GetFileUser());
+      reached.Copy(table->next);
+      table->next.Clear();
+      if (DBError const error = Follow(*table, reached); error != 0) return error;
+      goesOn = true;
+    }
+  }
+  for (auto& [proxy, table] : mTables) MarkDeleted(*table);
+  mIsDone = true;
+  return 0;
+}
+
+// Those that the handler lets stay are left out, with all that would have gone with them.
+DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
+  DBTempRidList left(table.cursor.GetFileUser());
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    bool isLeftOut = false;
+    if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
+    if (isLeftOut) {
+      left.Add(row);
+    } else {
+      table.rows.push_back(row.GetValue());
+    }
+  }
+  if (!left.IsClear()) rows.PruneRids(left);
+  return 0;
+}
+
+void DBCascader::Release(Table& table, DBAbstractRidList& rows) {
+  if (rows.IsClear()) return;
+  table.all.PruneRids(rows);
+  std::erase_if(table.rows, [&](std::uint64_t row) { return rows.IsSet(HBSerialKey<9>(row)); });
+  std::erase_if(table.held, [&](std::uint64_t row) {
+    if (!rows.IsSet(HBSerialKey<9>(row))) return false;
+    table.cursor.Set(HBSerialKey<9>(row));
+    static_cast<void>(mTransaction.RemoveRow(table.cursor));
+    return true;
+  });
+}
+
+DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut) {
+  DBRecordCursor& cursor = table.cursor;
+  cursor.Set(row);
+  bool const wasHeld = mTransaction.IsHeld(cursor);
+  for (;;) {
+    bool const mayDelete = cursor.IsDeleteable();
+    DBError error = mayDelete ? cursor.HoldRow(mTransaction, false) : DBError(kErrorNoRecordAccess);
+    if (error == 0) break;
+    // Somebody else has deleted it since it was found.
+    isLeftOut = mIsFollowing && error == kErrorNoRecord;
+    if (isLeftOut) return 0;
+    if (!mHandler) return error;
+    int const code = error.GetCode();
+    mHandler->Process(error);
+    if (error != 0) return error;
+    isLeftOut = !mayDelete || code == kErrorNoRecord;
+    if (isLeftOut) return 0;  // otherwise it is asked for again
+  }
+  if (!wasHeld) table.held.push_back(row.GetValue());
+  return 0;
+}
+
+std::vector<HBSerialKey<5>> DBCascader::GetOccurrences(DBFileUser& fileUser, DBTableProxy const& table) {
+  DBTableAliasCatalog& aliases = fileUser.GetTableAliasCatalog();
+  std::vector<HBSerialKey<5>> found;
+  if (!fileUser.IsOpen()) return found;
+  if (&fileUser == &table.GetFileUser()) return aliases.GetAllLocalTableAliases(table.GetTableKey());
+  DBMemberTypedIterator<DBTableAlias> members(aliases, DBCatalog::kByKey);
+  members.SetIgnorePrivileges(true);
+  while (DBTableAlias const* const alias = members.GetNext()) {
+    std::shared_ptr<DBFileUser> owner;  // which nobody opens for this
+    if (alias->IsExternalTable() && alias->GetBaseTableKey() == table.GetTableKey() &&
+        fileUser.GetReferencedFileUser(alias->GetBaseTableFileKey(), owner, false) == 0 &&
+        owner.get() == &table.GetFileUser())
+      found.emplace_back(alias->GetKey());
+  }
+  return found;
+}
+
+// The records that go with these, by the relationships of every file that the session has open: others may
+// refer to this one.
+DBError DBCascader::Follow(Table& table, DBAbstractRidList& rows) {
+  DBTableProxy const& proxy = table.cursor.GetTableProxy();
+  if (rows.IsClear()) return 0;
+  for (auto const& fileUser : proxy.GetFileUser().GetSession().GetFileUserListCopy()) {
+    for (HBSerialKey<5> const& from : GetOccurrences(*fileUser, proxy)) {
+      if (DBError const error = Follow(*fileUser, from, rows); error != 0) return error;
+    }
+  }
+  return 0;
+}
+
+DBError DBCascader::Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows) {
+  for (auto const& [to, key] : DBTableAlias(fileUser.GetTableAliasCatalog(), from).GetLinks()) {
+    DBRelation const relation(fileUser.GetRelationCatalog(), key);
+    if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) continue;
+    DBTableProxy& proxy = fileUser.GetTableProxy(to);
+    // Records that can't be reached would stay behind.
+    if (proxy.GetStatus() != 0) return kErrorNoRelatedTable;
+    if (DBError const error = HoldRelated(fileUser, from, to, rows, FindTable(proxy)); error != 0)
+      return error;
+  }
+  return 0;
+}
+
+// Until a record is held, others may give it to somebody else, or add one: then they are looked for again.
+DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                DBAbstractRidList& rows, Table& table) {
+  if (!sJoin) return kErrorNotPossible;
+  DBTableProxy& proxy = table.cursor.GetTableProxy();
+  DBTableChanges const& changes = proxy.GetFileUser().GetMainFile()->GetTableChanges(proxy.GetTableKey());
+  DBTempRidList held(proxy.GetFileUser());
+  for (bool goesOn = true; goesOn;) {
+    std::uint64_t const commits = changes.GetCommitCount();
+    DBTempRidList related(proxy.GetFileUser());
+    if (DBError const error = sJoin(fileUser, from, to, rows, related); error != 0) return error;
+    if (!held.IsClear()) {
+      DBTempRidList strangers(proxy.GetFileUser());
+      strangers.DiffRids(held, related);
+      Release(table, strangers);
+      held.PruneRids(strangers);
+    }
+    related.PruneRids(table.all);
+    table.all.OrRids(related);
+    goesOn = !related.IsClear();
+    if (DBError const error = Hold(table, related); error != 0) return error;
+    held.OrRids(related);
+    goesOn = goesOn && commits != changes.GetCommitCount();
+  }
+  table.next.OrRids(held);
+  return 0;
+}
+
+void DBCascader::MarkDeleted(Table& table) {
+  DBTableProxy& proxy = table.cursor.GetTableProxy();
+  DBTempRidList gone(table.cursor.GetFileUser());
+  for (std::uint64_t const number : table.rows) {
+    HBSerialKey<9> const row(number);
+    table.cursor.Set(row);
+    if (mTransaction.IsNew(table.cursor)) {
+      static_cast<void>(mTransaction.RemoveRow(table.cursor));
+      continue;
+    }
+    mTransaction.AddRow(table.cursor, DBTransaction::kDeleted);
+    if (table.rows.size() == 1) {
+      proxy.PruneRecordSets(row);
+    } else {
+      gone.Add(row);
+    }
+  }
+  if (table.rows.size() > 1) proxy.PruneRecordSets(gone);
+  for (std::uint64_t const number : table.rows) {
+    HBSerialKey<9> const row(number);
+    mTransaction.NotifyDataChange(proxy, DBTransaction::kRowsWent, &row, nullptr);
+  }
+}
+
+}  // namespace Velmar

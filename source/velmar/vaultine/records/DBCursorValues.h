@@ -1,0 +1,53 @@
+#pragma once
+
+#include "DBRecordCursor.h"
+#include "vaultine/values/DBRecordValues.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+// A record as it lies in the file.
+struct DBRecordCursor::StoredRow {
+  std::string nodes;
+  DBRowValues values;
+};
+
+// The values of the record on which a cursor stands, with the changes of its user's transactions; those of
+// the file alone when the cursor has the flag kInFile. Good until the cursor moves.
+class DBCursorValues final : public DBRecordValues {
+public:
+  explicit DBCursorValues(DBRecordCursor const& cursor) noexcept : mCursor(cursor) {}
+
+  DBError Get(DBData& value, HBAbstractKey const& key, DBDataType type,
+              unsigned parts = DBData::kAllParts) const override;
+  bool Has(HBAbstractKey const& key) const override;
+  bool GetNext(HBKey<15>& key) const override { return Step(key, true); }
+  bool GetPrev(HBKey<15>& key) const override { return Step(key, false); }
+
+private:
+  bool Step(HBKey<15>& key, bool forward) const;
+  DBRecordCursor const& mCursor;
+};
+
+// Values that lie below one node of a file, such as the global ones of a table.
+class DBNodeValues final : public DBRecordValues {
+public:
+  // Without a file user they can be walked, and not read.
+  explicit DBNodeValues(HBPosition const& row) : mRow(row) {}
+  DBNodeValues(DBFileUser& fileUser, HBPosition const& row, HBSerialKey<5> const& table)
+      : mFileUser(&fileUser), mRow(row), mTable(table) {}
+
+  DBError Get(DBData& value, HBAbstractKey const& key, DBDataType type,
+              unsigned parts = DBData::kAllParts) const override;
+  bool Has(HBAbstractKey const& key) const override { return mRow.NodeExists(key); }
+  bool GetNext(HBKey<15>& key) const override { return Step(key, true); }
+  bool GetPrev(HBKey<15>& key) const override { return Step(key, false); }
+
+private:
+  bool Step(HBKey<15>& key, bool forward) const;
+  DBFileUser* mFileUser = nullptr;
+  mutable HBPosition mRow;
+  HBSerialKey<5> mTable = KUnknown;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,372 @@
+#include "vaultine/records/DBDependencyList.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBNotifications.h"
+#include "DBRelation.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/calc/DBOccurrence.h"
+#include "vaultine/schema/RCSerialize.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+namespace {
+
+// Which Get function gives what is entered; both halves of the list of variables are the same.
+constexpr std::uint16_t kSelectors[] = {1002, 1029, 1063, 1031, 1032};
+
+bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const& related) {
+  DBRelation relation(cursor.GetFileUser().GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  if (!relation.SetAtFirst(cursor.GetTableAliasKey(), related, fromLeft)) return false;
+  auto const predicates = relation.GetJoinPredicates();
+  return std::any_of(predicates.begin(), predicates.end(), [&](auto const& numbered) {
+    return numbered.second.GetType() < DBJoinPred::kJoinCartesian &&
+           DBField(cursor.GetTableProxy().GetFieldCatalog(), numbered.second.GetRelatedField(!fromLeft))
+                   .GetMaxRepetitions() > 1;
+  });
+}
+
+}  // namespace
+
+// Read once for as long as the schema stays.
+std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey const& list) {
+  return LoadList(list).dependents;
+}
+
+DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
+  std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
+  if (version != mSchemaVersion) mLists.clear();
+  mSchemaVersion = version;
+  std::uint64_t name = 0;
+  std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
+  for (auto const& known : mLists) {
+    if (known->name == name) return *known;
+  }
+  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  List& made = *mLists.emplace_back(std::make_unique<List>());
+  made.name = name;
+  HBPosition position;
+  HBKey<255> key;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
+    if (!AddDependent(made.dependents, trigger)) {
+      if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
+      continue;
+    }
+    made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
+  }
+  return made;
+}
+
+DBEvalErrors& DBEvalErrors::Get() { return Thread::Storage::Get<DBEvalErrors>(); }
+
+void DBDependencyList::NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                      HBSerialKey<9> const& row, DBFieldSpec const& field) {
+  using Trigger = DBDepend::DBTriggerRec;
+  DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
+  HBPosition position;
+  HBKey<255> name;
+  Trigger trigger;
+  for (bool more = fields.GetDependencyListPos(position, field.GetFieldKey());
+       more && trigger.ReadNext(position, name);) {
+    if (trigger.type == kDependRelational || !(trigger.flags & Trigger::kUnstored)) continue;
+    bool const isOfAllRows = trigger.GetFieldType() == DBField::kSummary ||
+                             (trigger.flags & (Trigger::kGlobal | Trigger::kGlobalScope));
+    HBKey<31> place(table);
+    if (!isOfAllRows) place.Append(row);
+    HBKey<10> value;
+    DBFieldSpec(table, trigger.field, 0).GetFieldRepetitionKey(value);
+    place.Append(value);
+    DBNotifications::SendMesg(fields.GetFileUser(), place,
+                              std::uint32_t{DBNotifications::kFieldValue} | DBNotifications::kLocal);
+  }
+}
+
+bool DBDependencyList::IsLookupTrigger(DBField const& field) {
+  DBFieldCatalog& fields = field.GetFieldCatalog();
+  HBPosition position;
+  HBKey<255> key;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = fields.GetDependencyListPos(position, field.GetKey());
+       more && trigger.ReadNext(position, key);) {
+    if (DBField(fields, trigger.field).HasOptions(DBField::kLookup)) return true;
+  }
+  return false;
+}
+
+// False for what has no value in the record.
+bool DBDependencyList::AddDependent(std::vector<Dependent>& dependents,
+                                    DBDepend::DBTriggerRec const& trigger) const {
+  if (trigger.type >= kDependRelational || trigger.flags & DBDepend::DBTriggerRec::kUnstored ||
+      trigger.GetFieldType() == DBField::kSummary)
+    return false;
+  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  dependents.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
+  return true;
+}
+
+DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed)
+    : DBDependencyList(cursor) {
+  std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+  DBDepend::ExpandDependencyList(cursor.GetTableProxy().GetFieldCatalog(), changed, false, triggers);
+  for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
+}
+
+void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
+                              std::int16_t repetition) {
+  List& list = LoadList(field);
+  for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
+    bool const isOfAllRows =
+        trigger.GetFieldType() == DBField::kSummary ||
+        (trigger.flags & (DBDepend::DBTriggerRec::kGlobal | DBDepend::DBTriggerRec::kGlobalScope));
+    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), trigger.field,
+                           trigger.type == kDependSameRep ? repetition : std::int16_t{0});
+    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
+                                 isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
+  }
+  if (!list.isCalculatedOnly) {
+    static_cast<void>(Eval(transaction, field, 0, repetition));
+    return;
+  }
+  for (Dependent const& dependent : list.dependents) {
+    bool const isSameRepetition = dependent.trigger.type == kDependSameRep;
+    HBKey<10> key;
+    DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
+        .GetFieldRepetitionKey(key);
+    char const note[2] = {!isSameRepetition, 0};
+    if (!values.FindStale(key) || !isSameRepetition) values.Set(key, DBRowValues::kStale, {note, 2});
+  }
+}
+
+void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
+  bool const allRepetitions = values.Find(key).GetBytes()[0] != 0;
+  values.Forget(key);
+  DBFieldSpec spec(key);
+  spec.SetTableKey(mCursor.GetTableProxy().GetTableKey());
+  if (mCursor.GetFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
+  mCalculationsVersion = mCursor.GetFileUser().GetLocalSchemaVersion();
+  auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
+                            [&](auto const& known) { return known->GetKey() == spec.GetFieldKey(); });
+  if (found == mCalculations.end())
+    found = mCalculations.insert(
+        found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), spec.GetFieldKey()));
+  DBField const& field = **found;
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return;
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  if (spec.GetRepetition() > last) return;
+  if (mDepth == mResults.size()) mResults.push_back(std::make_unique<DBData>());
+  DBData& value = *mResults[mDepth];
+  struct Inside {
+    explicit Inside(std::size_t& count) : depth(++count) {}
+    ~Inside() { --depth; }
+    std::size_t& depth;
+  } const inside(mDepth);
+  for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
+    spec.SetRepetition(repetition);
+    formula->SetRepNumber(repetition);
+    formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+    formula->SetAutoExtend(false);
+    formula->SetHasMoreReps(allRepetitions && repetition < last);
+    DBError error = formula->Solve(value, mCursor, spec, field);
+    value.ConvertData(field.GetDataType());
+    if (DBDataType const type = field.GetDataType();
+        (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
+      static_cast<void>(value.Validate(type, false, true));
+    if (DBError const stored = mCursor.StoreValue(values, value, spec, field.GetDataType()); error == 0)
+      error = stored;
+    if (error != 0) EvalErrors::Get().AddError(spec.GetFieldKey());
+    if (!allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
+  }
+}
+
+DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
+                               std::int16_t repetition) {
+  return Eval(transaction, Load(list), flags, repetition);
+}
+
+DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
+                               unsigned flags, std::int16_t repetition) {
+  if (dependents.empty()) return 0;
+  mTransaction = &transaction;
+  mFlags = flags;
+  std::uint16_t const former = mCursor.mFlags;
+  mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
+  DBError result;
+  for (Dependent const& dependent : dependents) {
+    mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
+    if (dependent.trigger.type == kDependSameRep && !(flags & kAllRepetitions)) {
+      if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
+      mSpec.SetRepetition(repetition);
+      mHasMoreRepetitions = false;
+      result = EvalOneRep(dependent);
+    } else {
+      result = EvalAllReps(dependent);
+    }
+    if (result == kErrorSchemaInUse) break;
+    result = 0;  // the others follow all the same
+  }
+  mCursor.mFlags = former;
+  mTransaction = nullptr;
+  return result;
+}
+
+DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
+  std::int16_t const last = static_cast<std::int16_t>(dependent.field->GetMaxRepetitions());
+  for (std::int16_t repetition = 1;; ++repetition) {
+    mSpec.SetRepetition(repetition);
+    mHasMoreRepetitions = repetition < last;
+    DBError const error = EvalOneRep(dependent);
+    if (error != 0 || !mHasMoreRepetitions || repetition >= last) return error;
+  }
+}
+
+DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
+  DBField const& field = *dependent.field;
+  if (field.GetFieldType() != DBField::kCalculation) return Enter(field);
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return 0;
+  Solve(*formula, field, false);
+  return Write(field);
+}
+
+void DBDependencyList::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
+  formula.SetRepNumber(mSpec.GetRepetition());
+  formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+  formula.SetAutoExtend(autoExtend);
+  formula.SetHasMoreReps(mHasMoreRepetitions);
+  // The value tells what went wrong.
+  if (formula.Solve(mValue, mCursor, mSpec, field) != 0) EvalErrors::Get().AddError(mSpec.GetFieldKey());
+  mHasMoreRepetitions = formula.GetHasMoreReps();
+  mValue.ConvertData(field.GetDataType());
+}
+
+DBError DBDependencyList::Write(DBField const& field) {
+  if (mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false) != 0)
+    EvalErrors::Get().AddError(mSpec.GetFieldKey());
+  return 0;
+}
+
+// --- Data that is entered by itself ------------------------------------------------------------------------
+
+DBError DBDependencyList::Enter(DBField const& field) {
+  DBError error;
+  bool entered = false;
+  if (mFlags & kOnCreate) {
+    if (field.HasOptions(DBField::kEnterSerial)) {
+      error = EnterSerial(field, entered);
+    } else if (field.HasOptions(DBField::kEnterVariable)) {
+      error = EnterVariable(field, entered);
+    } else if (field.HasOptions(DBField::kEnterConstant)) {
+      error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetFileUser().GetLocale());
+      entered = true;
+    } else if (field.HasOptions(DBField::kEnterLastVisited)) {
+      DBTableProxy& table = mCursor.GetTableProxy();
+      table.SetNextVisitedRow(mCursor.GetRowKey());
+      DBRecordCursor visited(mCursor);
+      visited.Set(table.GetLastVisitedRow());
+      entered = visited.GetData(mValue, mSpec, field) == 0;
+    }
+  } else if (mFlags & kOnModify) {
+    if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
+      error = EnterSerial(field, entered);
+    } else if (field.HasOptions(DBField::kEnterVariable)) {
+      error = EnterVariable(field, entered);
+    }
+  }
+  if (entered) {
+    mHasMoreRepetitions = false;
+    return error != 0 ? error : Write(field);
+  }
+  if (error == kErrorSchemaInUse) return error;
+  if (field.HasOptions(DBField::kLookup)) EnterLookup(field);
+  if (field.HasOptions(DBField::kEnterCalculation)) EnterCalculation(field);
+  return error;
+}
+
+// Once for each record, in the transaction that makes it.
+DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
+  if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  unistring next;
+  DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(),
+                                                     HBSerialKey<5>(field.GetKey()), next,
+                                                     field.GetSerialIncrement(), RCSerialize::kAdvance);
+  if (error != 0) return error;
+  entered = true;
+  return mValue.SetAsText(next, fileUser.GetLocale());
+}
+
+DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
+  unsigned const variable = field.GetEntryVariable();
+  entered = variable < 2 * std::size(kSelectors);
+  if (!entered) return 0;
+  return mCursor.GetFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor,
+                                        mSpec.GetRepetition(), mValue);
+}
+
+void DBDependencyList::EnterCalculation(DBField const& field) {
+  if (!field.HasOptions(DBField::kReplaceExisting) &&
+      mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
+    return;
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kEntryFormula);
+  if (!formula) return;
+  Solve(*formula, field, true);
+  static_cast<void>(Write(field));
+}
+
+// With match fields that repeat, each repetition is looked up for itself; otherwise one record gives all.
+void DBDependencyList::EnterLookup(DBField const& field) {
+  mHasMoreRepetitions = false;
+  DBField::LookupDef lookup;
+  if (!field.GetLookupDef(lookup)) return;
+  DBOccurrence const context(&mCursor, &mCursor.GetFileUser(), lookup.context);
+  if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
+  HBSerialKey<5> const& source = lookup.source.GetTableKey();
+  bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
+    mSpec.SetRepetition(repetition);
+    HBSerialKey<9> row = KUnknown;
+    DBError const error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
+                                                static_cast<DBCursor::LookupType>(lookup.type), row);
+    CopyLookupData(field, lookup, row, error, !matchesRepeat);
+    mHasMoreRepetitions = matchesRepeat && repetition < last;
+    if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
+  }
+}
+
+void DBDependencyList::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
+                                      HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
+  constexpr std::uint8_t kEnterConstantType = 3;
+  constexpr std::uint8_t kCopyEmpty = 0x01;
+  bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;
+  if (error != 0 && !isConstant) return;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFieldSpec from = lookup.source;
+  DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
+  DBRecordCursor record(fileUser, from.GetTableKey(), row);
+  std::int16_t const first = copiesAll ? std::int16_t{1} : mSpec.GetRepetition();
+  std::int16_t const last =
+      copiesAll ? static_cast<std::int16_t>(std::min(source.GetMaxRepetitions(), field.GetMaxRepetitions()))
+                : first;
+  for (std::int16_t repetition = first; repetition <= last; ++repetition) {
+    if (isConstant) {
+      static_cast<void>(mValue.SetAsText(field.GetLookupConstant(), fileUser.GetLocale()));
+    } else {
+      if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
+      if (record.GetData(mValue, from, source) != 0) return;
+    }
+    if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
+    mSpec.SetRepetition(repetition);
+    static_cast<void>(Write(field));
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,235 @@
+#include "DBIndexSet.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBIndexCursor.h"
+#include "DBKeys.h"
+#include "DBTableProxy.h"
+#include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/values/DBRecordValues.h"
+
+namespace Velmar {
+
+namespace {
+
+HBKey<30> SetKey(DBTableProxy const& proxy) {
+  HBKey<30> path;
+  path.Concat(proxy.GetTableKey(), KList);
+  return path;
+}
+
+HBKey<225> KeyOf(std::string_view bytes) {
+  HBKey<225> key(KNull);
+  key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
+  return key;
+}
+
+bool SetBeyond(DBRow& row, bool forward) {
+  row.Set(forward ? KEnd : KBegin, 0);
+  return false;
+}
+
+}  // namespace
+
+// The rows of one entry, as long as nobody has changed the table.
+class DBIndexSet::Entry {
+public:
+  bool IsCurrent(HBAbstractKey const& key, char kind, std::uint64_t version) const {
+    return mKind == kind && mVersion == version && mKey == key;
+  }
+  void Read(HBPosition const& entries, HBAbstractKey const& key, char kind, std::uint64_t version) {
+    mRows.Disassociate();
+    mRows.Initialize(entries, key, false);
+    mKey = key;
+    mKind = kind;
+    mVersion = version;
+  }
+
+  // Moves a row by so many places. When there are fewer, `count` becomes what is left to go.
+  bool Move(DBRow& row, std::int64_t& count) {
+    DBRow there(row.GetKey());
+    if (mRows.GetRidRelative(count, there)) {
+      row.SetKey(there.GetKey());
+      return true;
+    }
+    bool const forward = count > 0;
+    std::int64_t const before = GetPlace(row, forward);
+    count += forward ? before - mRows.GetCount() : before - 1;
+    return false;
+  }
+  // The same for one that comes from a neighbour.
+  bool Enter(DBRow& row, std::int64_t& count) {
+    std::int64_t const all = mRows.GetCount();
+    DBRow there;
+    if (std::abs(count) <= all && mRows.GetRidAbsolute(count > 0 ? count : all + 1 + count, there)) {
+      row.SetKey(there.GetKey());
+      return true;
+    }
+    count += count > 0 ? -all : all;
+    return false;
+  }
+
+private:
+  // A row that has left the entry was between two others.
+  std::int64_t GetPlace(DBRow const& row, bool forward) {
+    DBRow there(row.GetKey());
+    if (mRows.GetRowOffset(there)) return there.GetOffset();
+    if (!mRows.GetRidRelative(1, there) || !mRows.GetRowOffset(there))
+      return mRows.GetCount() + (forward ? 0 : 1);
+    return there.GetOffset() - (forward ? 1 : 0);
+  }
+
+  DBRidList mRows{false};
+  HBKey<255> mKey = KNull;
+  char mKind = 0;
+  std::uint64_t mVersion = 0;
+};
+
+DBIndexSet::DBIndexSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
+                       HBSerialKey<5> const& field)
+    : DBRecordSet(fileUser, table, proxy, SetKey(proxy), kUniqueKey),
+      mField(field),
+      mEntry(std::make_unique<Entry>()) {}
+
+DBIndexSet::~DBIndexSet() {
+  if (GetFileUser().GetTempFile()) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
+}
+
+std::shared_ptr<DBIndexSet> DBIndexSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                               HBSerialKey<5> const& field, DBError* error) {
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  std::shared_ptr<DBIndexSet> set;
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  proxy.GetRowSetPtrList(sets);
+  for (auto const& known : sets) {
+    auto const index = std::dynamic_pointer_cast<DBIndexSet>(known);
+    if (index && index->mField == field && index->GetTableKey() == table &&
+        &index->GetFileUser() == &fileUser)
+      set = index;
+  }
+  if (!set) {
+    set.reset(new DBIndexSet(fileUser, table, proxy, field));
+    proxy.AddRowSet(set);
+  }
+  if (error)
+    *error = set->GetStatus() == 0 && !set->HasAnyIndex() ? DBError(kErrorNoIndex) : set->GetStatus();
+  return set;
+}
+
+DBField DBIndexSet::GetField() const { return DBField(GetTableProxy().GetFieldCatalog(), mField); }
+
+DBIndexTree DBIndexSet::GetIndexTree() const {
+  DBTableProxy& proxy = GetTableProxy();
+  DBFileUser& owner = proxy.GetFileUser();
+  HBFile* const file = IsTempTableKey(proxy.GetTableKey()) ? owner.GetTempFile() : owner.GetMainFile();
+  return DBIndexTree(file, proxy.GetTableKey(), mField);
+}
+
+// --- Building ----------------------------------------------------------------------------------------------
+
+DBError DBIndexSet::IndexAll(std::uint32_t options) {
+  return GetStatus() != 0 ? GetStatus() : DBIndexContext::Get().BuildAnew(GetField(), options);
+}
+
+DBError DBIndexSet::AddFlavor(std::uint32_t option) {
+  if (GetStatus() != 0) return GetStatus();
+  std::uint8_t const wanted = DBIndexTree::GetKinds(option);
+  if ((GetIndexTree().GetKinds() & wanted) == wanted) return 0;
+  return DBIndexContext::Get().Build(GetField(), option);
+}
+
+DBError DBIndexSet::DeleteIndex() { return IndexAll(0); }
+
+DBError DBIndexSet::RecomputeStatistics() {
+  if (GetStatus() != 0) return GetStatus();
+  return HasAnyIndex() ? GetIndexTree().RecomputeStatistics(GetField()) : DBError(kErrorNoIndex);
+}
+
+DBError DBIndexSet::GetEntryKeyOffset(DBIndexTree::IndexKind kind, HBAbstractKey const& entry,
+                                      long long& offset) const {
+  offset = 0;
+  HBPosition entries;
+  if (!GetIndexTree().GetIndexPosition(entries, kind)) return kErrorNoIndex;
+  for (HBKey<255> key; entries.GetNext(key) != HBPosition::kNoNode;) {
+    ++offset;
+    if (key >= entry) return key == entry ? 0 : kErrorNoRecord;
+  }
+  return kErrorNoRecord;
+}
+
+// --- Walking -----------------------------------------------------------------------------------------------
+
+std::unique_ptr<DBCursor> DBIndexSet::MakeCursor() {
+  return std::make_unique<DBIndexCursor>(std::static_pointer_cast<DBIndexSet>(shared_from_this()));
+}
+
+DBIndexSet::Entry& DBIndexSet::Open(HBPosition const& entries, HBAbstractKey const& key, char kind) {
+  std::uint64_t const version = GetTableProxy().GetDataVersion();
+  if (!mEntry->IsCurrent(key, kind, version)) mEntry->Read(entries, key, kind, version);
+  return *mEntry;
+}
+
+// A row that came there by walking knows its entry. Of others it is the first one that their values give.
+HBKey<255> DBIndexSet::GetEntryKey(DBRow const& row) const {
+  HBKey<2> const kind(row.GetFlavor());
+  HBKey<255> key(KNull);
+  if (!row.IsKnownKey()) return key;
+  if (!row.GetPath().IsClear()) {
+    HBKey<255> walked;
+    row.GetPath().GetBinPath().Extract(walked, 1);
+    if (walked == kind) {
+      row.GetPath().GetBinPath().ExtractLast(key);
+      return key;
+    }
+  }
+  HBPosition entries;
+  auto const tree = static_cast<DBIndexTree::IndexKind>(row.GetFlavor());
+  if (!GetIndexTree().GetIndexPosition(entries, tree)) return key;
+  DBRecordCursor record(GetFileUser(), GetTableKey(), row.GetKey());
+  record.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
+  std::shared_ptr<DBRecordValues const> values;
+  if (record.GetValues(values) != 0) return key;
+  DBIndexKeys keys(GetField(), static_cast<std::uint8_t>(1 << tree),
+                   GetTableProxy().GetFileUser().GetLocale());
+  keys.Read(*values);
+  keys.Any([&](std::string_view bytes) {
+    HBKey<225> const entry = KeyOf(bytes);
+    bool const isThere = DBAbstractRidList::IsSet(entries, entry, row.GetKey());
+    if (isThere) key = entry;
+    return isThere;
+  });
+  return key;
+}
+
+bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
+  bool const forward = count > 0;
+  char const kind = row.GetFlavor();
+  HBPosition entries;
+  HBKey<255> key = GetEntryKey(row);
+  if (count == 0) return !key.IsEmpty();
+  if ((row.IsKnownKey() && key.IsEmpty()) ||
+      !GetIndexTree().GetIndexPosition(entries, static_cast<DBIndexTree::IndexKind>(kind)))
+    return SetBeyond(row, forward);
+  std::int64_t const offset = row.GetOffset();
+  std::int64_t const place = row.GetKey() == KBegin || offset != 0 ? offset + count : 0;
+  std::int64_t rest = count;
+  auto const arrive = [&] {
+    DBMetaTree::Path path;
+    path.SetBinPath(HBKey<2>(kind), key);
+    row.Set(HBSerialKey<9>(row.GetKey()), place, path);
+    return true;
+  };
+  if (row.IsKnownKey()) {
+    if (Open(entries, key, kind).Move(row, rest)) return arrive();
+    entries.Get(key);
+  } else if (!forward) {
+    entries.GetEnd();
+  }
+  while ((forward ? entries.GetNext(key) : entries.GetPrev(key)) != HBPosition::kNoNode) {
+    if (Open(entries, key, kind).Enter(row, rest)) return arrive();
+  }
+  return SetBeyond(row, forward);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,355 @@
+#include "DBRecordCursor.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "DBTableProxy.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBSummary.h"
+
+namespace Velmar {
+
+// A record lies below its table's key and 05: each value under the key of its field, longer by the number of
+// the repetition unless it is the first, and under FC how often it was changed. Field 1 of record 7 in table
+// 129, repetition 3:
+//   80 01 · 05 · 07 · 01 03
+
+DBRecordCursor::DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row)
+    : DBRecordCursor(DBRecordSet::Create(fileUser, table), row) {}
+
+DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row) {
+  SetRowSet(set);
+  mRow.SetKey(row);
+}
+
+DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
+  SetRowSet(other.mRowSet);
+  mAliasFileUser = other.mAliasFileUser;
+  mTable = other.mTable;
+  mRow = other.mRow;
+  mFlags = other.mFlags;
+  mEntersData = other.mEntersData;
+  mIgnoresOrder = other.mIgnoresOrder;
+}
+
+DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
+
+void DBRecordCursor::ResetState() const noexcept {
+  // What follows is calculated while all is at hand.
+  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->HasStale()) Calculate();
+  DBCursor::ResetState();
+  mHeldBy = 0;
+  mIsSetUp = false;
+}
+
+bool DBRecordCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const {
+  // Formulas go to their own occurrence and back, for each record.
+  std::uint32_t const version = fileUser.GetLocalSchemaVersion();
+  bool const isSameFile = &fileUser == mAliasFileUser;
+  if (isSameFile && table == mFormerAlias && version == mAliasVersion) {
+    std::swap(mTable, mFormerAlias);
+  } else {
+    HBSerialKey<5> const former = mTable;
+    if (!DBCursor::SetTableAlias(fileUser, table)) return false;
+    mFormerAlias = isSameFile ? former : mTable;  // another file has other occurrences under the same keys
+    mAliasVersion = version;
+  }
+  mOwnAlias = KUnknown;
+  return true;
+}
+
+HBKey<30> DBRecordCursor::GetKeyPath() const {
+  HBKey<30> path;
+  path.Concat(mProxy->GetTableKey(), KItems, mRow.GetKey());
+  return path;
+}
+
+DBError DBRecordCursor::SetupRow() const {
+  std::uint32_t const tableStamp = mProxy->GetDirtyCount();
+  if (mIsSetUp && mTableStamp == tableStamp) return 0;
+  mIsSetUp = false;
+  mIsRead = false;
+  mWorking = nullptr;
+  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  if (!mRow.IsKnownKey()) return kErrorNoRecord;
+  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  std::uint32_t const fileStamp = mFileUser->GetMainFile()->GetRecordStamp();
+  bool const mayBeHeld =
+      !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
+  if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
+  if (!mWorking || !mWorking->isWhole) {
+    if (mayBeHeld && !mWorking && !RowExists()) return kErrorNoRecord;
+    // What a transaction holds stays as it is, and many are only written to.
+    bool const mayWait = mWorking && !mWorking->isUnlocked;
+    if (!mayWait && !ReadStored()) return kErrorNoRecord;
+  }
+  // Somebody else may have changed what decides about the record, unless this session holds it.
+  if (mFileStamp != fileStamp && !mWorking && !mHeldBy) mFlags &= ~std::uint16_t{kCheckedAccess};
+  mFileStamp = fileStamp;
+  mTableStamp = tableStamp;
+  mIsSetUp = true;
+  return 0;
+}
+
+bool DBRecordCursor::IsOutdated() const {
+  DBFile const* const file = mFileUser->GetMainFile();
+  return mIsSetUp &&
+         (mTableStamp != mProxy->GetDirtyCount() || !file || file->GetRecordStamp() != mFileStamp);
+}
+
+// In one search, and in one hold of the file: no commit comes in between.
+bool DBRecordCursor::ReadStored() const {
+  constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
+  if (!mStored) mStored = std::make_unique<StoredRow>();
+  if (!mRows.IsValid(true)) {
+    HBKey<15> records;
+    records.Concat(mProxy->GetTableKey(), KItems);
+    HBFile* const where =
+        IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
+    if (!mRows.GetAnchor(where, records)) return false;
+  }
+  mStored->nodes.clear();
+  bool const exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  mStored->values.LookAt(mStored->nodes);
+  return mIsRead = exists;
+}
+
+DBRowValues const& DBRecordCursor::GetStored() const {
+  static DBRowValues const none;
+  return mIsRead || ReadStored() ? mStored->values : none;
+}
+
+// Whoever asks for a field a second time begins to read anew, and wants to know what has changed. Formulas
+// may ask as often as they like.
+bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
+  HBSerialKey<5> const& key = field.GetFieldKey();
+  if (key.Length() != 2 || HasAccessFlag(kEvaluating)) return false;
+  std::uint64_t const bit = std::uint64_t{1} << (key[2] % 64);
+  std::uint64_t& asked = mAskedFor[key[2] / 64];
+  bool const isSecond = asked & bit;
+  if (isSecond) std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  asked |= bit;
+  DBFile const* const file = mFileUser->GetMainFile();
+  return isSecond && !mWorking && file && file->GetRecordStamp() != mFileStamp;
+}
+
+DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
+                                  unsigned parts) const {
+  if (DBError const error = GetReadAccess(); error != 0) return error;
+  if (mWorking && mWorking->HasStale()) {
+    if (DBRowValues::Value const stale = mWorking->FindStale(key)) {
+      std::uint16_t const former = mFlags;
+      mFlags |= kHideAccessErrors | kEvaluatingDependents;
+      GetDependencies().Calculate(*mWorking, stale.GetKey());
+      mFlags = former;
+    }
+  }
+  DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
+  bool const isOwn = found || (mWorking && mWorking->isWhole);
+  if (!isOwn) found = GetStored().Find(key);
+  if (!found || found.GetKind() == DBRowValues::kDeleted) return kErrorMissing;
+  if (parts == DBData::kPresenceOnly) return 0;
+  if (type != kDataContainer) {
+    if (found.GetKind() == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, found.GetBytes(), type);
+    if (found.GetKind() == DBRowValues::kBranch)
+      return value.LoadTree(*mFileUser, found.GetTree(), type, parts);
+  }
+  bool const isInTempFile = isOwn || IsTempTableKey(mProxy->GetTableKey());
+  HBPosition place;
+  if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(), GetKeyPath()))
+    return kErrorMissing;
+  return value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
+}
+
+DBError DBRecordCursor::GetValues(std::shared_ptr<DBRecordValues const>& values) const {
+  DBError const error = GetReadAccess();
+  if (error == 0) values = std::make_shared<DBCursorValues>(*this);
+  return error;
+}
+
+bool DBRecordCursor::IsEmpty() const {
+  if (GetReadAccess() != 0) return false;
+  HBKey<15> key(KBegin);
+  return !DBCursorValues(*this).GetNext(key);
+}
+
+bool DBRecordCursor::RowExists() const {
+  return mRow.IsKnownKey() && mProxy->GetMasterRecList().IsSet(mRow.GetKey());
+}
+
+std::uint64_t DBRecordCursor::GetModCount() const {
+  if (GetReadAccess() != 0 || (mWorking && mWorking->isWhole)) return 0;
+  DBRowValues::Value const found = GetStored().Find(KModCount);
+  HBSerialKey<9> count(0);
+  if (std::string_view const bytes = found ? found.GetBytes() : std::string_view();
+      !bytes.empty() && bytes.size() < 10) {
+    count.GetKeyString()[0] = static_cast<unsigned char>(bytes.size());
+    std::copy(bytes.begin(), bytes.end(), count.GetKeyString() + 1);
+  }
+  return count.GetValue();
+}
+
+// --- Access ------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool MayDo(DBRecordCursor const& cursor, DBAccess::Selector selector) {
+  DBFileUser& fileUser = cursor.GetFileUser();
+  return fileUser.HasGlobalAccess() ||
+         DBAccess(fileUser, cursor.GetTableProxy().GetTableKey()).HasRowAccess(selector, &cursor);
+}
+
+}  // namespace
+
+// A formula that decides about a record reads all of it. That says nothing of what its user may.
+bool DBRecordCursor::MayDoAll() const {
+  DBFileUser::AllAccess const why = mFileUser->GetAllAccess(mFlags);
+  return why == DBFileUser::kCursorIgnoresPrivileges || why == DBFileUser::kAccessFormula;
+}
+
+// What was found out about the record's access holds until the record may have changed.
+bool DBRecordCursor::HasAccess(bool toWrite) const {
+  AccessFlags const checked = toWrite ? kWriteChecked : kReadChecked;
+  AccessFlags const granted = toWrite ? kWriteGranted : kReadGranted;
+  if (HasAccessFlag(checked)) static_cast<void>(SetupRow());  // drops it when it is too old
+  while (!HasAccessFlag(checked)) {
+    std::uint32_t const stamp = mFileStamp;
+    bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
+    if (stamp != mFileStamp && mIsSetUp) continue;  // it changed under the formula
+    mFlags |= mayDo ? checked | granted : checked;
+  }
+  return HasAccessFlag(granted);
+}
+
+bool DBRecordCursor::IsReadable() const { return MayDoAll() || HasAccess(false); }
+
+bool DBRecordCursor::IsWriteable() const {
+  if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
+  if (mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet) {
+    mFlags |= kCheckedAccess;
+    return true;
+  }
+  return MayDoAll() || (HasAccess(false) && HasAccess(true));
+}
+
+bool DBRecordCursor::IsDeleteable() const { return MayDoAll() || MayDo(*this, DBAccess::kDelete); }
+
+DBError DBRecordCursor::GetReadAccess() const {
+  for (;;) {
+    if (DBError const error = SetupRow(); error != 0) return error;
+    std::uint32_t const stamp = mFileStamp;
+    if (!IsReadable()) return kErrorNoRecordAccess;
+    if (stamp == mFileStamp) return 0;  // the record that is at hand is the one that may be read
+  }
+}
+
+DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
+  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  if (DBError const status = mProxy->GetStatus(); status != 0) return status;
+  if (!field.Exists()) return kErrorNoField;
+  bool const isOfField = code == kErrorNoWriteAccess || code == kErrorNoReadAccess;
+  return isOfField && mFileUser->GetAllFieldAccess(mFlags) != DBFileUser::kNotAll ? 0 : code;
+}
+
+bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
+  if (table == mTable || table == KUnknown || table == mOwnAlias) return true;
+  if (table == mProxy->GetTableKey() && mAliasFileUser == mFileUser) return true;
+  if (IsAliasTableKey(mTable) || &mAliasFileUser->GetTableProxy(table) != mProxy) return false;
+  mOwnAlias = table;
+  return true;
+}
+
+// --- Reading -----------------------------------------------------------------------------------------------
+
+DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
+                                std::uint16_t options) const {
+  bool const isAtHand = mIsSetUp && mTableStamp == mProxy->GetDirtyCount();
+  if (!isAtHand || BeginsAnew(spec)) {
+    mIsSetUp = false;
+    if (SetupRow() == 0) static_cast<void>(BeginsAnew(spec));
+  }
+  if (!HasAccessFlag(kReadChecked) && mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet)
+    static_cast<void>(HasAccess(false));
+  // Most readings are of a stored value in a record that is at hand.
+  if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
+      spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
+      mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose()) {
+    if (FieldPlan const& plan = GetPlan(field);
+        plan.isReadable && !(mWorking && mWorking->FindStale(plan.key))) {
+      if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kErrorMissing)
+        return error;
+      DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
+      if (!found && !(mWorking && mWorking->isWhole)) found = GetStored().Find(plan.key);
+      DBRowValues::Kind const kind = found ? found.GetKind() : DBRowValues::kDeleted;
+      if (kind == DBRowValues::kBytes || kind == DBRowValues::kBranch) {
+        DBError const error = kind == DBRowValues::kBytes
+                                  ? value.LoadBytes(*mFileUser, found.GetBytes(), plan.type)
+                                  : value.LoadTree(*mFileUser, found.GetTree(), plan.type, parts);
+        return error == kErrorMissing ? DBError() : error;
+      }
+    }
+  }
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  value.Clear(static_cast<DBDataType>(definition.dataType));
+  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  bool const isGlobal = definition.options & DBField::kGlobal;
+  if (!IsSameTableAlias(spec.GetTableKey())) {
+    if (!isGlobal) {
+      std::unique_ptr<DBCursor> related;
+      if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
+      return related->GetNext() ? related->GetData(value, spec, field, parts, options)
+                                : DBError(kErrorNoRecord);
+    }
+    return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
+  }
+  if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {
+    if (DBError const error = GetAccessError(kErrorNoReadAccess, field); error != 0) return error;
+  }
+  if (DBError const error = mFileUser->OnDataRequest(*this, field, spec.GetRepetition(), value);
+      error != kErrorMissing) {
+    return error == 0 && parts == DBData::kPresenceOnly && value.IsEmpty() ? DBError(kErrorEmpty) : error;
+  }
+  if (definition.fieldType == DBField::kSummary)
+    return DBSummary::GetData(value, *this, spec, field, options);
+  if (definition.options & DBField::kUnstored) return GetCalculatedData(value, spec, field);
+
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  DBError error;
+  if (isGlobal) {
+    HBPosition globals;
+    error = mProxy->GetGlobalRowPos(globals);
+    if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
+  } else {
+    error = LoadValue(value, key, type, parts);
+  }
+  if (error != kErrorMissing) return error;
+  return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
+}
+
+DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec,
+                                          DBField const& field) const {
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return 0;
+  RefCountedObjPtr<DBCalcFormula> const hold(formula);
+  struct Evaluating {
+    ~Evaluating() { flags = former; }
+    std::uint16_t& flags;
+    std::uint16_t const former;
+  } const evaluating{mFlags, mFlags};
+  mFlags |= kHideAccessErrors | kEvaluating;
+  formula->SetRepNumber(spec.GetRepetition());
+  formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+  formula->SetAutoExtend(false);
+  DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
+  DBError const error = formula->Solve(value, *this, own, field);
+  value.ConvertData(field.GetDataType());
+  return error == kErrorOutOfMemory || error == kErrorTooDeep ? error
+                                                              : DBError();  // of the others the value tells
+}
+
+}  // namespace Velmar

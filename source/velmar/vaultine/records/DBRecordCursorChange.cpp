@@ -1,0 +1,497 @@
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/files/DBRowLocks.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBCascader.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/schema/DBTableFacts.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
+
+// Numbers may be typed with full-width digits. All else of their text stays as it was entered.
+void CleanDigits(DBData& value) {
+  if (value.IsTyped(kDataNumber)) return;
+  for (std::uint32_t i = 0; i < value.GetAsText().GetLength(); ++i) {
+    char16_t const digit = value.GetAsText().View()[i];
+    if (digit < 0xFF10 || digit > 0xFF19) continue;
+    char16_t const plain = static_cast<char16_t>(digit - 0xFF10 + u'0');
+    value->Replace(i, 1, std::u16string_view(&plain, 1));
+  }
+}
+
+}  // namespace
+
+DBDependencyList& DBRecordCursor::GetDependencies() const {
+  if (!mDependencies) mDependencies = std::make_unique<DBDependencyList>(const_cast<DBRecordCursor&>(*this));
+  return *mDependencies;
+}
+
+// --- Records for change ------------------------------------------------------------------------------------
+
+DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
+  if (DBError const error = HoldRow(transaction, true); error != 0) return error;
+  DBError const error = SetupRow();
+  if (error == 0) mHeldBy = transaction.GetId();
+  return error;
+}
+
+// Its new values stay with the transaction.
+DBError DBRecordCursor::HoldRow(DBTransaction& transaction, bool toRead) {
+  DBTransaction::RowState const state = transaction.GetRowState(*this);
+  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  if (state == DBTransaction::kDeleted) return kErrorNoRecord;
+  if (state != DBTransaction::kNotHeld) return 0;
+  if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  if (!mRow.IsKnownKey()) return kErrorNoRecord;
+  if (!IsTempTableKey(mProxy->GetTableKey())) {
+    DBError const error = LockRow(transaction, toRead);
+    if (error != 0) {
+      transaction.ReleaseIfIdle();
+      return error;
+    }
+  }
+  bool const isAtHand =
+      mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
+  DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
+  held.isUnlocked = HasAccessFlag(kNoLocking);
+  if (held.isUnlocked) held.isFinished = true;  // no person has changed it
+  if (isAtHand) {
+    mWorking = &held;
+    mTableStamp = mProxy->GetDirtyCount();
+  }
+  return 0;
+}
+
+// Under its lock no transaction has other values for it.
+bool DBRecordCursor::ReadLocked() {
+  mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
+  if (!ReadStored()) return false;
+  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mWorking = nullptr;
+  mTableStamp = mProxy->GetDirtyCount();
+  return mIsSetUp = true;
+}
+
+DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
+    return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
+  // Without locks: the caller has the table.
+  DBError error = HasAccessFlag(kNoLocking) ? DBError() : transaction.LockTable(*mProxy);
+  if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
+  if (error != 0) return error;
+  if (HasAccessFlag(kNoLocking)) {
+    // Another transaction of the session would have the same values.
+    if (mProxy->FindWorkingValues(mRow.GetKey())) return kErrorRecordInUse;
+    return !RowExists() ? kErrorNoRecord : IsWriteable() ? DBError() : DBError(kErrorNoRecordAccess);
+  }
+  std::uint64_t const row = mRow.GetKey().GetValue();
+  DBRowLocks& locks = mProxy->GetRowLocks();
+  DBLockUser const user(*mFileUser, transaction.GetId());
+  auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
+  if (!locks.TryLock(row, transaction.GetId())) {
+    // Somebody has it, or may have it: the lock manager knows, and tells who.
+    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, nullptr);
+    if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
+    if (error != 0) return error;
+    locks.NoteMoved(row, transaction.GetId());
+  }
+  ResetState();  // it may have changed since it was read
+  if (!(toRead ? ReadLocked() : RowExists())) {
+    error = kErrorNoRecord;
+  } else if (!IsWriteable()) {
+    error = kErrorNoRecordAccess;
+  }
+  if (error != 0 && locks.Unlock(row, transaction.GetId()))
+    static_cast<void>(DBLockMgr::Get().Unlock(user, path(), kDBLockW, 0, DBMesgAddr::sNoAddress));
+  return error;
+}
+
+DBError DBRecordCursor::GetCreateAccess() const {
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  HBSerialKey<5> const& table = mProxy->GetTableKey();
+  if (IsTempTableKey(table)) return 0;
+  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
+    return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
+  if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
+  return DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows
+             ? 0
+             : kErrorNoRecordAccess;
+}
+
+// They are the transaction's until it ends.
+DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
+  HBSerialKey<5> const& table = mProxy->GetTableKey();
+  if (IsTempTableKey(table)) {
+    HBPosition node;
+    if (!node.SetAnchor(mFileUser->GetTempFile(), table)) return kErrorNoTable;
+    first.GenerateSerialKey(node, count);
+    return 0;
+  }
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
+  mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
+  return 0;
+}
+
+// --- New records -------------------------------------------------------------------------------------------
+
+DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source)) {
+    if (DBError const error = record->GetReadAccess(); error != 0) return error;
+  }
+  if (DBError const error = GetCreateAccess(); error != 0) return error;
+  // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  // A transaction that makes many records takes their ids in blocks.
+  constexpr std::uint32_t kMostAtOnce = 64;
+  DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
+  if (use.nextRow == use.endOfRows) {
+    use.blockSize = std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
+    HBSerialKey<9> first;
+    if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
+    use.nextRow = first.GetValue();
+    use.endOfRows = use.nextRow + use.blockSize;
+  }
+  return CreateWithKey(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
+}
+
+DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
+  if (IsTempTableKey(mProxy->GetTableKey())) return kErrorNotAvailable;
+  DBError error = GetCreateAccess();
+  if (error == 0) error = transaction.LockTable(*mProxy);
+  if (error == 0) error = ReserveRows(transaction, first, count);
+  if (error == 0) transaction.FindUse(*mProxy).hasKeys = true;
+  return error;
+}
+
+void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
+  if (source.SetupRow() != 0 || SetupRow() != 0) return;
+  source.Calculate();
+  HBKey<30> const path = GetKeyPath();
+  HBKey<30> const sourcePath = source.GetKeyPath();
+  auto const copy = [&](DBRowValues const& values, HBFile* file) {
+    for (DBRowValues::Value const value : values) {
+      HBKey<10> const key = value.GetKey();
+      if (key == KModCount) continue;
+      if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
+          field.HasOptions(DBField::kUnmodifiable))
+        continue;
+      if (value.GetKind() != DBRowValues::kInFile) {
+        if (value.GetKind() == DBRowValues::kDeleted) {
+          mWorking->Delete(key);
+        } else {
+          mWorking->SetTree(key, value.GetTree());
+        }
+        continue;
+      }
+      HBPosition record;
+      HBPosition target;
+      target.SetAnchor(mFileUser->GetTempFile(), path);
+      if (record.GetAnchor(file, sourcePath) && target.CopyFrom(record, key, key, 0, nullptr))
+        mWorking->Set(key, DBRowValues::kInFile);
+    }
+  };
+  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
+  if (!source.mWorking || !source.mWorking->isWhole)
+    copy(source.GetStored(), isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
+  if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
+}
+
+DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
+                                      DBCursor const* source, bool atEnd) {
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
+  DBRow const former = mRow;
+  Set(row);
+  transaction.AddRow(*this, DBTransaction::kNew);
+  mFlags |= kCheckedAccess;
+  DBFieldCatalog& fields = mProxy->GetFieldCatalog();
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
+      record && IsSameBaseTable(*record))
+    CopyValues(*record);
+
+  DBError error;
+  if (IsAutoEntryEnabled() && fields.Test(DBFieldCatalog::kHasCreationList)) {
+    error = GetDependencies().Eval(transaction, KCreation, DBDependencyList::kOnCreate, 1);
+  } else if (fields.Test(DBFieldCatalog::kHasCreationPureList)) {
+    error = GetDependencies().Eval(transaction, KCreationPure, DBDependencyList::kOnCreate, 1);
+  }
+  if (error != 0) {
+    static_cast<void>(transaction.RemoveRow(*this));
+    mRow = former;
+    ResetState();
+    return error;
+  }
+  if (SetupRow() == 0) mHeldBy = transaction.GetId();
+  DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
+  mProxy->ExtendRecordSets(row, mRowSet.get());
+  if (mRowSet->IsMasterSet()) {
+    mRowSet->IncludeRow(row);
+  } else {
+    mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
+  }
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &mRow.GetKey(), nullptr);
+  return 0;
+}
+
+// --- Deleted records ---------------------------------------------------------------------------------------
+
+// Whether other records go with those of the table.
+bool DBRecordCursor::HasCascades() const {
+  std::vector<std::shared_ptr<DBFileUser>> const files = mFileUser->GetSession().GetFileUserListCopy();
+  std::uint64_t version = 1;
+  for (auto const& file : files) {
+    constexpr std::uint64_t kPrime = 0x9E3779B97F4A7C15;  // tells files and their versions apart
+    version =
+        (version ^ (std::uint64_t{file->GetCreateStamp()} << 32 | file->GetLocalSchemaVersion())) * kPrime;
+    version ^= version >> 32;
+  }
+  if (mCascadesVersion == version) return mHasCascades;
+  mHasCascades = std::any_of(files.begin(), files.end(), [&](std::shared_ptr<DBFileUser> const& file) {
+    auto const occurrences = DBCascader::GetOccurrences(*file, *mProxy);
+    return std::any_of(occurrences.begin(), occurrences.end(), [&](HBSerialKey<5> const& key) {
+      return DBTableAlias(file->GetTableAliasCatalog(), key).HasCascade();
+    });
+  });
+  mCascadesVersion = version;
+  return mHasCascades;
+}
+
+// Those that are deleted together are held first, and given back when one of them can't be had.
+DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
+                                   InteractiveErrorHandler* handler) {
+  if (handler || (!HasAccessFlag(kNoCascade) && HasCascades()))
+    return DBCascader(transaction, handler).Delete(*this, rows, !HasAccessFlag(kNoCascade));
+  DBRecordCursor row(*this);
+  std::vector<std::uint64_t> held;
+  DBError error;
+  for (std::uint64_t const number : rows) {
+    row.Set(HBSerialKey<9>(number));
+    bool const wasHeld = transaction.IsHeld(row);
+    error = row.IsDeleteable() ? row.HoldRow(transaction, false) : DBError(kErrorNoRecordAccess);
+    if (error != 0) break;
+    if (!wasHeld) held.push_back(number);
+  }
+  if (error != 0) {
+    for (std::uint64_t const number : held) {
+      row.Set(HBSerialKey<9>(number));
+      static_cast<void>(transaction.RemoveRow(row));
+    }
+    return error;
+  }
+  // One row needs no list.
+  std::optional<DBTempRidList> gone;
+  if (rows.size() > 1) gone.emplace(*mFileUser);
+  for (std::uint64_t const number : rows) {
+    HBSerialKey<9> const key(number);
+    row.Set(key);
+    if (transaction.IsNew(row)) {
+      static_cast<void>(transaction.RemoveRow(row));
+      continue;
+    }
+    transaction.AddRow(row, DBTransaction::kDeleted);
+    if (gone) {
+      gone->Add(key);
+    } else {
+      mProxy->PruneRecordSets(key);
+    }
+  }
+  if (gone) mProxy->PruneRecordSets(*gone);
+  for (std::uint64_t const number : rows) {
+    HBSerialKey<9> const key(number);
+    transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsWent, &key, nullptr);
+  }
+  return 0;
+}
+
+DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
+                               InteractiveErrorHandler* handler) {
+  if (!mRow.IsKnownKey()) return kErrorNoRecord;
+  std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
+  if (count > 1) {
+    DBRecordCursor row(*this);
+    while (--count > 0 && row.GetNext()) rows.push_back(row.GetRowKey().GetValue());
+  }
+  DBError const error = DeleteRows(transaction, rows, handler);
+  ResetState();
+  return error;
+}
+
+DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler) {
+  std::vector<std::uint64_t> rows;
+  DBRidListIter row(mRowSet->GetRowIdList());
+  for (HBSerialKey<9> key; row.NextRid(key);) rows.push_back(key.GetValue());
+  return DeleteRows(transaction, rows, handler);
+}
+
+// --- Values ------------------------------------------------------------------------------------------------
+
+DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
+  std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
+  if (version != mPlansVersion) mPlans.clear();
+  mPlansVersion = version;
+  // Mostly it is the same field again, or the one that came after it before.
+  for (std::size_t i = 0; i < mPlans.size(); ++i, ++mLastPlan) {
+    if (mLastPlan >= mPlans.size()) mLastPlan = 0;
+    FieldPlan& plan = mPlans[mLastPlan];
+    if (plan.field == &field && plan.key == field.GetKey()) return plan;
+  }
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
+  bool const mayDoAll = mFileUser->GetAllAccess(0) == DBFileUser::kFullAccessSet;
+  bool const isPlain = definition.fieldType == DBField::kDataField && mayDoAll &&
+                       field.GetAccessLevel() == DBField::kReadWrite && definition.validation == 0 &&
+                       !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
+                       (type == kDataText || type == kDataNumber || type == kDataDate) &&
+                       !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
+  bool const isReadable =
+      (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
+      !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer && mayDoAll;
+  mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
+  mLastPlan = mPlans.size() - 1;
+  return mPlans.back();
+}
+
+DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                DBField const& field, InteractiveErrorHandler* handler, bool validate) {
+  if (!(spec.GetFieldKey() == field.GetKey())) return kErrorNoField;
+  if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable &&
+      !(mFlags & (kEvaluatingDependents | kInFile))) {
+    FieldPlan* plan = &GetPlan(field);
+    if (plan->isPlain && (plan->type != kDataDate || value.IsTyped(plan->type))) {
+      if (mHeldBy != transaction.GetId() || !mIsSetUp || !mWorking ||
+          mTableStamp != mProxy->GetDirtyCount()) {
+        if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+        if (DBError const error = OpenRow(transaction); error != 0) return error;
+        plan = &GetPlan(field);  // the former record may have needed others
+      }
+      if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
+      if (plan->type == kDataNumber) CleanDigits(value);
+      if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
+      transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
+      if (plan->hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan->key, 1);
+      return 0;
+    }
+  }
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  bool const isGlobal = definition.options & DBField::kGlobal;
+  if (!IsSameTableAlias(spec.GetTableKey())) {
+    if (!isGlobal) return PutRelatedData(transaction, value, spec, field, handler, validate);
+    return DBRecordCursor(*mAliasFileUser, spec.GetTableKey())
+        .PutData(transaction, value, spec, field, handler, validate);
+  }
+  if (HasAccessFlag(kInFile) && !isGlobal) {
+    // What the file has only changes with the commit.
+    DBRecordCursor writer(*this);
+    writer.SetAccessFlags(static_cast<std::uint16_t>(mFlags & ~(kInFile | kCheckedAccess)));
+    return writer.PutData(transaction, value, spec, field, handler, validate);
+  }
+  if (!HasAccessFlag(kEvaluatingDependents) &&
+      (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
+    if (DBError const error = GetAccessError(kErrorNoWriteAccess, field); error != 0) return error;
+  }
+  if (DBError const error = mRowSet->GetStatus(); error != 0 && !isGlobal) return error;
+  if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kErrorNoRepetition;
+  if (definition.options & DBField::kUnstored) return kErrorNotPossible;
+
+  if (!isGlobal) {
+    if (DBError const error = OpenRow(transaction); error != 0) return error;
+  }
+  if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
+    return error;
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  if (type == kDataNumber) CleanDigits(value);
+  if (!isGlobal) {
+    if (DBError const error = StoreValue(*mWorking, value, spec, type); error != 0) return error;
+  } else {
+    HBPosition place;
+    if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
+    HBKey<10> key;
+    spec.GetFieldRepetitionKey(key);
+    if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
+        error != 0)
+      return error;
+    mProxy->SetGlobalRecordDirty();
+  }
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
+                               &spec);
+  if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
+    mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
+  }
+  if (HasAccessFlag(kEvaluatingDependents)) return 0;
+  if (isGlobal) {
+    static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
+  } else {
+    GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
+  }
+  return 0;
+}
+
+// All but long values stay in memory.
+DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec,
+                                   DBDataType type) const {
+  constexpr std::uint32_t kShortText = 1000;
+  mProxy->NoteWorkingValue();
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  if (value.SaveBytes(*mFileUser, type, mBytes)) {
+    if (mBytes.empty()) {
+      values.Delete(key);
+    } else {
+      values.Set(key, DBRowValues::kBytes, mBytes);
+    }
+    return 0;
+  }
+  HBFile* const copies = mFileUser->GetTempFile();
+  bool const isShort = type != kDataContainer && value.GetAsText().GetLength() <= kShortText;
+  if (std::uint64_t const free = isShort ? UINT64_MAX : copies->GetFreeSpaceOnVol();
+      free < DBSession::GetMinDiskSpaceForWrites()) {
+    DBLockMgr::SendLowDiskEvent(*copies, free);
+    return kErrorDiskFull;
+  }
+  if (type != kDataContainer && value.SaveTree(key, mBytes)) {
+    values.SetTree(key, mBytes);
+    return 0;
+  }
+  HBPosition place;
+  place.SetAnchor(copies, GetKeyPath());
+  if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
+    return error;
+  if (value.IsEmpty()) {
+    values.Delete(key);
+  } else {
+    values.Set(key, DBRowValues::kInFile);
+  }
+  return 0;
+}
+
+void DBRecordCursor::Calculate() const {
+  if (SetupRow() != 0 || !mWorking || !mWorking->HasStale()) return;
+  std::uint16_t const former = mFlags;
+  mFlags |= kHideAccessErrors | kEvaluatingDependents;
+  for (DBHeldRow& held = *mWorking; held.HasStale();) {
+    auto value = held.begin();
+    while ((*value).GetKind() != DBRowValues::kStale) ++value;
+    GetDependencies().Calculate(held, (*value).GetKey());
+  }
+  mFlags = former;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,163 @@
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBRowData.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "DBValueListIter.h"
+#include "support/TextIterator.h"
+#include "vaultine/records/DBUniqueValues.h"
+
+namespace Velmar {
+
+namespace {
+
+bool IsDateType(DBDataType type) { return type == kDataDate || type == kDataTime || type == kDataTimeStamp; }
+
+}  // namespace
+
+DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
+                                     DBFieldSpec const& spec, InteractiveErrorHandler* handler,
+                                     bool validate) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  std::uint32_t const options = definition.validation;
+  // What the engine enters by itself only gets the usual form.
+  if (!validate && !(options & DBField::kStrictType)) {
+    if (IsDateType(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
+    return 0;
+  }
+  DBError error;
+  if (!value.IsEmpty()) {
+    DBDataType checked = kDataNone;
+    bool isStrict = true;
+    if (options & DBField::kMustBeNumber) {
+      checked = kDataNumber;
+    } else if (options & DBField::kMustBeDate) {
+      checked = type == kDataTimeStamp ? kDataTimeStamp : kDataDate;
+    } else if (options & DBField::kMustBeTime) {
+      checked = kDataTime;
+    } else if (IsDateType(type)) {
+      checked = type;
+      isStrict = false;
+    }
+    if (checked != kDataNone) error = value.Validate(checked, isStrict, !validate);
+    ProcessFieldError(*mFileUser, spec, handler, error);
+    if (error == 0) error = ValidateFieldOptions(value, field, spec, handler, validate);
+  }
+  if (error == 0 && validate && (options & (DBField::kUnique | DBField::kExisting)) &&
+      !(definition.options & DBField::kGlobal)) {
+    error = DBUniqueValues(transaction, false).Check(*this, field, value);
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  if (error != 0 || !(definition.options & DBField::kGlobal)) return error;
+
+  // A global value belongs to no record that a commit would check.
+  bool const hasRows = transaction.IsHeld(*mFileUser, mProxy->GetTableKey());
+  if ((options & DBField::kNotEmpty) && value.IsEmpty() && !hasRows) error = kErrorMustNotBeEmpty;
+  if (error == 0 && (options & DBField::kValidCalculation)) error = ValidateByCalc(field, spec);
+  ProcessFieldError(*mFileUser, spec, handler, error);
+  return error;
+}
+
+DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const& field,
+                                             DBFieldSpec const& spec, InteractiveErrorHandler* handler,
+                                             bool validate) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  auto const type = static_cast<DBDataType>(definition.dataType);
+  DBError error;
+  if (definition.validation & DBField::kInRange) {
+    DBTempDataPtr limit;
+    Locale const locale = mFileUser->GetLocale();
+    static_cast<void>(limit->SetAsText(field.GetValidRangeMinValue(), locale, type));
+    if (DBData::Compare(*limit, value, type) > 0) error = kErrorOutsideLimits;
+    static_cast<void>(limit->SetAsText(field.GetValidRangeMaxValue(), locale, type));
+    if (DBData::Compare(value, *limit, type) > 0) error = kErrorOutsideLimits;
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  if (error == 0 && (definition.validation & DBField::kMemberOfValueList)) {
+    error = ValidateByValueList(value, field);
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  if (error == 0 && (definition.validation & DBField::kMaxLength)) {
+    bool const isTooLong =
+        type != kDataContainer
+            ? value.GetAsText().CountGraphemes() > definition.maxDataLength
+            : !validate && value.GetBinaryData().GetMasterSize() > definition.maxDataLength * 1000ull;
+    if (isTooLong) error = kErrorTooLong;
+    ProcessFieldError(*mFileUser, spec, handler, error);
+  }
+  return error;
+}
+
+// Every line of it. A field whose list is not chosen yet takes all values.
+DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& field) {
+  HBSerialKey<5> key;
+  if (!field.GetValidValueListKey(key)) return 0;
+  Locale const& locale = value.GetLocale();
+  DBValueListIterPtr const list(DBValueList(field.GetFileUser(), key), *this, field.GetDataType(), locale,
+                                true);
+  for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
+    if (!list->IsValuePresent(Text(line.GetValue()))) return kErrorNotInValueList;
+  }
+  return 0;
+}
+
+DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& spec) {
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kValidationFormula);
+  if (!formula) return 0;
+  formula->SetRepNumber(spec.GetRepetition());
+  DBTempDataPtr result;
+  DBError const error = formula->Solve(*result, *this, spec, field);
+  return error != 0 || !result->GetAsBoolean() ? DBError(kErrorNotValid) : DBError();
+}
+
+// Before its commit, by the fields that ask for it.
+DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
+                                    std::vector<HBSerialKey<5>> const& fields, DBUniqueValues& uniqueValues,
+                                    std::vector<std::pair<DBFieldSpec, DBError>>* found) {
+  constexpr std::uint32_t kAlsoWithoutChange = 0x02;
+  if (DBError const error = SetupRow(); error != 0) return error;
+  DBRowDataIterator values;
+  if (DBError const error = values.Reset(*this, false); error != 0) return error;
+  for (HBSerialKey<5> const& key : fields) {
+    DBField const field(mProxy->GetFieldCatalog(), key);
+    DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+    if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
+    DBFieldSpec spec(mProxy->GetTableKey(), key);
+    DBError error;
+    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
+      error = kErrorMustNotBeEmpty;
+
+    if (definition.validation & (DBField::kUnique | DBField::kExisting)) {
+      DBTempDataPtr value;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;
+        spec = change;
+        error = uniqueValues.Check(*this, field, *value);
+      }
+    }
+    if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
+      bool isChanged = false;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0) continue;
+        isChanged = true;
+        spec = change;
+        error = ValidateByCalc(field, spec);
+      }
+      if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
+    }
+    if (error == 0) continue;
+    if (!found) {
+      ProcessFieldError(*mFileUser, spec, nullptr, error);
+      return error;
+    }
+    found->emplace_back(spec, error);
+  }
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,169 @@
+#include "DBRelatedSet.h"
+
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBFilterCalc.h"
+#include "DBKeys.h"
+#include "DBPrivileges.h"
+#include "DBTableProxy.h"
+#include "vaultine/schema/DBRelationWay.h"
+
+namespace Velmar {
+
+// Below 0F, the keys of both occurrences, that of the record, and two bytes for the repetition, whose first
+// bit tells that all records may be seen, when there are many:
+//     05  the rows     FE  the version of all that they were found by
+
+namespace {
+
+constexpr std::int64_t kFew = 1000;  // found again sooner than stored and read
+
+}  // namespace
+
+// At the node of the set, but only when there are many.
+class DBRelatedSet::Rows : public DBAbstractRidList {
+public:
+  explicit Rows(DBRelatedSet& set) : DBAbstractRidList(true), mSet(set) { InitializeInMemory(); }
+  void Load() { Initialize(mSet.GetPosition(), KItems, false); }
+
+private:
+  HBPosition& GetRidListPosition() override {
+    if (!mPosition.IsAssociated()) mPosition.SetAnchor(mSet.GetPosition(), KItems);
+    return mPosition;
+  }
+  bool IsOpen() const override { return !mPosition.IsAssociated() || mPosition.IsValid(true); }
+  DBRelatedSet& mSet;
+  mutable HBPosition mPosition;
+};
+
+DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
+
+DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related,
+                           HBAbstractKey const& key, std::int16_t repetition, bool isUnrestricted)
+    : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
+                  kGivenKeyWithoutOrder),
+      mParent(parent),
+      mRows(std::make_unique<Rows>(*this)),
+      mRepetition(repetition),
+      mIsUnrestricted(isUnrestricted) {}
+
+DBRelatedSet::~DBRelatedSet() = default;
+
+DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
+
+std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
+                                                   HBSerialKey<5> const& related, std::int16_t repetition,
+                                                   DBError* error) {
+  DBFileUser& fileUser = parent.GetAliasFileUser();
+  bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
+  HBKey<30> key;
+  key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(),
+             HBInt16Key(static_cast<std::uint16_t>(repetition | (isUnrestricted ? 0x8000 : 0))));
+  DBTableProxy& proxy = fileUser.GetTableProxy(related);
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  proxy.GetRowSetPtrList(sets);
+  std::shared_ptr<DBRelatedSet> set;
+  for (auto const& known : sets) {
+    if (known->GetKeyPath() == key) set = std::dynamic_pointer_cast<DBRelatedSet>(known);
+  }
+  if (!set) {
+    set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
+    proxy.AddRowSet(set);
+  }
+  // The record as it is now decides, whenever its cursor has read it.
+  DBError const result = parent.IsOutdated() ? set->Refresh() : set->Refresh(parent, false);
+  if (error) *error = result;
+  return set;
+}
+
+DBError DBRelatedSet::Refresh(bool force) { return Refresh(DBRecordCursor(mParent), force); }
+
+DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
+  DBError const status = GetTableProxy().GetStatus();
+  if (status != 0) return status;
+  std::shared_ptr<DBRelationWay const> const former = std::move(mWay);  // until the new one is there
+  mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
+  std::string version = mWay ? mWay->GetVersion(GetFileUser()) : std::string();
+  if (!force && !version.empty() && version == mVersion) return 0;
+  mVersion.clear();
+  if (!force && LoadRows(version)) {
+    SortByRelation();
+    return 0;
+  }
+  DBError error = !sFinder ? kErrorNotPossible
+                  : mWay   ? sFinder(*this, parent, *mRows)
+                           : DBError(kErrorNoRelationship);
+  SetStatus(error);
+  // What was found by half must not pass for the whole.
+  if (error != 0) {
+    mRows->Clear();
+    ClearOrder();
+    return error;
+  }
+  if (!version.empty() && IsLimitedByOthers()) version.clear();
+  mVersion = version;
+  if (!version.empty() && mRows->GetCount() > kFew) {
+    mRows->Flush(false);
+    GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
+    mWay->hasStoredRows = true;
+  }
+  SortByRelation();
+  return 0;
+}
+
+// Whether a privilege set hides records by more than they hold themselves: that changes without them.
+bool DBRelatedSet::IsLimitedByOthers() const {
+  auto const& steps = mWay->GetSteps();
+  return std::any_of(steps.begin(), steps.end(), [&](DBRelationWay::Step const& step) {
+    DBTableProxy const& proxy = GetFileUser().GetTableProxy(step.to);
+    DBFileUser& owner = proxy.GetFileUser();
+    if (mIsUnrestricted && &owner == &GetFileUser()) return false;
+    DBAccess const access(owner, proxy.GetTableKey());
+    DBCalcFormula const* const formula = access.GetAccessFilter(DBAccess::kView);
+    if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows || !formula) return false;
+    DBFilterCalc filter(owner, *formula);
+    filter.SetFilterType(formula->GetCalcTableAliasKey());
+    return !filter.IsOptimizable();
+  });
+}
+
+// An earlier set of the same record may have left them.
+bool DBRelatedSet::LoadRows(std::string const& version) {
+  char known[200] = {};
+  std::uint32_t size = 0;
+  if (version.empty() || version.size() > sizeof known || !mWay->hasStoredRows || !FindPosition() ||
+      GetPosition().Get(KModified, known, size, sizeof known) != HBPosition::kLeafNode ||
+      version != std::string_view(known, size))
+    return false;
+  mRows->Load();
+  mVersion = version;
+  SetStatus(0);
+  return true;
+}
+
+// The last relationship on the way says in which order its records stand. They are sorted when somebody asks for
+// the first one.
+void DBRelatedSet::SortByRelation() {
+  if (DBSortSpec const* const order = mWay->GetOrder(); order && !order->IsEmpty()) {
+    SortLater(*order);
+  } else {
+    ClearOrder();
+  }
+}
+
+void DBRelatedSet::FlushToDisk() {
+  DBRowSet::StoreOrder();
+  DBRecordSet::FlushToDisk();
+}
+
+void DBRelatedSet::AddRow(DBRow const& row) {
+  DBRowSet::AddRow(row);
+  ResetCursorOffsets();
+}
+
+bool DBRelatedSet::CanCreateRelated() const {
+  return mParent.IsValidRowKey() && mWay && mWay->CreatesRelated();
+}
+
+}  // namespace Velmar

@@ -1,0 +1,137 @@
+#include "vaultine/records/DBRowReader.h"
+
+#include <algorithm>
+
+#include "DBFile.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "vaultine/records/DBAccessFilter.h"
+
+namespace Velmar {
+
+std::size_t DBRowReader::AddField(DBField const& field) {
+  mFields.push_back({&field, HBSerialKey<5>(field.GetKey()), field.GetDataType(), -1});
+  mIsPrepared = false;
+  return mFields.size() - 1;
+}
+
+// Which of the fields simply lie in the record, for this user.
+bool DBRowReader::Prepare() {
+  DBTableProxy& proxy = mCursor.GetTableProxy();
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  std::uint32_t const version = fileUser.GetLocalSchemaVersion();
+  if (mIsPrepared && version == mSchemaVersion) return mReadsPages;
+  mIsPrepared = true;
+  mSchemaVersion = version;
+  mReadsPages = false;
+  HBKey<15> path;
+  path.Concat(proxy.GetTableKey(), KItems);
+  HBPosition rows;
+  if (IsTempTableKey(proxy.GetTableKey()) || !rows.GetAnchor(fileUser.GetMainFile(), path)) return false;
+  bool const seesAll = fileUser.GetAllAccess(mCursor.GetAccessFlags()) != DBFileUser::kNotAll;
+  if (!seesAll &&
+      DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows)
+    return false;
+  std::vector<HBKey<10>> columns;
+  for (Field& field : mFields) {
+    DBField::FieldDefinition const& definition = field.field->GetFieldDefinition();
+    bool const isStored =
+        (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
+        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
+        definition.dataType != kDataContainer;
+    field.column = -1;
+    if (!isStored || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly)) continue;
+    field.column = static_cast<std::int32_t>(columns.size());
+    field.type = static_cast<DBDataType>(definition.dataType);
+    columns.emplace_back(field.key);
+  }
+  mReadsPages = !columns.empty();
+  mReader = HBRowReader(rows, std::move(columns));
+  return mReadsPages;
+}
+
+void DBRowReader::SetRow(std::uint64_t row) {
+  mCursor.Set(HBSerialKey<9>(row));
+  DBFile const* const file = mCursor.GetFileUser().GetMainFile();
+  bool const isCurrent = mIsPrepared && file && file->GetRecordStamp() == mFileStamp &&
+                         mSchemaVersion == mCursor.GetFileUser().GetLocalSchemaVersion();
+  ++mAt;
+  bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
+  mIsAtHand = (isNext || (isCurrent && FindRow(row)) || Read(row, isCurrent)) && !IsHeld(row);
+}
+
+bool DBRowReader::FindRow(std::uint64_t row) {
+  std::vector<std::uint64_t> const& rows = mReader.GetRows();
+  if (rows.empty() || row < rows.front() || row > rows.back()) return false;
+  auto const found = std::lower_bound(rows.begin(), rows.end(), row);
+  if (*found != row) return false;
+  mAt = static_cast<std::size_t>(found - rows.begin());
+  return true;
+}
+
+// Where others, or the caller himself, commit all the time, little is read in advance. Most lists are short, and come
+// whole.
+bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
+  std::size_t const fewest = mExpectsAll ? 8 : 32;
+  constexpr std::size_t kMost = 512;
+  mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare()) return false;
+  mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
+  if (mExpectsAll) {
+    mReader.ReadFrom(row, mRowsAtOnce);
+  } else {
+    if (mNext >= mExpected.size() || mExpected[mNext] != row)
+      mNext = static_cast<std::size_t>(std::lower_bound(mExpected.begin(), mExpected.end(), row) -
+                                       mExpected.begin());
+    std::span<std::uint64_t const> next = mExpected.subspan(mNext);
+    next = next.first(std::min(next.size(), mRowsAtOnce));
+    if (next.empty() || next.front() != row) next = {&row, 1};
+    mReader.Read(next);
+    mNext += next.size();
+  }
+  mAt = 0;
+  return !mReader.GetRows().empty() && mReader.GetRows().front() == row;
+}
+
+// What the session's own transactions make of a record is not in its page.
+bool DBRowReader::IsHeld(std::uint64_t row) {
+  DBTableProxy& proxy = mCursor.GetTableProxy();
+  if (mCursor.HasAccessFlag(DBCursor::kInFile)) return false;
+  if (std::uint32_t const stamp = proxy.GetDirtyCount(); stamp != mTableStamp) {
+    mTableStamp = stamp;
+    mHasHeld = proxy.HasHeldRows();
+  }
+  return mHasHeld && proxy.IsHeld(row);
+}
+
+bool DBRowReader::GetBytes(std::string_view& bytes, std::size_t field) {
+  Field const& wanted = mFields[field];
+  if (!mIsAtHand || wanted.column < 0) return false;
+  if (mCursor.GetFileUser().OnDataRequest(mCursor, *wanted.field, 1, mSupplied) != kErrorMissing)
+    return false;
+  HBRowReader::Value const value = Get(wanted);
+  bytes = value.state == HBRowReader::kMissing ? std::string_view() : value.bytes;
+  return value.state != HBRowReader::kBranch;
+}
+
+DBError DBRowReader::GetData(DBData& value, std::size_t field) {
+  Field const& wanted = mFields[field];
+  HBRowReader::Value const found =
+      mIsAtHand && wanted.column >= 0 ? Get(wanted) : HBRowReader::Value{HBRowReader::kBranch, {}};
+  if (found.state == HBRowReader::kBranch)
+    return mCursor.GetData(value, DBFieldSpec(mCursor.GetTableAliasKey(), wanted.key), *wanted.field);
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  if (DBError const error = fileUser.OnDataRequest(mCursor, *wanted.field, 1, value); error != kErrorMissing)
+    return error;
+  if (found.state == HBRowReader::kMissing) {
+    value.Clear(wanted.type);
+    return 0;
+  }
+  DBError const error = value.LoadBytes(fileUser, found.bytes, wanted.type);
+  return error == kErrorMissing ? DBError() : error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,273 @@
+#include <set>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBRelatedSet.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "support/Task.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBAccessFilter.h"
+#include "vaultine/records/DBCursors.h"
+#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBPortalFilter.h"
+#include "vaultine/records/RecordFunctions.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+// What a changed definition leaves to be done in the records. It is listed with the fields before the change
+// is stored, so that an interruption only delays it: the next one who has the file alone goes on.
+
+namespace {
+
+constexpr std::uint32_t kRowsAtOnce = 512;
+constexpr std::uint32_t kTableChanged = 0x201;
+
+struct ListedField {
+  HBSerialKey<5> key;
+  std::uint32_t operations;
+};
+
+std::vector<ListedField> ReadList(HBPosition position) {
+  std::vector<ListedField> fields;
+  HBKey<255> key;
+  std::uint32_t operations = 0;
+  position.GetBegin();
+  while (position.GetNextSwapped(key, operations)) fields.push_back({HBSerialKey<5>(key), operations});
+  return fields;
+}
+
+// The stored repetitions of a field from one on, below a record.
+std::vector<HBKey<10>> FindValues(HBPosition const& record, HBSerialKey<5> const& field, std::int16_t first) {
+  std::vector<HBKey<10>> found;
+  HBPosition position(record);
+  if (first <= 1 && position.NodeExists(field)) found.emplace_back(field);
+  HBKey<255> key;
+  for (position.Get(field); position.GetNext(key) != HBPosition::kNoNode;) {
+    HBKey<10> owner;
+    std::int16_t repetition = 1;
+    DBFieldSpec::ExtractRepetition(key, owner, repetition);
+    if (!(owner == field)) break;
+    if (repetition >= first) found.emplace_back(key);
+  }
+  return found;
+}
+
+class SchemaChangeApplier {
+public:
+  SchemaChangeApplier(DBFileUser& fileUser, HBSerialKey<5> const& table)
+      : mFileUser(fileUser), mTable(table), mFields(fileUser.GetTableProxy(table).GetFieldCatalog()) {}
+
+  DBError Apply(bool takesLock) {
+    HBKey<30> path;
+    path.Concat(mTable, KCatalog, KIndex, KDeferred);
+    HBPosition list;
+    if (!list.GetAnchor(mFileUser.GetMainFile(), path)) return 0;
+    if (mFileUser.IsReadOnly())
+      return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
+
+    HBKey<15> records;
+    records.Concat(mTable, KItems);
+    DBLockUser const user(mFileUser, 0);
+    DBLockPathPtr const place = DBLock::MakePath(mFileUser, records);
+    DBLockType type = kDBLockW;
+    if (takesLock) {
+      if (DBError const error = DBLockMgr::Get().Lock(type, user, place, 0, nullptr); error != 0)
+        return error;
+    }
+    bool needsRecords = false;
+    std::vector<HBSerialKey<5>> changed;
+    for (ListedField const& field : ReadList(list)) {
+      if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
+      if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
+        DeleteGlobals(field.key);
+        list.Delete(field.key);
+      } else if (field.operations & DBFieldCatalog::kNeedsRecords &
+                 ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
+        needsRecords = true;
+      }
+    }
+    std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> dependents;
+    if (!changed.empty()) DBDepend::ExpandDependencyList(mFields, changed, false, dependents);
+    DBError error;
+    if (needsRecords || !dependents.empty()) {
+      error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, 0xFFFFFFFF);
+      if (error == 0) {
+        type = kDBLockXR;
+        error = ChangeRecords(ReadList(list), changed);
+      }
+    }
+    if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
+    static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
+    if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
+    if (takesLock)
+      static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kTableChanged, DBMesgAddr::sNoAddress));
+    return error;
+  }
+
+private:
+  // Of fields whose values or definitions are others now.
+  DBError ChangeIndexes(std::vector<ListedField> const& fields,
+                        std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
+    constexpr std::uint32_t kChangesIndex =
+        DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kDeleteValues |
+        DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kConvertToDate |
+        DBFieldCatalog::kConvertToTimeStamp;
+    std::set<HBSerialKey<5>> changed;
+    for (ListedField const& field : fields) {
+      if (field.operations & kChangesIndex) changed.insert(field.key);
+    }
+    for (auto const& [number, trigger] : dependents) changed.insert(trigger.field);
+    DBError error;
+    for (HBSerialKey<5> const& key : changed) {
+      if (DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key)); error == 0)
+        error = failure;
+    }
+    return error;
+  }
+
+  void DeleteGlobals(HBSerialKey<5> const& field) {
+    HBKey<15> path;
+    path.Concat(mTable, KGlobal);
+    for (HBFile* const file : {mFileUser.GetTempFile(), static_cast<HBFile*>(mFileUser.GetMainFile())}) {
+      HBPosition values;
+      if (!values.GetAnchor(file, path)) continue;
+      for (HBKey<10> const& value : FindValues(values, field, 1)) values.Delete(value);
+    }
+  }
+
+  // Its user has the table alone. Some hundred records at a time become one change of the file.
+  DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
+    DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
+    Task task(143, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
+    task.Begin();
+    DBRecordCursor cursor(mFileUser, mTable);
+    cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
+    DBTempDependencyList dependents(cursor, changed);
+    DBTransaction transaction;
+    struct : InteractiveErrorHandler {
+      void Process(Error& error) override { error = 0; }
+    } overrideAllErrors;
+    std::int64_t count = 0;
+    DBError error;
+    for (bool more = cursor.GetNext(); more && error == 0;) {
+      for (std::uint32_t i = 0; i < kRowsAtOnce && more && error == 0; ++i, more = cursor.GetNext()) {
+        error = cursor.OpenRow(transaction);
+        if (error != 0) break;
+        for (ListedField const& field : fields) ChangeValues(cursor, field);
+        if (dependents.HasDependencies()) static_cast<void>(dependents.Eval(transaction));
+      }
+      if (error == 0) error = transaction.Commit(&overrideAllErrors);
+      task.Continue(count += kRowsAtOnce);
+    }
+    return error;
+  }
+
+  void ChangeValues(DBRecordCursor const& cursor, ListedField const& field) {
+    constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
+                                      DBFieldCatalog::kReleaseContainers;
+    constexpr std::uint32_t kConvert = DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
+    if (!(field.operations & (kDelete | kConvert))) return;
+    DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
+    HBKey<30> path;
+    path.Concat(mTable, KItems, cursor.GetRowKey());
+    HBPosition record;
+    if (!record.GetAnchor(mFileUser.GetMainFile(), path)) return;
+    if (field.operations & kDelete) {
+      bool const onlyLast = field.operations & DBFieldCatalog::kDeleteRepetitions;
+      std::int16_t const first =
+          onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
+                   : std::int16_t{1};
+      for (HBKey<10> const& value : FindValues(record, field.key, first))
+        values.Set(value, DBRowValues::kDeleted);
+    }
+    if (field.operations & kConvert) {
+      DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;
+      for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
+        DBTempDataPtr value;
+        std::string bytes;
+        if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
+        std::size_t const length = value->GetAsText().GetLength();
+        static_cast<void>(value->Validate(type, false, true));
+        if (value->GetAsText().GetLength() != length && value->SaveBytes(mFileUser, type, bytes))
+          values.Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
+      }
+    }
+  }
+
+  DBFileUser& mFileUser;
+  HBSerialKey<5> const mTable;
+  DBFieldCatalog& mFields;
+};
+
+class RecordReader : public DBRecordReader {
+public:
+  RecordReader(DBFileUser& fileUser, HBSerialKey<5> const& table) : mCursor(fileUser, table) {
+    mCursor.SetAccessFlags(DBCursor::kInFile);
+  }
+  DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
+              DBData& value) override {
+    mCursor.Set(row);
+    return mCursor.IsReadable() ? mCursor.GetData(value, spec, field, 0) : DBError(kErrorNoRecordAccess);
+  }
+
+private:
+  DBRecordCursor mCursor;
+};
+
+DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
+                   std::vector<HBSerialKey<9>>& rows) {
+  DBError error;
+  std::shared_ptr<DBRelatedSet> const related = DBRelatedSet::Create(parent, table, 0, &error);
+  if (error != 0) return error;
+  for (DBRecordCursor row(related); row.GetNext();) rows.push_back(row.GetRowKey());
+  return 0;
+}
+
+class RecordContext : public DBRecordContext {
+public:
+  DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
+    return SchemaChangeApplier(fileUser, table).Apply(takesLock);
+  }
+  void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                      DBFieldSpec const& field) override {
+    DBDependencyList::NotifyUnstored(fileUser, table, row, field);
+  }
+  std::unique_ptr<DBRowFilter> MakeAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
+    DBTableProxy& proxy = fileUser.GetTableProxy(table);  // the file that has the table decides
+    return DBAccessFilter::Make(proxy.GetFileUser(), proxy.GetTableKey());
+  }
+  std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
+    return std::make_unique<RecordReader>(fileUser, table);
+  }
+  DBError GetRelatedRows(DBCursor const& from, DBFileUser& fileUser, HBSerialKey<5> const& start,
+                         HBSerialKey<5> const& table, std::vector<HBSerialKey<9>>& rows) override {
+    auto const* const record = dynamic_cast<DBRecordCursor const*>(&from);
+    if (!record) return kErrorNoRelationship;  // a find request
+    DBRecordCursor parent(*record);
+    if (start == KUnknown || parent.SetTableAlias(fileUser, start)) return AddRelated(parent, table, rows);
+    DBError error;
+    std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
+    if (error != 0) return error;
+    for (DBRecordCursor step(between); error == 0 && step.GetNext();) error = AddRelated(step, table, rows);
+    return error;
+  }
+  std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                                DBFilterCalc& filter) override {
+    return std::make_unique<DBPortalFilter>(fileUser, table, filter);
+  }
+};
+
+}  // namespace
+
+void InstallCursors() {
+  InstallRecordFunctions();
+  static RecordContext context;
+  DBRecordContext::Install(&context);
+}
+
+}  // namespace Velmar

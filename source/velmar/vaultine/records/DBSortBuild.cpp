@@ -1,0 +1,369 @@
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "DBFileUser.h"
+#include "DBRidList.h"
+#include "DBRowSet.h"
+#include "DBSortTree.h"
+#include "support/Machine.h"
+#include "support/Task.h"
+#include "support/Workers.h"
+#include "vaultine/records/DBSortKeys.h"
+
+namespace Velmar {
+
+// Each processor makes the keys of some rows and sorts them. What is more than the memory allows goes to the
+// temporary file in runs that are sorted; in the end one pass merges runs and memory into the order. Rows that all
+// have room in memory are merged by all processors, a part of the order each.
+
+namespace {
+
+constexpr std::size_t kMostMemory = 192 << 20;
+constexpr std::uint32_t kRowsAtOnce = 1024;
+
+// The first bytes of a row's keys as numbers: mostly they decide. A key ends with two zeros there, and a zero within it comes
+// with FF, so that they compare as the keys do.
+struct KeyStart {
+  KeyStart() = default;
+  KeyStart(char const* keys, std::size_t size) noexcept {
+    unsigned char bytes[sizeof words + 1] = {};
+    std::size_t count = 0;
+    char const* const end = keys + size;
+    for (char const* key = keys + 1; key < end && count < sizeof words;) {
+      std::size_t length = static_cast<unsigned char>(*key++);
+      for (; length > 0 && count < sizeof words; --length) {
+        bytes[count++] = static_cast<unsigned char>(*key++);
+        if (bytes[count - 1] == 0) bytes[count++] = 0xFF;
+      }
+      if (length > 0) break;
+      count += 2;
+    }
+    std::memcpy(words, bytes, sizeof words);
+    for (std::uint64_t& word : words) word = __builtin_bswap64(word);
+  }
+  int Compare(KeyStart const& other) const noexcept {
+    std::uint64_t const* const a = words[0] == other.words[0] ? words + 1 : words;
+    std::uint64_t const* const b = other.words + (a - words);
+    return *a < *b ? -1 : *a > *b;
+  }
+  std::uint64_t words[2] = {};
+};
+
+// Rows with their keys, in order.
+class SortedRows {
+public:
+  virtual ~SortedRows() = default;
+  virtual bool Next() = 0;
+  bool IsBefore(SortedRows const& other, DBSortKeys& keys) const {
+    int const order = start.Compare(other.start);
+    return order != 0 ? order < 0 : keys.IsBefore(key, row, other.key, other.row);
+  }
+  KeyStart start;
+  std::uint64_t row = 0;
+  char const* key = nullptr;
+  std::size_t length = 0;
+};
+
+class Parcel {
+public:
+  explicit Parcel(DBSortKeys const& keys) : mMaker(keys) {}
+  std::size_t GetMemory() const noexcept { return mItems.size() * sizeof(Item) + mKeys.size(); }
+  std::size_t GetCount() const noexcept { return mItems.size(); }
+  void Add(std::span<std::uint64_t const> rows) {
+    mMaker.Expect(rows);
+    for (std::uint64_t const row : rows) {
+      std::size_t const offset = mKeys.size();
+      mMaker.Append(mKeys, HBSerialKey<9>(row));
+      std::size_t const length = mKeys.size() - offset;
+      mItems.push_back({KeyStart(mKeys.data() + offset, length), row, static_cast<std::uint32_t>(offset),
+                        static_cast<std::uint32_t>(length)});
+    }
+  }
+  void Sort() {
+    std::sort(mItems.begin(), mItems.end(),
+              [this](Item const& a, Item const& b) { return IsBefore(a, *this, b, mMaker); });
+  }
+  void Clear() {
+    mItems.clear();
+    mKeys.clear();
+  }
+  // How many rows come before one of another parcel.
+  std::size_t CountBefore(Parcel const& other, std::size_t at, DBSortKeys& keys) const {
+    Item const& first = other.mItems[at];
+    return static_cast<std::size_t>(
+        std::partition_point(mItems.begin(), mItems.end(),
+                             [&](Item const& item) { return IsBefore(item, other, first, keys); }) -
+        mItems.begin());
+  }
+
+  // Some of its rows.
+  class Slice final : public SortedRows {
+  public:
+    Slice(Parcel const& parcel, std::size_t begin, std::size_t end) noexcept
+        : mParcel(parcel), mNext(begin), mEnd(end) {}
+    bool Next() override {
+      if (mNext == mEnd) return false;
+      Item const& item = mParcel.mItems[mNext++];
+      start = item.start;
+      row = item.row;
+      key = mParcel.mKeys.data() + item.offset;
+      length = item.length;
+      return true;
+    }
+
+  private:
+    Parcel const& mParcel;
+    std::size_t mNext;
+    std::size_t const mEnd;
+  };
+
+private:
+  struct Item {
+    KeyStart start;
+    std::uint64_t row;
+    std::uint32_t offset;
+    std::uint32_t length;
+  };
+  bool IsBefore(Item const& a, Parcel const& other, Item const& b, DBSortKeys& keys) const {
+    int const order = a.start.Compare(b.start);
+    return order != 0 ? order < 0
+                      : keys.IsBefore(mKeys.data() + a.offset, a.row, other.mKeys.data() + b.offset, b.row);
+  }
+  DBSortKeys mMaker;
+  std::vector<Item> mItems;
+  std::string mKeys;
+};
+
+// In the temporary file: for each row its id, the length of its key in two bytes, and the key; cut into
+// nodes.
+class Run final : public SortedRows {
+public:
+  explicit Run(HBFile* file) : mNode(file) {}
+  void Add(SortedRows const& from) {
+    std::uint16_t const size = static_cast<std::uint16_t>(from.length);
+    mBytes.append(reinterpret_cast<char const*>(&from.row), sizeof from.row);
+    mBytes.append(reinterpret_cast<char const*>(&size), sizeof size);
+    mBytes.append(from.key, from.length);
+    while (mBytes.size() - mAt >= kNodeSize) Write(kNodeSize);
+  }
+  void Finish() {
+    if (mBytes.size() > mAt) Write(mBytes.size() - mAt);
+    mBytes.clear();
+    mAt = 0;
+    mNode.GetBegin();
+  }
+  bool Next() override {
+    constexpr std::size_t kHead = sizeof row + 2;
+    std::uint16_t size = 0;
+    if (!Fill(kHead)) return false;
+    std::memcpy(&row, mBytes.data() + mAt, sizeof row);
+    std::memcpy(&size, mBytes.data() + mAt + sizeof row, sizeof size);
+    if (!Fill(kHead + size)) return false;
+    key = mBytes.data() + mAt + kHead;
+    length = size;
+    start = KeyStart(key, size);
+    mAt += kHead + size;
+    return true;
+  }
+
+private:
+  static constexpr std::size_t kNodeSize = 1000;
+  void Write(std::size_t size) {
+    mNode.Put(HBSerialKey<5>(++mCount), mBytes.data() + mAt, static_cast<std::uint32_t>(size));
+    mAt += size;
+    if (mAt > (1 << 16)) mBytes.erase(0, std::exchange(mAt, 0));
+  }
+  bool Fill(std::size_t size) {
+    while (mBytes.size() - mAt < size) {
+      char bytes[kNodeSize];
+      std::uint32_t read = 0;
+      HBKey<255> name;
+      if (mNode.GetNext(name, bytes, read, sizeof bytes) == HBPosition::kNoNode) return false;
+      if (mAt > (1 << 16)) mBytes.erase(0, std::exchange(mAt, 0));
+      mBytes.append(bytes, read);
+    }
+    return true;
+  }
+
+  HBTempPosition mNode;
+  std::string mBytes;
+  std::size_t mAt = 0;
+  std::uint64_t mCount = 0;
+};
+
+// Calls back with each row of several sources in their common order.
+template <class Take>
+void Merge(std::vector<std::unique_ptr<SortedRows>> sources, DBSortKeys& keys, Take&& take) {
+  auto const isBehind = [&](auto const& a, auto const& b) { return b->IsBefore(*a, keys); };
+  std::erase_if(sources, [](auto const& source) { return !source->Next(); });
+  std::make_heap(sources.begin(), sources.end(), isBehind);
+  while (!sources.empty()) {
+    std::pop_heap(sources.begin(), sources.end(), isBehind);
+    take(*sources.back());
+    if (sources.back()->Next()) {
+      std::push_heap(sources.begin(), sources.end(), isBehind);
+    } else {
+      sources.pop_back();
+    }
+  }
+}
+
+}  // namespace
+
+class DBSortTree::Builder {
+public:
+  Builder(DBSortTree& tree, DBAbstractRidList& rows, Task& task)
+      : mTree(tree), mIterator(rows), mCount(rows.GetCount()), mTask(task) {}
+
+  DBError Build() {
+    bool const inParallel = mTree.mKeys->MayRunInParallel() && mCount > std::int64_t{4 * kRowsAtOnce};
+    auto const threads = static_cast<std::size_t>(inParallel ? std::max(1, Machine::GetProcessorCount()) : 1);
+    for (std::size_t i = 0; i < threads; ++i) mParcels.push_back(std::make_unique<Parcel>(*mTree.mKeys));
+    WorkerPool workers(u"Sorter", static_cast<unsigned>(threads));
+    bool const hasWorkers = inParallel && workers.Start();
+    for (;;) {
+      if (hasWorkers) {
+        for (auto const& parcel : mParcels) workers.Post([this, &parcel] { Fill(*parcel); });
+        workers.Drain();
+      } else {
+        Fill(*mParcels.front());
+      }
+      if (!mTask.Continue(mDone)) return mTask.GetError();
+      if (mHasAll) break;
+      auto run = std::make_unique<Run>(mTree.mRows.GetFileUser().GetTempFile());
+      Merge(GetSlices(0, 1), *mTree.mKeys, [&run](SortedRows const& next) { run->Add(next); });
+      run->Finish();
+      mRuns.push_back(std::move(run));
+      for (auto const& parcel : mParcels) parcel->Clear();
+    }
+    if (hasWorkers && mRuns.empty()) {
+      WriteParts(workers);
+    } else {
+      WriteAll();
+    }
+    if (!mEntries.empty()) mTree.Append(mEntries);
+    mTree.Store();
+    return mTask.GetError();
+  }
+
+private:
+  // Rows that follow each other, each with the level in which it differs from the one before; but the first one has none yet.
+  class Part {
+  public:
+    void Add(SortedRows const& next, DBSortKeys& keys) {
+      int const level =
+          entries.empty() ? 0 : keys.Compare(lastKeys.data(), entries.back().row, next.key, next.row);
+      if (entries.empty()) firstKeys.assign(next.key, next.length);
+      entries.push_back({next.row, static_cast<std::uint8_t>(std::abs(level))});
+      lastKeys.assign(next.key, next.length);
+    }
+    std::vector<Entry> entries;
+    std::string firstKeys;
+    std::string lastKeys;
+  };
+
+  void Fill(Parcel& parcel) {
+    std::vector<std::uint64_t> rows;
+    while (parcel.GetMemory() < kMostMemory / mParcels.size()) {
+      rows.clear();
+      {
+        std::lock_guard const lock(mMutex);
+        for (HBSerialKey<9> row; rows.size() < kRowsAtOnce && !mHasAll;) {
+          if (mIterator.NextRid(row)) {
+            rows.push_back(row.GetValue());
+          } else {
+            mHasAll = true;
+          }
+        }
+        mDone += static_cast<std::int64_t>(rows.size());
+      }
+      if (rows.empty()) break;
+      parcel.Add(rows);
+      // Others are asked when they have done their part.
+      if (mParcels.size() == 1 && !mTask.Continue(mDone)) break;
+    }
+    parcel.Sort();
+  }
+
+  // One of so many parts of what lies in memory.
+  std::vector<std::unique_ptr<SortedRows>> GetSlices(std::size_t part, std::size_t parts) {
+    Parcel const& largest =
+        **std::max_element(mParcels.begin(), mParcels.end(),
+                           [](auto const& a, auto const& b) { return a->GetCount() < b->GetCount(); });
+    DBSortKeys keys(*mTree.mKeys);
+    auto const cut = [&](Parcel const& parcel, std::size_t at) {
+      if (at == 0 || at == parts) return at == 0 ? 0 : parcel.GetCount();
+      return largest.GetCount() == 0 ? 0 : parcel.CountBefore(largest, largest.GetCount() * at / parts, keys);
+    };
+    std::vector<std::unique_ptr<SortedRows>> slices;
+    for (auto const& parcel : mParcels)
+      slices.push_back(std::make_unique<Parcel::Slice>(*parcel, cut(*parcel, part), cut(*parcel, part + 1)));
+    return slices;
+  }
+
+  void WriteParts(WorkerPool& workers) {
+    std::vector<Part> parts(4 * mParcels.size());
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      workers.Post([this, i, &parts] {
+        DBSortKeys keys(*mTree.mKeys);
+        Merge(GetSlices(i, parts.size()), keys, [&](SortedRows const& next) { parts[i].Add(next, keys); });
+      });
+    }
+    workers.Drain();
+    for (Part& part : parts) Write(part);
+  }
+
+  void WriteAll() {
+    constexpr std::size_t kMostInPart = 100'000;
+    std::vector<std::unique_ptr<SortedRows>> sources = GetSlices(0, 1);
+    for (auto& run : mRuns) sources.push_back(std::move(run));
+    Part part;
+    Merge(std::move(sources), *mTree.mKeys, [&](SortedRows const& next) {
+      part.Add(next, *mTree.mKeys);
+      if (part.entries.size() == kMostInPart) Write(part);
+    });
+    Write(part);
+  }
+
+  void Write(Part& part) {
+    constexpr std::size_t kEntriesAtFirst = kMostEntries - 10;  // some room is left for rows that come later
+    if (part.entries.empty()) return;
+    part.entries[0].level =
+        mLastKeys.empty() ? 0xFF
+                          : static_cast<std::uint8_t>(std::abs(mTree.mKeys->Compare(
+                                mLastKeys.data(), mLastRow, part.firstKeys.data(), part.entries[0].row)));
+    mLastKeys = std::move(part.lastKeys);
+    mLastRow = part.entries.back().row;
+    for (Entry const& entry : part.entries) {
+      mEntries.push_back(entry);
+      if (mEntries.size() < kEntriesAtFirst) continue;
+      mTree.Append(mEntries);
+      mEntries.clear();
+    }
+    part = {};
+  }
+
+  DBSortTree& mTree;
+  DBRidListIter mIterator;
+  std::int64_t const mCount;
+  Task& mTask;
+  std::mutex mMutex;
+  bool mHasAll = false;
+  std::int64_t mDone = 0;
+  std::vector<std::unique_ptr<Parcel>> mParcels;
+  std::vector<std::unique_ptr<SortedRows>> mRuns;
+  std::vector<Entry> mEntries;  // of the node that is being filled
+  std::string mLastKeys;        // of the last row that was written
+  std::uint64_t mLastRow = 0;
+};
+
+DBError DBSortTree::Build(DBAbstractRidList& rows, Task& task) {
+  std::lock_guard const lock(mMutex);
+  Clear();
+  DBError const error = Builder(*this, rows, task).Build();
+  if (error != 0) Clear();
+  return error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,253 @@
+#include "vaultine/records/DBSortKeys.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "DBValueListIter.h"
+#include "support/Collation.h"
+#include "support/TextIterator.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::size_t kMarkedLevels = 8;
+
+}  // namespace
+
+DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
+  DBFileUser& fileUser = rows.GetFileUser();
+  for (DBSortSpec::Entry const& entry : spec.GetEntries()) {
+    DBFieldSpec const& field = entry.GetFieldSpec();
+    DBFieldCatalog& fields = fileUser.GetTableProxy(field.GetTableKey()).GetFieldCatalog();
+    Level level{field,
+                {},
+                std::make_shared<DBField>(fields, field.GetFieldKey()),
+                kDataNone,
+                entry.GetLocaleOverride(),
+                entry.GetSortOrder() == DBSortSpec::Entry::kDescending,
+                nullptr};
+    field.GetFieldRepetitionKey(level.value);
+    level.type = level.field->GetDataType();
+    if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
+    HBSerialKey<5> const& list = entry.GetValueListKey();
+    if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level);
+    mLevels.push_back(std::move(level));
+  }
+  LookForChanges();
+  mReadsFile = MayReadFile();
+}
+
+DBSortKeys::DBSortKeys(DBSortKeys const& other)
+    : mRows(other.mRows),
+      mLevels(other.mLevels),
+      mReadsFile(other.mReadsFile),
+      mHasChanges(other.mHasChanges) {}
+
+void DBSortKeys::LookForChanges() {
+  mHasChanges = mRows.GetFileUser().GetSession().GetTransactionList().GetCount() > 0;
+}
+
+bool DBSortKeys::MayReadFile() const {
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  for (Level const& level : mLevels) {
+    bool const isStored = level.field->GetFieldType() != DBField::kUntyped &&
+                          level.field->GetFieldType() != DBField::kSummary && level.type != kDataContainer &&
+                          !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
+    if (!isStored || &mRows.GetFileUser().GetTableProxy(level.spec.GetTableKey()) != &proxy ||
+        level.field->GetAccessLevel() < DBField::kReadOnly) {
+      return false;
+    }
+  }
+  return DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
+}
+
+void DBSortKeys::OpenRecords() {
+  if (mRecords.IsAssociated()) return;
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  HBKey<15> path;
+  path.Concat(proxy.GetTableKey(), KItems);
+  mRecords.GetAnchor(IsTempTableKey(proxy.GetTableKey()) ? fileUser.GetTempFile()
+                                                         : static_cast<HBFile*>(fileUser.GetMainFile()),
+                     path);
+}
+
+void DBSortKeys::Expect(std::span<std::uint64_t const> rows) {
+  constexpr unsigned char kLongestColumn = 4;
+  if (!mReadsFile) return;
+  if (!std::exchange(mHasReader, true)) {
+    OpenRecords();
+    std::vector<HBKey<10>> columns;
+    for (Level const& level : mLevels) {
+      if (level.value[1] <= kLongestColumn) columns.push_back(level.value);
+    }
+    if (columns.size() == mLevels.size()) mExpected = HBRowReader(mRecords, std::move(columns));
+  }
+  mExpected.Read(rows);
+  mNextExpected = 0;
+}
+
+DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& value) {
+  DBTableProxy& proxy = mRows.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (!mReadsFile) {
+    if (!mCursor) mCursor = mRows.MakeCursor();
+    mCursor->Set(row);
+    return mCursor->GetData(value, level.spec, *level.field, 0);
+  }
+  if (mHasChanges) {
+    if (DBHeldRow const* const changed = proxy.FindWorkingValues(row)) {
+      DBRowValues::Value const found = changed->Find(level.value);
+      // Calculations that wait, and values of several nodes, are the cursor's business.
+      if (changed->HasStale() || (found && found.GetKind() != DBRowValues::kBytes)) {
+        DBRecordCursor cursor(std::static_pointer_cast<DBRecordSet>(mRows.shared_from_this()), row);
+        return cursor.GetData(value, level.spec, *level.field, 0);
+      }
+      if (found) return value.LoadBytes(fileUser, found.GetBytes(), level.type);
+    }
+  }
+  if (mNextExpected < mExpected.GetRows().size() && mExpected.GetRows()[mNextExpected] == row.GetValue()) {
+    HBRowReader::Value const found =
+        mExpected.Get(mNextExpected, static_cast<std::size_t>(&level - mLevels.data()));
+    if (found.state == HBRowReader::kMissing) return kErrorMissing;
+    if (found.state == HBRowReader::kValue) return value.LoadBytes(fileUser, found.bytes, level.type);
+  }
+  OpenRecords();
+  HBKey<20> path;
+  path.Concat(row, level.value);
+  return value.Load(fileUser, mRecords, path, level.type, 0, proxy.GetTableKey());
+}
+
+// --- By value lists ----------------------------------------------------------------------------------------
+
+// Values that the list has come first, as they stand in it: their keys are 1, 2, 3 and so on. FD and their
+// own key make the others follow.
+std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& list,
+                                                                   Level const& level) const {
+  auto places = std::make_shared<ListPlaces>();
+  Locale const locale(Locale::FixedInternationals(level.language));
+  DBValueListIterPtr const values(DBValueList(mRows.GetFileUser(), list), *mRows.MakeCursor(), level.type,
+                                  locale);
+  DBTempDataPtr value;
+  HBKey<255> key;
+  for (std::uint32_t place = 1; values->GetNextPrimary(*value); ++place) {
+    TextIterator text(value->GetAsText().View(), locale);
+    if (!text.GetNextValue()) continue;
+    DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(), DBMetaTree::kIndexValue,
+                                 false, 0);
+    places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
+                        place);
+  }
+  return places;
+}
+
+HBAbstractKey const& DBSortKeys::GetEmptyKey(Level const& level) noexcept {
+  static constexpr HBKey<3> KNotInList{3, 2, 0xFD, 0x01};
+  if (level.places) return KNotInList;
+  return DBMetaTree::KNullEntry;
+}
+
+bool DBSortKeys::PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value) {
+  constexpr unsigned char kNotInList = 0xFD;
+  constexpr int kMostBytes = 200;
+  DBMetaTree::MakeSortIndexKey(key, value, level.type, &value.GetLocale().international(),
+                               DBMetaTree::kIndexValue, false, 0);
+  auto const found =
+      level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
+  if (found != level.places->end()) {
+    key = HBSerialKey<9>(found->second);
+    return true;
+  }
+  bool const isWhole = DBMetaTree::MakeSortIndexKey(
+      key, value, level.type, &value.GetLocale().international(), DBMetaTree::kSortText, false, 0);
+  unsigned char bytes[kMostBytes + 1] = {kNotInList};
+  int const length = std::min<int>(key[1], kMostBytes);
+  std::copy_n(key.GetKeyString() + 2, length, bytes + 1);
+  key.Set(bytes, length + 1);
+  return isWhole;
+}
+
+// A text is sorted from its first word on.
+bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
+  DBError const error = Read(level, row, *mValue);
+  bool isWhole = true;
+  if (error != 0 && error != kErrorMissing) {
+    key = DBMetaTree::KInvalidEntry;
+  } else if (error == kErrorMissing || mValue->IsEmpty()) {
+    key = GetEmptyKey(level);
+  } else if (level.type == kDataNumber && mValue->IsTyped(level.type) && !level.places) {
+    static_cast<HBAbstractKey&>(key) = DBFixPtKey(mValue->GetAsNumber(), level.isDescending);
+    return true;
+  } else {
+    Locale const locale =
+        level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : mValue->GetLocale();
+    TextIterator text(mValue->GetAsText().View(), locale);
+    bool const hasWord = text.GetNextValue() && text.GetNextWord();
+    if (hasWord && level.places) {
+      isWhole = PutPlace(key, level, text);
+    } else if (hasWord) {
+      return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(),
+                                          DBMetaTree::kSortText, level.isDescending, 0);
+    } else {
+      key = GetEmptyKey(level);
+    }
+  }
+  if (level.isDescending) key.Invert();
+  return isWhole;
+}
+
+void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
+  while (mNextExpected < mExpected.GetRows().size() && mExpected.GetRows()[mNextExpected] < row.GetValue())
+    ++mNextExpected;
+  std::size_t const marks = keys.size();
+  keys.push_back(0);
+  HBKey<255> key;
+  for (std::size_t i = 0; i < mLevels.size(); ++i) {
+    bool const isWhole = MakeKey(key, mLevels[i], row) || mLevels[i].type != kDataText;
+    if (!isWhole && i < kMarkedLevels) keys[marks] = static_cast<char>(keys[marks] | 1 << i);
+    unsigned char const* const raw = key.GetKeyString();
+    keys.append(reinterpret_cast<char const*>(raw + 1), raw[1] + 1u);
+  }
+}
+
+int DBSortKeys::Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
+  unsigned const cut = static_cast<unsigned char>(*a++) & static_cast<unsigned char>(*b++);
+  int const count = static_cast<int>(mLevels.size());
+  for (int i = 0; i < count; ++i) {
+    unsigned const lengthA = static_cast<unsigned char>(*a++);
+    unsigned const lengthB = static_cast<unsigned char>(*b++);
+    int order = std::memcmp(a, b, std::min(lengthA, lengthB));
+    if (order == 0) order = static_cast<int>(lengthA) - static_cast<int>(lengthB);
+    if (order == 0 && i < static_cast<int>(kMarkedLevels) && (cut >> i & 1))
+      order = CompareTexts(mLevels[i], rowA, rowB);
+    if (order != 0) return order < 0 ? i - count : count - i;
+    a += lengthA;
+    b += lengthB;
+  }
+  return 0;
+}
+
+// Beyond their keys.
+int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB) {
+  auto const read = [&](std::uint64_t row) {
+    if (Read(level, HBSerialKey<9>(row), *mValue) != 0) return unistring();
+    std::u16string_view const text = mValue->GetAsText().View();
+    TextIterator iterator(text, Locale(Locale::FixedInternationals(level.language)));
+    return iterator.GetNextValue() && iterator.GetNextWord() ? unistring(text.substr(iterator.GetWordBegin()))
+                                                             : unistring();
+  };
+  unistring const a = read(rowA);
+  int const order = CompareCollation(level.language, a, read(rowB));
+  return level.isDescending ? -order : order;
+}
+
+}  // namespace Velmar

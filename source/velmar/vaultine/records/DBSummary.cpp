@@ -1,0 +1,368 @@
+#include "vaultine/records/DBSummary.h"
+
+#include <deque>
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRowData.h"
+#include "DBSession.h"
+#include "DBSortTree.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "vaultine/calc/DBSums.h"
+
+namespace Velmar {
+
+namespace {
+
+using SummaryDef = DBField::SummaryDef;
+
+// Some records that stand side by side in the order of a set.
+struct Places {
+  DBSortTree const* order = nullptr;
+  std::int64_t first = 0;
+  std::int64_t end = 0;
+};
+
+}  // namespace
+
+// What the values of some records come to.
+class DBSummary::Totals {
+public:
+  explicit Totals(SummaryDef const& summary) : mSummary(summary) {}
+
+  void Add(DBData const& value, FixPt const& weight) {
+    if (mSummary.type == SummaryDef::kList) {
+      if (!mList.IsEmpty()) mList.Append(u'\r');
+      mList.Append(value.GetAsText());
+      return;
+    }
+    FixPt const& number = value.GetAsNumber();
+    if (mSummary.type == SummaryDef::kCount)
+      mValues += value.GetNativeType() == kDataNumber ? !number.IsNaN() : value.IsValid();
+    if (!DBSums::IsUsable(number)) return;
+    if (IsWeighted()) {
+      mSums.Add(weight);
+      mSums.AddProduct(number, weight);
+    } else if (mSummary.type == SummaryDef::kDeviation) {
+      mSums.AddWithSquare(number);
+    } else {
+      mSums.Add(number);
+    }
+    if (!mLeast || number < *mLeast) mLeast = number;
+    if (!mMost || number > *mMost) mMost = number;
+  }
+  bool IsWeighted() const noexcept {
+    return mSummary.type == SummaryDef::kAverage && mSummary.HasFlags(SummaryDef::kAuxiliary);
+  }
+  FixPt const& GetSum() const noexcept { return mSums.GetSum(); }
+  Text const& GetList() const noexcept { return mList; }
+
+  DBError GetNumber(FixPt& result) const {
+    result = FixPt(0);
+    if (mSummary.type == SummaryDef::kCount) {
+      result = FixPt(mValues);
+      return 0;
+    }
+    if (mSummary.type == SummaryDef::kValueCount) {
+      result = FixPt(mSums.GetCount());
+      return 0;
+    }
+    if (mSums.GetCount() == 0) {
+      result.SetEmpty();
+      return 0;
+    }
+    switch (mSummary.type) {
+      case SummaryDef::kAverage:
+        return IsWeighted() ? DBError(mSums.GetProducts().Divide(mSums.GetSum(), result))
+                            : mSums.GetAverage(result);
+      case SummaryDef::kMinimum:
+        result = *mLeast;
+        return 0;
+      case SummaryDef::kMaximum:
+        result = *mMost;
+        return 0;
+      case SummaryDef::kDeviation:
+        return mSums.GetDeviation(mSummary.HasFlags(SummaryDef::kAuxiliary), result);
+      default:
+        result = mSums.GetSum();
+        result.SetPrecision(FixPt::kDefaultPrecision);
+        return 0;
+    }
+  }
+
+private:
+  SummaryDef const& mSummary;
+  DBSums mSums;  // of the values, or of their weights
+  std::int64_t mValues = 0;
+  std::optional<FixPt> mLeast;
+  std::optional<FixPt> mMost;
+  Text mList;
+};
+
+class DBSummary::Computation {
+public:
+  Computation(DBRecordCursor const& cursor, DBFieldSpec const& spec, SummaryDef const& summary)
+      : mSummary(summary),
+        mTarget(cursor),
+        mRow(cursor),
+        mSpec(FindField(summary.field, spec)),
+        mField(CatalogOf(cursor, mSpec), mSpec.GetFieldKey()),
+        mWeightSpec(FindField(summary.auxiliary, spec)) {
+    bool const isOne = mField.GetMaxRepetitions() == 1 || summary.HasFlags(SummaryDef::kEachRepetition);
+    mRepetition = isOne ? spec.GetRepetition() : std::int16_t{0};
+    if (summary.NeedsAuxField()) mWeight.emplace(CatalogOf(cursor, mWeightSpec), mWeightSpec.GetFieldKey());
+  }
+
+  // Whether the values can change only with the records of this table.
+  bool IsSteady() const {
+    auto const isStored = [](DBField const& field) {
+      return field.GetFieldType() != DBField::kSummary &&
+             !field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal);
+    };
+    return isStored(mField) && (!mWeight || isStored(*mWeight)) && mTarget.GetFileUser().HasGlobalAccess();
+  }
+
+  // The level at which the set is sorted by the second field; 0: it isn't.
+  std::uint16_t GetAuxiliaryLevel() const {
+    DBRowSet const& set = *mTarget.GetRowSet();
+    return set.GetRowOrder() == DBRowSet::kUnsorted ? 0 : set.GetSortSpec().FindEntryLevel(mWeightSpec);
+  }
+
+  // The group of the cursor's record; no places when the order doesn't tell.
+  Places FindGroup(std::uint16_t level) const {
+    DBRowSet& set = *mTarget.GetRowSet();
+    if (level == kGrand || level == kRecord || set.GetRowOrder() != DBRowSet::kSorted) return {};
+    DBSortTree const* const order = set.GetSortTree();
+    if (!order || set.mNeedsResort || !set.mMisplacedRows->IsClear()) return {};
+    std::int64_t const place = order->Find(mTarget.GetRowKey());
+    if (place == 0) return {};
+    std::int64_t const next = order->GetNextGroup(place, level);
+    return {order, order->GetGroupBegin(place, level), next != 0 ? next : order->GetCount() + 1};
+  }
+
+  // All records of the group to which the cursor's belongs.
+  DBError AddGroup(std::uint16_t level, Totals& totals) {
+    Places const places = FindGroup(level);
+    SetGroup(mTarget, places.order ? kGrand : level);
+    return Walk(
+        [&](DBRecordCursor const& row) {
+          if (IsInGroup(row)) AddRecord(row, totals);
+          return true;
+        },
+        places);
+  }
+  void AddTarget(Totals& totals) { AddRecord(mTarget, totals); }
+
+  // Tells what the records come to up to each of them, in groups that begin anew.
+  template <class Tell>
+  DBError AddRunning(std::uint16_t restartLevel, Tell&& tell) {
+    std::optional<Totals> totals;
+    return Walk([&](DBRecordCursor const& row) {
+      if (!totals || (restartLevel != 0 && !IsInGroup(row))) {
+        totals.emplace(mSummary);
+        SetGroup(row, restartLevel);
+      }
+      AddRecord(row, *totals);
+      return tell(row, *totals);
+    });
+  }
+  void SetGroup(DBRecordCursor const& row, std::uint16_t level) {
+    mGroup.clear();
+    DBRowSet const& set = *row.GetRowSet();
+    if (level == kGrand || level == kRecord || set.GetRowOrder() == DBRowSet::kUnsorted) return;
+    auto const& entries = set.GetSortSpec().GetEntries();
+    for (std::size_t i = 0; i + level <= entries.size(); ++i) {
+      Part& part = mGroup.emplace_back(row, entries[i].GetFieldSpec());
+      static_cast<void>(row.GetData(part.value, part.spec, part.field));
+    }
+  }
+  bool IsInGroup(DBRecordCursor const& row) const {
+    return std::all_of(mGroup.begin(), mGroup.end(), [&](Part const& part) {
+      DBTempDataPtr value;
+      static_cast<void>(row.GetData(*value, part.spec, part.field));
+      return DBData::Equal(*value, part.value, part.field.GetDataType());
+    });
+  }
+
+private:
+  // A value by which records are grouped.
+  struct Part {
+    Part(DBRecordCursor const& row, DBFieldSpec const& place)
+        : spec(place), field(CatalogOf(row, place), place.GetFieldKey()) {}
+    DBFieldSpec const spec;
+    DBField const field;
+    DBData value;
+  };
+
+  // Definitions leave out the occurrence: it is that of the summary.
+  static DBFieldSpec FindField(DBFieldSpec field, DBFieldSpec const& summary) {
+    if (field.GetTableKey() == KUnknown) field.SetTableKey(summary.GetTableKey());
+    field.SetRepetition(1);
+    return field;
+  }
+  static DBFieldCatalog& CatalogOf(DBRecordCursor const& cursor, DBFieldSpec const& spec) {
+    return cursor.GetFileUser().GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
+  }
+
+  // Through all records of the set, or those that stand at some places.
+  template <class Visit>
+  DBError Walk(Visit&& visit, Places const& places = {}) {
+    constexpr std::int64_t kFewRows = 200;
+    if (!mTarget.GetFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
+    std::int64_t const count = places.order ? places.end - places.first : mTarget.GetRowSet()->GetRowCount();
+    std::optional<Task> task;
+    if (count > kFewRows) task.emplace(135, Task::kCancellable, 0, count);
+    if (task) task->Begin();
+    mRow.GetBegin();
+    mRow.BeginIteration();
+    DBError error;
+    std::int64_t place = places.first;
+    auto const step = [&] {
+      if (!places.order) return mRow.GetNext();
+      HBSerialKey<9> row;
+      if (place == places.end || !places.order->GetRow(place++, row)) return false;
+      mRow.Set(row);
+      return true;
+    };
+    while (error == 0 && step() && visit(mRow)) {
+      if (task && !task->ContinueIncrement(1)) error = kErrorCancelled;
+    }
+    mRow.EndIteration();
+    return error;
+  }
+
+  void AddRecord(DBRecordCursor const& row, Totals& totals) const {
+    DBFieldSpec spec = mSpec;
+    std::int16_t const first = mRepetition ? mRepetition : std::int16_t{1};
+    std::int16_t const last =
+        mRepetition ? mRepetition : static_cast<std::int16_t>(mField.GetMaxRepetitions());
+    DBTempDataPtr value;
+    for (std::int16_t repetition = first; repetition <= last; ++repetition) {
+      spec.SetRepetition(repetition);
+      if (row.GetData(*value, spec, mField) != 0 || value->IsEmpty()) continue;
+      FixPt weight(0);
+      if (totals.IsWeighted() && mWeight) {
+        DBTempDataPtr other;
+        DBFieldSpec place = mWeightSpec;
+        if (mWeight->GetMaxRepetitions() > 1) place.SetRepetition(repetition);
+        if (row.GetData(*other, place, *mWeight) == 0 && DBSums::IsUsable(other->GetAsNumber()))
+          weight = other->GetAsNumber();
+      }
+      totals.Add(*value, weight);
+    }
+  }
+
+  SummaryDef const& mSummary;
+  DBRecordCursor const& mTarget;
+  DBRecordCursor mRow;
+  DBFieldSpec const mSpec;
+  DBField const mField;
+  DBFieldSpec const mWeightSpec;
+  std::optional<DBField> mWeight;
+  std::int16_t mRepetition = 0;  // 0: all
+  std::deque<Part> mGroup;
+};
+
+DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
+                           DBField const& field, std::uint16_t level) {
+  value.Clear(kDataNumber);
+  if (Thread::OutOfStack()) return kErrorTooDeep;  // summaries of summaries
+  DBRowSet& set = *cursor.GetRowSet();
+  SummaryDef summary;
+  if (set.GetStatus() != 0) return set.GetStatus();
+  if (!cursor.IsValidRowKey() || spec.GetRepetition() < 1 ||
+      spec.GetRepetition() > field.GetMaxRepetitions() || !field.GetSummaryDef(summary))
+    return 0;
+  Computation computation(cursor, spec, summary);
+  Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
+                        cursor.GetFileUser().GetLocalSchemaVersion()};
+  if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
+  std::shared_ptr<DBSummary> const known = set.mSummaries;
+  if (!(known->mVersion == version)) *known = DBSummary();
+  known->mVersion = version;
+  HBKey<10> name;
+  spec.GetFieldRepetitionKey(name);
+  bool const isSteady = computation.IsSteady();
+  DBDataType const type = field.GetDataType();
+
+  FixPt number;
+  Totals totals(summary);
+  DBError error;
+  Group place;
+  bool isKept = false;
+  bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
+  if (summary.type == SummaryDef::kFraction) {
+    bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
+    std::uint16_t const whole = isOfGroup ? computation.GetAuxiliaryLevel() : kGrand;
+    if (isOfGroup && whole == 0) return 0;
+    Totals all(summary);
+    error = computation.AddGroup(whole, all);
+    if (error == 0 && level == kRecord) computation.AddTarget(totals);
+    if (error == 0 && level != kRecord) error = computation.AddGroup(level, totals);
+    if (error == 0) error = totals.GetSum().Divide(all.GetSum(), number);
+  } else if (isRunning) {
+    std::uint16_t const restart =
+        summary.HasFlags(SummaryDef::kGrouped) ? computation.GetAuxiliaryLevel() : std::uint16_t{0};
+    std::uint64_t const target = cursor.GetRowKey().GetValue();
+    bool const isOfRecord = level == kRecord;
+    auto& running = known->mRunning[name];
+    auto found = running.find(target);
+    if (isOfRecord && isSteady && found != running.end()) {
+      number = found->second;
+    } else if (isOfRecord) {
+      DBError ofTarget;
+      error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
+        bool const isTarget = row.GetRowKey().GetValue() == target;
+        FixPt here;
+        DBError const result = sums.GetNumber(here);
+        if (isTarget) {
+          number = here;
+          ofTarget = result;
+        }
+        if (isSteady) running[row.GetRowKey().GetValue()] = here;
+        return isSteady || !isTarget;
+      });
+      if (error == 0) error = ofTarget;
+    } else {
+      // At the last record of the group.
+      Computation group(cursor, spec, summary);
+      group.SetGroup(cursor, level);
+      error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
+        if (group.IsInGroup(row)) static_cast<void>(sums.GetNumber(number));
+        return true;
+      });
+    }
+  } else {
+    bool const isGrand = level == kGrand || level == kRecord;
+    std::int64_t const first = isGrand ? 0 : computation.FindGroup(level).first;
+    isKept = isSteady && (isGrand || first != 0);
+    place = {name, isGrand ? kGrand : level, first};
+    if (auto const found = known->mGroups.find(place); isKept && found != known->mGroups.end()) {
+      value = found->second;
+      return 0;
+    }
+    error = computation.AddGroup(level, totals);
+    if (error == 0) error = totals.GetNumber(number);
+  }
+  if (error == kErrorCancelled) {
+    DBSession& session = cursor.GetFileUser().GetSession();
+    bool const wasEnabled = session.GetSummariesEnabled();
+    if (wasEnabled) session.SetSummariesEnabled(false);
+    number.SetToNaN();
+    value.SetAsNumber(number, type);
+    return wasEnabled ? DBError() : error;
+  }
+  if (error != 0) number.SetToNaN();
+  if (summary.type == SummaryDef::kList) {
+    error = value.SetAsText(totals.GetList(), &cursor.GetFileUser());
+  } else {
+    value.SetAsNumber(number, type);
+  }
+  if (isKept && error == 0) known->mGroups[place] = value;
+  return error;
+}
+
+}  // namespace Velmar

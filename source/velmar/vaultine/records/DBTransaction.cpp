@@ -1,0 +1,803 @@
+#include "DBTransaction.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/files/DBRowLocks.h"
+#include "vaultine/frame/DBMesg.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
+constexpr std::uint32_t kMostWait =
+    10;  // seconds for locks that a commit needs: two commits may wait for each other
+constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
+constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
+
+HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
+  HBKey<30> path;
+  path.Concat(table, KItems, HBSerialKey<9>(row));
+  return path;
+}
+DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  return DBLock::MakePath(proxy.GetFileUser(), records);
+}
+
+// Of values that are too long for memory.
+void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {
+  if (held.hasFiles) HBPosition(fileUser.GetTempFile(), KNull).Delete(RowKey(table, held.row));
+}
+
+}  // namespace
+
+struct DBTransaction::Table : DBHeldRows {
+  Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
+      : DBHeldRows(rows, values), proxy(tableProxy) {
+    proxy->AddHeldRows(*this);
+  }
+  ~Table() { proxy->RemoveHeldRows(*this); }
+  DBTableProxy* const proxy;
+  // Its indexes, and the lock on them during a commit.
+  std::unique_ptr<DBRecordFollower> follower;
+  std::optional<DBLock> indexLock;
+
+  // Tells the follower of all its records: before and after the commit.
+  template <class Tell>
+  DBError ForEachChange(Tell&& tell) const {
+    DBRecordCursor stored(proxy->GetFileUser(), proxy->GetTableKey());
+    DBRecordCursor changed(stored);
+    stored.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+    changed.SetAccessFlags(kAsEngine);
+    DBCursorValues const before(stored);
+    DBCursorValues const after(changed);
+    std::vector<HBKey<15>> keys;
+    for (DBHeldRow const& held : *this) {
+      HBSerialKey<9> const key(held.row);
+      stored.Set(key);
+      changed.Set(key);
+      keys.clear();
+      if (held.state == kModified) {
+        for (DBRowValues::Value const value : held) keys.emplace_back(value.GetKey());
+        if (keys.empty()) continue;
+      }
+      DBRecordChange const change{key, held.state == kNew ? nullptr : &before,
+                                  held.state == kDeleted ? nullptr : &after, keys};
+      if (DBError const error = tell(*follower, change); error != 0) return error;
+    }
+    return 0;
+  }
+};
+
+struct DBTransaction::Memory {
+  DBRowMemory rows;
+  DBRowMemory values;
+};
+
+struct DBTransaction::File {
+  std::shared_ptr<DBFileUser> fileUser;
+  std::map<HBSerialKey<5>, Table> tables;
+};
+
+DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()), mMemory(std::make_unique<Memory>()) {}
+DBTransaction::~DBTransaction() {
+  Abort();
+  DeferLocalNotifications(false);
+}
+
+// --- Notices to the application ----------------------------------------------------------------------------
+
+void DBTransaction::NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HBSerialKey<9> const* row,
+                                     DBFieldSpec const* field) {
+  // A global value is no matter of rows.
+  if (mDefersNotices && (row || !field)) {
+    FindUse(proxy).notices |= kind;
+  } else {
+    proxy.NotifyDataChange(kind, row, field);
+  }
+}
+
+void DBTransaction::DeferLocalNotifications(bool defer) {
+  if (!std::exchange(mDefersNotices, defer) || defer) return;
+  for (std::size_t i = 0; i < mTables.size(); ++i) {  // who is told may use the transaction
+    std::shared_ptr<DBFileUser> const fileUser = mTables[i].fileUser.lock();
+    std::uint32_t const notices = std::exchange(mTables[i].notices, 0);
+    if (fileUser && notices != 0) mTables[i].proxy->NotifyDataChange(notices, nullptr, nullptr);
+  }
+}
+
+std::shared_ptr<DBFileUser> DBTransaction::GetFileUserFromID(std::int32_t fileSerial) const {
+  return DBSession::GetFileUserRefFromIDs(mSessionId, fileSerial);
+}
+
+// --- Held records ------------------------------------------------------------------------------------------
+
+DBHeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
+  if (mRowCount == 0) return nullptr;
+  DBTableProxy* const proxy = &cursor.GetTableProxy();
+  std::uint64_t const key = cursor.GetRowKey().GetValue();
+  if (proxy == mLastProxy && key == mLastRow) return mLastHeld;
+  if (proxy != mLastProxy) {
+    mLastProxy = proxy;
+    mLastTable = nullptr;
+    for (auto const& file : mFiles) {
+      auto const table = file->tables.find(proxy->GetTableKey());
+      if (table != file->tables.end() && table->second.proxy == proxy) mLastTable = &table->second;
+    }
+  }
+  mLastRow = key;
+  return mLastHeld = mLastTable ? mLastTable->Find(key) : nullptr;
+}
+
+DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
+  DBHeldRow const* const held = Find(cursor);
+  return held ? static_cast<RowState>(held->state) : kNotHeld;
+}
+
+bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
+  return std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
+    auto const found = file->tables.find(table);
+    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser &&
+           !found->second.IsEmpty();
+  });
+}
+
+bool DBTransaction::IsDirty(DBRecordCursor const& cursor) const {
+  DBHeldRow const* const held = Find(cursor);
+  return held && held->state != kNotHeld && (held->state != kModified || !held->IsEmpty());
+}
+
+std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& cursor) const {
+  std::vector<DBFieldSpec> fields;
+  DBHeldRow const* const held = Find(cursor);
+  if (!held || held->state == kDeleted) return fields;
+  cursor.Calculate();
+  for (DBRowValues::Value const value : *held) {
+    DBFieldSpec spec;
+    spec.Set(value.GetKey());
+    spec.SetTableKey(cursor.GetTableAliasKey());
+    fields.push_back(spec);
+  }
+  return fields;
+}
+
+DBError DBTransaction::Add(DBRecordCursor& cursor) { return cursor.OpenRow(*this); }
+
+void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
+  if (state == kNew) table.made += static_cast<std::uint64_t>(step);
+  if (state == kDeleted) table.deleted += static_cast<std::uint64_t>(step);
+}
+
+DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (mRowCount == 0) {
+    mSessionId = fileUser.GetSessionID();
+    fileUser.GetSession().GetTransactionList().AtomicAddItem(this);
+  }
+  if (mLastProxy != &proxy || !mLastTable) {
+    auto file = std::find_if(mFiles.begin(), mFiles.end(),
+                             [&](auto const& known) { return known->fileUser.get() == &fileUser; });
+    if (file == mFiles.end()) {
+      mFiles.push_back(std::make_unique<File>());
+      file = mFiles.end() - 1;
+      (*file)->fileUser = fileUser.shared_from_this();
+    }
+    mLastTable = &(*file)
+                      ->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values)
+                      .first->second;
+  }
+  Table& table = *mLastTable;
+  std::size_t const before = table.GetCount();
+  DBHeldRow& held = table.Add(cursor.GetRowKey().GetValue());
+  mRowCount += table.GetCount() != before;
+  mLastProxy = &proxy;
+  mLastRow = held.row;
+  mLastHeld = &held;
+  CountChange(table, held.state, -1);
+  held.state = state;
+  CountChange(table, state, 1);
+  held.isWhole = state == kNew;
+  if (state == kDeleted) {
+    DeleteCopies(fileUser, proxy.GetTableKey(), held);
+    held.Clear();
+  }
+  proxy.TouchDirtyCount();
+  return held;
+}
+
+DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
+  DBHeldRow* const held = Find(cursor);
+  if (!held) return kErrorNoRecord;
+  for (auto const& file : mFiles) {
+    auto const table = file->tables.find(cursor.GetTableProxy().GetTableKey());
+    if (table == file->tables.end() || table->second.proxy != &cursor.GetTableProxy()) continue;
+    DropRow(*file, table->second, *held);
+    break;
+  }
+  if (mRowCount == 0) Reset();
+  return 0;
+}
+
+void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
+  Revert(file, table, held);
+  table.Remove(held.row);
+  --mRowCount;
+}
+
+// Its copy goes, the sets have it again or no longer, and others may change it.
+void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
+  mLastProxy = nullptr;
+  DBTableProxy& proxy = *table.proxy;
+  DBFileUser& fileUser = *file.fileUser;
+  HBSerialKey<9> const row(held.row);
+  bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
+  DeleteCopies(fileUser, proxy.GetTableKey(), held);
+  std::uint8_t const state = held.state;
+  bool const isChanged = state != kModified || !held.IsEmpty();
+  CountChange(table, state, -1);
+  held.state = kNotHeld;
+  held.Clear();
+  if (state == kNew) proxy.PruneRecordSets(row);
+  if (state == kDeleted) proxy.ExtendRecordSets(row);
+  proxy.TouchDirtyCount();
+  constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
+  if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
+  if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId),
+                                            DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
+                                            kDBLockAny, 0, DBMesgAddr::sNoAddress));
+}
+
+void DBTransaction::Abort() {
+  while (!mUndo.empty()) {
+    std::function<void()> const undo = std::move(mUndo.back());
+    mUndo.pop_back();
+    undo();
+  }
+  if (mRowCount != 0) mAbortedRows = mRowCount;
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      for (DBHeldRow& held : table) Revert(*file, table, held);
+    }
+  }
+  Reset();
+}
+
+// After a failure: what it has reserved stays with it.
+void DBTransaction::ReleaseIfIdle() {
+  bool const hasReserved =
+      std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return use.hasKeys; });
+  if (mRowCount == 0 && !hasReserved) Reset();
+}
+
+void DBTransaction::Reset() {
+  mLastProxy = nullptr;
+  ReleaseTables();
+  if (DBSession* const session = mSessionId ? DBSession::GetSessionFromID(mSessionId) : nullptr)
+    session->GetTransactionList().AtomicRemoveItem(this);
+  mSessionId = 0;
+  mRowCount = 0;
+  mFiles.clear();
+  mMemory->rows.Release();
+  mMemory->values.Release();
+  mId = DBLockMgr::NextTransactionId();
+}
+
+// --- Tables ------------------------------------------------------------------------------------------------
+
+DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
+  for (TableUse& use : mTables) {
+    if (use.proxy == &proxy && !use.fileUser.expired()) return use;
+  }
+  std::erase_if(mTables, [](TableUse const& use) { return use.fileUser.expired(); });
+  mTables.push_back({proxy.GetFileUser().weak_from_this(), &proxy});
+  return mTables.back();
+}
+
+// As long as it works in a table, nobody changes that as a whole.
+DBError DBTransaction::LockTable(DBTableProxy& proxy) {
+  if (IsTempTableKey(proxy.GetTableKey())) return 0;
+  TableUse& use = FindUse(proxy);
+  DBFileUser& fileUser = proxy.GetFileUser();
+  if (use.isLocked) {
+    fileUser.FollowSchema();
+    return 0;
+  }
+  DBLockUser const user(fileUser, mId);
+  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), kNoTimeout, nullptr);
+  if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorTableInUse) : error;
+  // Now that nobody can change the table: it may be another one than before, or gone.
+  fileUser.FollowSchema();
+  error = proxy.GetStatus();
+  if (error != 0) {
+    static_cast<void>(
+        DBLockMgr::Get().Unlock(user, RecordsPath(proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+    return error;
+  }
+  use.isLocked = true;
+  proxy.GetRowLocks().Begin(user);
+  return 0;
+}
+
+void DBTransaction::ReleaseTables() {
+  for (TableUse& use : mTables) {
+    std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
+    if (!fileUser || !fileUser->GetMainFile()) continue;
+    if (fileUser->IsOpen()) ReturnRowIds(use);
+    use.hasKeys = false;
+    if (!std::exchange(use.isLocked, false)) continue;
+    HBSerialKey<5> const& key = use.proxy->GetTableKey();
+    DBLockUser const user(*fileUser, mId);
+    Table const* held = nullptr;
+    for (auto const& file : mFiles) {
+      auto const found = file->tables.find(key);
+      if (found != file->tables.end() && found->second.proxy == use.proxy) held = &found->second;
+    }
+    std::vector<std::uint64_t> const moved =
+        held ? use.proxy->GetRowLocks().End(*held, mId) : use.proxy->GetRowLocks().End(mId);
+    for (std::uint64_t const row : moved) {
+      static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
+                                                kDBLockAny, 0, DBMesgAddr::sNoAddress));
+    }
+    static_cast<void>(
+        DBLockMgr::Get().Unlock(user, RecordsPath(*use.proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+  }
+}
+
+// Unless somebody has taken others since.
+void DBTransaction::ReturnRowIds(TableUse& use) {
+  if (use.nextRow == use.endOfRows || IsTempTableKey(use.proxy->GetTableKey())) return;
+  use.proxy->GetFacts().ReturnRowIds(use.nextRow, use.endOfRows);
+  use.nextRow = use.endOfRows;
+}
+
+DBError DBTransaction::CheckFreeSpace(DBFile& file) {
+  constexpr std::uint32_t kRecordsAtOnce = 64;
+  std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+  if (mFreeSpace >= least && ++mSpaceChecks % kRecordsAtOnce != 0) return 0;
+  mFreeSpace = file.GetFreeSpaceOnVol();
+  if (mFreeSpace >= least) return 0;
+  DBLockMgr::SendLowDiskEvent(file, mFreeSpace);
+  return kErrorDiskFull;
+}
+
+// --- Commit ------------------------------------------------------------------------------------------------
+
+// Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its
+// changes in one piece, so that what reaches the disk has all of them or none.
+DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
+  mAbortedRows = 0;
+  if (mRowCount == 0) {
+    mUndo.clear();
+    Reset();
+    return 0;
+  }
+  // Short commits are over before anybody could see them.
+  constexpr std::int64_t kFewRows = 200;
+  std::optional<Task> task;
+  if (mRowCount > kFewRows) task.emplace(141, Task::kCancellable, 0, 2 * mRowCount);
+  if (task) task->Begin();
+  bool const allowedDirtyWrites = mAllowsDirtyWrites;
+  Calculate();
+  DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same
+  DBError error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
+  mAllowsDirtyWrites = allowedDirtyWrites;
+  if (error == 0 && mRowCount != 0) {
+    for (auto const& file : mFiles) Finish(*file);
+    Calculate();
+    for (auto const& file : mFiles) {
+      if (error == 0) error = LockForCommit(*file);
+    }
+    for (auto const& file : mFiles) {
+      if (error == 0) error = LockIndexes(*file);
+    }
+    bool const isLocked = error == 0;
+    for (auto const& file : mFiles) {
+      if (!isLocked) break;
+      if (DBError const failure = Store(*file); error == 0) error = failure;
+      if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
+    }
+    for (auto const& file : mFiles) UnlockIndexes(*file);
+    for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
+    if (isLocked) {
+      for (auto const& file : mFiles) {
+        if (DBError const failure = HardenChanges(*file->fileUser->GetMainFile()); error == 0)
+          error = failure;
+      }
+      mUndo.clear();
+      Reset();
+      return error;
+    }
+  }
+  if (error != 0 && dropFailed) Abort();
+  if (mRowCount == 0) Reset();
+  return error;
+}
+
+void DBTransaction::Calculate() {
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      std::optional<DBRecordCursor> cursor;
+      for (DBHeldRow& held : table) {
+        if (!held.HasStale()) continue;
+        if (!cursor) cursor.emplace(*file->fileUser, key);
+        cursor->SetAccessFlags(kAsEngine);
+        cursor->Set(HBSerialKey<9>(held.row));
+        cursor->Calculate();
+      }
+    }
+  }
+}
+
+// --- Checks ------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The fields that a commit checks.
+std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
+  std::vector<HBSerialKey<5>> required;
+  DBFieldCatalog const& fields = proxy.GetFieldCatalog();
+  if (!fields.Test(all ? DBFieldCatalog::kHasRequiredList : DBFieldCatalog::kHasRequiredBeginList))
+    return required;
+  HBKey<10> list(KRequired);
+  if (!all) list.Append(KBegin);
+  HBPosition position;
+  HBKey<255> name;
+  for (bool more = fields.GetDependencyListPos(position, list);
+       more && position.GetNext(name) != HBPosition::kNoNode;) {
+    if (!(name == KBegin)) required.emplace_back(name);
+  }
+  return required;
+}
+
+}  // namespace
+
+DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
+                                       DBUniqueValues& uniqueValues, Task* task) {
+  for (auto const& file : mFiles) {
+    if (!file->fileUser->IsOpen()) return kErrorFileClosed;
+    for (auto& [key, table] : file->tables) {
+      std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, validateAll);
+      if (fields.empty()) continue;
+      DBRecordCursor cursor(*file->fileUser, key);
+      cursor.SetAccessFlags(kAsEngine);
+      for (bool isDone = false; !isDone;) {
+        std::vector<DBHeldRow*> failed;
+        for (DBHeldRow& held : table) {
+          if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
+          if (held.state == kDeleted) continue;
+          cursor.Set(HBSerialKey<9>(held.row));
+          DBError const error = ValidateRow(cursor, fields, uniqueValues, handler);
+          if (error == 0) continue;
+          if (!dropFailed) return error;
+          failed.push_back(&held);
+          uniqueValues.Drop(*table.proxy, held.row);
+        }
+        // They have their former values again, which others may have taken.
+        for (DBHeldRow* const held : failed) DropRow(*file, table, *held);
+        mAbortedRows += static_cast<std::int64_t>(failed.size());
+        isDone = failed.empty();
+        if (!isDone) uniqueValues.BeginAgain();
+      }
+    }
+  }
+  return 0;
+}
+
+// With a handler all errors of the record are found first. It clears those that its user lets pass.
+DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
+                                   DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler) {
+  std::vector<std::pair<DBFieldSpec, DBError>> found;
+  DBError error = cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, uniqueValues,
+                                     handler ? &found : nullptr);
+  for (auto& [field, failure] : found) {
+    if (error != 0) break;
+    bool const isDirtyWrite = failure == kErrorChangedMeanwhile;
+    if (isDirtyWrite && mAllowsDirtyWrites) continue;
+    ProcessFieldError(cursor.GetFileUser(), field, handler, failure);
+    error = failure;
+    mAllowsDirtyWrites = mAllowsDirtyWrites || (isDirtyWrite && error == 0);
+  }
+  return error;
+}
+
+DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler) {
+  if (RowState const state = GetRowState(cursor); state == kNotHeld || state == kDeleted) return 0;
+  std::vector<HBSerialKey<5>> const fields = GetRequiredFields(cursor.GetTableProxy(), true);
+  if (fields.empty()) return 0;
+  DBRecordCursor own(cursor);
+  own.SetAccessFlags(kAsEngine);
+  DBUniqueValues uniqueValues(*this, false);
+  return ValidateRow(own, fields, uniqueValues, handler);
+}
+
+// What is entered when a record is changed.
+void DBTransaction::Finish(File& file) {
+  for (auto& [key, table] : file.tables) {
+    if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
+    DBRecordCursor cursor(*file.fileUser, key);
+    cursor.SetAccessFlags(kAsEngine);
+    for (DBHeldRow& held : table) {
+      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.IsEmpty())) continue;
+      held.isFinished = true;
+      cursor.Set(HBSerialKey<9>(held.row));
+      static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
+    }
+  }
+}
+
+// --- Locks of a commit -------------------------------------------------------------------------------------
+
+// Whoever reads a record under a lock has to be waited for. Those without one read it whole, before or after.
+DBError DBTransaction::LockForCommit(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  if (!fileUser.IsOpen()) return kErrorFileClosed;
+  DBLockUser const user(fileUser, mId);
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
+      DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
+                                                     DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
+      if (error != 0) return error;
+    }
+  }
+  return 0;
+}
+
+void DBTransaction::UnlockAfterFailure(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  if (!fileUser.IsOpen()) return;
+  DBLockUser const user(fileUser, mId);
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    for (std::uint64_t const row : table.proxy->GetRowLocks().CancelCommit(mId)) {
+      DBLockPathPtr const path = DBLock::MakePath(fileUser, RowKey(key, row));
+      if (DBLockMgr::Get().FindLock(user, path, kDBLockX) == kDBLockX)
+        static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, user, path, 0));
+    }
+  }
+}
+
+// Whoever builds an index has all of them, and then no commit may pass. With that lock nothing stands in the
+// way of the changes but values that must be unique.
+DBError DBTransaction::LockIndexes(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  for (auto& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
+    HBKey<15> path;
+    path.Concat(key, KIndex);
+    if (sharesFiles) path.Append(KEnd);
+    table.indexLock.emplace(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path),
+                            sharesFiles ? kDBLockR : kDBLockX);
+    if (DBError const error = table.indexLock->Lock(kMostWait); error != 0) {
+      table.indexLock.reset();
+      return error;
+    }
+    // Only now: an index may have been built until here.
+    table.follower = DBRecordFollower::Make(fileUser, key, mId);
+    if (!table.follower) continue;
+    DBError const error = table.ForEachChange(
+        [](DBRecordFollower& follower, DBRecordChange const& change) { return follower.Check(change); });
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+void DBTransaction::UnlockIndexes(File& file) {
+  for (auto& [key, table] : file.tables) {
+    table.follower.reset();
+    if (table.indexLock) static_cast<void>(table.indexLock->Unlock(0));
+    table.indexLock.reset();
+  }
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Puts the values of a record in place. A record without values has a node all the same.
+bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held, HBPosition const& copies,
+              HBAbstractKey const& table) {
+  HBSerialKey<9> const row(held.row);
+  bool const isNew = held.state == DBTransaction::kNew;
+  if (!held.hasFiles &&
+      (isNew ? writer.Put(row, held.GetNodes()) : writer.Patch(row, held.GetNodes(), KModCount)))
+    return true;
+  writer.Pause();
+  HBPosition record;
+  if (isNew) {
+    record.PutAnchor(rows, row);
+  } else {
+    record.SetAnchor(rows, row);
+    HBSerialKey<9> changes(0);
+    record.Get(KModCount, changes, 10);
+    changes.IncrementSerialKey(1);
+    record.Put(KModCount, changes);
+  }
+  bool stored = true;
+  for (DBRowValues::Value const value : held) {
+    HBKey<10> const key = value.GetKey();
+    switch (value.GetKind()) {
+      case DBRowValues::kBytes:
+      case DBRowValues::kBranch:
+        record.PutTrees(value.GetTree());
+        break;
+      case DBRowValues::kInFile: {
+        HBKey<255> source;
+        source.Concat(RowKey(table, held.row), key);
+        stored = record.CopyFrom(copies, source, key, 0, nullptr) && stored;
+        break;
+      }
+      default:
+        record.Delete(key);
+    }
+  }
+  return stored;
+}
+
+// New records on their way to the file, which takes many at once in much less time than one by one.
+class NewRows {
+public:
+  explicit NewRows(HBRowWriter& writer) noexcept : mWriter(writer) {}
+  bool IsFull() const noexcept { return mNodes.size() >= kMostBytes; }
+  void Add(DBHeldRow& held) {
+    mRows.push_back({&held, mNodes.size()});
+    HNode::OpenList(mNodes, HSubKey(HBSerialKey<9>(held.row).GetKeyString() + 1));
+    mNodes += held.GetNodes();
+    HNode::CloseList(mNodes);
+  }
+  // Those that find no place like this are stored by `storeRow`.
+  template <class StoreOne>
+  void Store(StoreOne const& storeRow) {
+    std::size_t at = 0;
+    for (std::size_t i = 0; i < mRows.size(); ++i) {
+      if (at == mRows[i].begin) at += mWriter.PutTrees(std::string_view(mNodes).substr(at));
+      if (at == mRows[i].begin) {
+        storeRow(*mRows[i].held);
+        at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
+      }
+      mRows[i].held->GiveMemoryBack();
+    }
+    mRows.clear();
+    mNodes.clear();
+  }
+
+private:
+  static constexpr std::size_t kMostBytes = 32 << 10;
+  struct Row {
+    DBHeldRow* held;
+    std::size_t begin;  // of its nodes
+  };
+  HBRowWriter& mWriter;
+  std::vector<Row> mRows;
+  std::string mNodes;
+};
+
+}  // namespace
+
+DBError DBTransaction::Store(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  DBFile& main = *fileUser.GetMainFile();
+  HBPosition const copies(fileUser.GetTempFile(), KNull);
+  DBError error;
+  std::vector<DBRidList const*> lists;
+  for (auto const& [key, table] : file.tables) {
+    if (!IsTempTableKey(key)) lists.push_back(&main.GetMasterRecList(key));
+  }
+  std::sort(lists.begin(), lists.end(), std::less<>());
+  for (DBRidList const* const list : lists) list->Grab();
+  HBWholeChange change(&main);
+  for (auto& [key, table] : file.tables) {
+    if (!table.follower) continue;
+    static_cast<void>(table.ForEachChange([](DBRecordFollower& follower, DBRecordChange const& change) {
+      follower.Follow(change);
+      return DBError();
+    }));
+  }
+  for (auto& [key, table] : file.tables) {
+    bool const isTemporary = IsTempTableKey(key);
+    HBFile* const where = isTemporary ? fileUser.GetTempFile() : &main;
+    DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
+    HBKey<15> records;
+    records.Concat(key, KItems);
+    HBPosition rows(where, records);
+    HBRowWriter writer(rows);
+    std::vector<HBSerialKey<9>> deleted;
+    NewRows made(writer);
+    auto const storeRow = [&, &key = key](DBHeldRow const& held) {
+      if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
+    };
+    std::uint64_t firstNew = 0;
+    std::int64_t newCount = 0;
+    auto const addNew = [&] {
+      if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
+      newCount = 0;
+    };
+    for (DBHeldRow& held : table) {
+      if (held.state == kDeleted) {
+        deleted.emplace_back(held.row);
+        if (list) list->Remove(deleted.back());
+        continue;
+      }
+      if (held.state == kModified && held.IsEmpty()) continue;
+      if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
+      held.isStored = true;
+      if (held.state == kNew && !held.hasFiles) {
+        if (made.IsFull()) made.Store(storeRow);
+        made.Add(held);
+      } else {
+        made.Store(storeRow);
+        storeRow(held);
+        held.GiveMemoryBack();
+      }
+      if (held.state != kNew) continue;
+      if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
+      if (newCount++ == 0) firstNew = held.row;
+    }
+    made.Store(storeRow);
+    for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
+      std::size_t const gone = writer.Delete(left);
+      if (gone == 0) {
+        writer.Pause();
+        rows.Delete(left.front());
+      }
+      left = left.subspan(std::max<std::size_t>(gone, 1));
+    }
+    addNew();
+    if (list) list->Flush(false);
+    if (!isTemporary && table.made != 0) {
+      ReturnRowIds(FindUse(*table.proxy));
+      table.proxy->GetFacts().StoreRowIds(&main, key);
+    }
+  }
+  main.TouchRecordStamp();
+  // A disk that fails in the midst of it takes the whole commit with it.
+  if (DBError const closed = change.End(); closed != 0) error = closed;
+  for (DBRidList const* const list : lists) list->Release();
+  return error;
+}
+
+// Others hear of it, unless there are none.
+void DBTransaction::Release(File& file) {
+  DBFileUser& fileUser = *file.fileUser;
+  for (auto& [key, table] : file.tables) {
+    DBTableChanges* const others =
+        IsTempTableKey(key) ? nullptr : &fileUser.GetMainFile()->GetTableChanges(key);
+    bool const hasOthers = others && others->HasOthers();
+    DBNotifyLists changes;
+    for (DBHeldRow const& held : table) {
+      DeleteCopies(fileUser, key, held);
+      if (hasOthers && (held.isStored || held.state == kDeleted))
+        changes.Add(held.row, held.row, kWritten[held.state]);
+    }
+    if (!changes.IsEmpty()) others->Add(fileUser.GetSessionID(), changes);
+    if (others) others->CountCommit();
+    table.proxy->TouchChangeCount();
+    table.proxy->TouchDirtyCount();
+  }
+}
+
+}  // namespace Velmar

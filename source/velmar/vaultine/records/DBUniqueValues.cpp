@@ -1,0 +1,140 @@
+#include "vaultine/records/DBUniqueValues.h"
+
+#include <chrono>
+#include <thread>
+
+#include "DBBitmap.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBIndexTree.h"
+#include "DBMetaTree.h"
+#include "DBRidList.h"
+#include "DBRowData.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "support/Collation.h"
+#include "support/TextIterator.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kMostWait = 10;  // seconds: two commits may wait for each other
+
+// Keys of texts end here, and those of longer ones may be the same.
+constexpr std::uint32_t kCutLength = 200;
+
+unistring GetFirstValue(DBData const& value) {
+  TextIterator values(value.GetAsText().View(), value.GetLocale());
+  return values.GetNextValue() ? values.GetValue() : unistring();
+}
+
+}  // namespace
+
+DBUniqueValues::~DBUniqueValues() {
+  for (auto& [key, index] : mIndexes) {
+    if (index.lock) static_cast<void>(index.lock->Unlock(0));
+  }
+}
+
+DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field, Index*& index) {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  HBSerialKey<5> const key(field.GetKey());
+  auto const [found, isNew] = mIndexes.try_emplace({&proxy, key});
+  index = &found->second;
+  if (!isNew) return 0;
+  DBFileUser& fileUser = proxy.GetFileUser();
+  HBSerialKey<5> const& table = proxy.GetTableKey();
+  // From here on nobody drops the index.
+  if (mLocks && !IsTempTableKey(table) && field.HasValidationOptions(DBField::kUnique)) {
+    HBKey<15> path;
+    path.Concat(table, KIndex, key);
+    // Two who write are refused at once; these are to wait for each other.
+    DBLock lock(DBLockUser(fileUser, mTransaction.GetId()), DBLock::MakePath(fileUser, path), kDBLockX);
+    if (DBError const error = lock.Lock(kMostWait); error != 0) {
+      mIndexes.erase(found);
+      return error;
+    }
+    index->lock.emplace(std::move(lock));
+  }
+  auto const open = [&] {
+    DBField indexed(proxy.GetFieldCatalog(), key);
+    return DBIndexTree::Open(index->entries, indexed, DBIndexTree::kByValue);
+  };
+  DBError error = open();
+  for (auto const start = std::chrono::steady_clock::now();
+       error == kErrorSchemaInUse &&
+       std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
+    error = open();
+  }
+  index->canTell = error == 0 || error == kErrorNoIndex;
+  HBKey<255> first;
+  index->exists = error == 0 && index->entries.GetNext(first) != HBPosition::kNoNode;
+  if (index->canTell || error == kErrorCannotIndex) return 0;
+  if (index->lock) static_cast<void>(index->lock->Unlock(0));
+  mIndexes.erase(found);
+  return error;
+}
+
+bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key,
+                         DBData const& value) const {
+  DBTransaction::RowState const state = mTransaction.GetRowState(other);
+  if (state == DBTransaction::kDeleted) return false;
+  bool const isCut = field.GetDataType() == kDataText && key.Length() >= kCutLength;
+  if (state == DBTransaction::kNotHeld && !isCut) return true;
+  DBTempDataPtr others;
+  HBKey<255> otherKey;
+  DBFieldSpec spec(other.GetTableAliasKey(), field.GetKey());
+  DBFieldIterator repetitions(other, spec, field);
+  DBError error;
+  do {
+    if (other.GetData(*others, spec, field, 0) != 0 || others->IsEmpty()) continue;
+    DBMetaTree::MakeIndexKey(otherKey, *others, field);
+    if (otherKey == key && (!isCut || CompareCollation(field.GetIndexLanguage(), GetFirstValue(value),
+                                                       GetFirstValue(*others)) == 0))
+      return true;
+  } while (repetitions.GetNextRepetition(spec, error));
+  return false;
+}
+
+void DBUniqueValues::BeginAgain() {
+  mDropped.clear();
+  for (auto& [key, index] : mIndexes) index.checked.clear();
+}
+
+DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
+  HBKey<255> key;
+  if (value.IsEmpty()) return 0;
+  DBMetaTree::MakeIndexKey(key, value, field);
+  if (key == DBMetaTree::KNullEntry) return 0;
+  Index* index = nullptr;
+  if (DBError const error = Find(cursor, field, index); error != 0) return error;
+  if (!index->canTell) return 0;
+
+  std::uint64_t const own = cursor.GetRowKey().GetValue();
+  DBRecordCursor other(cursor);
+  other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  auto const isAnother = [&](std::uint64_t row) {
+    if (row == own || mDropped.contains({&cursor.GetTableProxy(), row})) return false;
+    other.Set(HBSerialKey<9>(row));
+    return Has(other, field, key, value);
+  };
+  bool isFound = false;
+  DBRidList rows(false);
+  if (index->exists && rows.Initialize(index->entries, key, false)) {
+    DBRidListIter iterator(rows);
+    for (HBSerialKey<9> row; !isFound && iterator.NextRid(row);) isFound = isAnother(row.GetValue());
+  }
+  std::string const bytes(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
+  for (auto [next, end] = index->checked.equal_range(bytes); !isFound && next != end; ++next) {
+    isFound = isAnother(next->second);
+  }
+  if (field.HasValidationOptions(DBField::kUnique) && isFound) return kErrorNotUnique;
+  if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kErrorNotExisting;
+  if (mLocks) index->checked.emplace(bytes, own);
+  return 0;
+}
+
+}  // namespace Velmar

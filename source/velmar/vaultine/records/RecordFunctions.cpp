@@ -1,0 +1,348 @@
+#include "vaultine/records/RecordFunctions.h"
+#include "DBCalc.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "vaultine/calc/DBRecordFunctions.h"
+#include "vaultine/calc/DBSums.h"
+#include "vaultine/records/DBRowReader.h"
+
+namespace Velmar {
+
+// Functions that look beyond one value: at several operands, at the repetitions of a field or, for a field of
+// another occurrence, at all records that are related.
+
+namespace {
+
+// The field that the first operand stands for, and the cursor from which the way to it begins.
+struct Reference {
+  explicit Reference(DBArguments const& a) : Reference(a, a[0].GetSpec()) {}
+  Reference(DBArguments const& a, DBFieldSpec const* named) {
+    if (!named || !a.GetFileUser()) return;
+    spec = *named;
+    field.emplace(a.GetFileUser()->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
+    cursor = a.env.GetCursor(spec.GetTableKey());
+    error = cursor ? 0 : kErrorNoExpression;
+    isOwn = cursor && (cursor->IsSameTableAlias(spec.GetTableKey()) || field->HasOptions(DBField::kGlobal));
+  }
+  DBFieldSpec spec;
+  std::optional<DBField> field;
+  DBCursor const* cursor = nullptr;
+  DBError error = kErrorNoField;
+  bool isOwn = false;
+};
+
+DBError SetResult(DBArguments const& a, DBData const& value, bool found) {
+  if (found && a.inputWasSeen) *a.inputWasSeen = true;
+  a.Result().SetEmpty();
+  a.Result().EditData(a.GetFileUser()) = value;
+  a.Result().Update();
+  return 0;
+}
+DBError SetResult(DBArguments const& a, FixPt number, bool found = true) {
+  if (found && a.inputWasSeen) *a.inputWasSeen = true;
+  number.SetPrecision(a.precision);
+  number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  a.Result() = DBDataArg(number);
+  return 0;
+}
+
+// --- Of many values ----------------------------------------------------------------------------------------
+
+template <class Visitor>
+DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, Visitor&& visit) {
+  DBTempDataPtr value;
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  for (std::int16_t repetition = 1; repetition <= last; ++repetition) {
+    spec.SetRepetition(repetition);
+    DBError const error = cursor.GetData(*value, spec, field);
+    if (error == kErrorTooDeep) return error;
+    if (error == 0 && !value->IsEmpty()) visit(*value);
+  }
+  return 0;
+}
+
+// Of many records one by one takes much longer than in the order of their numbers.
+template <class Visitor>
+DBError VisitRecords(DBRecordCursor& records, DBFieldSpec const& spec, DBField const& field, bool inOrder,
+                     Visitor&& visit) {
+  DBRowSet const& set = *records.GetRowSet();
+  DBError error;
+  if (field.GetMaxRepetitions() > 1 || (inOrder && set.GetRowOrder() != DBRowSet::kUnsorted)) {
+    while (error == 0 && records.GetNext()) error = VisitRepetitions(records, spec, field, visit);
+    return error;
+  }
+  std::vector<std::uint64_t> rows;
+  DBRidListIter list(set.GetRowIdList());
+  for (HBSerialKey<9> row; list.NextRid(row);) rows.push_back(row.GetValue());
+  DBRowReader reader(records);
+  std::size_t const column = reader.AddField(field);
+  reader.Expect(rows);
+  DBTempDataPtr value;
+  for (std::uint64_t const row : rows) {
+    reader.SetRow(row);
+    error = reader.GetData(*value, column);
+    if (error == kErrorTooDeep) return error;
+    if (error == 0 && !value->IsEmpty()) visit(*value);
+  }
+  return 0;
+}
+
+// A value that can't be read is left out, like one that isn't there.
+enum class Order : bool { kAny, kOfSet };
+template <class Visitor>
+DBError VisitValues(DBArguments const& a, Order order, Visitor&& visit) {
+  for (std::uint32_t i = 0; a.count > 1 && i < a.count; ++i) {
+    if (!a[i].IsEmpty()) visit(a[i].GetData(a.GetFileUser()));
+  }
+  if (a.count > 1) return 0;
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
+  std::unique_ptr<DBCursor> related;
+  DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+  if (error != 0) return error;
+  return VisitRecords(static_cast<DBRecordCursor&>(*related), reference.spec, *reference.field,
+                      order == Order::kOfSet, visit);
+}
+
+DBError AddUp(DBArguments const& a, DBSums& sums) {
+  return VisitValues(a, Order::kAny, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
+}
+
+DBError Sum(DBArguments const& a) {
+  DBSums sums;
+  if (DBError const error = AddUp(a, sums); error != 0) return error;
+  return SetResult(a, sums.GetCount() ? sums.GetSum() : FixPt(FixPt::kNothing), sums.GetCount() != 0);
+}
+
+DBError Average(DBArguments const& a) {
+  DBSums sums;
+  if (DBError const error = AddUp(a, sums); error != 0) return error;
+  if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  FixPt average;
+  a.PrepareNumber(average);
+  DBError const error = sums.GetAverage(average);
+  return error != 0 ? error : SetResult(a, average);
+}
+
+DBError Count(DBArguments const& a) {
+  std::int64_t count = 0;
+  DBError const error = VisitValues(a, Order::kAny, [&](DBData const& value) {
+    count += value.GetNativeType() == kDataNumber ? !value.GetAsNumber().IsNaN() : value.IsValid();
+  });
+  return error != 0 ? error : SetResult(a, FixPt(count), count != 0);
+}
+
+DBError FindExtreme(DBArguments const& a, int wanted) {
+  std::optional<DBData> best;
+  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
+    if (value.GetNativeType() == kDataNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid())
+      return;
+    if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
+  });
+  if (error != 0) return error;
+  return best ? SetResult(a, *best, true) : SetResult(a, FixPt(FixPt::kNothing), false);
+}
+DBError Max(DBArguments const& a) { return FindExtreme(a, 1); }
+DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
+
+DBError List(DBArguments const& a) {
+  Text list;
+  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
+    if (list.GetLength() > DBArguments::kLongestText) return;
+    if (!list.IsEmpty()) list.Append(u'\r');
+    list.Append(value.GetAsText());
+  });
+  if (error != 0) return error;
+  DBData value;
+  static_cast<void>(value.SetAsText(list, a.GetFileUser()));
+  return SetResult(a, value, !list.IsEmpty());
+}
+
+DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
+  DBSums sums;
+  DBError error =
+      VisitValues(a, Order::kAny, [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
+  if (error != 0) return error;
+  if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  if (sums.GetCount() == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
+  constexpr int kMoreDigits = 4;
+  FixPt spread;
+  a.PrepareNumber(spread);
+  spread.SetPrecision(spread.GetPrecision() + kMoreDigits);
+  error = takesRoot ? sums.GetDeviation(isPopulation, spread) : sums.GetVariance(isPopulation, spread);
+  return error != 0 ? error : SetResult(a, spread);
+}
+DBError StDev(DBArguments const& a) { return Spread(a, false, true); }
+DBError StDevP(DBArguments const& a) { return Spread(a, true, true); }
+DBError Variance(DBArguments const& a) { return Spread(a, false, false); }
+DBError VarianceP(DBArguments const& a) { return Spread(a, true, false); }
+
+// Payments at the end of each period, at today's value.
+DBError Npv(DBArguments const& a) {
+  if (a.GetNumber(1).IsNaN()) {
+    a.Result().SetToNaN();
+    return 0;
+  }
+  FixPt factor = a.MakeNumber();
+  FixPt(1).Add(a.GetNumber(1), factor);
+  FixPt total;
+  a.PrepareNumber(total);
+  std::int64_t period = 0;
+  DBError failure;
+  DBArguments const payments{a.values, 1, a.env, a.precision};
+  DBError const error = VisitValues(payments, Order::kOfSet, [&](DBData const& value) {
+    FixPt const& payment = value.GetAsNumber();
+    if (payment.IsNaN()) total.SetToNaN();
+    if (!DBSums::IsUsable(payment)) return;
+    FixPt term;
+    a.PrepareNumber(term);
+    DBError result = factor.Power(FixPt(++period), term);
+    if (result == 0) result = payment.Divide(term, term);
+    if (result != 0) failure = result;
+    total += term;
+  });
+  if (error != 0 || failure != 0) return error != 0 ? error : failure;
+  return SetResult(a, total, period != 0);
+}
+
+// --- Of one record among many ------------------------------------------------------------------------------
+
+// The last repetition that has a value; false when none has.
+bool ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, DBData& value) {
+  for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0; --repetition) {
+    spec.SetRepetition(static_cast<std::int16_t>(repetition));
+    if (cursor.GetData(value, spec, field) == 0 && !value.IsEmpty()) return true;
+  }
+  return false;
+}
+
+DBError Last(DBArguments const& a) {
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  DBTempDataPtr value;
+  bool found = false;
+  if (reference.isOwn) {
+    found = ReadLastValue(*reference.cursor, reference.spec, *reference.field, *value);
+  } else {
+    std::unique_ptr<DBCursor> related;
+    if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related); error != 0)
+      return error;
+    related->GetEnd();
+    while (!found && related->GetPrev())
+      found = ReadLastValue(*related, reference.spec, *reference.field, *value);
+  }
+  if (!found) value->Clear(reference.field->GetDataType());
+  return SetResult(a, *value, found);
+}
+
+DBError GetNthRecord(DBArguments const& a) {
+  Reference const reference(a);
+  if (reference.error != 0) return reference.error;
+  std::unique_ptr<DBCursor> record;
+  if (reference.isOwn) {
+    record = reference.cursor->MakeCursor();
+  } else if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), record);
+             error != 0) {
+    return error;
+  }
+  std::int64_t const number = a.GetInteger(1);
+  if (number < 1 || !record->Get(number)) return kErrorOutOfRange;
+  DBTempDataPtr value;
+  DBError const error = record->GetData(*value, reference.spec, *reference.field);
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+// Over all records, when the second field is the summary itself, or over the group of the record in a set
+// that is sorted by the second field.
+DBError GetSummary(DBArguments const& a) {
+  Reference const summary(a);
+  DBFieldSpec const* const group = a[1].GetSpec();
+  if (summary.error != 0 || !group) return summary.error != 0 ? summary.error : DBError(kErrorNoField);
+  DBTempDataPtr value;
+  value->Clear(kDataNumber);
+  DBError error;
+  if (summary.field->GetFieldType() == DBField::kSummary) {
+    std::uint16_t level = 0;
+    DBRowSet const* const set = summary.cursor->GetRowSet();
+    bool const isGrand = *group == summary.spec;
+    if (!isGrand && set && set->GetRowOrder() == DBRowSet::kSorted)
+      level = set->GetSortSpec().FindEntryLevel(*group);
+    if (isGrand || level != 0)
+      error = summary.cursor->GetData(*value, summary.spec, *summary.field, DBData::kAllParts, level);
+  }
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+DBError LookUp(DBArguments const& a, DBCursor::LookupType type) {
+  Reference const source(a);
+  if (source.error != 0) return source.error;
+  HBSerialKey<5> const& table = source.spec.GetTableKey();
+  HBSerialKey<9> row;
+  DBError error = source.cursor->FindLookupRow(table, a.env.GetRepetition(), type, row);
+  std::unique_ptr<DBCursor> record;
+  if (error == 0) error = source.cursor->GetRelated(table, record);
+  if (error != 0) return error;
+  record->Set(row);
+  DBTempDataPtr value;
+  error = record->GetData(*value, source.spec, *source.field);
+  return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
+}
+
+DBError Lookup(DBArguments const& a) {
+  DBError const error = LookUp(a, DBCursor::kLookupExact);
+  if (error != kErrorNoMatch || a.count != 2) return error;
+  a.Result() = a[1];
+  if (a.inputWasSeen && !a.Result().IsEmpty()) *a.inputWasSeen = true;
+  return 0;
+}
+DBError LookupNext(DBArguments const& a) {
+  return LookUp(a, a.GetInteger(1) == 0 ? DBCursor::kLookupLower : DBCursor::kLookupHigher);
+}
+
+DBError Solve(std::uint16_t opcode, DBArguments const& a) {
+  switch (opcode) {
+    case 127:
+      return Average(a);
+    case 128:
+      return Count(a);
+    case 129:
+      return Max(a);
+    case 130:
+      return Min(a);
+    case 131:
+      return StDev(a);
+    case 132:
+      return StDevP(a);
+    case 133:
+      return Sum(a);
+    case 134:
+      return GetSummary(a);
+    case 135:
+      return List(a);
+    case 138:
+      return Last(a);
+    case 139:
+      return GetNthRecord(a);
+    case 141:
+      return Npv(a);
+    case 160:
+      return Variance(a);
+    case 161:
+      return VarianceP(a);
+    case 224:
+      return Lookup(a);
+    case 225:
+      return LookupNext(a);
+    default:
+      return kErrorNotPossible;
+  }
+}
+
+}  // namespace
+
+void InstallRecordFunctions() { DBRecordFunctions::Install(Solve); }
+
+}  // namespace Velmar

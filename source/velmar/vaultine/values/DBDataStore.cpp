@@ -1,0 +1,509 @@
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <optional>
+
+#include "DBData.h"
+#include "HBStreams.h"
+#include "support/Scsu.h"
+#include "support/Unicode.h"
+#include "vaultine/btree/FileLock.h"
+#include "vaultine/values/DBRowValues.h"
+#include "vaultine/values/DBValueContext.h"
+
+namespace Velmar {
+
+// A stored value is its text, in the locale of the file; an empty value has no node. The text is compressed.
+// When that gives one byte for each character, no more than 1000, and there are no styles, the bytes are the
+// value of the key. Otherwise they lie in pieces below it, behind a header with the counts of bytes and
+// characters and this word:
+//   1 has styles of characters, under FF 01 below the key
+//   2 has styles of paragraphs, under FF 02
+//   4 has one byte for each character
+// The value "Total" is 54 6F 74 61 6C. In bold it lies under 0 as 00 00 00 05 · 00 00 00 05 · 00 00 00 05,
+// and under 1.
+//
+// A container is the key of its entry in the table's library, in hexadecimal, and U+E000: entry 0A 01 is
+// "0A01" U+E000.
+
+namespace {
+
+constexpr std::uint32_t kMostInNode = 1000;
+constexpr std::uint32_t kSingleBytes = 4;
+constexpr char16_t kReferenceMark = 0xE000;
+
+HBKey<255> StylesKey(HBAbstractKey const& key, int which) {
+  HBKey<255> styles;
+  styles.Concat(key, KEnd, HBKey<2>(which));
+  return styles;
+}
+
+unistring ReferenceText(HBAbstractKey const& key) {
+  unistring text = key.KeyToText();
+  text += kReferenceMark;
+  return text;
+}
+
+bool IsOpening(std::uint32_t opening, DBFileUser const& fileUser) {
+  return opening != 0 && opening == DBValueContext::Get().GetOpening(fileUser);
+}
+
+bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
+  return text.size() > 1 && text.back() == kReferenceMark &&
+         key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
+}
+
+// The bytes of a text as they lie in the file at one moment.
+struct StoredText {
+  std::string bytes;
+  std::uint32_t byteCount = 0;  // as the value says itself
+  std::uint32_t unitCount = 0;  // 0: it does not say
+  std::uint32_t metadata = kSingleBytes;
+
+  bool IsWhole() const noexcept { return bytes.size() == byteCount; }
+  bool HasAll(Text const& text) const noexcept { return unitCount == 0 || text.GetLength() == unitCount; }
+
+  HBPosition::NodeState Read(HBPosition const& position, HBAbstractKey const& key, bool presenceOnly) {
+    HBPosition probe(position);
+    char inNode[kMostInNode];
+    BlobProxy value(inNode, sizeof inNode);
+    HBPosition::NodeState const state = probe.Get(key, value, true);
+    if (state == HBPosition::kLeafNode) {
+      bytes.assign(inNode, value.GetPosition());
+      byteCount = value.GetPosition();
+    }
+    if (state != HBPosition::kBranchNode || presenceOnly) return state;
+    byteCount = 1;  // none of it is there yet
+    auto take = [this](HBAbstractKey const& piece, HBPosition::NodeState, std::string_view data) {
+      if (piece == KBegin) {
+        TakeHeader(data);
+      } else if (piece < KEnd) {
+        bytes += data;
+      }
+    };
+    if (HBPosition pieces; pieces.GetAnchor(position, key)) pieces.VisitChildren(take);
+    return state;
+  }
+
+private:
+  void TakeHeader(std::string_view data) {
+    std::uint32_t words[3] = {};
+    std::memcpy(words, data.data(), std::min(data.size(), sizeof words));
+    byteCount = __builtin_bswap32(words[0]);
+    unitCount = words[1] ? __builtin_bswap32(words[1]) : byteCount;
+    metadata = __builtin_bswap32(words[2]);
+    bytes.reserve(std::min<std::uint32_t>(byteCount, 1 << 20));
+  }
+};
+
+}  // namespace
+
+DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key,
+                     DBDataType type, HBSerialKey<5> const& table, DBCursor const* cursor) {
+  if (type == kDataContainer) {
+    // What stands for a number or a date here is its text, which follows the file's locale.
+    if (!mTextIsCurrent && mCurrent != kDataContainer) mLocale = DBValueContext::Get().GetLocale(fileUser);
+    DBBinaryData& container = GetBinaryData();
+    if (container.GetCount() != 0) {
+      bool const isStored = IsOpening(container.GetSourceFile(), fileUser) &&
+                            container.GetSourceTable() == table && !(container.GetKey() == KUnknown);
+      DBError error = isStored ? DBBinaryData::AdjustReferenceCount(fileUser, table, container.GetKey(), 1)
+                               : container.LoadAll();
+      if (error == 0 && !isStored) error = container.Save(fileUser, table, key, cursor, nullptr);
+      if (error != 0) return error;
+      GetTextObj().Reset();
+      GetTextObj().Set(ReferenceText(container.GetKey()));
+      WriteText(position, key);
+      GetTextObj().Reset();
+      return 0;
+    }
+  }
+  Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
+  GetAsText();
+  // A stored text that can't be read to its end must not replace itself.
+  if (DBError const error = FullyLoadFromStream(); error != 0) return error;
+  if (type == kDataContainer) {
+    // Typed text must not pass for a reference to what another record stores.
+    std::u16string_view const text = GetTextObj().View();
+    std::uint32_t length = static_cast<std::uint32_t>(text.size());
+    while (length > 0 && text[length - 1] == kReferenceMark) --length;
+    if (length < text.size()) GetTextObj().Delete(length, TextBuffer::kPastEnd);
+  }
+  if (IsEmpty()) {
+    position.Delete(key);
+  } else {
+    WriteText(position, key);
+  }
+  return 0;
+}
+
+bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes) {
+  if (type == kDataContainer) return false;
+  if (IsTyped(type)) {
+    if (type == kDataDate) {
+      if (mDate.GetBytes(DBValueContext::Get().GetLocale(fileUser), bytes)) return true;
+    } else {
+      char16_t units[1500];
+      std::size_t const length = mNumber.WriteText(DBValueContext::Get().GetLocale(fileUser), units);
+      if (length != 0 && length <= kMostInNode) {
+        bytes.resize(length);
+        for (std::size_t i = 0; i < length; ++i) bytes[i] = static_cast<char>(units[i]);
+        return true;
+      }
+    }
+  }
+  Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
+  GetAsText();
+  Text& text = GetTextObj();
+  // A text that can't be read to its end must not pass for the value; Save then says so.
+  if (FullyLoadFromStream() != 0) return false;
+  if (text.GetLength() > kMostInNode || text.HasNonDefaultStyle() != 0) return false;
+  bytes.clear();
+  if (IsEmpty()) return true;
+  std::u16string_view const units = text.View();
+  // Most values are ASCII, which the compression leaves as it is.
+  bytes.resize(units.size());
+  bool isPlain = true;
+  char16_t all = 0;
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    isPlain &= (units[i] >= 0x20 && units[i] < 0x7F) || units[i] == u'\r';
+    all |= units[i];
+    bytes[i] = static_cast<char>(units[i]);
+  }
+  if (isPlain) return true;
+  if (all > 0xFF) return false;  // the first of another script takes two bytes
+  bool longUnits = false;
+  bytes = SCSUCompressFromUnistring(units, &longUnits);
+  return !longUnits && bytes.size() <= kMostInNode;
+}
+
+DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type) {
+  SetFileUser(&fileUser);
+  mIsFindRequest = false;
+  mTextIsCurrent = true;
+  mCurrent = kDataText;
+  mNative = type;
+  mNativeIsCurrent = type == kDataText;
+  Text& text = GetTextObj();
+  text.Reset();
+  if (bytes.empty()) return kErrorMissing;
+  // A whole number as we write it is one at once.
+  if (type == kDataNumber && bytes.size() < 18 && (bytes[0] != '0' || bytes.size() == 1)) {
+    std::int64_t number = 0;
+    std::size_t i = 0;
+    while (i < bytes.size() && bytes[i] >= '0' && bytes[i] <= '9') number = number * 10 + (bytes[i++] - '0');
+    if (i == bytes.size()) {
+      mNumber = FixPt(static_cast<long long>(number));
+      mCurrent = kDataNumber;
+      mNativeIsCurrent = true;
+      mTextIsCurrent = false;
+      return 0;
+    }
+  }
+  text.SetSingleByte(true);
+  char16_t units[kMostInNode];
+  bool isPlain = bytes.size() <= kMostInNode;
+  for (std::size_t i = 0; i < bytes.size() && isPlain; ++i) {
+    unsigned char const byte = static_cast<unsigned char>(bytes[i]);
+    isPlain = byte >= 0x20 && byte < 0x7F;
+    units[i] = byte;
+  }
+  if (isPlain) {
+    text.Set(std::u16string_view(units, bytes.size()));
+    return 0;
+  }
+  if (SCSUExpandToText(bytes, text)) return 0;
+  text.Reset();
+  return kErrorOutOfMemory;
+}
+
+namespace {
+
+constexpr std::uint32_t kMostInMemory = 512 << 10;  // units of a text that goes through memory to its record
+
+void BeginBranch(std::string& nodes, HBAbstractKey const& key) {
+  std::size_t const begin = nodes.size();
+  HNode::AppendTo(nodes, HSubKey(key.GetKeyString() + 1), {});
+  nodes[begin] = static_cast<char>(nodes[begin] | HNode::kChildren);
+  nodes += static_cast<char>(HNode::kBegin);
+}
+void EndBranch(std::string& nodes) { nodes += static_cast<char>(HNode::kEnd); }
+
+// The header and the pieces.
+void AppendPieces(std::string& nodes, std::string_view bytes, std::uint32_t units, std::uint32_t metadata) {
+  std::uint32_t const words[3] = {__builtin_bswap32(static_cast<std::uint32_t>(bytes.size())),
+                                  __builtin_bswap32(units), __builtin_bswap32(metadata)};
+  std::size_t const count = units == 0 || (units == bytes.size() && metadata == 0) ? 1 : metadata ? 3 : 2;
+  HNode::AppendTo(nodes, HSubKey(KBegin.GetKeyString() + 1),
+                  {reinterpret_cast<char const*>(words), 4 * count});
+  for (HBSerialKey<5> piece(1); !bytes.empty(); piece.IncrementSerialKey(1)) {
+    HNode::AppendTo(nodes, HSubKey(piece.GetKeyString() + 1), bytes.substr(0, kMostInNode));
+    bytes.remove_prefix(std::min<std::size_t>(bytes.size(), kMostInNode));
+  }
+}
+
+void AppendStyles(std::string& nodes, int which, std::string const& bytes) {
+  HBKey<2> const key(which);
+  if (bytes.size() <= kMostInNode) {
+    HNode::AppendTo(nodes, HSubKey(key.GetKeyString() + 1), bytes);
+    return;
+  }
+  BeginBranch(nodes, key);
+  AppendPieces(nodes, bytes, 0, 0);
+  EndBranch(nodes);
+}
+
+DBRowValues::Iterator BeginOf(std::string_view nodes) { return {nodes.data(), nodes.data() + nodes.size()}; }
+DBRowValues::Iterator EndOf(std::string_view nodes) {
+  return {nodes.data() + nodes.size(), nodes.data() + nodes.size()};
+}
+std::string_view Below(DBRowValues::Value const& value) {
+  std::size_t const own = value.GetNode().Size();
+  return value.GetKind() == DBRowValues::kBranch
+             ? value.GetTree().substr(own + 1, value.GetTree().size() - own - 2)
+             : std::string_view();
+}
+
+// What AppendPieces or a single node holds. It stays where it is unless there are several pieces, which `joined` takes.
+std::string_view GatherPieces(DBRowValues::Value const& value, std::string& joined,
+                              std::uint32_t* metadata = nullptr) {
+  if (value.GetKind() == DBRowValues::kBytes) return value.GetBytes();
+  std::string_view bytes;
+  std::string_view const pieces = Below(value);
+  for (auto piece = BeginOf(pieces); piece != EndOf(pieces); ++piece) {
+    DBRowValues::Value const part = *piece;
+    std::string_view const own = part.GetBytes();
+    // The header has the key 00, and styles have FF.
+    HNode const node = part.GetNode();
+    unsigned char const first = node.KeyLength() == 1 ? *node.KeyBytes() : 1;
+    if (first == 0xFF) break;
+    if (first != 0 && bytes.empty()) {
+      bytes = own;
+    } else if (first != 0) {
+      if (joined.empty()) joined = bytes;
+      bytes = joined += own;
+    } else if (metadata && own.size() == 12) {
+      std::uint32_t word;
+      std::memcpy(&word, own.data() + 8, 4);
+      *metadata = __builtin_bswap32(word);
+    }
+  }
+  return bytes;
+}
+
+}  // namespace
+
+bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
+  Text& text = GetTextObj();
+  if (mNative == kDataContainer || text.GetLength() > kMostInMemory || FullyLoadFromStream() != 0)
+    return false;
+  int const styles = text.HasNonDefaultStyle();
+  bool longUnits = false;
+  std::string const bytes = SCSUCompressFromUnistring(text.View(), &longUnits);
+  text.SetSingleByte(!longUnits);
+  tree.clear();
+  BeginBranch(tree, key);
+  AppendPieces(tree, bytes, text.GetLength(),
+               static_cast<std::uint32_t>(styles) | (longUnits ? 0 : kSingleBytes));
+  if (styles != 0) {
+    BeginBranch(tree, KEnd);
+    if (styles & 1) {
+      BufferSwapOStream stream;
+      text.SaveCharacterStyles(stream);
+      AppendStyles(tree, 1, stream.GetBytes());
+    }
+    if (styles & 2) {
+      BufferSwapOStream stream;
+      text.SaveParagraphStyles(stream);
+      AppendStyles(tree, 2, stream.GetBytes());
+    }
+    EndBranch(tree);
+  }
+  EndBranch(tree);
+  return true;
+}
+
+DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts) {
+  DBRowValues::Value const value(tree.data(), tree.size());
+  std::uint32_t metadata = 0;
+  std::string joined;
+  std::string_view const bytes = GatherPieces(value, joined, &metadata);
+  SetFileUser(&fileUser);
+  mIsFindRequest = false;
+  mTextIsCurrent = true;
+  mCurrent = kDataText;
+  mNative = type;
+  mNativeIsCurrent = type == kDataText;
+  Text& text = GetTextObj();
+  text.Reset();
+  text.SetSingleByte((metadata & kSingleBytes) != 0);
+  if (!SCSUExpandToText(bytes, text)) {
+    text.Reset();
+    return kErrorOutOfMemory;
+  }
+  if ((metadata & parts & 3) == 0) return 0;
+  std::string_view const below = Below(value);
+  for (auto node = BeginOf(below); node != EndOf(below); ++node) {
+    DBRowValues::Value const styles = *node;
+    if (!(styles.GetKey() == KEnd)) continue;
+    std::string_view const kinds = Below(styles);
+    for (auto kind = BeginOf(kinds); kind != EndOf(kinds); ++kind) {
+      int const which = (*kind).GetKey()[2];
+      joined.clear();
+      std::string_view const stored = GatherPieces(*kind, joined);
+      BufferSwapIStream stream(stored.data(), stored.size());
+      if (which == 1 && (parts & 1)) text.LoadCharacterStyles(stream);
+      if (which == 2 && (parts & 2)) text.LoadParagraphStyles(stream);
+    }
+  }
+  return 0;
+}
+
+void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {
+  Text& text = GetTextObj();
+  std::u16string_view const units = text.View();
+  int const styles = text.HasNonDefaultStyle();
+  bool longUnits = false;
+  std::string const bytes = SCSUCompressFromUnistring(units, &longUnits);
+  text.SetSingleByte(!longUnits);
+  if (styles == 0 && !longUnits && bytes.size() <= kMostInNode) {
+    position.Put(key, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+    return;
+  }
+  HBCharOStream stream(position, key);
+  stream.PutBytes(bytes.data(), bytes.size());
+  stream.SetUniSizeAndMetaData(static_cast<std::uint32_t>(units.size()),
+                               static_cast<std::uint32_t>(styles) | (longUnits ? 0 : kSingleBytes));
+  stream.Flush();
+  if (styles & 1) {
+    stream.Reposition(position, StylesKey(key, 1));
+    text.SaveCharacterStyles(stream);
+    stream.Flush();
+  }
+  if (styles & 2) {
+    stream.Reposition(position, StylesKey(key, 2));
+    text.SaveParagraphStyles(stream);
+    stream.Flush();
+  }
+}
+
+DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key,
+                     DBDataType type, unsigned parts, HBSerialKey<5> const& table) {
+  SetFileUser(&fileUser);
+  mIsFindRequest = false;
+  mTextIsCurrent = true;
+  mCurrent = kDataText;
+  mNative = type;
+  mNativeIsCurrent = type == kDataText;
+  DBError const error = ReadText(position, key, parts);
+  if (type != kDataContainer) return error;
+  DBValueContext::Get().PurgeTempFile(fileUser);
+  EmptyContainer();
+  HBSerialKey<5> entry;
+  if (ReadReference(GetTextObj().View(), entry)) {
+    GetContainer().Reset(&fileUser, table, entry);
+    GetTextObj().Reset();
+    mTextIsCurrent = false;
+    mNativeIsCurrent = true;
+    mCurrent = kDataContainer;
+  }
+  return error;
+}
+
+DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, unsigned parts) {
+  Text& text = GetTextObj();
+  text.Reset();
+  try {
+    // Others may write the value anew between one search and the next: then it is read again with the file
+    // held. Styles lie apart from the characters and always need that.
+    for (bool const isHeld : {false, true}) {
+      std::optional<FileLock> lock;
+      if (isHeld) lock.emplace(position.GetFilePtr());
+      StoredText stored;
+      HBPosition::NodeState const state = stored.Read(position, key, parts == kPresenceOnly);
+      if (state == HBPosition::kNoNode) return kErrorMissing;
+      if (parts == kPresenceOnly) return 0;
+      std::uint32_t const styles = stored.metadata & parts & 3;
+      if (!isHeld && (!stored.IsWhole() || styles != 0)) continue;
+      if (!stored.IsWhole() || !SCSUExpandToText(stored.bytes, text) || !stored.HasAll(text)) break;
+      text.SetSingleByte((stored.metadata & kSingleBytes) != 0);
+      if (styles & 1) {
+        HBCharIStream stream(position, StylesKey(key, 1));
+        text.LoadCharacterStyles(stream);
+      }
+      if (styles & 2) {
+        HBCharIStream stream(position, StylesKey(key, 2));
+        text.LoadParagraphStyles(stream);
+      }
+      return 0;
+    }
+  } catch (std::bad_alloc const&) {
+  }
+  text.Reset();
+  return kErrorOutOfMemory;
+}
+
+// --- Locales -----------------------------------------------------------------------------------------------
+
+void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const& locale) {
+  if (fileUser && IsOpening(mSourceFile, *fileUser)) {
+    TranslateFonts(*fileUser);
+    return;
+  }
+  bool const isPlain = type == kDataText && mNative == kDataText;
+  if (mCurrent != kDataContainer && type != kDataContainer && mTextIsCurrent && !isPlain) {
+    if (mIsFindRequest) {
+      if (!(locale == mLocale)) DBValueContext::Get().TranslateRequest(*this, type, locale);
+    } else if (!mLocale.Equivalent(locale)) {
+      TranslateToLocale(GetTextObj(), mLocale, locale, type);
+      mCurrent = kDataText;
+      mNative = type;
+      mNativeIsCurrent = false;
+    }
+  }
+  mLocale = locale;
+  mSourceFile = fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
+  if (fileUser) TranslateFonts(*fileUser);
+}
+
+void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale::Type language) {
+  Translate(fileUser, type, fileUser ? DBValueContext::Get().GetLocale(*fileUser) : Locale(language));
+}
+
+void DBData::TranslateFonts(DBFileUser const& fileUser) {
+  std::uint32_t const opening = DBValueContext::Get().GetOpening(fileUser);
+  if (opening != 0 && opening == mFontSourceFile) return;
+  if (mText && mFontSourceFile != 0 && mText->HasNonDefaultStyle() != 0) {
+    std::unique_ptr<StyleTranslator> const translator =
+        DBValueContext::Get().MakeFontTranslator(mFontSourceFile, fileUser);
+    if (translator) mText->TranslateCharacterStyles(*translator);
+  }
+  mFontSourceFile = opening;
+}
+
+void DBData::TranslateToLocale(Text& text, Locale const& from, Locale const& to, DBDataType type) {
+  if (IsNumberType(type)) FixPt::Translate(text, from, to);
+  if (IsDateTimeType(type)) DateTime::Translate(text, from, to);
+}
+
+bool DBData::ReadTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring& text,
+                                    Locale const& locale, bool strict, bool allow) {
+  if (position.Get(key, text) == HBPosition::kNoNode) return false;
+  Locale const fixed(Locale::kGeneral);
+  Text styled(text);
+  DBDataType const type = GuessDataType(styled, fixed, strict, allow);
+  if (type == kDataText) return true;
+  TranslateToLocale(styled, fixed, locale, type);
+  text = styled.View();
+  return true;
+}
+
+void DBData::WriteTranslatedTextData(HBPosition& position, HBAbstractKey const& key, unistring const& text,
+                                     Locale const& locale, bool strict, bool allow) {
+  Text styled(text);
+  DBDataType const type = GuessDataType(styled, locale, strict, allow);
+  if (type != kDataText) TranslateToLocale(styled, locale, Locale(Locale::kGeneral), type);
+  position.Put(key, styled.AsUnistring());
+}
+
+}  // namespace Velmar

@@ -1,0 +1,269 @@
+#include "vaultine/values/DBRowValues.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace Velmar {
+
+// --- Memory ------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint32_t kFirstBlock = 8 << 10;
+constexpr std::uint32_t kBlock = 256 << 10;
+constexpr std::uint32_t kLargeBlock =
+    2 << 20;  // straight from the system, and back to it: one of its large pages
+constexpr std::size_t kMostOfOneSize = 8;
+
+// Each first touch of a small page costs more than the record in it.
+void* MapLargePages(std::size_t size) {
+  constexpr std::size_t kPage = kLargeBlock;
+  size = (size + 4095) / 4096 * 4096;
+  void* const mapped =
+      mmap(nullptr, size + kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) throw std::bad_alloc();
+  char* const begin = static_cast<char*>(mapped);
+  std::size_t const before = -reinterpret_cast<std::uintptr_t>(begin) % kPage;
+  if (before != 0) munmap(begin, before);
+  munmap(begin + before + size, kPage - before);
+  madvise(begin + before, size, MADV_HUGEPAGE);
+  return begin + before;
+}
+
+}  // namespace
+
+void DBRowMemory::AddBlock(std::uint32_t wanted) {
+  std::uint32_t const usual = mBlocks.empty()                   ? kFirstBlock
+                              : mBlocks.size() < kMostOfOneSize ? kBlock
+                                                                : kLargeBlock;
+  std::uint32_t const size = std::max(usual, wanted);
+  void* bytes;
+  if (size < kLargeBlock) {
+    bytes = ::operator new(size);
+  } else {
+    bytes = MapLargePages(size);
+  }
+  mBlocks.push_back({static_cast<char*>(bytes), size, 0});
+  mEnd = mBlocks.back().bytes;
+  mLimit = mEnd + size;
+}
+
+void DBRowMemory::Free(Block& block) noexcept {
+  if (block.size < kLargeBlock) {
+    ::operator delete(block.bytes);
+  } else if (block.bytes) {
+    munmap(block.bytes, block.size);
+  }
+  block.bytes = nullptr;
+}
+
+void* DBRowMemory::Take(std::uint32_t size) {
+  constexpr std::uintptr_t kAlignment = alignof(std::uint64_t);
+  std::uintptr_t const gap = -reinterpret_cast<std::uintptr_t>(mEnd) % kAlignment;
+  if (static_cast<std::uintptr_t>(mLimit - mEnd) < gap + size) {
+    AddBlock(size);
+  } else {
+    mEnd += gap;
+  }
+  return std::exchange(mEnd, mEnd + size);
+}
+
+char* DBRowMemory::Grow(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted) {
+  if (piece && piece + capacity == mEnd && wanted <= static_cast<std::uint64_t>(mLimit - piece)) {
+    mEnd = piece + wanted;
+    capacity = wanted;
+    return piece;
+  }
+  // A piece that has others behind it may have to grow again.
+  if (piece) wanted += wanted / 2;
+  if (static_cast<std::uint64_t>(mLimit - mEnd) < wanted) AddBlock(wanted);
+  char* const moved = std::exchange(mEnd, mEnd + wanted);
+  ++mBlocks.back().pieces;
+  if (used) std::memcpy(moved, piece, used);
+  if (piece) Give(piece);
+  capacity = wanted;
+  return moved;
+}
+
+void DBRowMemory::Give(char const* piece) noexcept {
+  auto const has = [&](Block const& block) {
+    return block.bytes && piece >= block.bytes && piece < block.bytes + block.size;
+  };
+  if (mLastGiven >= mBlocks.size() || !has(mBlocks[mLastGiven])) {
+    mLastGiven =
+        static_cast<std::size_t>(std::find_if(mBlocks.begin(), mBlocks.end(), has) - mBlocks.begin());
+  }
+  Block& block = mBlocks[mLastGiven];
+  if (--block.pieces == 0 && mLastGiven != 0 && &block != &mBlocks.back()) Free(block);
+}
+
+void DBRowMemory::Release(std::size_t kept) noexcept {
+  while (mBlocks.size() > kept) {
+    Free(mBlocks.back());
+    mBlocks.pop_back();
+  }
+  if (mBlocks.empty()) return;
+  mBlocks[0].pieces = 0;
+  mEnd = mBlocks[0].bytes;
+  mLimit = mEnd + mBlocks[0].size;
+}
+
+// --- Values ------------------------------------------------------------------------------------------------
+
+std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noexcept {
+  unsigned char const* const bytes = key.GetKeyString() + 2;
+  std::uint32_t const length = key[1];
+  auto const nodeAt = [&](std::uint32_t at) {
+    return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
+  };
+  auto const compare = [&](std::uint32_t at) {
+    HNode const node = nodeAt(at);
+    std::uint32_t const other = node.KeyLength();
+    if (other != 0 && length != 0 && *node.KeyBytes() != *bytes) return *node.KeyBytes() - *bytes;
+    int const order = std::memcmp(node.KeyBytes(), bytes, std::min(other, length));
+    return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
+  };
+  if (mLast >= mLength) mLast = 0;
+  std::uint32_t at = mLast;
+  while (at < mLength) {
+    int const order = compare(at);
+    if (order == 0) {
+      found = true;
+      mLast = at;
+      return at;
+    }
+    if (order > 0) {
+      if (at != mLast || at == 0) return at;
+      at = mLast = 0;  // it lies before the one that was asked for last
+      continue;
+    }
+    mLast = at;
+    HNode const node = nodeAt(at);
+    at += node.HasChildren() ? static_cast<std::uint32_t>(ValueAt(at).GetTree().size()) : node.Size();
+  }
+  return at;
+}
+
+DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexcept {
+  if (!HasStale()) return {};
+  if (Value const own = Find(key); own && own.GetKind() == kStale) return own;
+  // All repetitions are noted with the first.
+  HBKey<10> field;
+  HBAbstractKey::TruncateSerialKey(key, field);
+  if (field == key) return {};
+  Value const first = Find(field);
+  return first && first.GetKind() == kStale && first.GetBytes()[0] != 0 ? first : Value();
+}
+
+// Makes a node of so many bytes in the place of the one with this key, if there is one.
+char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
+  bool found = false;
+  std::uint32_t const at = Seek(key, found);
+  std::uint32_t former = 0;
+  if (found) {
+    Value const value = ValueAt(at);
+    former = static_cast<std::uint32_t>(value.GetTree().size());
+    if (HasStale() && value.GetKind() == kStale) --mStaleCount;
+  }
+  std::uint32_t const length = mLength - former + size;
+  if (length > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, length);
+  char* const place = mBytes + at;
+  if (size != former) std::memmove(place + size, place + former, mLength - at - former);
+  mLength = length;
+  if (size != 0) mLast = at;
+  if (mLast >= mLength) mLast = 0;
+  return place;
+}
+
+void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view bytes) {
+  static constexpr char kNotes[2] = {};
+  if (kind == kDeleted) bytes = {kNotes, 1};
+  if (kind == kInFile) bytes = {};
+  HSubKey const subKey(key.GetKeyString() + 1);
+  std::uint32_t const length = static_cast<std::uint32_t>(bytes.size());
+  auto* const place = reinterpret_cast<unsigned char*>(MakeRoom(key, HNode::SizeFor(subKey.length, length)));
+  HNode::Write(place, subKey, bytes.data(), length);
+  if (kind == kBytes) return;
+  *place |= HNode::kChildren;
+  hasFiles = hasFiles || kind == kInFile;
+  mStaleCount = static_cast<std::uint16_t>(mStaleCount + (kind == kStale));
+}
+
+void DBRowValues::SetTree(HBAbstractKey const& key, std::string_view tree) {
+  std::memcpy(MakeRoom(key, static_cast<std::uint32_t>(tree.size())), tree.data(), tree.size());
+}
+
+void DBRowValues::Delete(HBAbstractKey const& key) {
+  if (isWhole) {
+    MakeRoom(key, 0);
+  } else {
+    Set(key, kDeleted);
+  }
+}
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+std::size_t DBHeldRows::FindBlock(std::uint64_t row) const noexcept {
+  // Mostly records come in their order.
+  if (mBlocks.empty() || mBlocks.back().front()->row <= row) return mBlocks.empty() ? 0 : mBlocks.size() - 1;
+  auto const after =
+      std::upper_bound(mBlocks.begin(), mBlocks.end(), row,
+                       [](std::uint64_t wanted, Block const& block) { return wanted < block.front()->row; });
+  return after == mBlocks.begin() ? 0 : static_cast<std::size_t>(after - mBlocks.begin()) - 1;
+}
+
+std::size_t DBHeldRows::FindPlace(Block const& block, std::uint64_t row) noexcept {
+  if (block.back()->row < row) return block.size();
+  auto const place =
+      std::lower_bound(block.begin(), block.end(), row,
+                       [](DBHeldRow const* held, std::uint64_t wanted) { return held->row < wanted; });
+  return static_cast<std::size_t>(place - block.begin());
+}
+
+DBHeldRow* DBHeldRows::Find(std::uint64_t row) const noexcept {
+  if (mBlocks.empty()) return nullptr;
+  Block const& block = mBlocks[FindBlock(row)];
+  std::size_t const place = FindPlace(block, row);
+  return place < block.size() && block[place]->row == row ? block[place] : nullptr;
+}
+
+DBHeldRow& DBHeldRows::Add(std::uint64_t row) {
+  if (DBHeldRow* const found = Find(row)) return *found;
+  auto* const held = new (mMemory.Take(sizeof(DBHeldRow))) DBHeldRow(mValueMemory, row);
+  ++mCount;
+  if (mBlocks.empty()) {
+    mBlocks.push_back({held});
+    return *held;
+  }
+  std::size_t const index = FindBlock(row);
+  Block& block = mBlocks[index];
+  std::size_t const place = FindPlace(block, row);
+  if (block.size() < kMostInBlock) {
+    block.insert(block.begin() + static_cast<std::ptrdiff_t>(place), held);
+  } else if (place == block.size()) {
+    mBlocks.insert(mBlocks.begin() + static_cast<std::ptrdiff_t>(index) + 1, Block{held});
+  } else {
+    auto const middle = block.begin() + kMostInBlock / 2;
+    Block behind(middle, block.end());
+    block.erase(middle, block.end());
+    Block& target = place <= block.size() ? block : behind;
+    std::size_t const there = place <= block.size() ? place : place - block.size();
+    target.insert(target.begin() + static_cast<std::ptrdiff_t>(there), held);
+    mBlocks.insert(mBlocks.begin() + static_cast<std::ptrdiff_t>(index) + 1, std::move(behind));
+  }
+  return *held;
+}
+
+void DBHeldRows::Remove(std::uint64_t row) {
+  if (!Find(row)) return;
+  std::size_t const index = FindBlock(row);
+  Block& block = mBlocks[index];
+  block.erase(block.begin() + static_cast<std::ptrdiff_t>(FindPlace(block, row)));
+  --mCount;
+  if (block.empty()) mBlocks.erase(mBlocks.begin() + static_cast<std::ptrdiff_t>(index));
+}
+
+}  // namespace Velmar

@@ -1,0 +1,199 @@
+#include "DBPrivileges.h"
+
+#include "DBQueryProgramRunner.h"
+#include "DBUserAccount.h"
+#include "Shop.h"
+#include "vaultine/records/DBRowReader.h"
+
+namespace Velmar {
+namespace {
+
+// Customers log in to see their own orders.
+class DBAccessTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    ASSERT_EQ(file->SetShareable(true), 0);
+    AddOrder(u"Ann", u"3", u"7");
+    AddOrder(u"Ben", u"2", u"1.5");
+    AddOrder(u"Ann", u"1", u"100");
+  }
+
+  template <class Define>
+  HBSerialKey<7> AddSet(Define define) {
+    DBPrivileges set(*file, KUnknown);
+    EXPECT_EQ(set.Create(), 0);
+    EXPECT_EQ(set.SetName(u"Customers"), 0);
+    define(set);
+    EXPECT_EQ(set.Commit(), 0);
+    return set.GetKey();
+  }
+  void LogIn(unistring const& name, HBSerialKey<7> const& privileges) {
+    DBUserAccount account(*file, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(privileges);
+    ASSERT_EQ(account.SetPassword(u"x", false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
+  }
+  void Limit(DBPrivileges& set, DBAccess::Selector selector, char16_t const* formula) {
+    DBAccess access = set.GetTableAccess(orders);
+    access.SetRowAccessLevel(selector, DBAccess::kLimitedRows);
+    set.SetTableAccess(orders, access);
+    EXPECT_EQ(set.SetCalculation(orders, selector, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                 Text(unistring(formula)), Locale()),
+              0);
+  }
+
+  DBSession session2;
+  std::shared_ptr<DBFileUser> user;
+};
+
+TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
+          Limit(set, DBAccess::kEdit, u"Total < 50");
+        }));
+  Orders const seen{"1 Ann 3 x 7 = 21", "#200 #200 #200 x #200 = #200", "3 Ann 1 x 100 = 100"};
+  EXPECT_EQ(GetOrders(*user), seen);
+  DBRecordCursor record(*user, orders);
+  DBField const customer = FieldOf(record, u"Customer");
+  DBRowReader reader(record);
+  reader.AddField(customer);
+  reader.ExpectAll();
+  for (std::uint64_t row = 1; row <= 3; ++row) {
+    DBData value;
+    reader.SetRow(row);
+    EXPECT_EQ(reader.GetData(value, 0), row == 2 ? 200 : 0) << row;
+  }
+  DBTempRidList found(*user);
+  found.AddRange(HBSerialKey<9>(1), 3);
+  found.FilterByAccess(*user, orders);
+  EXPECT_FALSE(found.IsSet(HBSerialKey<9>(2)));
+  EXPECT_EQ(found.GetCount(), 2);
+  DBRecordCursor cursor(*user, orders);
+  for (bool const isCheap : {true, false, false}) {
+    ASSERT_TRUE(cursor.GetNext());
+    DBTransaction transaction;
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), isCheap ? 0 : 200);
+  }
+  DBTransaction transaction;
+  EXPECT_EQ(DBRecordCursor(*user, orders).Create(transaction), 200);
+}
+
+TEST_F(DBAccessTest, UsersFinishWhatTheyHaveCreated) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Total > 50");
+          Limit(set, DBAccess::kEdit, u"0");
+        }));
+  DBTransaction transaction;
+  DBRecordCursor cursor(*user, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  cursor.GetBegin();
+  for (int const error : {200, 200, 200, 0}) {
+    ASSERT_TRUE(cursor.GetNext());
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), error);
+  }
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*user), (Orders{"#200 #200 #200 x #200 = #200", "#200 #200 #200 x #200 = #200",
+                                      "3 Ann 1 x 100 = 100", "4  4 x  = 0"}));
+}
+
+// The rights of those who are at work change with their privilege set.
+TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) {
+    DBAccess access;
+    for (auto const selector : {DBAccess::kView, DBAccess::kEdit})
+      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+    set.SetDefaultTableAccess(access);
+    set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
+  });
+  LogIn(u"Ann", key);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*user, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Price"), "#202");
+  EXPECT_EQ(Get(cursor, u"Total"), "21");
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 201);
+
+  DBPrivileges set(*file, key);
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFieldAccess(orders, price, DBAccessLevel::kReadWrite);
+  ASSERT_EQ(set.Commit(), 0);
+  session2.ProcessNotifications();
+  EXPECT_EQ(Get(cursor, u"Price"), "7");
+  EXPECT_EQ(Put(cursor, transaction, u"Price", u"8"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+
+  // Without a rule of its own the table has the usual one again.
+  ASSERT_EQ(set.Open(), 0);
+  set.ResetTableAccess(orders);
+  DBAccess hidden;
+  hidden.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetDefaultTableAccess(hidden);
+  ASSERT_EQ(set.Commit(), 0);
+  session2.ProcessNotifications();
+  cursor.GetBegin();
+  cursor.GetNext();
+  EXPECT_EQ(Get(cursor, u"Price"), "#200");
+
+  // Their order would tell of values that nobody may read.
+  auto const all = DBResultSet::Create(*user, orders);
+  DBSortSpec order;
+  order.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, DBFieldSpec(orders, price)));
+  EXPECT_EQ(all->Sort(order), 0);
+  DBRecordCursor sorted(all);
+  for (std::uint64_t row = 1; sorted.GetNext(); ++row) EXPECT_EQ(sorted.GetRowKey().GetValue(), row);
+}
+
+TEST_F(DBAccessTest, ReadersChangeNothing) {
+  LogIn(u"Ann", DBPrivileges::KReadOnly());
+  EXPECT_EQ(GetOrders(*user), GetOrders(*file));
+  DBTransaction transaction;
+  DBRecordCursor cursor(*user, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 200);
+  EXPECT_EQ(cursor.Delete(transaction, 1), 200);
+  EXPECT_EQ(cursor.Create(transaction), 200);
+  EXPECT_EQ(DBSchema(*user).Open(), 207);
+  EXPECT_EQ(DBQueryProgramRunner(*user).DeleteTable(orders, false, 0), 9);
+  EXPECT_EQ(user->GetPrivilegeSetNameNonLocalized(), u"[Read-Only Access]");
+}
+
+TEST_F(DBAccessTest, FormulasOfSetsFollowTheirFields) {
+  HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) { Limit(set, DBAccess::kDelete, u"Total > 50"); });
+  DBPrivilegesCatalog& sets = file->GetPrivilegesCatalog();
+  std::vector<HBSerialKey<5>> const occurrences =
+      file->GetTableAliasCatalog().GetAllLocalTableAliases(orders);
+  DBRecordCursor const cursor(*file, orders);
+  EXPECT_EQ(sets.FindFieldReference(occurrences, HBSerialKey<5>(FieldOf(cursor, u"Total").GetKey())), key);
+  EXPECT_EQ(sets.FindFieldReference(occurrences, HBSerialKey<5>(FieldOf(cursor, u"Price").GetKey())),
+            KUnknown);
+
+  DBPrivileges const set(*file, key);
+  HBSerialKey<5> context;
+  Text text;
+  EXPECT_EQ(set.GetCalculationText(orders, DBAccess::kDelete, context, text, Locale()), 0);
+  EXPECT_EQ(text.AsUnistring(), u"Total > 50");
+  EXPECT_EQ(context, occurrences.front());
+  EXPECT_EQ(sets.StripAllCalculationText(), 0);
+  EXPECT_EQ(set.GetCalculationText(orders, DBAccess::kDelete, context, text, Locale()), 0);
+  EXPECT_TRUE(text.IsEmpty());
+  EXPECT_TRUE(set.GetTableAccess(orders).GetAccessFilter(DBAccess::kDelete));  // it can still be evaluated
+  EXPECT_FALSE(sets.HasBeenTampered());
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "../files/Engine.h"
+#include "DBFieldCatalog.h"
+#include "DBRecordCursor.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/index/DBIndexes.h"
+#include "vaultine/records/DBCursors.h"
+
+namespace Velmar {
+
+// A file with the orders of a shop, as an application makes and uses it.
+class Shop : public ::testing::Test {
+protected:
+  explicit Shop(std::string const& folder = {}) : engine(folder) {}
+
+  // What a field is besides its name and type.
+  struct Field {
+    char16_t const* name;
+    DBDataType type;
+    std::uint32_t options = 0;
+    std::uint32_t validation = 0;
+    char16_t const* formula = nullptr;  // of a calculation, or of what is entered
+    std::uint16_t repetitions = 1;
+    DBField::EntryVariable variable = DBField::kCreationDate;
+  };
+
+  void SetUp() override {
+    InstallIndexes();
+    InstallCursors();
+    ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(), 0);
+    ASSERT_EQ(table.SetName(u"Orders"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    orders = HBSerialKey<5>(table.GetKey());
+    AddFields(schema, {{u"Number", kDataNumber, DBField::kEnterSerial},
+                       {u"Customer", kDataText},
+                       {u"Day", kDataDate, 0, DBField::kMustBeDate},
+                       {u"Quantity", kDataNumber},
+                       {u"Price", kDataNumber},
+                       {u"Total", kDataNumber, 0, 0, u"Quantity * Price"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  void AddFields(DBSchema& schema, std::vector<Field> const& fields) {
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    for (Field const& wanted : fields) {
+      DBField field(catalog, KUnknown);
+      ASSERT_EQ(field.Create(), 0);
+      ASSERT_EQ(field.SetName(wanted.name), 0);
+      bool const isEntered = wanted.options & DBField::kEnterCalculation;
+      field.SetFieldType(wanted.formula && !isEntered ? DBField::kCalculation : DBField::kDataField);
+      field.SetDataType(wanted.type);
+      field.SetMaxRepetitions(wanted.repetitions);
+      field.SetEntryVariable(wanted.variable);
+      field.SetOptions(wanted.options);
+      field.SetValidationOptions(wanted.validation);
+      if (wanted.formula) {
+        ASSERT_EQ(field.SetCalculation(isEntered ? DBField::kEntryFormula : DBField::kFieldFormula, KUnknown,
+                                       Text(unistring(wanted.formula))),
+                  0);
+      }
+      ASSERT_EQ(field.Commit(), 0);
+    }
+  }
+  void AddFields(std::vector<Field> const& fields) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddFields(schema, fields);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  void Reopen() {
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  }
+
+  DBField FieldOf(DBRecordCursor const& cursor, char16_t const* name) const {
+    DBFieldCatalog& catalog = cursor.GetTableProxy().GetFieldCatalog();
+    HBSerialKey<7> key;
+    catalog.GetKeyByName(name, key, true);
+    return DBField(catalog, key);
+  }
+  DBError Put(DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name, unistring const& text,
+              std::int16_t repetition = 1) const {
+    DBField const field = FieldOf(cursor, name);
+    DBData value;
+    static_cast<void>(value.SetAsText(text, cursor.GetFileUser().GetLocale(), field.GetDataType()));
+    return cursor.PutData(transaction, value, DBFieldSpec(orders, field.GetKey(), repetition), field);
+  }
+  // The text of a value, or "#" and the error.
+  std::string Get(DBRecordCursor const& cursor, char16_t const* name, std::int16_t repetition = 1) const {
+    DBField const field = FieldOf(cursor, name);
+    DBData value;
+    DBError const error = cursor.GetData(value, DBFieldSpec(orders, field.GetKey(), repetition), field);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
+  }
+  void AddOrder(unistring const& customer, unistring const& quantity, unistring const& price) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", customer), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", quantity), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Price", price), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  // All orders as they are seen: "1 Ann 3 x 7 = 21"
+  std::vector<std::string> GetOrders(DBFileUser& fileUser) const {
+    std::vector<std::string> list;
+    DBRecordCursor cursor(fileUser, orders);
+    while (cursor.GetNext()) {
+      list.push_back(Get(cursor, u"Number") + " " + Get(cursor, u"Customer") + " " +
+                     Get(cursor, u"Quantity") + " x " + Get(cursor, u"Price") + " = " +
+                     Get(cursor, u"Total"));
+    }
+    return list;
+  }
+
+  Engine engine;
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  HBSerialKey<5> orders;
+};
+
+using Orders = std::vector<std::string>;
+
+}  // namespace Velmar
