@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "support/Error.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -52,6 +53,18 @@ TEST(DebugTest, WritesALineWithTimeThreadAndValues) {
       lines.Get()[0], std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} Wächter true -7 größer 1)")))
       << lines.Get()[0];
   EXPECT_TRUE(lines.Get()[1].ends_with(" 0xABC"));
+}
+
+TEST(DebugTest, TellsWhereAnErrorBegan) {
+  Lines lines;
+  gDebugger.SetBit(1, true);
+  Error const error = kErrorDamaged;
+  std::string const place = std::string(__FILE__) + ":" + std::to_string(__LINE__ - 1);
+  Error const passedOn = error;
+  Error const fromElsewhere = error.GetCode();
+  gDebugger.SetBit(1, false);
+  ASSERT_EQ(lines.Get().size(), 1u);
+  EXPECT_TRUE(lines.Get()[0].ends_with("error 824 at " + place)) << lines.Get()[0];
 }
 
 TEST(DebugTest, TellsWhereAnAssertionFailed) {

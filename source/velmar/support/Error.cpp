@@ -38,6 +38,10 @@ std::uint16_t TakeHandle(ExtendedError* detail) noexcept {
 
 Error::Error(ExtendedError const& detail) { Set(detail); }
 
+void Error::PrintOrigin(char const* file, int line) const noexcept {
+  DebugStreamMsg() << "error " << mCode << " at " << file << ":" << line;
+}
+
 Error& Error::operator=(int code) noexcept {
   mCode = static_cast<std::int16_t>(code);
   if (mCode == 0 && mHandle) Drop();

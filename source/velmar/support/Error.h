@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
+#include "support/Debug.h"
 #include "support/ErrorCodes.h"
 #include "support/RefCounted.h"
 #include "support/Unistring.h"
@@ -17,6 +19,11 @@ class [[nodiscard]] VELMAR_EXPORT Error {
 public:
   constexpr Error() noexcept = default;
   constexpr Error(int code) noexcept : mCode(static_cast<std::int16_t>(code)) {}
+  // Here an error begins, and VELMAR_DEBUG=1 prints where.
+  constexpr Error(ErrorCode code, char const* file = __builtin_FILE(), int line = __builtin_LINE()) noexcept
+      : mCode(static_cast<std::int16_t>(code)) {
+    if (!std::is_constant_evaluated() && gDebugger.IsPrintable(1)) PrintOrigin(file, line);
+  }
   Error(ExtendedError const& detail);  // keeps a copy of the detail
   Error(Error const& other) noexcept : mCode(other.mCode), mHandle(other.mHandle) {
     if (mHandle) Share();
@@ -57,6 +64,7 @@ public:
 
 private:
   friend class ExtendedError;
+  void PrintOrigin(char const* file, int line) const noexcept;
   void Share() const noexcept;
   void Drop() noexcept;
 
