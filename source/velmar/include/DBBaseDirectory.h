@@ -36,6 +36,7 @@ protected:
   DBError DoCommitProcessing(InteractiveErrorHandler*) override { return 0; }
 };
 
+// The folders of a file for pictures and files that are kept outside of it.
 class VELMAR_EXPORT DBBaseDirectoryCatalog : public DBCatalog {
 public:
   // Where relative folders are while a file is copied.

@@ -214,6 +214,7 @@ private:
   unistring mText;
 };
 
+// By what a member is. A folder is two of them, one where it begins and one where it ends.
 class VELMAR_EXPORT DBTypeFilter : public DBCatalog::DBMemberFilter {
 public:
   enum FilterType : std::uint32_t { kPlainMembers = 0, kFolderHeaders = 1, kAllButFolderEnds = 2 };

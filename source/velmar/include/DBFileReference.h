@@ -78,6 +78,7 @@ private:
   void ReadCredentials(HBPosition& plain) const;
 };
 
+// What other files and sources a file refers to.
 class VELMAR_EXPORT DBFileRefCatalog : public DBCatalog, public M_DBNameList, public M_DBCustomList {
 public:
   explicit DBFileRefCatalog(DBFileUser& fileUser);

@@ -41,6 +41,7 @@ private:
                                  SystemFontID::CodeSet codeSet);
 };
 
+// The fonts that styled texts of a file name, each by a number that stays.
 class VELMAR_EXPORT DBFontCatalog : public DBCatalog, public M_DBNameList {
 public:
   explicit DBFontCatalog(DBFileUser& fileUser);

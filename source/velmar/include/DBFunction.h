@@ -52,6 +52,7 @@ private:
   DBError StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan::Variables& variables);
 };
 
+// The functions that people have added to the formulas of a file.
 class VELMAR_EXPORT DBFunctionCatalog : public DBCatalog, public M_DBNameList, public M_DBCustomList {
 public:
   DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale);

@@ -161,6 +161,7 @@ private:
   bool mAllowsBuiltIns = false;
 };
 
+// The privilege sets of a file, of which each account has one.
 class VELMAR_EXPORT DBPrivilegesCatalog : public DBSecurityCatalog,
                                           public M_DBNameList,
                                           public M_DBCustomList,

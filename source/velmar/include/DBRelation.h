@@ -141,6 +141,7 @@ private:
   mutable bool mIsLoaded = false;
 };
 
+// The relationships between the occurrences of tables, and the ways that lead over them.
 class VELMAR_EXPORT DBRelationCatalog : public DBSchemaCatalog {
 public:
   explicit DBRelationCatalog(DBFileUser& fileUser);

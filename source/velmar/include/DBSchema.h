@@ -83,6 +83,7 @@ private:
   DBSchema* mSchema = nullptr;
 };
 
+// What tables, fields, occurrences and relationships have in common. Each finds its neighbours in the same edit.
 class VELMAR_EXPORT DBSchemaMember : public DBCatalogMember {
 public:
   DBSchemaCatalog& GetSchemaCatalog() const noexcept {

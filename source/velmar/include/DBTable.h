@@ -28,6 +28,7 @@ protected:
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
 };
 
+// The tables of a file. Their records go with them.
 class VELMAR_EXPORT DBTableCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList {
 public:
   explicit DBTableCatalog(DBFileUser& fileUser);

@@ -111,6 +111,7 @@ private:
   std::uint32_t mNextInSubset = 0;
 };
 
+// How an iterator is made and kept. Copies share it, with its place.
 class VELMAR_EXPORT DBValueListIterPtr : public RefCountedObjPtr<DBValueListIter> {
 public:
   DBValueListIterPtr() = default;

@@ -271,7 +271,7 @@ private:
   static constexpr std::uint32_t kMarks[] = {0, 0, 0x8000, 0xC00000, 0xE0000000};
 };
 
-// Keys of one number of fixed width.
+// Keys of one number of fixed width, here and below.
 class VELMAR_EXPORT HBInt16Key : public HBKey<3> {
 public:
   explicit HBInt16Key(std::uint16_t value = 0) noexcept { SetValue(value); }

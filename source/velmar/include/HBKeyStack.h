@@ -40,6 +40,7 @@ protected:
   std::array<HBKey<255>, kMostCached> mCache;
 };
 
+// The same keys, the oldest first.
 class VELMAR_EXPORT HBKeyQueue : public HBKeyStack {
 public:
   HBKeyQueue(HBPosition const& position, HBAbstractKey const& rootKey) : HBKeyStack(position, rootKey) {}
@@ -79,6 +80,7 @@ protected:
   HBSerialKey<7> mNextKey{1};
 };
 
+// The same, the oldest first.
 class VELMAR_EXPORT HBQueue : public HBStack {
 public:
   HBQueue(HBPosition const& position, HBAbstractKey const& rootKey) : HBStack(position, rootKey) {}

@@ -85,6 +85,7 @@ private:
   bool mClosed = false;
 };
 
+// Reads a text that a node holds, from any place in it.
 class VELMAR_EXPORT HBUnicodeIStream : public IUnicodeStreamShim {
 public:
   HBUnicodeIStream(HBPosition const& position, HBAbstractKey const& key);
