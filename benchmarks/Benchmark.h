@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 // Keeps the compiler from leaving out the work behind a value.
@@ -25,6 +27,25 @@ inline void PrintRow(char const* row, char const* peer, double ourNanoseconds, d
   std::printf("%-34s %10.1f ns  %-6s %10.1f ns\nratio: %s %s %.2f\n", row, ourNanoseconds, peer,
               theirNanoseconds, row, peer, ratio);
   std::fflush(stdout);
+}
+
+// For work that changes what it works on, and so can't be repeated: each of the two does it once, and has to give the
+// same.
+template <class Ours, class Theirs, class Work>
+void CompareOnce(char const* row, char const* peer, int operations, Ours& ours, Theirs& theirs, Work&& work) {
+  using Clock = std::chrono::steady_clock;
+  auto const time = [&](auto& store) {
+    auto const start = Clock::now();
+    std::int64_t const result = work(store);
+    std::chrono::duration<double, std::nano> const taken = Clock::now() - start;
+    return std::pair(result, taken.count() / operations);
+  };
+  auto const [ourResult, ourTime] = time(ours);
+  auto const [theirResult, theirTime] = time(theirs);
+  if (ourResult != theirResult)
+    std::fprintf(stderr, "%s: the two give different results: %lld, %lld\n", row,
+                 static_cast<long long>(ourResult), static_cast<long long>(theirResult));
+  PrintRow(row, peer, ourTime, theirTime, theirTime / ourTime);
 }
 
 // Runs the same work by us and by a peer in turns, so that other load on the machine meets both, and prints

@@ -273,24 +273,6 @@ private:
   UCollator* mCollator = nullptr;
 };
 
-// What each of the two takes for the same work, which has to give the same.
-template <class Work>
-void Compare(char const* row, int count, OurStore& ours, SQLiteStore& theirs, Work&& work) {
-  auto const time = [&](auto& store) {
-    auto const start = std::chrono::steady_clock::now();
-    std::int64_t const result = work(store);
-    return std::pair(
-        result,
-        std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count);
-  };
-  auto const [ourResult, ourTime] = time(ours);
-  auto const [theirResult, theirTime] = time(theirs);
-  if (ourResult != theirResult)
-    std::fprintf(stderr, "%s: the two give different results: %lld, %lld\n", row,
-                 static_cast<long long>(ourResult), static_cast<long long>(theirResult));
-  PrintRow(row, "sqlite", ourTime, theirTime, theirTime / ourTime);
-}
-
 }  // namespace
 
 int main() {
@@ -306,7 +288,7 @@ int main() {
     OurStore ours(folder + "/ours.jkd12", data);
     SQLiteStore theirs(folder + "/theirs.db", data);
     auto const change = [&](char const* row, int count, auto&& work) {
-      Compare(row, count, ours, theirs, [&](auto& store) {
+      CompareOnce(row, "sqlite", count, ours, theirs, [&](auto& store) {
         work(store);
         return std::int64_t{0};
       });
@@ -318,11 +300,12 @@ int main() {
     change("build_index_of_few_values", kRecords, [](auto& store) { store.Build(2); });
     change("create_with_3_indexes", kChanges,
            [&](auto& store) { store.Create(kRecords - kChanges, kRecords); });
-    Compare("look_up_value", kLookups, ours, theirs, [&](auto& store) { return store.LookUp(rows); });
-    Compare("look_up_range_of_100_rows", kLookups, ours, theirs,
-            [&](auto& store) { return store.LookUpRanges(rows); });
-    Compare("sort_by_2_fields", kRecords, ours, theirs,
-            [](auto& store) { return static_cast<std::int64_t>(store.Sort()); });
+    CompareOnce("look_up_value", "sqlite", kLookups, ours, theirs,
+                [&](auto& store) { return store.LookUp(rows); });
+    CompareOnce("look_up_range_of_100_rows", "sqlite", kLookups, ours, theirs,
+                [&](auto& store) { return store.LookUpRanges(rows); });
+    CompareOnce("sort_by_2_fields", "sqlite", kRecords, ours, theirs,
+                [](auto& store) { return static_cast<std::int64_t>(store.Sort()); });
     change("change_with_3_indexes", kChanges, [&](auto& store) { store.Change(rows); });
   }
   std::filesystem::remove_all(folder);

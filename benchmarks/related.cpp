@@ -228,24 +228,6 @@ private:
   char const* mInsertText = nullptr;
 };
 
-// What each of the two takes for the same work, which has to give the same.
-template <class Work>
-void Compare(char const* row, int count, OurStore& ours, SQLiteStore& theirs, Work&& work) {
-  auto const time = [&](auto& store) {
-    auto const start = std::chrono::steady_clock::now();
-    std::int64_t const result = work(store);
-    return std::pair(
-        result,
-        std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count);
-  };
-  auto const [ourResult, ourTime] = time(ours);
-  auto const [theirResult, theirTime] = time(theirs);
-  if (ourResult != theirResult)
-    std::fprintf(stderr, "%s: the two give different results: %lld, %lld\n", row,
-                 static_cast<long long>(ourResult), static_cast<long long>(theirResult));
-  PrintRow(row, "sqlite", ourTime, theirTime, theirTime / ourTime);
-}
-
 }  // namespace
 
 int main() {
@@ -257,14 +239,14 @@ int main() {
     controller.Start(true, kCacheKB, nullptr, false, false);
     OurStore ours(folder + "/ours.jkd12", data);
     SQLiteStore theirs(folder + "/theirs.db", data);
-    Compare("sum_of_each_customers_orders", kCustomers, ours, theirs,
-            [](auto& store) { return store.AddUp(u"Total"); });
-    Compare("first_related_value", kCustomers, ours, theirs,
-            [](auto& store) { return store.AddUp(u"First"); });
-    Compare("count_of_each_customers_orders", kCustomers, ours, theirs,
-            [](auto& store) { return store.AddUp(u"Count"); });
-    Compare("delete_customers_with_orders", kDeleted, ours, theirs,
-            [](auto& store) { return store.Delete(); });
+    CompareOnce("sum_of_each_customers_orders", "sqlite", kCustomers, ours, theirs,
+                [](auto& store) { return store.AddUp(u"Total"); });
+    CompareOnce("first_related_value", "sqlite", kCustomers, ours, theirs,
+                [](auto& store) { return store.AddUp(u"First"); });
+    CompareOnce("count_of_each_customers_orders", "sqlite", kCustomers, ours, theirs,
+                [](auto& store) { return store.AddUp(u"Count"); });
+    CompareOnce("delete_customers_with_orders", "sqlite", kDeleted, ours, theirs,
+                [](auto& store) { return store.Delete(); });
   }
   std::filesystem::remove_all(folder);
 }

@@ -204,6 +204,7 @@ private:
     return *mText;
   }
   void DropText() noexcept;
+  void BeginStored(DBFileUser const& fileUser, DBDataType type);  // one is a text before anything else
   DBError SetAsUnits(std::u16string_view text, Locale const& locale, DBDataType type);
   void SetTextState(Locale const& locale, DBDataType type);
   void SetTextState(DBFileUser const* fileUser, DBDataType type);

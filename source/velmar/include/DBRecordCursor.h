@@ -93,7 +93,6 @@ private:
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
   DBError LockRow(DBTransaction& transaction, bool toRead);
-  void DeleteHeldRow(DBTransaction& transaction);
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
                      InteractiveErrorHandler* handler);
   bool HasCascades() const;

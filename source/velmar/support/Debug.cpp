@@ -95,19 +95,6 @@ void Debug::SetOutput(Output output) {
   GetOutput() = std::move(output);
 }
 
-bool Debug::SetOutputFile(char const* path) {
-  std::shared_ptr<std::FILE> const file(std::fopen(path, "ae"), [](std::FILE* f) {
-    if (f) std::fclose(f);
-  });
-  if (!file) return false;
-  SetOutput([file](std::string_view line) {
-    std::fwrite(line.data(), 1, line.size(), file.get());
-    std::fputc('\n', file.get());
-    std::fflush(file.get());
-  });
-  return true;
-}
-
 void Debug::Write(std::string_view line) {
   std::lock_guard lock(sOutputMutex);
   if (GetOutput()) {

@@ -33,7 +33,6 @@ public:
 
   // Where lines go: the error stream when nothing is set.
   void SetOutput(Output output);
-  bool SetOutputFile(char const* path);
   void Write(std::string_view line);
 
   static std::string MessagePrefix();  // the time and the thread's name

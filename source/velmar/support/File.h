@@ -106,7 +106,6 @@ public:
   enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };
   void SetDeleteOnClose() noexcept;
   void ClearDeleteOnClose() noexcept;
-  int GetDeleteOnClose() const noexcept { return mDeleteOnClose; }
 
   void SetStatsGathering(bool on) noexcept { mGatherStats = on; }
   StatsItem<2>& GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset);

@@ -232,15 +232,6 @@ int International::Compare(std::u16string_view a, std::u16string_view b) const {
   return CompareCollation(mType, a, b);
 }
 
-bool International::IsWordJoiner(char16_t c) noexcept {
-  return Unicode::GetWordBreakClass(c) == Unicode::kWordJoiner || Unicode::IsMark(c);
-}
-
-bool International::IsKanaContinuation(char16_t c) noexcept {
-  return c == u'ー' || c == u'ｰ' || c == u'々' || (c >= u'ゝ' && c <= u'ゞ') || (c >= u'ヽ' && c <= u'ヾ') ||
-         (c >= 0x3099 && c <= 0x309C) || c == 0xFF9E || c == 0xFF9F;
-}
-
 int InternationalCompare(std::u16string_view a, std::u16string_view b) { return Locale()->Compare(a, b); }
 
 }  // namespace Velmar

@@ -145,11 +145,6 @@ public:
   // The sign of the order of the uncut keys.
   int Compare(std::u16string_view a, std::u16string_view b) const;
 
-  // What keeps a word together that wildcards cut: signs that may join letters, and marks; in Japanese what
-  // lengthens, repeats or voices the kana before it.
-  static bool IsWordJoiner(char16_t c) noexcept;
-  static bool IsKanaContinuation(char16_t c) noexcept;
-
 private:
   Locale::Type mType;
   LocaleFormats mFormats;

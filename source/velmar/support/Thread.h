@@ -66,8 +66,6 @@ public:
   bool CanPresentUI() const;
   TaskHandler* GetTaskHandler() const noexcept { return mHandler.load(std::memory_order_acquire); }
   void SetTaskHandler(TaskHandler* handler) noexcept { mHandler.store(handler, std::memory_order_release); }
-  bool MayCallApplication() const noexcept { return mMayCallApplication; }
-  void SetMayCallApplication(bool may) noexcept { mMayCallApplication = may; }
   static void Sleep(std::uint32_t milliseconds);  // 0 lets others run
 
   // Base of objects of which each thread has its own, one for each class. They are made when first asked for
@@ -109,7 +107,6 @@ private:
   bool mJoinable = false;
   std::atomic<bool> mRunning{false};
   bool mDetached = false;
-  bool mMayCallApplication = true;
   std::atomic<bool> mTerminated{false};
   std::uint32_t const mID;
   std::size_t mStackSize = 0;

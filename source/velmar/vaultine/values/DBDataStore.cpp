@@ -177,13 +177,17 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
   return !longUnits && bytes.size() <= kMostInNode;
 }
 
-DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type) {
+void DBData::BeginStored(DBFileUser const& fileUser, DBDataType type) {
   SetFileUser(&fileUser);
   mIsFindRequest = false;
   mTextIsCurrent = true;
   mCurrent = kDataText;
   mNative = type;
   mNativeIsCurrent = type == kDataText;
+}
+
+DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type) {
+  BeginStored(fileUser, type);
   Text& text = GetTextObj();
   text.Reset();
   if (bytes.empty()) return kErrorMissing;
@@ -328,12 +332,7 @@ DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDa
   std::uint32_t metadata = 0;
   std::string joined;
   std::string_view const bytes = GatherPieces(value, joined, &metadata);
-  SetFileUser(&fileUser);
-  mIsFindRequest = false;
-  mTextIsCurrent = true;
-  mCurrent = kDataText;
-  mNative = type;
-  mNativeIsCurrent = type == kDataText;
+  BeginStored(fileUser, type);
   Text& text = GetTextObj();
   text.Reset();
   text.SetSingleByte((metadata & kSingleBytes) != 0);
@@ -389,12 +388,7 @@ void DBData::WriteText(HBPosition& position, HBAbstractKey const& key) {
 
 DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBAbstractKey const& key,
                      DBDataType type, unsigned parts, HBSerialKey<5> const& table) {
-  SetFileUser(&fileUser);
-  mIsFindRequest = false;
-  mTextIsCurrent = true;
-  mCurrent = kDataText;
-  mNative = type;
-  mNativeIsCurrent = type == kDataText;
+  BeginStored(fileUser, type);
   DBError const error = ReadText(position, key, parts);
   if (type != kDataContainer) return error;
   DBValueContext::Get().PurgeTempFile(fileUser);
