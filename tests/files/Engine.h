@@ -13,7 +13,7 @@
 #include "support/Thread.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
-#include "vaultine/files/DBFiles.h"
+#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
 

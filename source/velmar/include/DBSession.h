@@ -29,6 +29,8 @@ class QNCertVerifyCallBackInfo;
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and
 // lets it process its notifications; it may derive its own to take part in logins. Sessions must be gone
 // before the engine stops.
+//
+// What files ask of the session that has them open is virtual: they know no more of it.
 class VELMAR_EXPORT DBSession {
 public:
   // What the application learns about a login that it is asked for.
@@ -60,7 +62,7 @@ public:
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   unistring const& GetSessionName() const noexcept { return mName; }
   void SetSessionName(unistring const& name) { mName = name; }
-  unistring GetShortSessionName() const;  // without the address that hosts append
+  virtual unistring GetShortSessionName() const;  // without the address that hosts append
   DBAuthenticationInfo const& GetUserAuthenticationInfo() const noexcept { return mCredentials; }
   void SetUserAuthenticationInfo(DBAuthenticationInfo const& info) { mCredentials = info; }
   bool GetSessionValid() const noexcept { return mIsValid; }
@@ -81,10 +83,10 @@ public:
   // account; it is given all the same. 803: another program has it, or a session of this one that has not called
   // DBFileUser::SetShareable; neither is waited for. Other errors name the file in a DBFileError. The flags are HBFile's
   // opening flags.
-  DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
-                       DBFileUser const* parent = nullptr,
-                       DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
-                       std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr);
+  virtual DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                               DBFileUser const* parent = nullptr,
+                               DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
+                               std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr);
   DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                        DBFileUser const* parent = nullptr,
                        DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
@@ -95,8 +97,8 @@ public:
   DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                          Locale::Type locale = Locale::kSystem);
 
-  bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
-                    DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const;
+  virtual bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                            DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const;
   bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                     DBFileUser const* parent = nullptr, bool* isOpen = nullptr) const {
     return FindFileUser(fileUser, std::vector{path}, parent, isOpen);
@@ -116,7 +118,7 @@ public:
   std::vector<std::shared_ptr<DBFileUser>> GetFileUserListCopy() const { return mFileUsers.GetCopy(); }
   bool HasRemoteFiles() const noexcept { return false; }  // NOT BUILT YET: files on other machines
   std::shared_ptr<DBFileUser> GetFileUserRefFromID(std::int32_t fileSerial) const;
-  DBFileUser& GetNullFileUser();  // without a file
+  virtual DBFileUser& GetNullFileUser();  // without a file
 
   static bool IsFileOpen(DBFile const* file);
   static DBSession* GetSessionFromID(std::uint32_t id);
@@ -162,8 +164,8 @@ public:
   DBError LookupDeferredJob(DeferredJob const& job, bool defer);  // 0: nobody does or did the same work
   bool AddDeferredJob(std::unique_ptr<DeferredJob> job);          // false: the engine is about to stop
   bool HasDeferredJob() const;                                    // one at work, or one that has failed
-  void PauseDeferredJobs();                                       // once the one at work is done
-  void ResumeDeferredJobs();
+  virtual void PauseDeferredJobs();                               // once the one at work is done
+  virtual void ResumeDeferredJobs();
   static void PerformDeferredJob(std::unique_ptr<DeferredJob> job);
   // Where jobs wait for a thread. False when it takes no more: the job is then gone.
   using JobQueue = bool (*)(std::unique_ptr<DeferredJob> job);
@@ -246,7 +248,7 @@ private:
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                       DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
-  DBError CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent);
+  virtual DBError CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent);
   DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
                        DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
                        std::uint32_t flags, Opening& opening);

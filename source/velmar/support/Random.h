@@ -26,6 +26,7 @@ public:
   friend bool operator==(UUniqueID const&, UUniqueID const&) = default;
   friend auto operator<=>(UUniqueID const&, UUniqueID const&) = default;
   bool IsNull() const noexcept { return *this == UUniqueID(); }
+  void SetBytes(unsigned char const (&bytes)[16]) noexcept { mBytes = std::to_array(bytes); }
   unsigned char const* GetBytes() const noexcept { return mBytes.data(); }
 
   std::string ConvertToHex(bool dashes = false) const;  // upper case; dashes after 8, 12, 16 and 20 digits

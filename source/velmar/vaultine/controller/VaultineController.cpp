@@ -16,7 +16,7 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
-#include "vaultine/files/DBFiles.h"
+#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"

@@ -14,6 +14,9 @@
 
 namespace Velmar {
 
+LockableList<DBFile*> DBSession::sDBFileList;
+ReentrantMutex DBSession::sDBFileListChangeMutex;
+
 DBFile::DBFile(UniversalPath const& path, DBSession* session)
     : HBFile(path),
       mSessionId(session ? session->GetSessionID() : 0),

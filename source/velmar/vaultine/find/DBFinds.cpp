@@ -1,7 +1,7 @@
 #include "vaultine/find/DBFinds.h"
 
 #include "DBRelatedSet.h"
-#include "vaultine/files/DBFiles.h"
+#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCascader.h"

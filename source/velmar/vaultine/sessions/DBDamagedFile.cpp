@@ -5,7 +5,7 @@
 #include "DBKeys.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
-#include "vaultine/files/DamagedFileLogThread.h"
+#include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {

@@ -9,7 +9,7 @@
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
-#include "Engine.h"
+#include "../files/Engine.h"
 #include "HBEncryptionHandler.h"
 #include "support/Debug.h"
 

@@ -17,8 +17,6 @@
 namespace Velmar {
 
 LockableList<DBSession*> DBSession::sSessionList;
-LockableList<DBFile*> DBSession::sDBFileList;
-ReentrantMutex DBSession::sDBFileListChangeMutex;
 std::atomic<std::uint32_t> DBSession::sLastUniqueDBSessionID{0};
 
 namespace {

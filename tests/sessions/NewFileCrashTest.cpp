@@ -4,7 +4,7 @@
 #include <csignal>
 
 #include "../support/TestFolder.h"
-#include "Engine.h"
+#include "../files/Engine.h"
 #include "support/File.h"
 
 namespace Velmar {

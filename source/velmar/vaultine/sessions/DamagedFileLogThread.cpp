@@ -1,4 +1,4 @@
-#include "vaultine/files/DamagedFileLogThread.h"
+#include "vaultine/sessions/DamagedFileLogThread.h"
 
 #include "DBKeys.h"
 #include "DBResource.h"

@@ -1,4 +1,4 @@
-#include "vaultine/files/DBFiles.h"
+#include "vaultine/sessions/DBFiles.h"
 
 #include "DBField.h"
 #include "DBFontMapper.h"

@@ -3,7 +3,7 @@
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
-#include "Engine.h"
+#include "../files/Engine.h"
 
 namespace Velmar {
 namespace {
