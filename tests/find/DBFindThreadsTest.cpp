@@ -68,5 +68,60 @@ TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
   writer.join();
 }
 
+// A record matches one request or the other, but always one of them, however often others change it between the two.
+TEST_F(DBFindThreadsTest, FindWhatMatchesOneRequestOrTheOther) {
+  constexpr int kRecords = 400;
+  constexpr int kFinds = 300;
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < kRecords; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", i % 2 ? u"Ann" : u"Bob"), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread writer([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    std::mt19937 random(4);
+    while (!isDone) {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", random() % 2 ? u"Ann" : u"Bob"), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+  });
+  auto const count = [&](bool omits) {
+    DBFind find(*file, orders);
+    DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+    for (char16_t const* const customer : {u"Ann", u"none, but each record is read for it", u"Bob"}) {
+      bool const isNone = customer[0] == u'n';
+      auto request = std::make_unique<DBFindRow>(find, omits);
+      auto finder = std::make_unique<DBFinder>(DBFieldSpec(orders, field.GetKey()),
+                                               isNone ? DBFinder::kMatch : DBFinder::kIndexMatch);
+      if (isNone) finder->GetRegexTypes().push_back(kRegexOneDigit);
+      HBKey<220> key;
+      DBMetaTree::MakeIndexKey(key, TextBuffer(customer), field);
+      finder->SetBeginKey(key);
+      request->OnlyAdd(std::move(finder));
+      find.Add(std::move(request));
+    }
+    DBTempRidList found(*file);
+    DBError const error = find.Find(found);
+    EXPECT_TRUE(error == 0 || error == 401);
+    return found.GetCount();
+  };
+  for (int i = 0; i < kFinds; ++i) {
+    EXPECT_EQ(count(false), kRecords);
+    EXPECT_EQ(count(true), 0);
+  }
+  isDone = true;
+  writer.join();
+}
+
 }  // namespace
 }  // namespace Velmar

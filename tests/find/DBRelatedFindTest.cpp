@@ -1,5 +1,7 @@
+#include <atomic>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "../records/Shop.h"
 #include "DBFind.h"
@@ -477,6 +479,47 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   EXPECT_EQ(finder.Find(*file, found, records, task), 0);
   EXPECT_TRUE(found.IsClear());
   std::swap(file, reader);
+}
+
+// Two orders that change hands in one commit leave both customers with one.
+class DBRelatedFindThreadsTest : public DBRelatedFindTest {};
+
+TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
+  constexpr int kCustomers = 1500;
+  std::vector<Record> names;
+  std::vector<Record> orders;
+  for (int i = 0; i < kCustomers; ++i) {
+    unistring const name = u"c" + FixPt(i).AsUnistring(Locale(Locale::kExact));
+    names.push_back({{name}});
+    orders.push_back({{name, u"150"}});
+  }
+  AddRecords(customers, {u"Name"}, names);
+  AddRecords(sales, {u"Who", u"Sum"}, orders);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread writer([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    std::mt19937 random(4);
+    while (!isDone) {
+      DBTransaction transaction;
+      DBRecordCursor one(*user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
+      DBRecordCursor other(*user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
+      DBField const who = FieldOf(one, u"Who");
+      DBFieldSpec const spec(sales.base, who.GetKey());
+      DBData ones;
+      DBData others;
+      ASSERT_EQ(one.GetData(ones, spec, who), 0);
+      ASSERT_EQ(other.GetData(others, spec, who), 0);
+      ASSERT_EQ(one.PutData(transaction, others, spec, who), 0);
+      ASSERT_EQ(other.PutData(transaction, ones, spec, who), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+  });
+  for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}).size(), kCustomers);
+  isDone = true;
+  writer.join();
 }
 
 }  // namespace

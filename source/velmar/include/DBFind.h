@@ -9,6 +9,7 @@ namespace Velmar {
 
 class DBAbstractRidList;
 class DBFind;
+class DBFindWatch;
 class DBRequestSet;
 class DBResultSet;
 
@@ -89,10 +90,11 @@ public:
   DBFinder* Save(std::unique_ptr<DBFinder> finder);  // finders belong to the find
   std::vector<std::unique_ptr<DBFindRow>> const& GetRequests() const noexcept { return mRequests; }
   bool IsEmpty() const noexcept { return mRequests.empty(); }
+  std::size_t CountFinders() const noexcept { return mFinders.size(); }
   void Clear() noexcept;
   void Optimize();
 
-  // 1: cancelled; 400: there is no request; 401: no record was found.
+  // What matches all the time is found, whatever others commit meanwhile. 1: cancelled; 400: there is no request; 401: no record was found.
   DBError Find(DBAbstractRidList& result);
   DBError Find(DBAbstractRidList& result, Task& task);
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);
@@ -102,6 +104,9 @@ public:
   DBError Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result);
 
 private:
+  DBError FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
+  DBError LookAgain(DBAbstractRidList& found, DBAbstractRidList& base, DBFindWatch& watch, Task& task) const;
+
   DBFileUser& mFileUser;
   HBSerialKey<5> const mTable;
   bool mIgnoresNonIndexable = false;

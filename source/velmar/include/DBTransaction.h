@@ -122,6 +122,7 @@ private:
   DBError LockIndexes(File& file);
   static void UnlockIndexes(File& file);
   DBError Store(File& file);
+  void TellOthers(File& file);
   void Release(File& file);
 
   std::uint32_t mId;

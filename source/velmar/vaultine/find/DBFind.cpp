@@ -9,6 +9,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFindWatch.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBPredicateBuilder.h"
 
@@ -126,6 +127,24 @@ struct FoundPath {
   std::unique_ptr<DBTempRidList> rows;
 };
 
+// Where few records may be found at all, only what is related to them needs to be followed back.
+DBError KeepRelated(DBFileUser& fileUser, FoundPath& path, DBAbstractRidList& candidates, Task& task) {
+  constexpr int kWorthIt = 4;
+  if (candidates.GetCount() * kWorthIt > path.rows->GetCount()) return 0;
+  DBTempRidList rows(fileUser);
+  rows.Copy(candidates);
+  for (std::size_t i = 1; i < path.tables.size(); ++i) {
+    if (!DBJoin::LeadsBack(fileUser, path.tables[i - 1], path.tables[i])) return 0;
+    DBTempRidList related(fileUser);
+    DBError const error =
+        DBJoin::FindVisible(fileUser, path.tables[i - 1], path.tables[i], rows, related, task);
+    if (error != 0) return error;
+    rows.Take(related);
+  }
+  path.rows->AndRids(rows);
+  return 0;
+}
+
 // The longest way goes first, so that all that is asked of one table has met there before it is left: the
 // same related record must satisfy all of it.
 DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, Task& task) {
@@ -170,6 +189,7 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
         error = kErrorNoRelationship;
       if (error == 0)
         error = related.Find(*path.rows, fileUser.GetTableProxy(key).GetMasterRecList(), task, true);
+      if (error == 0) error = KeepRelated(fileUser, path, found, task);
       if (error != 0) break;
     }
     if (error == 0) error = FollowBack(fileUser, paths, task);
@@ -217,13 +237,21 @@ DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
   if (mRequests.empty()) return kErrorNoRequest;
   task.Begin();
+  DBFindWatch watch(*this);
   DBTempRidList found(mFileUser);
+  DBError error = FindOnce(found, base, task);
+  if (error == 0) error = LookAgain(found, base, watch, task);
+  task.End();
+  result.Take(found);
+  return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
+}
+
+DBError DBFind::FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
   DBError error;
   for (std::size_t i = 0; i < mRequests.size() && error == 0; ++i) {
     DBFindRow const& request = *mRequests[i];
     DBTempRidList more(mFileUser);
-    error =
-        request.Find(more, i > 0 && request.IsOmit() ? static_cast<DBAbstractRidList&>(found) : base, task);
+    error = request.Find(more, i > 0 && request.IsOmit() ? found : base, task);
     if (error != 0 && request.IsOmit()) break;  // nothing of it is known: what was found before stays
     if (i == 0 || request.IsOmit()) {
       found.Take(more);
@@ -231,9 +259,30 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
       found.OrRids(more);
     }
   }
-  task.End();
-  result.Take(found);
-  return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
+  return error;
+}
+
+// Until nothing has changed since the last look. Where somebody commits all the time, it must do that no record has changed
+// while it was looked at itself: then it is found, or not, as it was at one moment.
+DBError DBFind::LookAgain(DBAbstractRidList& found, DBAbstractRidList& base, DBFindWatch& watch,
+                          Task& task) const {
+  constexpr int kForAll = 4;
+  constexpr int kMost = 100;
+  DBTempRidList last(mFileUser);
+  for (int look = 0; look < kMost; ++look) {
+    DBTempRidList changed(mFileUser);
+    if (!watch.GetChanges(changed, found, look == 0)) break;
+    if (look >= kForAll) changed.AndRids(last);
+    if (changed.IsClear()) break;
+    DBTempRidList left(mFileUser);
+    left.AndRids(changed, base);  // some may have been deleted
+    DBTempRidList again(mFileUser);
+    if (DBError const error = FindOnce(again, left, task); error != 0) return error;
+    found.PruneRids(changed);
+    found.OrRids(again);
+    last.Take(changed);
+  }
+  return 0;
 }
 
 DBError DBFind::Find(DBAbstractRidList& result) {

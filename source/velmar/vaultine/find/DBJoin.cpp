@@ -164,6 +164,20 @@ DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeri
   return FindNeighbours(fileUser, from, to, rows, result, task, true);
 }
 
+bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+  std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
+  if (!way || way->GetSteps().size() != 1 || way->GetSteps()[0].takesAll) return false;
+  DBRelationWay::Step const& step = way->GetSteps()[0];
+  if (step.predicates.size() * 2 != step.fields.size()) return false;
+  return std::all_of(step.predicates.begin(), step.predicates.end(), [&](Predicate const& predicate) {
+    DBField const wanted(fileUser, DBFieldSpec(to, predicate.wanted));
+    DBField const given(fileUser, DBFieldSpec(from, predicate.given));
+    return predicate.type == DBJoinPred::kJoinEqual && wanted.GetDataType() == given.GetDataType() &&
+           !given.HasOptions(DBField::kGlobal) &&
+           (wanted.GetDataType() != kDataText || wanted.GetIndexLanguage() == given.GetIndexLanguage());
+  });
+}
+
 DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                                bool isUnrestricted) {

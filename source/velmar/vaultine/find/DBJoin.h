@@ -28,6 +28,9 @@ public:
                              DBAbstractRidList& rows, DBAbstractRidList& result, Task& task) {
     return FindNeighbours(fileUser, from, to, rows, result, task, false);
   }
+  // Whether rows there always lead back to those that have led to them. Not where values are compared in another form on
+  // the way back, or an empty one counts.
+  static bool LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
   static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                          DBAbstractRidList& rows, DBAbstractRidList& result);
   // All rows of a table that are related to projected ones, as far as the user may see them; see

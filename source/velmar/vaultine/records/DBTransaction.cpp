@@ -774,27 +774,33 @@ DBError DBTransaction::Store(File& file) {
     }
   }
   main.TouchRecordStamp();
+  TellOthers(file);
   // A disk that fails in the midst of it takes the whole commit with it.
   if (DBError const closed = change.End(); closed != 0) error = closed;
   for (DBRidList const* const list : lists) list->Release();
   return error;
 }
 
-// Others hear of it, unless there are none.
-void DBTransaction::Release(File& file) {
-  DBFileUser& fileUser = *file.fileUser;
+// Others hear of it, unless there are none: as long as the file is held, so that whoever reads something new can know that
+// there is news.
+void DBTransaction::TellOthers(File& file) {
   for (auto& [key, table] : file.tables) {
-    DBTableChanges* const others =
-        IsTempTableKey(key) ? nullptr : &fileUser.GetMainFile()->GetTableChanges(key);
-    bool const hasOthers = others && others->HasOthers();
+    if (IsTempTableKey(key)) continue;
+    DBTableChanges& others = file.fileUser->GetMainFile()->GetTableChanges(key);
     DBNotifyLists changes;
-    for (DBHeldRow const& held : table) {
-      DeleteCopies(fileUser, key, held);
-      if (hasOthers && (held.isStored || held.state == kDeleted))
-        changes.Add(held.row, held.row, kWritten[held.state]);
+    if (others.HasOthers()) {
+      for (DBHeldRow const& held : table) {
+        if (held.isStored || held.state == kDeleted) changes.Add(held.row, held.row, kWritten[held.state]);
+      }
     }
-    if (!changes.IsEmpty()) others->Add(fileUser.GetSessionID(), changes);
-    if (others) others->CountCommit();
+    if (!changes.IsEmpty()) others.Add(file.fileUser->GetSessionID(), changes);
+    others.CountCommit();
+  }
+}
+
+void DBTransaction::Release(File& file) {
+  for (auto& [key, table] : file.tables) {
+    for (DBHeldRow const& held : table) DeleteCopies(*file.fileUser, key, held);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();
   }

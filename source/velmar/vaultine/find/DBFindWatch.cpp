@@ -1,0 +1,97 @@
+#include "vaultine/find/DBFindWatch.h"
+
+#include <algorithm>
+
+#include "DBFile.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRidList.h"
+#include "DBSession.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "vaultine/find/DBJoin.h"
+
+namespace Velmar {
+
+DBFindWatch::DBFindWatch(DBFind const& find) : mFileUser(find.GetFileUser()) {
+  HBSerialKey<5> const& table = find.GetFindTableKey();
+  for (auto const& request : find.GetRequests()) {
+    for (DBFindSubRow const& related : request->GetRelatedSubRows()) {
+      std::vector<HBSerialKey<5>> tables;
+      if (find.GetIsLocalFind() ||
+          !mFileUser.GetTableAliasCatalog().GetRelatedTableList(table, related.GetFindTableKey(), tables))
+        continue;
+      Watch(tables);
+    }
+  }
+  // What a single index answers, or a single look at each record, is of one piece.
+  if (mWays.empty() && find.CountFinders() > 1) Watch({table});
+}
+
+void DBFindWatch::Watch(std::vector<HBSerialKey<5>> const& tables) {
+  bool const isKnown = std::any_of(mWays.begin(), mWays.end(),
+                                   [&](Way const& way) { return way.back().key == tables.back(); });
+  if (isKnown) return;
+  Way& way = mWays.emplace_back();
+  for (HBSerialKey<5> const& key : tables) {
+    DBTableProxy& proxy = mFileUser.GetTableProxy(key);
+    DBFile* const file = proxy.GetFileUser().GetMainFile();
+    Table& table = way.emplace_back(Table{key, nullptr, nullptr});
+    if (file && IsBaseTableKey(proxy.GetTableKey()))
+      table.changes = std::make_unique<DBTableChanges::Reader>(file->GetTableChanges(proxy.GetTableKey()),
+                                                               proxy.GetFileUser().GetSessionID());
+  }
+}
+
+bool DBFindWatch::ReadNews(Way& way) const {
+  bool hasAny = false;
+  for (Table& table : way) {
+    if (!table.changes || !table.changes->HasNews()) continue;
+    DBNotifyLists news;
+    table.changes->Read(news);
+    if (news.IsEmpty()) continue;
+    hasAny = true;
+    if (!table.rows) table.rows = std::make_unique<DBTempRidList>(mFileUser);
+    if (news.allChanged || news.truncated)
+      table.rows->OrRids(mFileUser.GetTableProxy(table.key).GetMasterRecList());
+    for (DBRowRanges const* const changed : {&news.created, &news.changed, &news.deleted, &news.others}) {
+      changed->ForEachRange([&](std::uint64_t first, std::uint64_t last) {
+        table.rows->AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(last - first + 1));
+      });
+    }
+  }
+  return hasAny;
+}
+
+// From table to table: what is related to changed records now.
+void DBFindWatch::FollowBack(Way& way, DBAbstractRidList& rows) const {
+  DBTempRidList changed(mFileUser);
+  for (std::size_t i = way.size(); i-- > 0;) {
+    if (!changed.IsClear()) {
+      DBTempRidList related(mFileUser);
+      static_cast<void>(DBJoin::FindAll(mFileUser, way[i + 1].key, way[i].key, changed, related));
+      changed.Take(related);
+    }
+    if (way[i].rows) changed.OrRids(*way[i].rows);
+  }
+  rows.OrRids(changed);
+}
+
+bool DBFindWatch::GetChanges(DBAbstractRidList& rows, DBAbstractRidList& found, bool andFound) {
+  constexpr int kMost = 10;  // where somebody commits all the time
+  bool hasAny = false;
+  for (Way& way : mWays) {
+    // They may move on while they are followed.
+    for (int i = 0; i < kMost && ReadNews(way); ++i) {
+      hasAny = true;
+      FollowBack(way, rows);
+    }
+    bool const hasRelated =
+        std::any_of(way.begin() + 1, way.end(), [](Table const& table) { return table.rows != nullptr; });
+    if (hasRelated && andFound) rows.OrRids(found);
+    for (Table& table : way) table.rows.reset();
+  }
+  return hasAny;
+}
+
+}  // namespace Velmar
