@@ -20,16 +20,18 @@ public:
   void SetTraversalByRelaxedWord() { SetTraversal(DBIndexTree::kByRelaxedWord); }
   std::shared_ptr<DBIndexSet> GetIndexSet() const { return std::static_pointer_cast<DBIndexSet>(mRowSet); }
 
-  // Of the kind that it walks by: rows under all entries, and entries.
+  // Of the kind that it walks by: rows under all entries, and entries. Nothing of a field that its user may not see.
   long long TotalEntriesCounts() const { return GetCounts().first; }
   long long UniqueEntriesCounts() const { return GetCounts().second; }
-  bool GetIndexPosition(HBPosition& position) const;  // on the list of its entries
+  bool GetIndexPosition(
+      HBPosition& position) const;  // on the list of its entries; for who may see all records
 
-  // The entry where it stands, and the rows there. 101: its record has none; 107: there is no such index.
+  // The entry where it stands, and the rows there. 9: the field is hidden from its user; 101: the record has none;
+  // 107: there is no such index; 200: the record is hidden.
   DBError GetEntryAsKey(HBAbstractKey& key) const;
   // Good until it is released, or the cursor asks for another one.
   DBAbstractRidList& GetEntryRidList() const;
-  void ReleaseEntryRidList() const { mEntryRows.Disassociate(); }
+  void ReleaseEntryRidList() const { mEntryRows.reset(); }
   // To the first record of an entry. 101: there is none, and it stands at the next one forward or back, or
   // beyond the end.
   DBError GetByEntryKey(HBAbstractKey const& entry, bool forward);
@@ -46,7 +48,7 @@ private:
   void SetTraversal(DBIndexTree::IndexKind kind) noexcept;
   std::pair<std::int64_t, std::int64_t> GetCounts() const;
 
-  mutable DBRidList mEntryRows{false};
+  mutable std::unique_ptr<DBAbstractRidList> mEntryRows;
 };
 
 }  // namespace Velmar

@@ -9,7 +9,8 @@ namespace Velmar {
 // the records are, and the set reads it where it lies, so it has nothing to be brought up to date. A record
 // stands in it once for each of its values, or words.
 //
-// 107: there is no such index.
+// Its user meets only records that he may see. 9: he may not see the field, or not change its index. 107: there is no such
+// index.
 class VELMAR_EXPORT DBIndexSet : public DBRecordSet {
 public:
   static std::shared_ptr<DBIndexSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
@@ -24,7 +25,8 @@ public:
   }
   bool HasAggregates() const noexcept { return false; }
 
-  // 1: cancelled. Others go on with their work, and wait only when they commit.
+  // Anybody who may see a field may have an index added, as finds do. The rest is for those who may do everything.
+  // 1: cancelled. 2055: the field can't have it. Others go on with their work, and wait only when they commit.
   DBError IndexAll(std::uint32_t options);  // these kinds afresh, and no others
   DBError AddFlavor(std::uint32_t option);  // one kind more, unless it is there
   DBError DeleteIndex();
@@ -36,6 +38,10 @@ public:
   std::unique_ptr<DBCursor> MakeCursor() override;
   bool HasOwnOrder() const override { return true; }
   bool MoveRow(DBRow& row, std::int64_t count) override;
+  DBError GetReadError() const;
+  bool SeesAllRecords() const;
+  // The rows of an entry; empty when there is none, or nothing of it to be seen.
+  std::unique_ptr<DBAbstractRidList> GetEntryRows(HBPosition const& entries, HBAbstractKey const& key) const;
   // The entry under which a row stands in the kind that it walks by. KNull: it isn't there.
   HBKey<255> GetEntryKey(DBRow const& row) const;
 

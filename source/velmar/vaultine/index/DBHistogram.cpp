@@ -119,8 +119,10 @@ void DBHistogram::Load() {
   });
 }
 
+// They tell values of records, whichever these are: of no use to somebody who may not see all of them.
 DBHistogram::Buckets DBHistogram::ReadBuckets() const {
   Buckets buckets;
+  if (!GetFileUser().HasGlobalAccess()) return buckets;
   ReadInOnePiece([&] {
     buckets.clear();
     HBPosition list;

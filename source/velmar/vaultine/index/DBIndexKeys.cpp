@@ -49,8 +49,8 @@ Locale GetKeyLocale(DBField const& field, Locale const& locale) {
 DBIndexKeys::DBIndexKeys(DBField const& field, std::uint8_t kinds, Locale const& locale)
     : mField(field.GetKey()),
       mRepeats(field.GetMaxRepetitions() > 1),
-      mKinds(kinds),
       mType(DBValueContext::Get().GetDataType(field)),
+      mKinds(mType == kDataText ? kinds : static_cast<std::uint8_t>(kinds & 1 << DBIndexTree::kByValue)),
       mLocale(GetKeyLocale(field, locale)) {}
 
 void DBIndexKeys::Add(DBIndexTree::IndexKind kind, HBAbstractKey const& key) {

@@ -93,9 +93,9 @@ private:
 
   HBSerialKey<5> const mField;
   bool const mRepeats;
-  std::uint8_t const mKinds;
   DBDataType const mType;
-  Locale const mLocale;  // by which texts become keys
+  std::uint8_t const mKinds;  // only texts have words
+  Locale const mLocale;       // by which texts become keys
   std::vector<Key> mKeys;
   std::vector<char> mBytes;
 };

@@ -22,7 +22,6 @@ void DBIndexRange::SetRangeEnds(DBJoinPred::Type type) {
       {true, false, true, false, false},   // greater or equal
       {false, false, true, true, false},   // every record
   };
-  mUsesBegin = mUsesEnd = false;
   if (type > DBJoinPred::kJoinCartesian) return;
   Ends const& ends = kEnds[type];
   mUsesBegin = ends.usesBegin;

@@ -131,23 +131,13 @@ public:
   DBError Build(DBField const& field, std::uint32_t options) override {
     DBFileUser& fileUser = field.GetFileUser();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
-    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    DBLockUser const user(fileUser, 0);
     HBKey<20> definition;
-    definition.Concat(table, KCatalog, KItems, field.GetKey());
-    DBLock editing(user, DBLock::MakePath(fileUser, definition), kDBLockW);
+    definition.Concat(field.GetFieldCatalog().GetTableKey(), KCatalog, KItems, field.GetKey());
+    DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
       return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
-    DBError error;
-    {
-      IndexLock const commits(fileUser, table, KEnd);
-      error = commits.GetError();
-      if (error == 0) error = BuildKinds(fileUser, field, table, DBIndexTree::GetKinds(options));
-    }
-    if (error == 0) {
-      DBField changed(field.GetFieldCatalog(), field.GetKey());
-      changed.OverrideOptions(changed.GetOptions() | (options & DBField::kIndexMask), true);
-    }
+    DBField current = ReadAnew(field);
+    DBError const error = BuildMissing(current, options & DBField::kIndexMask);
     constexpr std::uint32_t kFieldChanged = 0x205;
     static_cast<void>(editing.Unlock(kFieldChanged));
     return error;
@@ -156,21 +146,18 @@ public:
   DBError BuildAnew(DBField const& field, std::uint32_t options) override {
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     IndexLock const values(fileUser, table, field.GetKey());
     if (values.GetError() != 0) return values.GetError();
     IndexLock const commits(fileUser, table, KEnd);
-    if (commits.GetError() != 0) return commits.GetError();
-    DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
-    std::uint8_t const kinds = DBIndexTree::GetKinds(options);
-    return kinds == 0 ? DBError() : BuildKinds(fileUser, field, table, kinds);
+    return commits.GetError() != 0 ? commits.GetError() : Replace(ReadAnew(field), options);
   }
 
+  // Those who build an index anew do not hold the table.
   DBError Rebuild(DBField const& field) override {
-    DBFileUser& fileUser = field.GetFileUser();
-    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
-    std::uint8_t const kinds = field.Exists() ? DBIndexTree::GetKinds(field.GetOptions()) : std::uint8_t{0};
-    return kinds == 0 ? DBError() : BuildKinds(fileUser, field, table, kinds);
+    IndexLock const commits(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), KEnd);
+    if (commits.GetError() != 0) return commits.GetError();
+    return Replace(field, field.Exists() ? field.GetOptions() : 0);
   }
 
   std::array<std::int64_t, DBIndexTree::kKinds> CountKeys(DBField const& field) override {
@@ -188,17 +175,44 @@ private:
   static constexpr std::uint8_t kAllKinds = 0x0F;
   static constexpr int kBuildingTask = 131;
 
-  static DBError BuildKinds(DBFileUser& fileUser, DBField const& field, HBSerialKey<5> const& table,
-                            std::uint8_t kinds) {
-    DBIndexTree tree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()));
-    kinds &= static_cast<std::uint8_t>(~tree.GetKinds());
-    if (kinds == 0) return 0;  // somebody else has built them meanwhile
+  // Other sessions may have changed the field since this one has heard of its schema: their definition must not be
+  // overwritten, and is the one to build by.
+  static DBField ReadAnew(DBField const& field) {
+    DBFieldCatalog& fields = field.GetFieldCatalog();
+    field.GetFileUser().FollowSchema();
+    fields.ClearCachedData(field.GetKey(), nullptr);
+    return DBField(fields, field.GetKey());
+  }
+
+  // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing.
+  static DBError BuildMissing(DBField& field, std::uint32_t options) {
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    IndexLock const commits(field.GetFileUser(), table, KEnd);
+    if (commits.GetError() != 0) return commits.GetError();
+    DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
+    int const known = tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
+    DBError const error = BuildKinds(field, DBIndexTree::GetKinds(options) & ~known);
+    if (error == 0 && !field.HasOptions(options)) field.OverrideOptions(field.GetOptions() | options, true);
+    return error;
+  }
+
+  static DBError Replace(DBField const& field, std::uint32_t options) {
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    DBIndexTree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
+    return BuildKinds(field, DBIndexTree::GetKinds(options));
+  }
+
+  static DBError BuildKinds(DBField const& field, int kinds) {
+    if (kinds == 0) return 0;
+    DBFileUser& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     DBRidList& rows = IsTempTableKey(table) ? fileUser.GetTableProxy(table).GetMasterRecList()
                                             : fileUser.GetMainFile()->GetMasterRecList(table);
     if (!IsTempTableKey(table)) fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
     Task task(kBuildingTask, Task::kCancellable, 0, rows.GetCount());
     task.Begin(field.GetName());
-    return tree.Build(fileUser, field, rows, kinds, task);
+    return DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()))
+        .Build(fileUser, field, rows, static_cast<std::uint8_t>(kinds), task);
   }
 };
 

@@ -12,18 +12,22 @@ void DBIndexCursor::SetTraversal(DBIndexTree::IndexKind kind) noexcept {
 
 std::pair<std::int64_t, std::int64_t> DBIndexCursor::GetCounts() const {
   std::pair<std::int64_t, std::int64_t> counts;
-  GetIndexSet()->GetIndexTree().GetCounts(GetKind(), counts.first, counts.second);
+  if (GetIndexSet()->GetReadError() == 0)
+    GetIndexSet()->GetIndexTree().GetCounts(GetKind(), counts.first, counts.second);
   return counts;
 }
 
 bool DBIndexCursor::GetIndexPosition(HBPosition& position) const {
-  return GetIndexSet()->GetIndexTree().GetIndexPosition(position, GetKind());
+  return GetIndexSet()->GetReadError() == 0 && GetIndexSet()->SeesAllRecords() &&
+         GetIndexSet()->GetIndexTree().GetIndexPosition(position, GetKind());
 }
 
 DBError DBIndexCursor::GetEntryAsKey(HBAbstractKey& key) const {
+  if (DBError const error = GetIndexSet()->GetReadError(); error != 0) return error;
   if (!GetIndexSet()->GetIndexTree().HasIndexFlavor(GetKind())) return kErrorNoIndex;
   HBKey<255> const entry = GetIndexSet()->GetEntryKey(mRow);
   if (entry.IsEmpty()) return kErrorNoRecord;
+  if (!IsReadable()) return kErrorNoRecordAccess;
   key = entry;
   return 0;
 }
@@ -31,28 +35,34 @@ DBError DBIndexCursor::GetEntryAsKey(HBAbstractKey& key) const {
 DBAbstractRidList& DBIndexCursor::GetEntryRidList() const {
   HBPosition entries;
   HBKey<255> key;
-  mEntryRows.Disassociate();
-  if (GetEntryAsKey(key) == 0 && GetIndexPosition(entries)) mEntryRows.Initialize(entries, key, false);
-  return mEntryRows;
+  if (GetEntryAsKey(key) == 0 && GetIndexSet()->GetIndexTree().GetIndexPosition(entries, GetKind())) {
+    mEntryRows = GetIndexSet()->GetEntryRows(entries, key);
+  } else {
+    mEntryRows = std::make_unique<DBRidList>(false);
+  }
+  return *mEntryRows;
 }
 
 DBError DBIndexCursor::GetByEntryKey(HBAbstractKey const& entry, bool forward) {
   forward ? GetBegin() : GetEnd();
+  if (DBError const error = GetIndexSet()->GetReadError(); error != 0) return error;
   HBPosition entries;
-  if (!GetIndexPosition(entries)) return kErrorNoIndex;
-  bool const isThere = entries.Get(entry) != HBPosition::kNoNode;
+  if (!GetIndexSet()->GetIndexTree().GetIndexPosition(entries, GetKind())) return kErrorNoIndex;
+  HBPosition const list(entries);
   HBKey<255> key(entry);
-  if (!isThere && (forward ? entries.GetNext(key) : entries.GetPrev(key)) == HBPosition::kNoNode)
-    return kErrorNoRecord;
-  DBRidList rows(false);
-  DBRow row;
-  if (!rows.Initialize(entries, key, false) || !rows.GetRidAbsolute(forward ? 1 : rows.GetCount(), row))
-    return kErrorNoRecord;
-  DBMetaTree::Path path;
-  path.SetBinPath(HBKey<2>(mRow.GetFlavor()), key);
-  Set(row.GetKey());
-  mRow.SetPath(path);
-  return isThere ? 0 : kErrorNoRecord;
+  bool isThere = entries.Get(entry) != HBPosition::kNoNode;
+  while (isThere || (forward ? entries.GetNext(key) : entries.GetPrev(key)) != HBPosition::kNoNode) {
+    std::unique_ptr<DBAbstractRidList> const rows = GetIndexSet()->GetEntryRows(list, key);
+    if (DBRow row; rows->GetRidAbsolute(forward ? 1 : rows->GetCount(), row)) {
+      DBMetaTree::Path path;
+      path.SetBinPath(HBKey<2>(mRow.GetFlavor()), key);
+      Set(row.GetKey());
+      mRow.SetPath(path);
+      return isThere ? 0 : kErrorNoRecord;
+    }
+    isThere = false;  // others than its user have records there
+  }
+  return kErrorNoRecord;
 }
 
 bool DBIndexCursor::AnyValueEntriesCounts(DBFileUser const& fileUser, HBSerialKey<5> const& table,

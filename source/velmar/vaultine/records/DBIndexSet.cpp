@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBIndexCursor.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBTableProxy.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -38,9 +39,9 @@ public:
   bool IsCurrent(HBAbstractKey const& key, char kind, std::uint64_t version) const {
     return mKind == kind && mVersion == version && mKey == key;
   }
-  void Read(HBPosition const& entries, HBAbstractKey const& key, char kind, std::uint64_t version) {
-    mRows.Disassociate();
-    mRows.Initialize(entries, key, false);
+  void Read(std::unique_ptr<DBAbstractRidList> rows, HBAbstractKey const& key, char kind,
+            std::uint64_t version) {
+    mRows = std::move(rows);
     mKey = key;
     mKind = kind;
     mVersion = version;
@@ -49,20 +50,20 @@ public:
   // Moves a row by so many places. When there are fewer, `count` becomes what is left to go.
   bool Move(DBRow& row, std::int64_t& count) {
     DBRow there(row.GetKey());
-    if (mRows.GetRidRelative(count, there)) {
+    if (mRows->GetRidRelative(count, there)) {
       row.SetKey(there.GetKey());
       return true;
     }
     bool const forward = count > 0;
     std::int64_t const before = GetPlace(row, forward);
-    count += forward ? before - mRows.GetCount() : before - 1;
+    count += forward ? before - mRows->GetCount() : before - 1;
     return false;
   }
   // The same for one that comes from a neighbour.
   bool Enter(DBRow& row, std::int64_t& count) {
-    std::int64_t const all = mRows.GetCount();
+    std::int64_t const all = mRows->GetCount();
     DBRow there;
-    if (std::abs(count) <= all && mRows.GetRidAbsolute(count > 0 ? count : all + 1 + count, there)) {
+    if (std::abs(count) <= all && mRows->GetRidAbsolute(count > 0 ? count : all + 1 + count, there)) {
       row.SetKey(there.GetKey());
       return true;
     }
@@ -74,13 +75,13 @@ private:
   // A row that has left the entry was between two others.
   std::int64_t GetPlace(DBRow const& row, bool forward) {
     DBRow there(row.GetKey());
-    if (mRows.GetRowOffset(there)) return there.GetOffset();
-    if (!mRows.GetRidRelative(1, there) || !mRows.GetRowOffset(there))
-      return mRows.GetCount() + (forward ? 0 : 1);
+    if (mRows->GetRowOffset(there)) return there.GetOffset();
+    if (!mRows->GetRidRelative(1, there) || !mRows->GetRowOffset(there))
+      return mRows->GetCount() + (forward ? 0 : 1);
     return there.GetOffset() - (forward ? 1 : 0);
   }
 
-  DBRidList mRows{false};
+  std::unique_ptr<DBAbstractRidList> mRows;
   HBKey<255> mKey = KNull;
   char mKind = 0;
   std::uint64_t mVersion = 0;
@@ -128,37 +129,80 @@ DBIndexTree DBIndexSet::GetIndexTree() const {
 
 // --- Building ----------------------------------------------------------------------------------------------
 
+// A kind that the field's definition does not ask for is from now on part of that: so it follows when the field changes.
 DBError DBIndexSet::IndexAll(std::uint32_t options) {
-  return GetStatus() != 0 ? GetStatus() : DBIndexContext::Get().BuildAnew(GetField(), options);
+  if (GetStatus() != 0) return GetStatus();
+  if (!GetTableProxy().GetFileUser().HasGlobalAccess()) return kErrorAccessDenied;
+  DBField const field = GetField();
+  options &= DBField::kIndexMask;
+  if (DBError const error = field.CanBuildIndexIfMissing(options); error != 0 && error != kErrorNoIndex)
+    return error;
+  DBError const error = DBIndexContext::Get().BuildAnew(field, options & field.GetOptions());
+  return error != 0 || options == 0 ? error : AddFlavor(options);
 }
 
 DBError DBIndexSet::AddFlavor(std::uint32_t option) {
-  if (GetStatus() != 0) return GetStatus();
+  if (DBError const error = GetReadError(); error != 0) return error;
+  DBField const field = GetField();
   std::uint8_t const wanted = DBIndexTree::GetKinds(option);
-  if ((GetIndexTree().GetKinds() & wanted) == wanted) return 0;
-  return DBIndexContext::Get().Build(GetField(), option);
+  if (field.HasOptions(option) && (GetIndexTree().GetKinds() & wanted) == wanted) return 0;
+  DBError const error = field.CanBuildIndexIfMissing(option);
+  return error != 0 && error != kErrorNoIndex ? error : DBIndexContext::Get().Build(field, option);
 }
 
 DBError DBIndexSet::DeleteIndex() { return IndexAll(0); }
 
 DBError DBIndexSet::RecomputeStatistics() {
   if (GetStatus() != 0) return GetStatus();
+  if (!GetTableProxy().GetFileUser().HasGlobalAccess()) return kErrorAccessDenied;
   return HasAnyIndex() ? GetIndexTree().RecomputeStatistics(GetField()) : DBError(kErrorNoIndex);
 }
+
+// --- What its user may see ---------------------------------------------------------------------------------
+
+DBError DBIndexSet::GetReadError() const {
+  if (GetStatus() != 0) return GetStatus();
+  return GetField().GetAccessLevel() < DBField::kReadOnly ? DBError(kErrorAccessDenied) : DBError();
+}
+
+bool DBIndexSet::SeesAllRecords() const {
+  DBTableProxy& proxy = GetTableProxy();
+  return DBAccess(proxy.GetFileUser(), proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+         DBAccess::kAllRows;
+}
+
+std::unique_ptr<DBAbstractRidList> DBIndexSet::GetEntryRows(HBPosition const& entries,
+                                                            HBAbstractKey const& key) const {
+  auto stored = std::make_unique<DBRidList>(false);
+  stored->Initialize(entries, key, false);
+  if (SeesAllRecords()) return stored;
+  DBTableProxy& proxy = GetTableProxy();
+  auto visible = std::make_unique<DBTempRidList>(GetFileUser());
+  if (DBAccess(proxy.GetFileUser(), proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) !=
+      DBAccess::kNoRows) {
+    visible->Copy(*stored);
+    visible->FilterByAccess(proxy.GetFileUser(), proxy.GetTableKey());
+  }
+  return visible;
+}
+
+// --- Walking -----------------------------------------------------------------------------------------------
 
 DBError DBIndexSet::GetEntryKeyOffset(DBIndexTree::IndexKind kind, HBAbstractKey const& entry,
                                       long long& offset) const {
   offset = 0;
   HBPosition entries;
+  if (DBError const error = GetReadError(); error != 0) return error;
   if (!GetIndexTree().GetIndexPosition(entries, kind)) return kErrorNoIndex;
+  bool const seesAll = SeesAllRecords();
+  HBPosition const list(entries);
   for (HBKey<255> key; entries.GetNext(key) != HBPosition::kNoNode;) {
+    if (!seesAll && GetEntryRows(list, key)->IsClear()) continue;
     ++offset;
     if (key >= entry) return key == entry ? 0 : kErrorNoRecord;
   }
   return kErrorNoRecord;
 }
-
-// --- Walking -----------------------------------------------------------------------------------------------
 
 std::unique_ptr<DBCursor> DBIndexSet::MakeCursor() {
   return std::make_unique<DBIndexCursor>(std::static_pointer_cast<DBIndexSet>(shared_from_this()));
@@ -166,7 +210,7 @@ std::unique_ptr<DBCursor> DBIndexSet::MakeCursor() {
 
 DBIndexSet::Entry& DBIndexSet::Open(HBPosition const& entries, HBAbstractKey const& key, char kind) {
   std::uint64_t const version = GetTableProxy().GetDataVersion();
-  if (!mEntry->IsCurrent(key, kind, version)) mEntry->Read(entries, key, kind, version);
+  if (!mEntry->IsCurrent(key, kind, version)) mEntry->Read(GetEntryRows(entries, key), key, kind, version);
   return *mEntry;
 }
 
@@ -208,7 +252,7 @@ bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
   HBPosition entries;
   HBKey<255> key = GetEntryKey(row);
   if (count == 0) return !key.IsEmpty();
-  if ((row.IsKnownKey() && key.IsEmpty()) ||
+  if ((row.IsKnownKey() && key.IsEmpty()) || GetReadError() != 0 ||
       !GetIndexTree().GetIndexPosition(entries, static_cast<DBIndexTree::IndexKind>(kind)))
     return SetBeyond(row, forward);
   std::int64_t const offset = row.GetOffset();

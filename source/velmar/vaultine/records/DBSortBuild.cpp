@@ -78,22 +78,25 @@ public:
       std::size_t const length = mKeys.size() - offset;
       mItems.push_back({KeyStart(mKeys.data() + offset, length), row, static_cast<std::uint32_t>(offset),
                         static_cast<std::uint32_t>(length)});
+      mHasMarks = mHasMarks || DBSortKeys::HasMarks(mKeys.data() + offset);
     }
   }
   void Sort() {
     std::sort(mItems.begin(), mItems.end(),
-              [this](Item const& a, Item const& b) { return IsBefore(a, *this, b, mMaker); });
+              [this](Item const& a, Item const& b) { return IsBefore(a, *this, b); });
+    if (mHasMarks) SortRest();
   }
   void Clear() {
     mItems.clear();
     mKeys.clear();
+    mHasMarks = false;
   }
-  // How many rows come before one of another parcel.
-  std::size_t CountBefore(Parcel const& other, std::size_t at, DBSortKeys& keys) const {
+  // How many rows come before one of another parcel. Texts that go on behind the same key stay together.
+  std::size_t CountBefore(Parcel const& other, std::size_t at) const {
     Item const& first = other.mItems[at];
     return static_cast<std::size_t>(
         std::partition_point(mItems.begin(), mItems.end(),
-                             [&](Item const& item) { return IsBefore(item, other, first, keys); }) -
+                             [&](Item const& item) { return IsBefore(item, other, first); }) -
         mItems.begin());
   }
 
@@ -125,14 +128,32 @@ private:
     std::uint32_t offset;
     std::uint32_t length;
   };
-  bool IsBefore(Item const& a, Parcel const& other, Item const& b, DBSortKeys& keys) const {
-    int const order = a.start.Compare(b.start);
-    return order != 0 ? order < 0
-                      : keys.IsBefore(mKeys.data() + a.offset, a.row, other.mKeys.data() + b.offset, b.row);
+  bool IsBefore(Item const& a, Parcel const& other, Item const& b) const {
+    if (int const order = a.start.Compare(b.start); order != 0) return order < 0;
+    char const* const keys = mKeys.data() + a.offset;
+    int const order = mMaker.CompareKeys(keys, other.mKeys.data() + b.offset);
+    return order != 0 ? order < 0 : !DBSortKeys::HasMarks(keys) && a.row < b.row;
+  }
+  // Texts behind the same key have to be read. Others may change them meanwhile, and an order that contradicts itself leads
+  // most ways of sorting out of the list: a heap bears it.
+  void SortRest() {
+    auto const keysOf = [this](Item const& item) { return mKeys.data() + item.offset; };
+    auto const isBefore = [&](Item const& a, Item const& b) {
+      return mMaker.IsBefore(keysOf(a), a.row, keysOf(b), b.row);
+    };
+    for (auto begin = mItems.begin(), end = begin; begin != mItems.end(); begin = end) {
+      ++end;
+      if (!DBSortKeys::HasMarks(keysOf(*begin))) continue;
+      while (end != mItems.end() && mMaker.CompareKeys(keysOf(*begin), keysOf(*end)) == 0) ++end;
+      if (end - begin == 1) continue;
+      std::make_heap(begin, end, isBefore);
+      std::sort_heap(begin, end, isBefore);
+    }
   }
   DBSortKeys mMaker;
   std::vector<Item> mItems;
   std::string mKeys;
+  bool mHasMarks = false;  // some key was cut
 };
 
 // In the temporary file: for each row its id, the length of its key in two bytes, and the key; cut into
@@ -291,10 +312,9 @@ private:
     Parcel const& largest =
         **std::max_element(mParcels.begin(), mParcels.end(),
                            [](auto const& a, auto const& b) { return a->GetCount() < b->GetCount(); });
-    DBSortKeys keys(*mTree.mKeys);
     auto const cut = [&](Parcel const& parcel, std::size_t at) {
       if (at == 0 || at == parts) return at == 0 ? 0 : parcel.GetCount();
-      return largest.GetCount() == 0 ? 0 : parcel.CountBefore(largest, largest.GetCount() * at / parts, keys);
+      return largest.GetCount() == 0 ? 0 : parcel.CountBefore(largest, largest.GetCount() * at / parts);
     };
     std::vector<std::unique_ptr<SortedRows>> slices;
     for (auto const& parcel : mParcels)

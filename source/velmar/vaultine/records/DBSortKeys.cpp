@@ -35,7 +35,11 @@ DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
                 entry.GetSortOrder() == DBSortSpec::Entry::kDescending,
                 nullptr};
     field.GetFieldRepetitionKey(level.value);
-    level.type = level.field->GetDataType();
+    // Pictures have no order, and summaries none of their records.
+    bool const hasOrder = level.field->GetFieldType() != DBField::kUntyped &&
+                          level.field->GetFieldType() != DBField::kSummary &&
+                          level.field->GetDataType() != kDataContainer;
+    level.type = hasOrder ? level.field->GetDataType() : kDataNone;
     if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
     HBSerialKey<5> const& list = entry.GetValueListKey();
     if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level);
@@ -59,9 +63,8 @@ bool DBSortKeys::MayReadFile() const {
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
   for (Level const& level : mLevels) {
-    bool const isStored = level.field->GetFieldType() != DBField::kUntyped &&
-                          level.field->GetFieldType() != DBField::kSummary && level.type != kDataContainer &&
-                          !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
+    bool const isStored =
+        level.type != kDataNone && !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
     if (!isStored || &mRows.GetFileUser().GetTableProxy(level.spec.GetTableKey()) != &proxy ||
         level.field->GetAccessLevel() < DBField::kReadOnly) {
       return false;
@@ -150,59 +153,58 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
   return places;
 }
 
-HBAbstractKey const& DBSortKeys::GetEmptyKey(Level const& level) noexcept {
-  static constexpr HBKey<3> KNotInList{3, 2, 0xFD, 0x01};
-  if (level.places) return KNotInList;
-  return DBMetaTree::KNullEntry;
-}
-
-bool DBSortKeys::PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value) {
+// Without a value: that of an empty one. A descending key is made as such, as it is for texts without a list.
+bool DBSortKeys::MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value) {
   constexpr unsigned char kNotInList = 0xFD;
-  constexpr int kMostBytes = 200;
-  DBMetaTree::MakeSortIndexKey(key, value, level.type, &value.GetLocale().international(),
-                               DBMetaTree::kIndexValue, false, 0);
-  auto const found =
-      level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
-  if (found != level.places->end()) {
-    key = HBSerialKey<9>(found->second);
-    return true;
+  bool isWhole = true;
+  if (value) {
+    International const* const rules = &value->GetLocale().international();
+    DBMetaTree::MakeSortIndexKey(key, *value, level.type, rules, DBMetaTree::kIndexValue, false, 0);
+    auto const found =
+        level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
+    if (found != level.places->end()) {
+      key = HBSerialKey<9>(found->second);
+      if (level.isDescending) key.Invert();
+      return true;
+    }
+    isWhole = DBMetaTree::MakeSortIndexKey(key, *value, level.type, rules, DBMetaTree::kSortText,
+                                           level.isDescending, 0);
+  } else {
+    key = DBMetaTree::KNullEntry;
+    if (level.isDescending) key.Invert();
   }
-  bool const isWhole = DBMetaTree::MakeSortIndexKey(
-      key, value, level.type, &value.GetLocale().international(), DBMetaTree::kSortText, false, 0);
-  unsigned char bytes[kMostBytes + 1] = {kNotInList};
-  int const length = std::min<int>(key[1], kMostBytes);
-  std::copy_n(key.GetKeyString() + 2, length, bytes + 1);
-  key.Set(bytes, length + 1);
+  unsigned char bytes[256] = {level.isDescending ? static_cast<unsigned char>(~kNotInList) : kNotInList};
+  std::copy_n(key.GetKeyString() + 2, key[1], bytes + 1);
+  key.Set(bytes, key[1] + 1);
   return isWhole;
 }
 
 // A text is sorted from its first word on.
-bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
-  DBError const error = Read(level, row, *mValue);
-  bool isWhole = true;
-  if (error != 0 && error != kErrorMissing) {
-    key = DBMetaTree::KInvalidEntry;
-  } else if (error == kErrorMissing || mValue->IsEmpty()) {
-    key = GetEmptyKey(level);
-  } else if (level.type == kDataNumber && mValue->IsTyped(level.type) && !level.places) {
-    static_cast<HBAbstractKey&>(key) = DBFixPtKey(mValue->GetAsNumber(), level.isDescending);
+bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const& value) {
+  if (level.type == kDataNumber && value.IsTyped(level.type) && !level.places) {
+    key = DBFixPtKey(value.GetAsNumber(), level.isDescending);
     return true;
-  } else {
-    Locale const locale =
-        level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : mValue->GetLocale();
-    TextIterator text(mValue->GetAsText().View(), locale);
-    bool const hasWord = text.GetNextValue() && text.GetNextWord();
-    if (hasWord && level.places) {
-      isWhole = PutPlace(key, level, text);
-    } else if (hasWord) {
-      return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(),
-                                          DBMetaTree::kSortText, level.isDescending, 0);
-    } else {
-      key = GetEmptyKey(level);
-    }
   }
+  Locale const locale =
+      level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : value.GetLocale();
+  TextIterator text(value.GetAsText().View(), locale);
+  bool const hasWord = !value.IsEmpty() && text.GetNextValue() && text.GetNextWord();
+  if (level.places) return MakePlaceKey(key, level, hasWord ? &text : nullptr);
+  if (hasWord)
+    return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(), DBMetaTree::kSortText,
+                                        level.isDescending, 0);
+  key = DBMetaTree::KNullEntry;
   if (level.isDescending) key.Invert();
-  return isWhole;
+  return true;
+}
+
+bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
+  DBError const error = level.type == kDataNone ? DBError(kErrorNoField) : Read(level, row, *mValue);
+  if (error == kErrorMissing) mValue->Clear(level.type);
+  if (error == 0 || error == kErrorMissing) return MakeSortValueKey(key, level, *mValue);
+  key = DBMetaTree::KInvalidEntry;
+  if (level.isDescending) key.Invert();
+  return true;
 }
 
 void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
@@ -219,21 +221,41 @@ void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
   }
 }
 
-int DBSortKeys::Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
-  unsigned const cut = static_cast<unsigned char>(*a++) & static_cast<unsigned char>(*b++);
+template <class CompareRest>
+int DBSortKeys::Compare(char const* a, char const* b, CompareRest const& compareRest) const {
+  unsigned const cutA = static_cast<unsigned char>(*a++);
+  unsigned const cutB = static_cast<unsigned char>(*b++);
   int const count = static_cast<int>(mLevels.size());
   for (int i = 0; i < count; ++i) {
     unsigned const lengthA = static_cast<unsigned char>(*a++);
     unsigned const lengthB = static_cast<unsigned char>(*b++);
     int order = std::memcmp(a, b, std::min(lengthA, lengthB));
     if (order == 0) order = static_cast<int>(lengthA) - static_cast<int>(lengthB);
-    if (order == 0 && i < static_cast<int>(kMarkedLevels) && (cut >> i & 1))
-      order = CompareTexts(mLevels[i], rowA, rowB);
+    if (order == 0 && i < static_cast<int>(kMarkedLevels) && ((cutA | cutB) >> i & 1)) {
+      Level const& level = mLevels[static_cast<std::size_t>(i)];
+      bool const isCutA = cutA >> i & 1;
+      if (isCutA != static_cast<bool>(cutB >> i & 1)) {
+        order = isCutA == level.isDescending ? -1 : 1;  // what goes on comes behind what ends here
+      } else if (!compareRest(level, order)) {
+        return 0;
+      }
+    }
     if (order != 0) return order < 0 ? i - count : count - i;
     a += lengthA;
     b += lengthB;
   }
   return 0;
+}
+
+int DBSortKeys::Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
+  return Compare(a, b, [&](Level const& level, int& order) {
+    order = CompareTexts(level, rowA, rowB);
+    return true;
+  });
+}
+
+int DBSortKeys::CompareKeys(char const* a, char const* b) const {
+  return Compare(a, b, [](Level const&, int&) { return false; });
 }
 
 // Beyond their keys.

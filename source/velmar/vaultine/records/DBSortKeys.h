@@ -32,6 +32,9 @@ public:
   // The most significant level in which two rows differ, counted down to 1, and 0 when they don't; negative
   // when the first one comes before.
   int Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB);
+  // The same, but it reads no record: 0 also for texts that go on behind the same key. Those have marks.
+  int CompareKeys(char const* a, char const* b) const;
+  static bool HasMarks(char const* keys) noexcept { return *keys != 0; }
   // All rows differ, if only by their ids.
   bool IsBefore(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
     int const order = Compare(a, rowA, b, rowB);
@@ -50,12 +53,14 @@ private:
     std::shared_ptr<ListPlaces const> places;  // in the order of a value list; null: in their own
   };
   std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level) const;
-  static HBAbstractKey const& GetEmptyKey(Level const& level) noexcept;
-  static bool PutPlace(HBAbstractKey& key, Level const& level, TextIterator const& value);
+  static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value);
+  static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const& value);
   bool MayReadFile() const;
   void OpenRecords();
   DBError Read(Level const& level, HBSerialKey<9> const& row, DBData& value);
   bool MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row);  // false when it was cut
+  template <class CompareRest>
+  int Compare(char const* a, char const* b, CompareRest const& compareRest) const;
   int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);
 
   DBRowSet& mRows;

@@ -84,6 +84,9 @@ bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstract
   if (state == DBTransaction::kDeleted) return false;
   bool const isCut = field.GetDataType() == kDataText && key.Length() >= kCutLength;
   if (state == DBTransaction::kNotHeld && !isCut) return true;
+  // While a transaction makes records, what others have committed since is not among those that its user sees.
+  constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
+  other.SetAccessFlags(state == DBTransaction::kNotHeld ? kAsEngine | DBCursor::kInFile : kAsEngine);
   DBTempDataPtr others;
   HBKey<255> otherKey;
   DBFieldSpec spec(other.GetTableAliasKey(), field.GetKey());
@@ -115,7 +118,6 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
 
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   DBRecordCursor other(cursor);
-  other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   auto const isAnother = [&](std::uint64_t row) {
     if (row == own || mDropped.contains({&cursor.GetTableProxy(), row})) return false;
     other.Set(HBSerialKey<9>(row));
