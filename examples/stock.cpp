@@ -36,7 +36,7 @@ constexpr char kUsage[] = R"(Usage: stock [-u NAME PASSWORD] FILE COMMAND ...
   places [BEGINNING]        where items can lie
   report                    what lies where, and what it is worth
   account NAME PASSWORD     for somebody who enters items and movements
-  backup FILE               a copy, while others go on working
+  backup FILE               a new copy, while others go on working
 )";
 
 // An error in the words that its user reads. The code tells a program what to do; see the headers.
@@ -170,8 +170,8 @@ public:
     } else {
       Try(mSession.OpenFileUser(mFile, place, nullptr, login));
     }
-    Try(mFile->SetShareable(
-        true));  // with other sessions of this program; other programs wait until it is closed
+    // With other sessions of this program; other programs get 803 until the file is closed.
+    Try(mFile->SetShareable(true));
     DBTableAliasCatalog& graph = mFile->GetTableAliasCatalog();
     mItems = graph.GetKeyByName(u"Items");
     mMoves = graph.GetKeyByName(u"Moves");
@@ -253,16 +253,8 @@ public:
     Try(account.Commit());
   }
 
-  // While the file is paused it lies whole on the disk, and changes wait in memory.
-  void BackUp(unistring const& copy) {
-    DBFile& file = *mFile->GetMainFile();
-    Try(file.Pause());
-    std::error_code error;
-    std::filesystem::copy_file(file.GetPath().StdioPath(), UniversalPath(copy).StdioPath(),
-                               std::filesystem::copy_options::overwrite_existing, error);
-    file.Resume();
-    if (error) throw std::runtime_error(error.message());
-  }
+  // What is committed before the copy is finished is in it.
+  void BackUp(unistring const& copy) { Try(mFile->Copy(UniversalPath(copy))); }
 
 private:
   DBFieldSpec FieldOf(Key const& table, unistring const& name) const {
@@ -287,6 +279,9 @@ private:
     return found;
   }
   HBSerialKey<9> FindItem(unistring const& number) {
+    // In a find "*" would stand for any item.
+    if (number.empty() || number.find_first_not_of(u"0123456789") != unistring::npos)
+      throw std::runtime_error("Items have whole numbers");
     Record item(Search({{u"Number", u"=" + number}}));
     item.GetNext();
     return item.GetRowKey();
@@ -389,6 +384,7 @@ int TryOut() {
                "Structure of the database can't be changed without full access\n");
   trial.Expect("-u Kim wrong stock.jkd12 report", "Account name or password is wrong\n");
   trial.Expect("stock.jkd12 move 7 1", "No records match the find request\n");
+  trial.Expect("stock.jkd12 remove *", "Items have whole numbers\n");
   trial.Expect("stock.jkd12 find oak", "2\tOak table\tYard\t3\n3\tOakum\tCellar\t\n");
   trial.Expect("stock.jkd12 find *lamp >5", "1\tDesk lamp\tShelf 1\t10\n");
   trial.Expect("stock.jkd12 report", "Shelf 1\t1\t10\t249\nYard\t1\t3\t930\n");
@@ -399,11 +395,13 @@ int TryOut() {
     std::thread kim([&] {
       for (int i = 0; i < 40; ++i) trial.Print("-u Kim secret stock.jkd12 move 1 1");
     });
-    for (int i = 0; i < 4; ++i) trial.Expect("stock.jkd12 backup copy.jkd12", "");
+    for (std::string const copy : {"monday", "tuesday", "today"})
+      trial.Expect("stock.jkd12 backup " + copy + ".jkd12", "");
+    trial.Expect("stock.jkd12 backup today.jkd12", "File already exists\n");
     kim.join();
     open.Close();
   }
-  trial.Expect("copy.jkd12 places y", "Yard\n");
+  trial.Expect("today.jkd12 places y", "Yard\n");
   trial.Expect("stock.jkd12 report", "Shelf 1\t1\t50\t1245\n");
   return trial.HasFailed();
 }

@@ -29,6 +29,7 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
     DBError const error = session.CreateFileUser(file, path);
     EXPECT_EQ(error, 3);
     EXPECT_EQ(error.GetErrorString().ToUTF8(), "The engine has not started.");
+    EXPECT_EQ(DBError::GetErrorDescriptionString(error).ToUTF8(), "The engine has not started.");
   }
   for (int run = 0; run < 3; ++run) {
     SCOPED_TRACE(run);

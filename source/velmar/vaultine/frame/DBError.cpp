@@ -21,6 +21,8 @@ struct CodeText {
   std::uint16_t id;
 };
 
+constexpr char16_t kNotStarted[] = u"The engine has not started.";  // the other texts come with it
+
 unistring MessageFor(std::uint64_t id) { return DBResource::GetResourceString(kMessageTexts, id, 1); }
 
 template <std::size_t n>
@@ -66,9 +68,7 @@ unistring DBError::GetErrorString(bool* found) const {
       text = ErrorString(*this).GetText();
       break;
     case 3:
-      // The texts come with the engine.
-      text = HBEngine::sEngine ? MessageFor(FindId(kErrorTexts, code, 0))
-                               : unistring(u"The engine has not started.");
+      text = HBEngine::sEngine ? MessageFor(FindId(kErrorTexts, code, 0)) : unistring(kNotStarted);
       break;
     case 8311:
       text = u"The cursor is already open.";
@@ -122,6 +122,7 @@ unistring DBError::GetPlugInErrorString() const {
 }
 
 unistring DBError::GetErrorDescriptionString(Error const& error) {
+  if (error == kErrorNotAvailable && !HBEngine::sEngine) return kNotStarted;
   static std::mutex mutex;
   static std::map<std::int32_t, unistring> descriptions;
   std::lock_guard const lock(mutex);
