@@ -3,8 +3,11 @@
 #include <atomic>
 #include <thread>
 
+#include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
+#include "DBFileReference.h"
 #include "DBPrivileges.h"
+#include "DBSchema.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -80,6 +83,9 @@ TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
             "4,O'Hara,");
   EXPECT_EQ(Ask("SELECT id FROM items WHERE ? PART OF '1' OR ? LIKE name", {MakeNumber(1), MakeNumber(5)}),
             "1|2|3|4");
+  EXPECT_EQ(
+      Ask("SELECT TRIM(? FROM ?) FROM items WHERE id = ?", {MakeText(u"xax"), MakeText(u"x"), MakeNumber(1)}),
+      "a");
   EXPECT_TRUE(Ask("SELECT id FROM items WHERE id = ? AND name = :x").starts_with("ERROR: VQL0032/"));
   EXPECT_TRUE(Ask("SELECT id FROM items WHERE ? = ?").starts_with("ERROR: VQL0031/"));
 }
@@ -119,6 +125,11 @@ TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
   std::string all = "SELECT id FROM items WHERE id = 1";
   for (int i = 0; i < 20'000; ++i) all += " OR id = 1 + 0";
   EXPECT_EQ(Ask(all), "1");
+  std::string queries = "SELECT id FROM items i WHERE id = 1";
+  for (int i = 0; i < 30; ++i) queries += " AND EXISTS (SELECT id FROM items o WHERE o.id = i.id)";
+  EXPECT_EQ(Ask(queries), "1");
+  queries += " AND EXISTS (SELECT id FROM items o WHERE o.id = i.id)";
+  EXPECT_TRUE(Ask(queries).starts_with("ERROR: VQL0004/"));
 }
 
 TEST_F(VQLQueryTest, CursorsStandOnRecords) {
@@ -237,6 +248,39 @@ TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
   work();
   other.join();
   EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), std::to_string(3 + done));
+}
+
+// Others add records without end, with a statement that was read once. Whoever changes all of them changes those that
+// there were.
+TEST_F(VQLQueryThreadsTest, ChangesEndInBusyTables) {
+  constexpr int kRows = 5000;
+  constexpr int kMost = 2'000'000;
+  std::string rows = "(0, 'x', 0)";
+  for (int i = 1; i < kRows; ++i) rows += ", (" + std::to_string(i) + ", 'x', 0)";
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<int> added{0};
+  std::atomic<bool> isDone{false};
+  std::thread other([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    VQLParserDriver driver(u"INSERT INTO stock VALUES (-1, 'new', 0)", *user);
+    EXPECT_EQ(driver.ParseQuery(), 0);
+    std::unique_ptr<Query> const query = driver.TakeQuery();
+    DBTransaction changes;
+    Task work(0, Task::kCancellable, 0, 0);
+    for (; !isDone && added < kMost; ++added) {
+      EXPECT_EQ(query->Execute(changes, work), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
+  });
+  while (added < 10) std::this_thread::yield();
+  EXPECT_EQ(Ask("UPDATE stock SET amount = amount + 1"), "");
+  isDone = true;
+  EXPECT_LT(added, kMost);
+  other.join();
+  EXPECT_EQ(Ask("SELECT COUNT(*), SUM(amount) FROM stock WHERE id >= 0"), "5000,5000");
 }
 
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
@@ -408,6 +452,52 @@ TEST_F(VQLQueryTest, FormulasAsk) {
             "1,nail/3,rope");
   EXPECT_TRUE(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )").starts_with("ERROR: "));
   EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+}
+
+TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
+  std::shared_ptr<DBFileUser> people;
+  ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("People.jkd12")), 0);
+  Ask(*people, "CREATE TABLE people (id INT, name VARCHAR, town VARCHAR)");
+  Ask(*people, "INSERT INTO people VALUES (1, 'Ann', 'Bern'), (2, 'Łucja', 'Łódź')");
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"People"), 0);
+  ASSERT_TRUE(reference.Set({UniversalPath(u"People.jkd12")}));
+  ASSERT_EQ(reference.Commit(), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*people, *file), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias buyers(schema.GetTableAliasCatalog(), KUnknown);
+  HBSerialKey<7> alias = KUnknown;
+  ASSERT_TRUE(people->GetTableAliasCatalog().GetKeyByName(u"people", alias));
+  ASSERT_EQ(buyers.Create(people->GetTableAliasCatalog().GetBaseTableKey(alias),
+                          HBSerialKey<5>(reference.GetKey())),
+            0);
+  ASSERT_EQ(buyers.SetName(u"buyers"), 0);
+  ASSERT_EQ(buyers.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  EXPECT_EQ(Ask("SELECT i.name, b.name FROM items i LEFT JOIN buyers b ON b.id = i.id"),
+            "nail,Ann|saw,Łucja|rope,");
+  EXPECT_EQ(Ask("INSERT INTO buyers VALUES (3, 'Cy', 'Rom')"), "");
+  EXPECT_EQ(Ask("UPDATE buyers SET id = (SELECT MAX(amount) FROM items) WHERE town = 'Łódź'"), "");
+  EXPECT_EQ(Ask("DELETE FROM buyers WHERE id = 1"), "");
+  EXPECT_EQ(Ask(*people, "SELECT id, name FROM people"), "70,Łucja|3,Cy");
+  EXPECT_EQ(Ask("SELECT BaseTableName, BaseFileName FROM Quenlar_Tables WHERE TableName = 'buyers'"),
+            "people,People");
+  Ask("ALTER TABLE buyers DROP COLUMN town");
+  EXPECT_EQ(lastError, 8306);
+
+  VQLParserDriver driver(u"SELECT name FROM buyers", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> query = driver.TakeQuery();
+  EXPECT_EQ(query->Execute(transaction, task), 0);
+  EXPECT_EQ(Ask(*people, "ALTER TABLE people DROP COLUMN town"), "");
+  EXPECT_EQ(VQLError(query->Execute(transaction, task)).GetMessageNumber(), 47);
+  EXPECT_EQ(session.CloseFileUser(people), 13);  // the statement has it
+  query.reset();
 }
 
 TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {

@@ -58,6 +58,7 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
 std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
   std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
   if (!fileUser->mFile) return fileUser;
+  fileUser->mSeenSchemaVersion = fileUser->mFile->GetSchemaVersion();  // it has read nothing yet
   fileUser->mFile->AddFileUser(*fileUser);
   DBLock* lock = nullptr;
   DBMesgAddr const address(fileUser->mSession.GetSessionID(), nullptr);

@@ -100,8 +100,7 @@ HBSerialKey<9> SQLCursorEntry::GetRowKey() const {
   std::size_t const column = statement.GetRowIdColumn();
   bool const isOnRow = mIsOpen && mRow >= 1 && mRow <= mQuery->GetResultSize();
   if (!isOnRow || column == 0) return KUnknown;
-  Value const& row = statement.GetResult()->GetRows()[static_cast<std::size_t>(mRow) - 1][column];
-  return HBSerialKey<9>(static_cast<std::uint64_t>(row.GetNumber().AsLongLong()));
+  return VQL::GetRowKey(statement.GetResult()->GetRows()[static_cast<std::size_t>(mRow) - 1][column]);
 }
 
 SQLCursorEntry* SQLCursors::FindCursor(int id) const {

@@ -9,14 +9,6 @@
 
 namespace VQL {
 
-namespace {
-
-HBSerialKey<9> GetRowKey(Value const& rowId) {
-  return HBSerialKey<9>(static_cast<std::uint64_t>(rowId.GetNumber().AsLongLong()));
-}
-
-}  // namespace
-
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;

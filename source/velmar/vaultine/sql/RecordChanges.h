@@ -40,9 +40,8 @@ private:
 
 class InsertStatement final : public RecordChange {
 public:
-  InsertStatement(DBFileUser& fileUser, std::unique_ptr<TableInfo> table)
-      : RecordChange(fileUser, Query::kInsertQuery), mTable(std::move(table)) {}
-  TableInfo& GetTable() const noexcept { return *mTable; }
+  explicit InsertStatement(DBFileUser& fileUser) : RecordChange(fileUser, Query::kInsertQuery) {}
+  TableInfo& SetTable(std::unique_ptr<TableInfo> table) noexcept { return *(mTable = std::move(table)); }
   void AddRow(std::vector<Expression*> values) { mRows.push_back(std::move(values)); }
   void SetSource(RowQuery& source) noexcept { mSource = &source; }
 
@@ -53,7 +52,7 @@ private:
   // `write` puts the values; a record that can't be made at all ends the statement.
   DBError AddRecord(auto&& write);
 
-  std::unique_ptr<TableInfo> const mTable;
+  std::unique_ptr<TableInfo> mTable;
   std::vector<std::vector<Expression*>> mRows;
   RowQuery* mSource = nullptr;
 };

@@ -71,7 +71,11 @@ void RowSource::BeginAll() {
   bool const isFirst = !std::exchange(mHasAll, true);
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
-  if (isFirst) mAll.Associate(mTable.GetProxy().GetMasterRecList());
+  if (isFirst) {
+    mAll.Associate(mTable.GetProxy().GetMasterRecList());
+    HBSerialKey<9> last;
+    mLast = mAll.GetLastRid(last) ? last.GetValue() : 0;
+  }
   mAll.GetBegin();
   mTable.ExpectAllRows();
 }
@@ -117,7 +121,7 @@ bool RowSource::Next() {
   HBSerialKey<9> row;
   if (!mAll.NextRid(row)) return false;
   mAt = row.GetValue();
-  return true;
+  return mAt <= mLast;
 }
 
 bool RowSource::Enter() {

@@ -97,8 +97,9 @@ private:
   std::size_t mAt = 0;  // the next one, or of all rows the one where it stands
   std::size_t mEnd = 0;
   bool mHasAll = false;
-  std::size_t mCount = 0;  // of all
-  DBRidListIter mAll;      // must go before its list
+  std::size_t mCount = 0;   // of all
+  std::uint64_t mLast = 0;  // of all: what others add meanwhile may have no end
+  DBRidListIter mAll;       // must go before its list
   std::vector<std::uint64_t> mRows;
 
   enum IndexState : std::uint8_t { kUnknown, kOpen, kUseless };

@@ -90,6 +90,7 @@ DBError SchemaStatement::Edit(std::function<DBError(DBFieldCatalog&)> const& cha
 // --- Tables ------------------------------------------------------------------------------------------------
 
 DBError SchemaStatement::CreateTable() {
+  if (mName.empty()) return kErrorNotPossible;
   DBSchema schema(mFileUser);
   DBTableCatalog& tables = schema.GetTableCatalog();
   DBError error = schema.Open();

@@ -35,7 +35,7 @@ DBError SelectQuery::Prepare() {
   return 0;
 }
 
-// Columns that most rows are asked for come with them. Those of rows that hardly ever stay are left out.
+// Columns that most rows are asked for come with them. Where hardly any row stays, the rest comes with those that do.
 void SelectQuery::ExpectColumns() {
   mOutputOrder.clear();
   for (Order const& order : GetOrder()) mOutputOrder.push_back(order.column);
@@ -45,7 +45,8 @@ void SelectQuery::ExpectColumns() {
       mOutputOrder.push_back(i);
   }
   std::vector<Expression*> expected = mConditions;
-  std::size_t const outputs = KeepsFew() ? sorted : mOutputOrder.size();
+  mReadsRestLater = KeepsFew() && !IsGrouped() && mTables.size() == 1 && !mTables[0]->IsSystemTable();
+  std::size_t const outputs = mReadsRestLater ? sorted : mOutputOrder.size();
   for (std::size_t i = 0; i < outputs; ++i) expected.push_back(mOutputs[mOutputOrder[i]]);
   for (Aggregate const* const aggregate : mAggregates) {
     if (aggregate->GetOperand()) expected.push_back(aggregate->GetOperand());
@@ -58,13 +59,18 @@ void SelectQuery::ExpectColumns() {
     }
   };
   addJoins(addJoins, mJoins);
-  for (Expression* const expression : expected) {
-    expression->ForEach([](Expression& part) {
+  auto const expect = [](Expression& expression, auto const& tell) {
+    expression.ForEach([&](Expression& part) {
       auto const* const column = dynamic_cast<FieldRef*>(&part);
       if (column && column->GetRepetition() == 1 && !column->HasDynamicRepetition())
-        column->GetTable().Expect(column->GetColumn());
+        tell(column->GetTable(), column->GetColumn());
     });
-  }
+  };
+  for (Expression* const expression : expected)
+    expect(*expression, [](TableInfo& table, TableInfo::Column& column) { table.Expect(column); });
+  for (std::size_t i = outputs; i < mOutputOrder.size(); ++i)
+    expect(*mOutputs[mOutputOrder[i]],
+           [](TableInfo& table, TableInfo::Column& column) { table.ExpectLater(column); });
 }
 
 int SelectQuery::Gather(std::size_t most) {
@@ -191,20 +197,29 @@ int SelectQuery::Passes(std::vector<Expression*> const& conditions, bool& passes
   return 0;
 }
 
+int SelectQuery::SolveOutputs(Value* row, std::size_t from, std::size_t to) {
+  for (std::size_t i = from; i < to; ++i) {
+    std::size_t const output = mOutputOrder[i];
+    int const error = mOutputs[output]->Solve(row[output]);
+    if (error != 0 && !IsAccessError(error)) return error;
+  }
+  return 0;
+}
+
 int SelectQuery::AddRow() {
   Value* const row = mRows.Add();
-  auto const solve = [&](std::size_t from, std::size_t to) {
-    for (std::size_t i = from; i < to; ++i) {
-      std::size_t const output = mOutputOrder[i];
-      int const error = mOutputs[output]->Solve(row[output]);
-      if (error != 0 && !IsAccessError(error)) return error;
-    }
-    return 0;
-  };
   std::size_t const sorted = GetOrder().size();
-  int error = solve(0, sorted);
-  bool const stays = error == 0 && MayStay();
-  if (stays) error = solve(sorted, mOutputOrder.size());
+  int error = SolveOutputs(row, 0, sorted);
+  bool stays = error == 0 && MayStay();
+  std::size_t next = sorted;
+  if (stays && mReadsRestLater) {
+    // Somebody may have changed it meanwhile: no row has values of two commits.
+    mTables[0]->ReadWhole();
+    stays = false;
+    error = Passes(mPlan[0].conditions, stays);
+    next = 0;
+  }
+  if (stays) error = SolveOutputs(row, next, mOutputOrder.size());
   if (!stays || error != 0) {
     mRows.RemoveLast();
     return error == kErrorNoRecord ? 0 : error;

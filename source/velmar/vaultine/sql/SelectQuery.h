@@ -51,6 +51,7 @@ private:
   int RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
+  int SolveOutputs(Value* row, std::size_t from, std::size_t to);  // in their order
   void ExpectColumns();
   int CheckFiles() const;
   int GatherGroups();
@@ -65,6 +66,7 @@ private:
   std::vector<Expression*> mGroupConditions;
   std::vector<SelectLevel> mPlan;
   std::vector<std::size_t> mOutputOrder;  // those by which rows are sorted come first
+  bool mReadsRestLater = false;           // of the columns, for rows that stay
   std::size_t mMost = 0;
   Value mTest;
 };

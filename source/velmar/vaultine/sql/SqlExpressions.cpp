@@ -75,6 +75,7 @@ TableInfo* SqlExpressions::FindTable(unistring const& name, SqlScope*& scope) co
 FieldRef& SqlExpressions::Refer(TableInfo& table, TableInfo::Column& column, SqlScope& scope) {
   FieldRef& reference = Add<FieldRef>(table, column, scope.query);
   for (SqlScope* inner = mScope; inner != &scope; inner = inner->outer) inner->query.AddOuterTable(table);
+  if (mScope != &scope) table.Expect(column);  // with each of its rows
   if (mScope != &scope && scope.gathersReferences) scope.references.push_back(&reference);
   bool const isLabelled =
       std::find(scope.labelled.begin(), scope.labelled.end(), &table) != scope.labelled.end();
@@ -268,7 +269,7 @@ Expression& SqlExpressions::MakeOperation(ExprNode const& node, bool isNegated) 
   ExprType const type = node.type;
   if (type == kNot) return Make(*node.operands[0], !isNegated);
   if (type == kExists || type == kUnique)
-    return Negate(Add<SubQueryExpr>(MakeQuery(*node.query), type), isNegated);
+    return Negate(Add<SubQueryExpr>(MakeInnerQuery(*node.query), type), isNegated);
   if (IsAggregate(type)) return MakeAggregate(node);
   if (type == kNegate || type == kPositive) return MakeSign(node);
   if (node.modifier == kAny || node.modifier == kAll) return MakeQuantified(node, isNegated);
@@ -338,8 +339,13 @@ Expression& SqlExpressions::MakeSign(ExprNode const& node) {
 
 Expression& SqlExpressions::MakeFunction(ExprNode const& node, ExprType type) {
   if (type == kNoExprType) Fail(*node.token, kUnknownFunction, {unistring(node.token->text)});
-  std::vector<Expression*> operands;
-  for (ExprNode const* const operand : node.operands) operands.push_back(&Make(*operand, false));
+  std::vector<Expression*> operands(node.operands.size());
+  // The text that is trimmed comes first, also where parameters are counted.
+  bool const isTrim = type >= kTrimLeading && type <= kTrimBoth;
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    std::size_t const place = isTrim ? operands.size() - 1 - i : i;
+    operands[place] = &Make(*node.operands[place], false);
+  }
   std::vector<DBDataType> const types = GetTypes(operands);
   Expr& function = Add<Expr>(type, std::move(operands));
   if (!function.IsValid()) Fail(*node.token, kArgumentCount, {GetFunctionName(*node.token)});
@@ -366,8 +372,18 @@ Expression& SqlExpressions::MakeAggregate(ExprNode const& node) {
   return aggregate;
 }
 
+// A query that reads the rows of its surroundings counts there like a table.
+RowQuery& SqlExpressions::MakeInnerQuery(QueryNode const& node) {
+  RowQuery& query = MakeQuery(node);
+  if (mScope && query.IsCorrelated()) {
+    ++mScope->correlatedQueries;
+    if (mScope->IsFull()) Fail(*node.token, kManyTables);
+  }
+  return query;
+}
+
 Expression& SqlExpressions::MakeSubquery(ExprNode const& node) {
-  RowQuery& query = MakeQuery(*node.query);
+  RowQuery& query = MakeInnerQuery(*node.query);
   if (query.GetColumns().size() != 1) Fail(*node.token, kOneColumnOnly);
   return Add<SubQueryExpr>(query);
 }
@@ -381,7 +397,7 @@ Expression& SqlExpressions::MakeQuantified(ExprNode const& node, bool isNegated)
   std::vector<Expression*> others;
   RowQuery* query = nullptr;
   if (node.query) {
-    query = &MakeQuery(*node.query);
+    query = &MakeInnerQuery(*node.query);
     if (query->GetColumns().size() != 1) Fail(*node.query->token, kOneColumnOnly);
     if (!Expr::IsComparable(type, query->GetColumns()[0].type)) Fail(*node.token, kNotComparable);
   }

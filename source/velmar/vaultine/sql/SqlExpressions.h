@@ -22,6 +22,10 @@ struct SqlScope {
   // What queries within its select list or HAVING read of it must be among its groups' columns.
   bool gathersReferences = false;
   std::vector<FieldRef*> references = {};
+  std::size_t correlatedQueries = 0;
+  bool IsFull() const noexcept {
+    return query.GetTables().size() + correlatedQueries > SelectQuery::kMaxTables;
+  }
 };
 
 // Makes expressions that can be solved of those that were written: finds what their names mean, and whether
@@ -73,6 +77,7 @@ private:
   Expression& MakeFunction(ExprNode const& node, ExprType type);
   Expression& MakeQuantified(ExprNode const& node, bool isNegated);
   Expression& MakeAggregate(ExprNode const& node);
+  RowQuery& MakeInnerQuery(QueryNode const& node);
   Expression& MakeSubquery(ExprNode const& node);
   Expression& MakeCase(ExprNode const& node);
   Expression& MakeCoalesce(ExprNode const& node);

@@ -11,17 +11,24 @@
 namespace VQL {
 
 Statement::Statement(DBFileUser& fileUser, Query::QueryType type)
-    : mFileUser(fileUser),
-      mOwner(fileUser.shared_from_this()),
-      mType(type),
-      mSchemaVersion(fileUser.GetLocalSchemaVersion()),
-      mEnv{.fileUser = &fileUser} {}
+    : mFileUser(fileUser), mType(type), mEnv{.fileUser = &fileUser} {
+  UseFile(fileUser);
+}
+
+void Statement::UseFile(DBFileUser& fileUser) {
+  bool const isKnown = std::any_of(mFiles.begin(), mFiles.end(),
+                                   [&](UsedFile const& used) { return used.fileUser.get() == &fileUser; });
+  std::shared_ptr<DBFileUser> user = fileUser.weak_from_this().lock();  // none when there is no such file
+  if (!isKnown && user) mFiles.push_back({std::move(user), fileUser.GetLocalSchemaVersion()});
+}
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (Thread::OutOfStack()) return kErrorTooDeep;
   if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kErrorFileClosed;
-  if (mFileUser.GetLocalSchemaVersion() != mSchemaVersion)
-    return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
+  for (UsedFile const& used : mFiles) {
+    if (used.fileUser->GetLocalSchemaVersion() != used.schemaVersion)
+      return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
+  }
   mEnv.transaction = &transaction;
   mEnv.task = &task;
   ++mEnv.run;
@@ -42,35 +49,57 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
 }
 
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
-// those that are held stays.
+// those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
-  DBTransaction& transaction = *mEnv.transaction;
+  constexpr int kMostRuns = 3;
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   DBFile const* const file = cursor.GetFileUser().GetMainFile();
   if (!file) return kErrorFileClosed;
-  for (;; ++mEnv.run) {
+  DBError error;
+  for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
-    if (DBError const error = DBError(query.Run()); error != 0) return error;
-    bool hadAll = true;
-    ResultRows const& rows = query.GetRows();
-    for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-      auto const number = static_cast<std::uint64_t>(rows[row][column].GetNumber().AsLongLong());
-      cursor.Set(HBSerialKey<9>(number));
-      if (transaction.IsHeld(cursor)) continue;
-      hadAll = false;
-      DBError const error = cursor.HoldRow(transaction);
-      if (error == 0) mHeldRows.push_back(number);
-      if (error == 0 || error == kErrorNoRecord) continue;
-      for (std::uint64_t const held : mHeldRows) {
-        cursor.Set(HBSerialKey<9>(held));
-        static_cast<void>(transaction.RemoveRow(cursor));
-      }
-      mHeldRows.clear();
-      return error;
+    error = DBError(query.Run());
+    bool isNew = false;
+    if (error == 0 && run == kMostRuns) {
+      KeepHeld(query, column);
+    } else if (error == 0) {
+      error = HoldResult(query, column, isNew);
     }
-    if (!std::is_sorted(mHeldRows.begin(), mHeldRows.end())) std::sort(mHeldRows.begin(), mHeldRows.end());
-    if (hadAll || file->GetRecordStamp() == stamp) return 0;
+    if (error != 0 || !isNew || file->GetRecordStamp() == stamp) break;
   }
+  std::sort(mHeldRows.begin(), mHeldRows.end());
+  if (error == 0) return 0;
+  for (std::uint64_t const held : mHeldRows) {
+    cursor.Set(HBSerialKey<9>(held));
+    static_cast<void>(mEnv.transaction->RemoveRow(cursor));
+  }
+  mHeldRows.clear();
+  return error;
+}
+
+DBError Statement::HoldResult(SelectQuery& query, std::size_t column, bool& isNew) {
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+  ResultRows const& rows = query.GetRows();
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+    cursor.Set(GetRowKey(rows[row][column]));
+    if (mEnv.transaction->IsHeld(cursor)) continue;
+    isNew = true;
+    DBError const error = cursor.HoldRow(*mEnv.transaction);
+    if (error == 0) mHeldRows.push_back(cursor.GetRowKey().GetValue());
+    if (error != 0 && error != kErrorNoRecord) return error;
+  }
+  return 0;
+}
+
+void Statement::KeepHeld(SelectQuery& query, std::size_t column) {
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+  ResultRows& rows = query.GetRows();
+  std::vector<std::size_t> kept;
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+    cursor.Set(GetRowKey(rows[row][column]));
+    if (mEnv.transaction->IsHeld(cursor)) kept.push_back(row);
+  }
+  rows.Arrange(kept);
 }
 
 DBError SelectStatement::Run() {

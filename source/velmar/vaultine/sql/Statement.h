@@ -23,6 +23,8 @@ public:
   Query::QueryType GetType() const noexcept { return mType; }
   void SetType(Query::QueryType type) noexcept { mType = type; }
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  // One whose tables it has: it stays open as long as the statement, and ends that by changing them.
+  void UseFile(DBFileUser& fileUser);
   QueryEnv& GetEnv() noexcept { return mEnv; }
   std::shared_ptr<Parameters> parameters;
 
@@ -52,6 +54,8 @@ protected:
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
   // more what was found. After an error it holds none.
   DBError HoldRows(SelectQuery& query, std::size_t column);
+  DBError HoldResult(SelectQuery& query, std::size_t column, bool& isNew);
+  void KeepHeld(SelectQuery& query, std::size_t column);
   bool HoldsByItself(std::uint64_t row) const {
     return std::binary_search(mHeldRows.begin(), mHeldRows.end(), row);
   }
@@ -61,9 +65,12 @@ protected:
   HBSerialKey<9> mLastModifiedRow = KUnknown;
 
 private:
-  std::shared_ptr<DBFileUser> const mOwner;
+  struct UsedFile {
+    std::shared_ptr<DBFileUser> fileUser;
+    std::uint32_t schemaVersion;
+  };
+  std::vector<UsedFile> mFiles;
   Query::QueryType mType;
-  std::uint32_t const mSchemaVersion;
   QueryEnv mEnv;
   std::vector<std::unique_ptr<Expression>> mExpressions;
   std::vector<std::unique_ptr<RowQuery>> mQueries;

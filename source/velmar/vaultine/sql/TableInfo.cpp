@@ -38,8 +38,7 @@ DBError TableInfo::GetAccess() {
 DBError TableInfo::OpenCursor() {
   if (!mCursor) {
     mCursor = std::make_unique<DBRecordCursor>(*mFileUser, mKey);
-    mReader = std::make_unique<DBRowReader>(*mCursor);
-    for (Column const* const column : mExpected) mReader->AddField(*column->field);
+    mReader = MakeReader(mWithEachRow);
   }
   return mCursor->GetRowSet()->GetStatus();
 }
@@ -103,21 +102,41 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
 
 void TableInfo::Expect(Column& column) {
   if (!column.field || column.place >= 0) return;
+  ExpectLater(column);
+  mWithEachRow = mExpected.size();
+  if (mReader) mReader->AddField(*column.field);
+}
+
+void TableInfo::ExpectLater(Column& column) {
+  if (!column.field || column.place >= 0) return;
   column.place = static_cast<int>(mExpected.size());
   mExpected.push_back(&column);
-  if (mReader) mReader->AddField(*column.field);
+}
+
+std::unique_ptr<DBRowReader> TableInfo::MakeReader(std::size_t columns) {
+  auto reader = std::make_unique<DBRowReader>(*mCursor);
+  for (std::size_t i = 0; i < columns; ++i) reader->AddField(*mExpected[i]->field);
+  return reader;
 }
 
 bool TableInfo::SetRow(std::uint64_t row) {
   mRow = row;
   mSaved = nullptr;
+  mIsWhole = false;
   if (mSystemTable) return true;
   mReader->SetRow(row);
   return !mChecksRows || mCursor->IsReadable();
 }
 
+void TableInfo::ReadWhole() {
+  if (!mWholeReader) mWholeReader = MakeReader(mExpected.size());
+  mWholeReader->Expect({&mRow, 1});
+  mWholeReader->SetRow(mRow);
+  mIsWhole = true;
+}
+
 int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value) {
-  if (column.place >= 0 && repetition == 1 && !mGroup && !mIsNull) return ReadExpected(column, value);
+  if (IsAtHand(column) && repetition == 1 && !mGroup && !mIsNull) return ReadExpected(column, value);
   value.SetNull();
   if (mGroup) {
     auto const found = std::find_if(mGroup->begin(), mGroup->end(), [&](GroupValue const& known) {
@@ -148,10 +167,10 @@ int TableInfo::ReadExpected(Column const& column, Value& value) {
     value = mSaved[place];
     return 0;
   }
-  if (std::string_view bytes; mReader->GetBytes(bytes, place) && value.SetStored(bytes, column.type))
-    return 0;
+  DBRowReader& reader = mIsWhole ? *mWholeReader : *mReader;
+  if (std::string_view bytes; reader.GetBytes(bytes, place) && value.SetStored(bytes, column.type)) return 0;
   value.SetNull();
-  if (DBError const error = mReader->GetData(mData, place); error != 0) return error.GetCode();
+  if (DBError const error = reader.GetData(mData, place); error != 0) return error.GetCode();
   value.Set(mData, column.type);
   return 0;
 }

@@ -55,6 +55,8 @@ public:
 
   // Its first value is asked for with most rows, and so comes with them. All others are fetched for themselves.
   void Expect(Column& column);
+  // It is asked for with the few rows that ReadWhole reads. To be said after all others.
+  void ExpectLater(Column& column);
   // The rows to which it will go. They ascend, and stay where they are.
   void ExpectRows(std::span<std::uint64_t const> rows) noexcept {
     if (mReader) mReader->Expect(rows);
@@ -65,6 +67,8 @@ public:
 
   // The row. Those that the user may not see, or that have gone, are not there.
   bool SetRow(std::uint64_t row);
+  // The same row once more, with all its expected values, as one commit has left them.
+  void ReadWhole();
   std::uint64_t GetRow() const noexcept { return mRow; }
   DBRecordCursor& GetCursor() const noexcept { return *mCursor; }
   void SetToNull(bool isNull) noexcept { mIsNull = isNull; }  // all its columns are
@@ -84,6 +88,10 @@ private:
   friend class SavedRows;
   Column& GetSpecialColumn(Column::Kind kind);
   Column& AddField(HBSerialKey<5> const& field);
+  std::unique_ptr<DBRowReader> MakeReader(std::size_t columns);
+  bool IsAtHand(Column const& column) const noexcept {
+    return column.place >= 0 && (mIsWhole || static_cast<std::size_t>(column.place) < mWithEachRow);
+  }
   int ReadExpected(Column const& column, Value& value);
 
   unistring const mName;
@@ -93,8 +101,11 @@ private:
   std::shared_ptr<SystemTable const> const mSystemTable;
   std::deque<Column> mColumns;
   std::vector<Column*> mExpected;
+  std::size_t mWithEachRow = 0;  // so many of them, and the rest later
   std::unique_ptr<DBRecordCursor> mCursor;
   std::unique_ptr<DBRowReader> mReader;
+  std::unique_ptr<DBRowReader> mWholeReader;
+  bool mIsWhole = false;
   std::uint64_t mRow = 0;
   Value const* mSaved = nullptr;  // the row's expected values, when it came back to it
   bool mIsNull = false;

@@ -1,6 +1,8 @@
 #include "VQL.h"
 
 #include <algorithm>
+#include <new>
+#include <stdexcept>
 
 #include "DBFileUser.h"
 #include "DBSession.h"
@@ -75,6 +77,32 @@ std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {
   return parameters;
 }
 
+// Results may be larger than memory, and their text longer than a text can be.
+DBError ReadResult(auto&& read) {
+  try {
+    return read();
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
+  } catch (std::length_error const&) {
+    return kErrorOutOfMemory;
+  }
+}
+
+unistring GetResultText(Query const& query, unistring const& fieldSeparator, unistring const& rowSeparator) {
+  unistring text;
+  DBData value;
+  std::int64_t const rows = query.GetColumnCount() == 0 ? 0 : query.GetResultSize();
+  for (std::int64_t row = 1; row <= rows; ++row) {
+    if (row > 1) text += rowSeparator;
+    for (unsigned column = 0; column < query.GetColumnCount(); ++column) {
+      if (column > 0) text += fieldSeparator;
+      query.GetData(row, column, value);
+      text += value.GetAsText().View();
+    }
+  }
+  return text;
+}
+
 void SetError(DBError const& error, Locale const& locale, DBData& value) {
   static_cast<void>(value.SetAsText(u"ERROR: " + ErrorToString(error), locale));
 }
@@ -84,24 +112,15 @@ DBError ExecuteSQLToText(DBFileUser& fileUser, unistring const& sql, DBDataVect 
                          DBData& result) {
   result.Clear(kDataText);
   std::unique_ptr<Query> query;
-  DBError const error = ParseAndExecute(fileUser, sql, MakeParameters(parameters), selectsOnly, query);
-  if (error != 0) {
-    SetError(error, fileUser.GetLocale(), result);
-    return error;
+  DBError error = ParseAndExecute(fileUser, sql, MakeParameters(parameters), selectsOnly, query);
+  if (error == 0) {
+    error = ReadResult([&]() -> DBError {
+      unistring const text = GetResultText(*query, fieldSeparator, rowSeparator);
+      return text.empty() ? DBError() : result.SetAsText(text, fileUser.GetLocale());
+    });
   }
-  unistring text;
-  DBData value;
-  std::int64_t const rows = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
-  for (std::int64_t row = 1; row <= rows; ++row) {
-    if (row > 1) text += rowSeparator;
-    for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
-      if (column > 0) text += fieldSeparator;
-      query->GetData(row, column, value);
-      text += value.GetAsText().View();
-    }
-  }
-  if (!text.empty()) static_cast<void>(result.SetAsText(text, fileUser.GetLocale()));
-  return 0;
+  if (error != 0) SetError(error, fileUser.GetLocale(), result);
+  return error;
 }
 
 // ExecuteSQL(statement; field separator; row separator {; parameters...})
@@ -134,20 +153,24 @@ DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& 
   if (error == 0)
     error = ParseAndExecute(*fileUser, sql.AsUnistring(), MakeParameters(parameters), false, query);
   DBData value;
-  if (error != 0) {
-    SetError(error, Locale(), value);
-    rows.Add().PushBack(value);
-    return error;
+  if (error == 0) {
+    error = ReadResult([&]() -> DBError {
+      std::int64_t const count = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
+      for (std::int64_t row = 1; row <= count; ++row) {
+        DBDataVect& values = rows.Add();
+        for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
+          query->GetData(row, column, value);
+          values.PushBack(value);
+        }
+      }
+      return 0;
+    });
   }
-  std::int64_t const count = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
-  for (std::int64_t row = 1; row <= count; ++row) {
-    DBDataVect& values = rows.Add();
-    for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
-      query->GetData(row, column, value);
-      values.PushBack(value);
-    }
-  }
-  return 0;
+  if (error == 0) return 0;
+  rows.Clear();
+  SetError(error, Locale(), value);
+  rows.Add().PushBack(value);
+  return error;
 }
 
 DBError ExecuteFileSQLTextResult(DBExpressionEnv const* env, Text const& sql, Text const& fileName,

@@ -4,6 +4,7 @@
 
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
+#include "DBTableProxy.h"
 
 namespace VQL {
 
@@ -169,8 +170,11 @@ std::unique_ptr<TableInfo> VQLSQLSemanticAnalyzer::OpenTable(Token const& nameTo
   unistring const name = Unquote(nameToken.text);
   unistring const shown = label ? Unquote(label->text) : name;
   HBSerialKey<7> found = KUnknown;
-  if (mFileUser.GetTableAliasCatalog().GetKeyByName(name, found, true))
-    return std::make_unique<TableInfo>(mFileUser, shown, HBSerialKey<5>(found));
+  if (mFileUser.GetTableAliasCatalog().GetKeyByName(name, found, true)) {
+    auto table = std::make_unique<TableInfo>(mFileUser, shown, HBSerialKey<5>(found));
+    mStatement->UseFile(table->GetProxy().GetFileUser());
+    return table;
+  }
   if (auto const system = SystemTable::Make(mFileUser, name))
     return std::make_unique<TableInfo>(shown, system);
   Fail(nameToken, kUnknownTable, {name});
@@ -187,9 +191,9 @@ TableInfo& VQLSQLSemanticAnalyzer::AddTable(Token const& nameToken, Token const*
     if (isLabel == (label != nullptr) && other->GetName().CaseInsensitiveEqual(shown))
       Fail(label ? *label : nameToken, kTableTwice, {shown});
   }
-  if (query.GetTables().size() == SelectQuery::kMaxTables) Fail(nameToken, kManyTables);
   if (label) mScope->labelled.push_back(table.get());
   query.GetTables().push_back(std::move(table));
+  if (mScope->IsFull()) Fail(nameToken, kManyTables);
   return *query.GetTables().back();
 }
 

@@ -41,9 +41,9 @@ bool VQLSQLSemanticAnalyzer::IsAssignable(TableInfo::Column const& column, Expre
 // --- INSERT ------------------------------------------------------------------------------------------------
 
 std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode const& node) {
-  auto statement = std::make_unique<InsertStatement>(mFileUser, OpenTarget(*node.name));
+  auto statement = std::make_unique<InsertStatement>(mFileUser);
   mStatement = statement.get();
-  TableInfo& table = statement->GetTable();
+  TableInfo& table = statement->SetTable(OpenTarget(*node.name));
   for (StatementNode::InsertColumn const& column : node.insertColumns) {
     TargetField target{&FindTargetColumn(table, *column.name)};
     if (column.repetition) {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "DBData.h"
+#include "HBKey.h"
 
 namespace VQL {
 
@@ -94,5 +95,9 @@ private:
 };
 
 Locale GetSqlLocale() noexcept;
+// The record whose number this is.
+inline HBSerialKey<9> GetRowKey(Value const& rowId) {
+  return HBSerialKey<9>(static_cast<std::uint64_t>(rowId.GetNumber().AsLongLong()));
+}
 
 }  // namespace VQL
