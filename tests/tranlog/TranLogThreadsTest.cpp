@@ -20,6 +20,7 @@
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -120,13 +121,17 @@ protected:
       mReport->commits[thread] = number;
     }
   }
-  int RunTransfers(HBFile& file, std::uint32_t seed) {
+  int RunTransfers(HBFile& file, std::uint32_t seed, bool rests = false) {
     if (file.Open(File::kPermissionReadWrite) != 0) return 3;
     mReport->isReady = true;
+    std::thread resting([&] {
+      for (; rests && file.PrepareForHibernation() == 0;) ::usleep(1000);
+    });
     std::vector<std::thread> threads;
     for (std::uint32_t i = 0; i < Report::kThreads; ++i)
       threads.emplace_back([&, i] { Transfer(file, i, seed); });
     for (std::thread& thread : threads) thread.join();
+    resting.join();
     return 4;  // only a fault ends them
   }
 
@@ -181,7 +186,7 @@ TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurviveKills) {
   for (int round = 0; round < Rounds(5); ++round) {
     mReport->isReady = false;
     pid_t const child =
-        Fork([&](HBFile& file) { return RunTransfers(file, static_cast<std::uint32_t>(round)); });
+        Fork([&](HBFile& file) { return RunTransfers(file, static_cast<std::uint32_t>(round), round % 2); });
     while (!mReport->isReady && ::waitpid(child, nullptr, WNOHANG) == 0) ::usleep(100);
     ::usleep(random() % 300000);
     ::kill(child, SIGKILL);
@@ -442,6 +447,63 @@ TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
   }
 }
 
+// What a failed flush may have lost of the journal is written once more.
+TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              FileFaults faults;
+              for (std::uint32_t number = 1; number <= 10; ++number) {
+                root.Put(Key(10, number), "text", 4);
+                if (HardenChanges(file) != 0) return 4;
+                mReport->commits[0] = number;
+                if (number != 5) continue;
+                faults.Fail(FileFaults::kFlush, 1, EIO);
+                if (file.Flush() != 0) return 5;
+              }
+              ::_exit(42);
+            })),
+            42);
+  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+}
+
+// Whoever takes the place of a file, while it is open or after its kill, leaves it the way to its log.
+TEST_F(TranLogThreadsTest, OthersInItsPlaceLeaveAFileItsLog) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  fs::path const usual = folder / "accounts.jkd12";
+  fs::path const moved = folder / "moved.jkd12";
+  auto const checkMoved = [&](HBFile&) {
+    HBFile file(mFolder.Get("moved.jkd12"));
+    return Check(file);
+  };
+  for (bool const isOpen : {true, false}) {
+    fs::remove(usual);
+    fs::remove(moved);
+    for (auto& commits : mReport->commits) commits = 0;
+    mReport->isReady = false;
+    ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+    pid_t const child = Fork([&](HBFile& file) { return RunTransfers(file, 1); });
+    while (!mReport->isReady || mReport->commits[0] < 5) ::usleep(100);
+    if (isOpen) {
+      fs::rename(usual, moved);
+      EXPECT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+    }
+    ::usleep(50000);
+    ::kill(child, SIGKILL);
+    Wait(child);
+    if (!isOpen) {
+      fs::rename(usual, moved);
+      fs::copy_file(moved, usual);
+      EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+    }
+    EXPECT_EQ(Wait(Fork(checkMoved)), 0) << isOpen;
+  }
+}
+
 // Between a kill and the next opening anything may happen to file and log.
 TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   namespace fs = std::filesystem;
@@ -469,6 +531,15 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
             0);
   fs::remove_all(folder / "log");
   fs::rename(folder / "lost", folder / "log");
+
+  // Nor is a log whole without one of its files. A start that was broken off can have left it in the archive.
+  fs::rename(folder / "log/restore_001.qntl", folder / "lost");
+  EXPECT_EQ(Wait(Fork([](HBFile& file) {
+              return file.Open(File::kPermissionReadWrite) == kErrorDoesNotExist ? 0 : 1;
+            })),
+            0);
+  fs::create_directories(folder / "log/Archive/7");
+  fs::rename(folder / "lost", folder / "log/Archive/7/restore_001.qntl");
 
   // Another file takes the name, and works there.
   fs::rename(folder / "accounts.jkd12", folder / "old.jkd12");

@@ -326,9 +326,13 @@ Error File::Rename(UniversalPath const& path) {
   return 0;
 }
 
+// An open file is found where it is now, whatever was done to its name since.
 UniversalPath File::GetResolvedPath() const {
-  std::unique_ptr<char, decltype(&std::free)> const name(::realpath(mPath.StdioPath().c_str(), nullptr),
-                                                         &std::free);
+  Call const call(*this);
+  std::unique_ptr<char, decltype(&std::free)> name(nullptr, &std::free);
+  if (call.descriptor >= 0)
+    name.reset(::realpath(("/proc/self/fd/" + std::to_string(call.descriptor)).c_str(), nullptr));
+  if (!name) name.reset(::realpath(mPath.StdioPath().c_str(), nullptr));
   if (!name) return mPath;
   UniversalPath path = mPath;
   path.SetCommandLineFormat(unistring::FromUTF8(name.get()));
@@ -364,7 +368,11 @@ std::uint64_t File::GetFreeSpaceOnVol() const {
 
 std::uint64_t File::GetFileIdentifier() const {
   struct statx info;
-  if (::statx(AT_FDCWD, mPath.StdioPath().c_str(), 0, STATX_INO | STATX_BTIME, &info) != 0) return 0;
+  Call const call(*this);
+  bool const isOpen = call.descriptor >= 0;
+  if (::statx(isOpen ? call.descriptor : AT_FDCWD, isOpen ? "" : mPath.StdioPath().c_str(),
+              isOpen ? AT_EMPTY_PATH : 0, STATX_INO | STATX_BTIME, &info) != 0)
+    return 0;
   std::uint64_t hash = 0xCBF29CE484222325;
   for (std::uint64_t const part :
        {std::uint64_t{info.stx_dev_major} << 32 | info.stx_dev_minor, std::uint64_t{info.stx_ino},

@@ -118,6 +118,11 @@ void HBFile::TLSetLoggedSCN(std::uint64_t scn) {
   TLSignalWAL();
 }
 
+void HBFile::TLSetLogSCN(std::uint64_t scn) {
+  LockMutex lock(mLogWaitMutex);
+  mLoggedSCN = scn;
+}
+
 // Waits until the log holds all changes up to `scn`.
 bool HBFile::TLWaitWAL(std::uint64_t scn, std::int32_t timeoutSeconds) {
   std::int64_t const start = CurrentTime();

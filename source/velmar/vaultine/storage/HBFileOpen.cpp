@@ -289,16 +289,12 @@ Error HBFile::Flush() {
 }
 
 Error HBFile::PrepareForHibernation() {
-  if (mType != kCurrentFormat) return 0;
-  Error error = Flush();
-  if (error != 0 || !mFirstWriteDone) return error;
-  error = RemoveFreeBlocks();
-  if (error == 0) error = Flush();
-  if (error == 0) error = WriteCleanCloseAndSCN(mOpenedClean);
-  if (error == 0) {
-    error = File::Flush(false);
-    mFirstWriteDone = false;
-  }
+  if (mType != kCurrentFormat || !IsOpen() || mPaused) return 0;
+  if (!mOpenedClean) return Flush();
+  WriterGrab();
+  Error const error = Pause();
+  if (error == 0) Resume();
+  WriterRelease();
   return error;
 }
 
@@ -391,7 +387,7 @@ Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary
 
 Error HBFile::Pause() {
   if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
-  // Nobody may change a page between the last that is written and the mark.
+  // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
   WriterGrab();
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
   if (error == 0 && mFirstWriteDone) {

@@ -12,6 +12,7 @@ namespace Velmar {
 struct HBLoggedOpening {
   std::uint64_t number = 0;        // random, and the same for all that was logged; 0 when nothing was
   std::uint64_t flush = 0;         // the last one that is in the file: what was logged before it is needless
+  std::uint32_t lastGroup = 0;     // that has surely been logged since
   std::uint64_t scn = 0;           // the file's last change before that
   UniversalPath folder;            // of the log
   std::uint64_t folderNumber = 0;  // one that was made anew under the same path has another
@@ -28,7 +29,8 @@ public:
   // By whoever has just changed a page and still shares or holds the file.
   virtual void NoteChange(std::uint32_t /*page*/) {}
   // A flush takes all changes so far, by someone who has the file alone; each has a higher number than the one
-  // before. Later it has brought them to the disk as one, or has failed.
+  // before, and its lower half tells how many groups of changes had been logged. Later it has brought them to the disk
+  // as one, or has failed.
   virtual std::uint64_t BeginFlush() { return 1; }
   virtual void EndFlush(bool /*done*/) {}
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the

@@ -138,6 +138,8 @@ std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::
   // A single page gets there whole or not at all.
   journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length,
                 log ? log->BeginFlush() : 0);
+  file.SetFlushSeq(file.GetFlushSeq() + 1, file.GetSCN());
+  file.SetFlushSCN(file.GetSCN());
   file.mPagesToFlush.store(static_cast<std::uint32_t>(pages.size()));
   std::size_t count = 0;
   for (HBFile::ChangedPage const& changed : pages) {
@@ -251,6 +253,7 @@ Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pag
   // What is half written belongs to the next opening.
   if (error != 0) file.ForceClose(error);
   if (!file.IsOpen()) error = file.WhyClosed();
+  if (error == 0) file.SetFlushedSCN();
   if (log) log->EndFlush(error == 0);
   return error;
 }
@@ -345,7 +348,8 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     file->mFlushing.Release();
     file->WriterRelease(locked);
   }
-  if (!(mode & kFlushDiscard) && file->IsOpen()) result.Set(file->File::Flush(false));
+  // Each flush of a logged file has waited for the disk.
+  if (!(mode & kFlushDiscard) && !file->TLManager() && file->IsOpen()) result.Set(file->File::Flush(false));
   return result;
 }
 

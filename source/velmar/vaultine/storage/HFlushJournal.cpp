@@ -8,6 +8,7 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Directory.h"
+#include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -32,6 +33,7 @@ namespace Velmar {
 //     64  number of the flush, which counts in a logged database,
 //     72  and of the last one that is in the database as a whole
 //     80  the page that has the newest change
+//     84  the last group of changes that the log has for sure
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
@@ -43,6 +45,7 @@ namespace {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::uint32_t kStateSize = 84;
+constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB
 constexpr std::uint32_t kIdle = 0;
@@ -71,10 +74,10 @@ bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
 }
 
 // The database that still needs it, 0 for none.
-std::uint64_t GetOwner(File const& journal) {
+std::uint64_t GetOwner(File const& journal, bool isInUse = false) {
   unsigned char state[kStateSize];
   bool const isNeeded =
-      ReadBlock(journal, state) && (GetBig32(state + 8) != kIdle || GetBig64(state + 56) != 0);
+      ReadBlock(journal, state) && (isInUse || GetBig32(state + 8) != kIdle || GetBig64(state + 56) != 0);
   return isNeeded ? GetBig64(state + 48) : 0;
 }
 
@@ -94,21 +97,26 @@ void Discard(UniversalPath const& path) {
   static_cast<void>(path.Delete());
 }
 
-// The journal of a database whose name is used by another one now goes on under its number.
+Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
+  UniversalPath aside = path;
+  aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
+  return File(path).Rename(aside);
+}
+
+// The journal of a database whose name is used by another one now goes on under its number. That database may even be
+// open.
 void MakeWay(UniversalPath const& path, std::uint64_t user) {
   File journal(path);
   if (!journal.Exists()) return;
-  std::uint64_t owner = 0;
-  if (journal.Open(File::kPermissionRead) == 0) {
-    owner = GetOwner(journal);
-    static_cast<void>(journal.Close());
-  }
+  bool const isInUse =
+      journal.Open(File::kPermissionRead) == kErrorPermission && journal.Open(File::kPermissionProbe) == 0;
+  std::uint64_t owner = GetOwner(journal, isInUse);
+  if (isInUse && owner == 0) owner = journal.GetFileIdentifier();  // it has said nothing yet
+  static_cast<void>(journal.Close());
   if (owner == 0 || owner == user) {
     Discard(path);
   } else {
-    UniversalPath aside = path;
-    aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
-    static_cast<void>(journal.Rename(aside));
+    static_cast<void>(RenameFor(owner, path));
   }
 }
 
@@ -133,6 +141,38 @@ UniversalPath FindJournal(File const& file) {
       },
       1));
   return found;
+}
+
+// Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
+Error ShareWithOwner(UniversalPath const& path, File const& database) {
+  std::uint64_t const identifier = database.GetFileIdentifier();
+  File journal(path);
+  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  std::uint64_t const owner = GetOwner(journal);
+  if (owner == 0 || owner == identifier) return 0;
+  Error const found = Directory(path).ProcessFiles(
+      [owner](UniversalPath const& other) {
+        return Error(File(other).GetFileIdentifier() == owner ? kErrorCancelled : 0);
+      },
+      1);
+  if (found != kErrorCancelled) return 0;
+  UniversalPath own = path;
+  own.SetName(path.GetName() + u"~");
+  File copy(own);
+  static_cast<void>(copy.Delete());
+  Error error = copy.Create();
+  if (error == 0) error = copy.Open(File::kPermissionReadWrite);
+  if (error == 0) error = journal.CopyData(copy, 0, nullptr);
+  unsigned char bytes[8];
+  PutBig64(bytes, identifier);
+  std::uint32_t written = 0;
+  if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
+  if (error == 0) error = copy.Flush(false);
+  static_cast<void>(copy.Close());
+  if (error == 0) error = RenameFor(owner, path);
+  if (error == 0) error = copy.Rename(path);
+  if (error != 0) static_cast<void>(copy.Delete());
+  return error;
 }
 
 // The newest change in a database. After a power cut the journal on the disk can be older than it, which must
@@ -166,6 +206,52 @@ bool HFlushJournal::IsReady() {
   if (error != 0) return false;
   mFile = std::move(file);
   return true;
+}
+
+// Where the next opening looks for it, also when the database has got another name or folder meanwhile.
+void HFlushJournal::StayBesideDatabase() {
+  UniversalPath const wanted = JournalPath(mDatabase);
+  UniversalPath const path = mFile->GetResolvedPath();
+  if (path == wanted ||
+      File(mDatabase.GetResolvedPath()).GetFileIdentifier() != mDatabase.GetFileIdentifier())
+    return;
+  MakeWay(wanted, mDatabase.GetFileIdentifier());
+  File moved(path);
+  if (moved.Open(File::kPermissionProbe) == 0 && moved.Rename(wanted) == 0)
+    static_cast<void>(moved.Flush(true));
+}
+
+// After a flush of the journal has failed, what was written to it may never reach the disk, and no later flush would tell.
+// So all of it is written anew.
+bool HFlushJournal::Renew() {
+  std::unique_lock lock(mMutex);
+  while (mUnderWay != 0) {
+    lock.unlock();
+    Thread::Sleep(1);
+    lock.lock();
+  }
+  UniversalPath const path = mFile->GetResolvedPath();
+  UniversalPath anew = path;
+  anew.SetName(path.GetName() + u"~");
+  auto file = std::make_unique<File>(anew);
+  static_cast<void>(file->Delete());
+  bool isDone = file->Create() == 0 && file->Open(File::kPermissionReadWrite) == 0 &&
+                mFile->CopyData(*file, 0, nullptr) == 0;
+  auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+  for (Images const* const images : {&mAside, &mTaken}) {
+    for (auto const& [page, image] : *images) {
+      if (image.memory || image.isSpare) continue;
+      isDone = isDone && ReadWhole(*file, block.get(), kBlock, std::int64_t{kBlock} * image.block) &&
+               CheckSum(0, block.get(), kBlock) == image.check;
+    }
+  }
+  isDone = isDone && file->Flush(false) == 0 && file->Rename(path) == 0 && file->Flush(true) == 0;
+  if (isDone) {
+    mFile = std::move(file);
+  } else {
+    static_cast<void>(file->Delete());
+  }
+  return isDone;
 }
 
 std::uint32_t HFlushJournal::TakeBlocks(std::uint32_t count) {
@@ -301,13 +387,21 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   std::uint32_t written = 0;
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
   if (error != 0 || written != text.size()) return false;
-  mFlush = mEndedFlush = 0;
+  mFlush = mEndedFlush = opening.flush;
   mSCN = mDatabase.GetSCN();
   mOpening = opening.number;
   if (WriteState(*mFile, kIdle) && mFile->Flush(true) == 0) return true;
   mOpening = 0;
   static_cast<void>(WriteState(*mFile, kIdle));
   return false;
+}
+
+void HFlushJournal::NoteLogged(std::uint32_t group) {
+  std::shared_lock const lock(mMutex);
+  unsigned char bytes[4];
+  PutBig32(bytes, group);
+  std::uint32_t written = 0;
+  if (mFile) static_cast<void>(mFile->Write(bytes, sizeof bytes, kLastGroupAt, written));
 }
 
 void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number) {
@@ -318,6 +412,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, 
   mIsDiskFull = false;
   mFlush = number;
   mWorks = (number != 0 || !single) && IsReady();
+  if (mWorks) StayBesideDatabase();
   if (mWorks) static_cast<void>(WriteState(*mFile, kBegun, length));
 }
 
@@ -366,6 +461,20 @@ void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, st
     mTaken.emplace(firstPage + i, std::move(images[i]));
   }
   CountPages();
+}
+
+// What a full disk had no room for before.
+bool HFlushJournal::StoreFromMemory() {
+  for (auto& [page, image] : mTaken) {
+    if (!image.memory) continue;
+    std::uint32_t const block = TakeBlocks(1);
+    if (!WriteBlocks(image.memory.get(), 1, block)) {
+      mFreeBlocks.push_back(block);
+      return false;
+    }
+    image = {block, CheckSum(0, image.memory.get(), kBlock), nullptr};
+  }
+  return true;
 }
 
 // The pages of the flush go to another disk, if there is room for them. What was put aside since stays where
@@ -419,6 +528,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     // Where no journal can be made at all, such as in a folder that only its owner may change, the flush goes
     // on without.
     if (count == 0 || (!mWorks && MayGoWithout())) return true;
+    if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
     table.resize(std::size_t{blocks} * kBlock);
@@ -441,7 +551,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   }
   File& file = mSpare ? *mSpare : *mFile;
   if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
-      (mFlush != 0 && file.Flush(mSpare != nullptr) != 0))
+      (mFlush != 0 && file.Flush(mSpare != nullptr) != 0 && (mSpare || !Renew())))
     mWorks = false;
   return mWorks || MayGoWithout();
 }
@@ -507,13 +617,16 @@ Error HFlushJournal::WriteAll(Write const& write) {
 // What was logged before the flush must not come back after a power cut, so that a logged file waits here once
 // more.
 Error HFlushJournal::End() {
-  std::lock_guard lock(mMutex);
-  mEndedFlush = mFlush;
   bool const isLogged = mOpening != 0;
-  if (mIsLogOver) mOpening = 0;
-  if (mFile && (!mIdle || isLogged) &&
-      (!WriteState(*mFile, kIdle) || (isLogged && mFile->Flush(false) != 0)) && isLogged)
-    return kErrorReadWrite;
+  bool isWritten = true;
+  {
+    std::lock_guard lock(mMutex);
+    mEndedFlush = mFlush;
+    if (mIsLogOver) mOpening = 0;
+    if (mFile && (!mIdle || isLogged)) isWritten = WriteState(*mFile, kIdle);
+  }
+  if (isLogged && (!isWritten || (mFile->Flush(false) != 0 && !Renew()))) return kErrorReadWrite;
+  std::lock_guard lock(mMutex);
   mFlushing = false;
   DropSpare();
   for (auto const& [page, image] : mTaken) GiveBack(image);
@@ -535,8 +648,10 @@ void HFlushJournal::Close(bool closedCleanly) {
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();
   if (!mFile) return;
+  UniversalPath const path = mFile->GetResolvedPath();
+  bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
   static_cast<void>(mFile->Close());
-  if (mIdle && (closedCleanly || mOpening == 0)) Discard(mFile->GetPath());
+  if (isThere && mIdle && (closedCleanly || mOpening == 0)) Discard(path);
   mFile.reset();
   mIdle = true;
   mNewest = 0;
@@ -580,6 +695,7 @@ struct Broken {
   std::uint64_t opening = 0;
   std::uint64_t flush = 0;
   std::uint64_t endedFlush = 0;
+  bool fits = true;                  // the database
   std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
 };
 
@@ -623,12 +739,14 @@ bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
 }
 
 // Whether it is still the database that the journal was written for, and not an older copy in its place. That of a
-// logged one was on the disk before each of its flushes, so that a single page tells.
+// logged one was on the disk before each of its flushes, so that a single page tells. Only the flush that was broken off
+// can have cut that page off.
 bool Fits(HBFile const& file, Broken const& broken) {
   std::uint32_t const pages = CountPages(file);
-  if (broken.opening != 0)
-    return broken.newestPage == 0 || broken.newestPage >= pages ||
-           FindNewestChange(file, broken.newestPage, broken.newestPage + 1) >= broken.newestBefore;
+  std::uint32_t const page = broken.newestPage;
+  if (broken.opening != 0 && page >= pages)
+    return broken.state == kCommitted && page >= broken.length && pages == broken.length;
+  if (broken.opening != 0) return page == 0 || FindNewestChange(file, page, page + 1) >= broken.newestBefore;
   // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
   // up.
   std::uint32_t const end = std::min(pages, broken.length);
@@ -656,6 +774,7 @@ Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
   if (!Fits(file, broken)) {
     DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     broken.opening = 0;
+    broken.fits = false;
     return 0;
   }
   // A power cut may have left any part of the journal.
@@ -675,7 +794,13 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
   if (!ReadBlock(journal, state) || length + 2 > count || length + 10 > sizeof text) return kErrorReadWrite;
   std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
-  logged = {broken.opening, broken.endedFlush, broken.scn, UniversalPath(unistring::FromUTF8(folder)),
+  unsigned char group[4] = {};
+  static_cast<void>(journal.Read(group, sizeof group, kLastGroupAt, count));
+  logged = {broken.opening,
+            broken.endedFlush,
+            GetBig32(group),
+            broken.scn,
+            UniversalPath(unistring::FromUTF8(folder)),
             GetBig64(text + 2 + length)};
   if (broken.state == kIdle) return 0;
   PutBig32(state + 8, kIdle);
@@ -696,6 +821,11 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   File usual(FindJournal(file));
   File journal(spare.Exists() ? spare : usual.GetPath());
   if (!journal.Exists()) return 0;
+  if (writes && usual.Exists()) {
+    Error const error = ShareWithOwner(usual.GetPath(), file);
+    if (error == kErrorPermission) MakeWayFor(file);  // somebody works with it: another database was here
+    if (error != 0) return error == kErrorPermission ? Error(0) : error;
+  }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken = ReadState(journal);
   if (broken.state != kIdle && !writes) return 20402;
@@ -710,7 +840,11 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   }
   if (!writes) return 0;
   static_cast<void>(spare.Delete());
-  if (broken.opening == 0) Discard(usual.GetPath());
+  if (!broken.fits) {
+    MakeWayFor(file);
+  } else if (broken.opening == 0) {
+    Discard(usual.GetPath());
+  }
   return 0;
 }
 

@@ -42,6 +42,8 @@ public:
   // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
   // logged before is nowhere else.
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
+  // The log has this group of changes on the disk, and all before it.
+  void NoteLogged(std::uint32_t group);
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
@@ -97,6 +99,8 @@ private:
   using Images = std::unordered_map<std::uint32_t, Image>;  // by page
 
   bool IsReady();
+  void StayBesideDatabase();
+  bool Renew();
   bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0; }
   std::uint32_t TakeBlocks(std::uint32_t count);
   void GiveBack(Image const& image) {
@@ -104,6 +108,7 @@ private:
   }
   void Erase(Images& images, std::uint32_t page);
   void CountPages() noexcept;
+  bool StoreFromMemory();
   bool MoveToSpare();
   void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;

@@ -15,8 +15,10 @@ namespace Velmar {
 //
 //     kHBBegin       the database
 //     kHBConsistnpt  its change number at that moment
-//     kHBChange      of page 0, where no page of the tree lies: a page image of 20 bytes, little-endian. u64 number
-//                    of the file's opening, u64 number of its last flush, u32 length of the file in pages
+//     kHBChange      of page 0, where no page of the tree lies: a page image of 32 bytes, little-endian. u64 number
+//                    of the file's opening, u64 number of its last flush, u64 the system's number for the file, u32
+//                    length of the file in pages, u32 which of its groups this is. Without this last number it has
+//                    only what the flush under way makes needless
 //     kHBChange      for each page, with its image up to the last byte that is not 0; that of an encrypted file is
 //                    encrypted as the file has it
 //     kHBCommit      without it the group counts for nothing
@@ -53,7 +55,13 @@ std::string CopyPage(HBFile& file, HFrame const& frame) {
 bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
 
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
+  mJournal = &journal;
   HBLoggedOpening opening;
+  {
+    // No flush is under way, and the file has all of the last one.
+    MutexHolder const lock(mMutex);
+    opening.flush = mEndedFlush = NextFlush();
+  }
   opening.folder = mLog.GetLogFolder();
   opening.folderNumber = mLog.GetFolderNumber();
   mOpening = IsLogging() && Random::Bytes(&opening.number, sizeof opening.number) && opening.number != 0 &&
@@ -76,7 +84,7 @@ std::uint64_t TLHBFile::BeginFlush() {
   mFlushing.insert(mFlushing.end(), mChanged.begin(), mChanged.end());
   mChanged.clear();
   mFirstSinceFlush = 0;
-  return ++mFlushNumber;
+  return NextFlush();
 }
 
 void TLHBFile::EndFlush(bool done) {
@@ -99,15 +107,11 @@ Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
 bool TLHBFile::Collect(std::size_t mostPages) {
   mGroup.clear();
-  // The next opening must know of the log before that has anything.
-  if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
-  if (!mHasFolderEntry && mFile.File::Flush(true) != 0) return false;
-  mHasFolderEntry = true;
-
-  mFile.WriterGrab();
+  if (!GrabToCollect()) return false;
   {
     MutexHolder const lock(mMutex);
     mHasNews = !mChanged.empty();
+    if (mHasNews) ++mGroupCount;
     mCollectedAfter = mFlushNumber;
     mCollected = std::move(mFlushing);
     mCollected.insert(mCollected.end(), mChanged.begin(), mChanged.end());
@@ -121,15 +125,37 @@ bool TLHBFile::Collect(std::size_t mostPages) {
   return isDone;
 }
 
+// The next opening must know of the log before that has anything. Meanwhile others may bring the file to rest, and then
+// it would not look there.
+bool TLHBFile::GrabToCollect() {
+  for (;;) {
+    if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
+    if (!mHasFolderEntry && mFile.File::Flush(true) != 0) return false;
+    mHasFolderEntry = true;
+    mFile.WriterGrab();
+    if (mFile.DidFirstWrite()) return true;
+    mFile.WriterRelease();
+  }
+}
+
 // A flush may have begun, or even ended, since the group was made.
 void TLHBFile::NoteLogged(std::uint64_t round) {
   MutexHolder const lock(mMutex);
-  if (mFirstNeeded == 0 && mEndedFlush <= mCollectedAfter) mFirstNeeded = round;
+  bool const isNeeded = mHasNews ? mEndedFlush <= mCollectedAfter : mEndedFlush < mCollectedAfter;
+  if (mFirstNeeded == 0 && isNeeded) mFirstNeeded = round;
   if (mFirstSinceFlush == 0 && mHasNews && mFlushNumber == mCollectedAfter) mFirstSinceFlush = round;
+}
+
+// From now on the next opening misses the group if it is not there.
+void TLHBFile::NoteHardened() {
+  if (!mHasNews) return;
+  mJournal->NoteLogged(mGroupCount);
+  mFile.TLSetLoggedSCN(mGroup[1].maxSCN);
 }
 
 void TLHBFile::PutBack() {
   MutexHolder const lock(mMutex);
+  if (mHasNews) --mGroupCount;
   mChanged.insert(mChanged.end(), mCollected.begin(), mCollected.end());
   mCollected.clear();
 }
@@ -153,7 +179,9 @@ bool TLHBFile::CopyPages() {
   std::string identity;
   TLPut(identity, mOpening.load());
   TLPut(identity, mFlushNumber);
+  TLPut(identity, mFile.GetFileIdentifier());
   TLPut(identity, length);
+  if (mHasNews) TLPut(identity, mGroupCount);
   mGroup.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
 
   for (std::uint32_t const page : mCollected) {

@@ -33,6 +33,7 @@ public:
   bool Collect(std::size_t mostPages);
   bool HasGroup() const noexcept { return !mGroup.empty(); }
   void NoteLogged(std::uint64_t round);
+  void NoteHardened();
   void PutBack();  // it did not get into the log
   Error Flush() { return mFile.Flush(); }
   HBFile const& GetFile() const noexcept { return mFile; }
@@ -42,20 +43,24 @@ public:
 
 private:
   friend class TLLog;
+  std::uint64_t NextFlush() noexcept { return mFlushNumber = ((mFlushNumber >> 32) + 1) << 32 | mGroupCount; }
+  bool GrabToCollect();
   bool CopyPages();
 
   TLLog& mLog;
   HBFile& mFile;
   std::atomic<std::uint64_t> mOpening{0};  // see HBLoggedOpening
-  std::uint64_t mFlushNumber = 0;          // under the file's storage lock
-  bool mHasFolderEntry = false;            // on the disk
+  HFlushJournal* mJournal = nullptr;
+  std::uint64_t mFlushNumber = 0;  // under the file's storage lock
+  bool mHasFolderEntry = false;    // on the disk
 
   Mutex mMutex;
   std::vector<std::uint32_t> mChanged;   // since the last group or flush; some more than once
   std::vector<std::uint32_t> mFlushing;  // before the flush under way, and not in the log
   std::vector<std::uint32_t> mCollected;
   std::size_t mMostNoted = 1024;
-  bool mHasNews = false;              // the group, since the last flush began
+  bool mHasNews = false;              // the group, since the last flush began,
+  std::uint32_t mGroupCount = 0;      // and so many have had any
   std::uint64_t mCollectedAfter = 0;  // the flush that had begun last then
   std::uint64_t mEndedFlush = 0;
   std::uint64_t mFirstNeeded = 0;

@@ -242,7 +242,12 @@ void TLLog::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round)
   HBTranLogFile& current = *mRing[mCurrent].file;
   // In a folder that is gone nobody would find it.
   Error const error = current.Exists() ? current.Harden(mWaits) : Error(kErrorDoesNotExist);
-  if (error == 0) return;
+  if (error == 0) {
+    for (TLHBFile* const file : files) {
+      if (file->mIsLogged && mWaits) file->NoteHardened();
+    }
+    return;
+  }
   Abort(error);
   for (TLHBFile* const file : files) {
     if (std::exchange(file->mIsLogged, false)) file->PutBack();

@@ -4,12 +4,15 @@
 #include <cstdio>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "support/DateTime.h"
 #include "support/Debug.h"
 #include "support/Random.h"
+#include "support/Thread.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLBytes.h"
@@ -36,9 +39,12 @@ Directory ArchiveOf(Directory const& folder) { return ChildOf(folder, u"Archive"
 
 // All that one round of the log holds of one file.
 struct Group {
+  TLPosition place;
   std::string path;
   std::uint64_t opening = 0;
   std::uint64_t flush = 0;
+  std::uint64_t file = 0;
+  std::optional<std::uint32_t> number;
   std::uint64_t scn = 0;
   std::uint32_t length = 0;
   HFlushJournal::LoggedPages pages;
@@ -72,6 +78,7 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
     switch (record.type) {
       case HBTranLogRecord::kHBBegin:
         group = {};
+        group.place = record.LSN;
         group.path = record.filePath + record.fileName;
         break;
       case HBTranLogRecord::kHBConsistnpt:
@@ -83,7 +90,9 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
           TLFields state(record.changes[0].data);
           group.opening = state.Get<std::uint64_t>();
           group.flush = state.Get<std::uint64_t>();
+          group.file = state.Get<std::uint64_t>();
           group.length = state.Get<std::uint32_t>();
+          if (!state.GetRest().empty()) group.number = state.Get<std::uint32_t>();
         } else {
           group.pages[record.page] = std::move(record.changes[0].data);
         }
@@ -118,10 +127,49 @@ std::vector<Directory> FindLogs(Directory const& folder) {
 
 enum class Wait { kOver, kWaits, kMissing };
 
-Wait FindOut(std::string const& path, std::uint64_t opening) {
-  File const file(UniversalPath(unistring::FromUTF8(path)));
+Wait FindOut(Group const& group) {
+  File const file(UniversalPath(unistring::FromUTF8(group.path)));
   if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
-  return HFlushJournal::IsNamed(opening, file) ? Wait::kWaits : Wait::kOver;
+  if (HFlushJournal::IsNamed(group.opening, file)) return Wait::kWaits;
+  return file.GetFileIdentifier() == group.file ? Wait::kOver : Wait::kMissing;  // another one has its place
+}
+
+// What the next opening of a file needs of its log, in any order.
+struct Needed {
+  std::vector<Group> groups;
+  bool isFound = false;  // anything of the file
+  bool isDamaged = false;
+};
+
+Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
+  Needed needed;
+  for (Directory const& place : FindLogs(folder)) {
+    bool isHere = false;
+    Log log = OpenLog(place);
+    ForEachGroup(log, [&](Group& group) {
+      if (group.opening != opening.number) return;
+      isHere = true;
+      if (group.flush >= opening.flush) needed.groups.push_back(std::move(group));
+    });
+    if (isHere && !needed.isFound) needed.isDamaged = false;  // others' damages don't matter
+    if (isHere || !needed.isFound) needed.isDamaged = needed.isDamaged || log.isDamaged;
+    needed.isFound = needed.isFound || isHere;
+  }
+  return needed;
+}
+
+// Whether no group is missing between the first that is needed and the last that was ever seen.
+bool IsWhole(std::vector<Group> const& groups, HBLoggedOpening const& opening) {
+  std::uint32_t const before = static_cast<std::uint32_t>(opening.flush);
+  auto const countSince = [before](std::uint32_t number) {
+    return static_cast<std::int32_t>(number - before);
+  };
+  std::set<std::int32_t> found;
+  for (Group const& group : groups) {
+    if (group.number && countSince(*group.number) > 0) found.insert(countSince(*group.number));
+  }
+  std::int32_t const last = std::max(countSince(opening.lastGroup), found.empty() ? 0 : *found.rbegin());
+  return static_cast<std::int32_t>(found.size()) >= last;
 }
 
 }  // namespace
@@ -177,7 +225,7 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
     Log log = OpenLog(kept);
     std::map<std::uint64_t, Wait> waits;  // by opening
     ForEachGroup(log, [&](Group const& group) {
-      if (!waits.contains(group.opening)) waits[group.opening] = FindOut(group.path, group.opening);
+      if (!waits.contains(group.opening)) waits[group.opening] = FindOut(group);
     });
     bool const isOld = entry.changed + kLongest < DateTime::Now().GetDaysSinceEpoch();
     bool const isNeeded = std::any_of(waits.begin(), waits.end(), [&](auto const& one) {
@@ -190,34 +238,28 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
 Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages) {
   Directory const folder(opening.folder);
   if (!folder.Exists()) return kErrorDoesNotExist;
+  Needed needed = Find(folder, opening);
+  // Another process may have been moving the log to the archive.
+  for (int attempt = 0; attempt < 3 && !IsWhole(needed.groups, opening); ++attempt) {
+    Thread::Sleep(20);
+    needed = Find(folder, opening);
+  }
+  // A start that was broken off can have parted the log.
+  std::sort(needed.groups.begin(), needed.groups.end(),
+            [](Group const& a, Group const& b) { return a.place < b.place; });
   HFlushJournal::LoggedPages newest;
-  std::uint32_t length = 0;
-  std::uint64_t scn = 0;
-  bool isFound = false;
-  bool isDamaged = false;
-  for (Directory const& place : FindLogs(folder)) {
-    bool isHere = false;
-    Log log = OpenLog(place);
-    ForEachGroup(log, [&](Group& group) {
-      if (group.opening != opening.number) return;
-      isHere = true;
-      if (group.flush < opening.flush) return;
-      for (auto& [page, image] : group.pages) newest[page] = std::move(image);
-      length = group.length;
-      scn = group.scn;
-    });
-    if (isHere && !isFound) isDamaged = false;  // others' damages don't matter
-    if (isHere || !isFound) isDamaged = isDamaged || log.isDamaged;
-    isFound = isFound || isHere;
+  for (Group& group : needed.groups) {
+    for (auto& [page, image] : group.pages) newest[page] = std::move(image);
   }
   pages = static_cast<std::uint32_t>(newest.size());
-  if (isDamaged) return kErrorNeedsRecovery;
+  if (needed.isDamaged) return kErrorNeedsRecovery;
   // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
-  if (!isFound && opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber)
-    return kErrorDoesNotExist;
+  bool const isOtherFolder = opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber;
+  if (!IsWhole(needed.groups, opening) || (!needed.isFound && isOtherFolder)) return kErrorDoesNotExist;
   if (newest.empty()) return 0;
-  if (file.GetSCN() < scn) file.SetSCN(scn);
-  return writes ? HFlushJournal::Redo(file, newest, length) : Error(kErrorPermission);
+  Group const& last = needed.groups.back();
+  if (file.GetSCN() < last.scn) file.SetSCN(last.scn);
+  return writes ? HFlushJournal::Redo(file, newest, last.length) : Error(kErrorPermission);
 }
 
 }  // namespace Velmar
