@@ -377,6 +377,13 @@ bool MakeCollationKey(Locale::Type type, char16_t const* text, std::size_t count
   return isWhole;
 }
 
+void GetPlainUnits(Locale::Type type, char16_t (&units)[128]) noexcept {
+  for (char16_t c = 0; c < 128; ++c) {
+    Entry const entry = type == Locale::kExact ? GetExactUnit(c) : GetTable(type).entries[c];
+    units[c] = IsPlainLetter(entry) ? static_cast<char16_t>(entry) : char16_t{0};
+  }
+}
+
 namespace {
 
 int CompareExactly(std::u16string_view a, std::u16string_view b) noexcept {

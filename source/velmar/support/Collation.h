@@ -20,6 +20,10 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
 // not "ss".
 int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
 
+// The unit of the first level for each ASCII character that stands for itself alone, whatever surrounds it; 0 for others.
+// Among such characters, texts are equal but for accents when their units are.
+void GetPlainUnits(Locale::Type type, char16_t (&units)[128]) noexcept;
+
 // Finds a text by the first level of its weights, and with whole characters at both ends: just what a search
 // in an index finds.
 class CollationPattern {

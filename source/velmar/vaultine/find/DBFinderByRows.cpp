@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "DBFileUser.h"
+#include "DBFind.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
+#include "support/Collation.h"
 #include "support/Task.h"
 #include "support/TextIterator.h"
 #include "vaultine/find/DBFindPattern.h"
@@ -67,6 +71,76 @@ private:
   std::vector<Value> mValues;
 };
 
+// Most texts are plain ASCII, and that is how they are stored. Where a search needs some letters in a row, this keeps back
+// those that don't have them before anything is made of their bytes.
+class PlainTexts {
+public:
+  PlainTexts(DBFinder const& finder, DBField const& field) {
+    if (field.GetDataType() != kDataText || finder.HasOptions(DBFinder::kRelaxedMatch)) return;
+    Locale::Type const language = field.GetIndexLanguage();
+    std::string const wanted = GetWanted(finder, language);
+    char16_t units[128];
+    GetPlainUnits(language, units);
+    std::fill_n(units, 0x20, u'\0');  // stored, these are no characters
+    for (std::size_t c = 0x20; c < std::size(units); ++c) {
+      auto const first = static_cast<std::size_t>(std::find(units, units + c, units[c]) - units);
+      mClasses[c] = static_cast<char>(units[c] == 0 ? 0 : first + 1);
+    }
+    for (std::size_t i = 0; i + 1 < wanted.size(); i += 2) {
+      auto const unit = static_cast<char16_t>(static_cast<unsigned char>(wanted[i]) << 8 |
+                                              static_cast<unsigned char>(wanted[i + 1]));
+      if (unit == 0) break;  // accents follow
+      auto const found =
+          static_cast<std::size_t>(std::find(std::begin(units), std::end(units), unit) - units);
+      mWanted += static_cast<char>(found < std::size(units) ? found + 1 : 0xFF);
+    }
+  }
+  bool Lack(std::string_view text) const noexcept {
+    if (mWanted.empty()) return false;
+    std::size_t const last = text.size() - std::min(text.size(), mWanted.size() - 1);
+    bool isPlain = true;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      char const kind = ClassOf(text[i]);
+      isPlain &= kind != 0;
+      if (kind == mWanted[0] && i < last && HasWanted(text.data() + i)) return false;
+    }
+    return isPlain;
+  }
+
+private:
+  // The first level of a key that begins, or makes, all that is found; see Collation.cpp.
+  static std::string GetWanted(DBFinder const& finder, Locale::Type language) {
+    if (finder.GetKind() == DBFinder::kMatch) {
+      std::u16string_view longest;
+      for (DBFindOperand const& literal : finder.GetRegexLiterals()) {
+        if (std::u16string_view const text = literal.GetText(); text.size() > longest.size()) longest = text;
+      }
+      unsigned char key[253];
+      unsigned char length = sizeof key;
+      MakeCollationKey(language, longest.data(), longest.size(), key, length, 1);
+      return {reinterpret_cast<char const*>(key), length};
+    }
+    HBKey<220> end(finder.GetBeginKey());
+    if (finder.GetKind() == DBFinder::kIndexRange) DBFindRow::EndPrefix(end);
+    bool const isPrefix = finder.GetKind() == DBFinder::kIndexRange && end == finder.GetEndKey();
+    bool const isMatch =
+        finder.GetKind() == DBFinder::kIndexMatch || finder.GetKind() == DBFinder::kNotIndexMatch;
+    std::string_view const key = DBFinderByRows::GetBytes(finder.GetBeginKey());
+    return std::string((isPrefix || isMatch) && key.size() > 1 && key[0] == 1 ? key.substr(1)
+                                                                              : std::string_view());
+  }
+  char ClassOf(char c) const noexcept { return mClasses[static_cast<unsigned char>(c)]; }
+  bool HasWanted(char const* at) const noexcept {
+    for (std::size_t i = 1; i < mWanted.size(); ++i) {
+      if (ClassOf(at[i]) != mWanted[i]) return false;
+    }
+    return true;
+  }
+
+  char mClasses[256] = {};  // those that sort alike have one; 0: more than its byte decides
+  std::string mWanted;
+};
+
 bool IsValueKey(std::string_view key) noexcept {
   return key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) && key[0] != '\xFE' && key[0] != '\xFF';
 }
@@ -112,11 +186,14 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
 DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                                    std::function<bool()> const& test) {
   constexpr std::int64_t kMany = 20000;
-  if (rows.GetCount() < kMany) return Scan(result, rows, task, test);
-  KnownValues known;
+  PlainTexts const texts(mFinder, mField);
+  std::optional<KnownValues> known;
+  if (rows.GetCount() >= kMany) known.emplace();
   return Scan(result, rows, task, [&] {
     std::string_view bytes;
-    KnownValues::Value* const value = mValues.GetBytes(bytes) ? known.Find(bytes) : nullptr;
+    if (!mValues.GetBytes(bytes)) return test();
+    if (texts.Lack(bytes)) return false;
+    KnownValues::Value* const value = known ? known->Find(bytes) : nullptr;
     if (!value) return test();
     if (!value->Is(bytes)) {
       bool const passes = test();
