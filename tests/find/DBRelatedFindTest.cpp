@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../records/Shop.h"
+#include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
@@ -287,6 +288,72 @@ TEST_F(DBRelatedFindTest, RelatedSetsFollowWhatTheyDependOn) {
   EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (Rows{4}));
   DBRelatedSet::Create(customer, orders, 0, &error);
   EXPECT_EQ(error, 103);
+}
+
+// A portal may have an order and a filter of its own, which compares both records.
+TEST_F(DBRelatedFindTest, RelatedSetsMayBeSortedAndFiltered) {
+  AddSales();
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(1));
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"))});
+  DBError error;
+  auto const sorted = DBRelatedSet::Create(customer, sales.alias, &order, nullptr, 0, &error);
+  ASSERT_EQ(error, 0);
+  EXPECT_TRUE(sorted->IsCustomSortOrder());
+  DBRecordCursor sale(sorted);
+  ASSERT_TRUE(sale.GetNext());
+  EXPECT_EQ(sale.GetRowKey().GetValue(), 2u);
+  EXPECT_NE(sorted, DBRelatedSet::Create(customer, sales.alias));
+
+  // It may have been written for either side.
+  for (HBSerialKey<5> const& context : {sales.alias, customers.alias}) {
+    HBPosition place(file->GetTempFile(), KNull);
+    ASSERT_EQ(DBCalcFormula::Set(place, HBKey<2>(0x77), Text(unistring(u"Sales::Sum > Customers::Limit")),
+                                 context, &file->GetTableAliasCatalog(), file->GetLocale(), 0),
+              0);
+    DBFilterCalc const filter(*file, place, HBKey<2>(0x77));
+    auto const count = [&](std::uint64_t row) {
+      customer.Set(HBSerialKey<9>(row));
+      return DBRelatedSet::Create(customer, sales.alias, nullptr, &filter)->GetRowCount();
+    };
+    EXPECT_EQ(count(1), 1);
+    EXPECT_EQ(count(2), 0);
+    EXPECT_EQ(count(3), 1);
+    DBTransaction transaction;
+    customer.Set(HBSerialKey<9>(1));
+    ASSERT_EQ(PutIn(customers, customer, transaction, u"Limit", u"10"), 0);
+    EXPECT_EQ(count(1), 2);
+  }
+}
+
+// What somebody looks for leads to records as a value would, and follows what he types.
+TEST_F(DBRelatedFindTest, RequestsHaveRelatedRecords) {
+  AddSales();
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(requests, {{u"Name", u"ann"}});
+  DBRequestCursor request(requests, HBSerialKey<9>(1));
+  auto const related = [&](Table const& table) {
+    std::unique_ptr<DBCursor> records;
+    EXPECT_EQ(request.GetRelated(table.alias, records), 0);
+    return ToRows(records->GetRowSet()->GetRowIdList());
+  };
+  EXPECT_EQ(related(sales), (Rows{1, 2}));
+  EXPECT_EQ(related(items), (Rows{1, 2}));
+  std::uint64_t const before = request.GetModCount();
+  {
+    DBTransaction transaction;
+    DBFieldSpec name;
+    ASSERT_EQ(name.Set(*file, u"Name", customers.alias), 0);
+    DBField const field(file->GetTableProxy(customers.alias).GetFieldCatalog(), name.GetFieldKey());
+    DBData value;
+    static_cast<void>(value.SetAsText(u"Bob", file->GetLocale()));
+    ASSERT_EQ(request.PutData(transaction, value, name, field), 0);
+    EXPECT_GT(request.GetModCount(), before);
+    EXPECT_EQ(related(sales), (Rows{3}));
+  }
+  EXPECT_EQ(related(sales), (Rows{1, 2}));
+  EXPECT_FALSE(DBRelatedSet::Create(request, sales.alias)->CanCreateRelated());
 }
 
 // Every kind of comparison gives what nested loops over all records give.

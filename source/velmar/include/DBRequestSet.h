@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "DBCursor.h"
 #include "DBRowSet.h"
 
@@ -32,8 +34,16 @@ private:
   friend class DBRequestCursor;
   DBRequestSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
                HBAbstractKey const& key, RowSetKeyType type);
+  void CountChange(HBSerialKey<9> const& request) { mModCounts[request.GetValue()] = ++mChanges; }
+  void CountChangeOfAll() {
+    mModCounts.clear();
+    mChangeOfAll = ++mChanges;
+  }
   std::unique_ptr<DBRidList> mRequests;
   bool mPersists = false;
+  std::uint64_t mChanges = 0;
+  std::uint64_t mChangeOfAll = 0;
+  std::map<std::uint64_t, std::uint64_t> mModCounts;  // the number of the last change of each request
 };
 
 // A place on one request. Its changes are there at once, and go back when their transaction is given up.
@@ -51,6 +61,9 @@ public:
   DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const override;
   DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                   unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const override;
+  std::uint64_t GetModCount() const override;  // grows with every change, also one that is given up
+  // Those that are related to what the request looks for.
+  DBError GetRelated(HBSerialKey<5> const& table, std::unique_ptr<DBCursor>& related) const override;
   // A criterion is checked, and completed where that is possible.
   DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
                   InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
@@ -65,6 +78,9 @@ public:
   // Whether the records that match are left out.
   bool GetOmitState() const;
   DBError SetOmitState(DBTransaction& transaction, bool omits);
+  DBError SetOmitState(DBTransaction& transaction, bool toggles, bool omits) {
+    return SetOmitState(transaction, toggles ? !GetOmitState() : omits);
+  }
 
 private:
   DBError SetupRowPos(HBPosition& request) const;

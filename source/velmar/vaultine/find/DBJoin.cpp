@@ -124,25 +124,25 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
   return error;
 }
 
-DBError DBJoin::FindRelated(DBRelatedSet const& set, DBRecordCursor const& record,
-                            DBAbstractRidList& result) {
+DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result) {
   DBFileUser& fileUser = set.GetFileUser();
   if (!set.GetWay()) return kErrorNoRelationship;
   auto const& steps = set.GetWay()->GetSteps();
-  if (steps.size() == 1) {
+  bool const isRequest = parent.IsFindRequest();
+  if (steps.size() == 1 && !isRequest) {
     DBJoin join(fileUser, steps[0]);
     join.mIsUnrestricted = set.IsUnrestricted();
     join.mRepetition = set.GetParentRepetition();
-    if (join.FindFew(result, record)) return 0;
+    if (join.FindFew(result, static_cast<DBRecordCursor const&>(parent))) return 0;
   }
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
-  rows.Add(record.GetRowKey());
+  if (!isRequest) rows.Add(parent.GetRowKey());
   // Who sees everything in this file may see less in another one that is on the way.
   auto const seesAll = [&](HBSerialKey<5> const& table) {
     DBFileUser const& owner = fileUser.GetTableProxy(table).GetFileUser();
-    return &owner == &fileUser || owner.GetAllAccess(record.GetAccessFlags()) != DBFileUser::kNotAll;
+    return &owner == &fileUser || owner.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
   };
   DBError error;
   for (std::size_t i = 0; i < steps.size() && error == 0; ++i) {
@@ -150,7 +150,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBRecordCursor const& recor
     join.mIsUnrestricted = set.IsUnrestricted() && seesAll(steps[i].from) && seesAll(steps[i].to);
     if (i == 0) join.mRepetition = set.GetParentRepetition();
     DBTempRidList related(fileUser);
-    error = join.Find(related, rows, task);
+    error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
   }
   result.Copy(rows);
@@ -162,6 +162,30 @@ DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeri
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   return FindNeighbours(fileUser, from, to, rows, result, task, true);
+}
+
+// What it looks for stands in place of the values of a record.
+DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task) {
+  result.Clear();
+  if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
+  if (!mStep.takesAll && !mIsUnrestricted && IsHidden()) return 0;
+  std::vector<Keys> keys;
+  for (Predicate const& predicate : mStep.predicates) {
+    DBField const given(mFileUser.GetTableProxy(mStep.from).GetFieldCatalog(), predicate.given);
+    DBField const wanted(mFileUser.GetTableProxy(mStep.to).GetFieldCatalog(), predicate.wanted);
+    MatchKeys matchKeys(wanted);
+    std::int16_t const last = mRepetition != 0 ? mRepetition : given.GetMaxRepetitions();
+    for (std::int16_t repetition = mRepetition != 0 ? mRepetition : std::int16_t{1}; repetition <= last;
+         ++repetition) {
+      DBTempDataPtr value;
+      if (request.GetData(*value, DBFieldSpec(mStep.from, predicate.given, repetition), given) == 0)
+        matchKeys.Add(*value, nullptr);
+    }
+    matchKeys.AppendTo(keys.emplace_back(), true);
+  }
+  DBError const error = AddRelated(result, keys, task);
+  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
+  return error;
 }
 
 bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {

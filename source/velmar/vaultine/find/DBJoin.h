@@ -10,6 +10,7 @@
 
 namespace Velmar {
 
+class DBCursor;
 class DBRecordCursor;
 class DBRelatedSet;
 
@@ -20,9 +21,8 @@ public:
   DBJoin(DBFileUser& fileUser, DBRelationWay::Step const& step) : mFileUser(fileUser), mStep(step) {}
   // 103: the relationship compares nothing. 1: cancelled.
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  // All the way from a record to those of its related set.
-  static DBError FindRelated(DBRelatedSet const& set, DBRecordCursor const& record,
-                             DBAbstractRidList& result);
+  // All the way from a record, or a request, to those of its related set.
+  static DBError FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result);
   // Over one relationship from given rows to those that the user may see, or to all. 103: there is none.
   static DBError FindVisible(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                              DBAbstractRidList& rows, DBAbstractRidList& result, Task& task) {
@@ -54,6 +54,7 @@ private:
                                 bool isUnrestricted);
   bool IsHidden() const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
+  DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Task& task);
   DBError FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task);

@@ -20,7 +20,7 @@ constexpr int kJoinTask = 137;
 
 DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
   DBTempRidList found(set.GetFileUser());
-  DBError const error = DBJoin::FindRelated(set, DBRecordCursor(set.GetParent()), found);
+  DBError const error = DBJoin::FindRelated(set, *set.GetParent().MakeCursor(), found);
   if (error == 0) found.FilterByPortalCalc(set.GetFileUser(), set.GetTableKey(), filter);
   set.GetRowIdList().Take(found);
   return error;

@@ -5,6 +5,7 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRecordCursor.h"
+#include "DBRelatedSet.h"
 #include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -76,18 +77,25 @@ std::unique_ptr<DBCursor> DBRequestSet::MakeCursor() {
 
 void DBRequestSet::ClearSet() {
   mRequests->Clear();
+  CountChangeOfAll();
   GetPosition().Delete(KRequests);
+  GetPosition().Delete(KJoinResults);
   ResetCursorOffsets();
 }
 
-DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
-  struct StoreAnyway : InteractiveErrorHandler {
-    void Process(Error& error) override {
-      for (int const invalid : {500, 501, 502, 508}) {
-        if (error == invalid) error = 0;
-      }
+namespace {
+
+struct OverrideValidationErrors : InteractiveErrorHandler {
+  void Process(Error& error) override {
+    for (int const invalid : {kErrorBadDate, kErrorBadTime, kErrorBadNumber, kErrorBadCriterion}) {
+      if (error == invalid) error = 0;
     }
-  };
+  }
+};
+
+}  // namespace
+
+DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
   DBFileUser& fileUser = GetFileUser();
   DBRequestCursor request(GetRequestSetPtr());
   DBError error;
@@ -103,7 +111,7 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
       if (request.GetData(*value, one, field) != 0) continue;
       Text text(value->GetAsText().View());
       if (!DBCalcNames::ExpandVariables(text, fileUser.GetGlobalVars(), fileUser.GetScopedVars())) continue;
-      StoreAnyway handler;
+      OverrideValidationErrors handler;
       error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), field.GetDataType());
       if (error == 0) error = request.PutData(transaction, *value, one, field, &handler, true);
       if (error != 0) return error;
@@ -124,6 +132,7 @@ void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key,
   mRequests->Disassociate();
   DBRowSet::LoadSet(position, key, resetOrder);
   mRequests->Initialize(GetPosition(), KItems, true);
+  CountChangeOfAll();
 }
 
 void DBRequestSet::SaveSet(HBPosition& position, HBAbstractKey const& key) {
@@ -154,6 +163,19 @@ DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
   return IsValidRowKey() && request.GetAnchor(GetFileUser().GetTempFile(), path) ? 0 : kErrorNoRecord;
 }
 
+std::uint64_t DBRequestCursor::GetModCount() const {
+  DBRequestSet const& set = GetRequestSet();
+  auto const changed = set.mModCounts.find(GetRowKey().GetValue());
+  return changed == set.mModCounts.end() ? set.mChangeOfAll : changed->second;
+}
+
+DBError DBRequestCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<DBCursor>& related) const {
+  DBError error;
+  std::shared_ptr<DBRecordSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
+  if (error == 0) related = std::make_unique<DBRecordCursor>(set);
+  return error;
+}
+
 bool DBRequestCursor::IsEmpty() const {
   DBRowDataIterator criteria;
   DBFieldSpec field;
@@ -174,8 +196,10 @@ DBError DBRequestCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField
     return DBRecordCursor(GetFileUser(), spec.GetTableKey()).GetData(value, spec, field, parts, options);
   if (field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors))
     return kErrorNoReadAccess;
+  DBError error = GetFileUser().OnDataRequest(*this, field, spec.GetRepetition(), value);
+  if (error != kErrorMissing || field.GetFieldType() == DBField::kSummary) return error;
   HBPosition request;
-  DBError error = SetupRowPos(request);
+  error = SetupRowPos(request);
   if (error != 0) return error;
   HBKey<15> key;
   spec.GetFieldSpecKey(key);
@@ -215,6 +239,7 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
     } else {
       changed.Delete(kept);
     }
+    cursor->GetRequestSet().CountChange(cursor->GetRowKey());
     Tell(cursor->GetRequestSet(), kCriterionChanged, &cursor->GetRowKey(), isCriterion ? &spec : nullptr);
   });
 }
@@ -237,6 +262,7 @@ DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFi
   error = SetupRowPos(request);
   if (error == 0)
     error = value.Save(GetFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
+  GetRequestSet().CountChange(GetRowKey());
   if (error == 0) Tell(GetRequestSet(), kCriterionChanged, &GetRowKey(), &spec);
   return error;
 }
@@ -341,6 +367,7 @@ DBError DBRequestCursor::SetOmitState(DBTransaction& transaction, bool omits) {
   } else {
     request.Delete(KBegin);
   }
+  GetRequestSet().CountChange(GetRowKey());
   Tell(GetRequestSet(), kRequestCame, nullptr);
   return 0;
 }

@@ -7,6 +7,7 @@
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBTableProxy.h"
+#include "support/Task.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -14,6 +15,8 @@ namespace Velmar {
 // Below 0F, the keys of both occurrences, that of the record, and two bytes for the repetition, whose first
 // bit tells that all records may be seen, when there are many:
 //     05  the rows     FE  the version of all that they were found by
+// Sets of a find request lie below its set, under 0F, its number and the key of the other occurrence. An order and a filter of
+// their own give sets another last sub-key: the first 8 bytes of a digest.
 
 namespace {
 
@@ -39,11 +42,11 @@ private:
 
 DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
 
-DBRelatedSet::DBRelatedSet(DBRecordCursor const& parent, HBSerialKey<5> const& related,
-                           HBAbstractKey const& key, std::int16_t repetition, bool isUnrestricted)
+DBRelatedSet::DBRelatedSet(DBCursor const& parent, HBSerialKey<5> const& related, HBAbstractKey const& key,
+                           std::int16_t repetition, bool isUnrestricted)
     : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
                   kGivenKeyWithoutOrder),
-      mParent(parent),
+      mParent(parent.MakeCursor()),
       mRows(std::make_unique<Rows>(*this)),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {}
@@ -52,14 +55,42 @@ DBRelatedSet::~DBRelatedSet() = default;
 
 DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
 
-std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
-                                                   HBSerialKey<5> const& related, std::int16_t repetition,
-                                                   DBError* error) {
+namespace {
+
+// Tells the sets of one parent apart.
+HBKey<10> MakeVariant(DBSortSpec const* order, DBFilterCalc const* filter, std::int16_t repetition,
+                      bool isUnrestricted) {
+  HBInt16Key const common(static_cast<std::uint16_t>(repetition | (isUnrestricted ? 0x8000 : 0)));
+  if (!order && !filter) return HBKey<10>(common);
+  CRCContext context;
+  context.Update(common.GetKeyString(), common.Length() + 1);
+  if (order) order->UpdateCRC(context);
+  if (filter) filter->UpdateCRC(context);
+  HBKey<10> variant(KNull);
+  variant.Set(context.Get().GetBytes(), 8);
+  return variant;
+}
+
+}  // namespace
+
+std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSerialKey<5> const& related,
+                                                   std::int16_t repetition, DBError* error) {
+  return Create(parent, related, nullptr, nullptr, repetition, error);
+}
+
+std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSerialKey<5> const& related,
+                                                   DBSortSpec const* order, DBFilterCalc const* filter,
+                                                   std::int16_t repetition, DBError* error) {
   DBFileUser& fileUser = parent.GetAliasFileUser();
+  bool const isRequest = parent.IsFindRequest();
   bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
+  HBKey<10> const variant = MakeVariant(order, filter, repetition, isUnrestricted);
   HBKey<30> key;
-  key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(),
-             HBInt16Key(static_cast<std::uint16_t>(repetition | (isUnrestricted ? 0x8000 : 0))));
+  if (isRequest) {
+    key.Concat(parent.GetRowSet()->GetKeyPath(), KJoinResults, parent.GetRowKey(), related, variant);
+  } else {
+    key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(), variant);
+  }
   DBTableProxy& proxy = fileUser.GetTableProxy(related);
   std::vector<std::shared_ptr<DBRowSet>> sets;
   proxy.GetRowSetPtrList(sets);
@@ -69,22 +100,33 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBRecordCursor const& parent,
   }
   if (!set) {
     set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
+    if (order) set->mOwnOrder = *order;
+    if (filter) set->mFilter = std::make_unique<DBFilterCalc>(*filter);
     proxy.AddRowSet(set);
   }
   // The record as it is now decides, whenever its cursor has read it.
-  DBError const result = parent.IsOutdated() ? set->Refresh() : set->Refresh(parent, false);
+  bool const isOutdated = !isRequest && static_cast<DBRecordCursor const&>(parent).IsOutdated();
+  DBError const result = isOutdated ? set->Refresh() : set->Refresh(parent, false);
   if (error) *error = result;
   return set;
 }
 
-DBError DBRelatedSet::Refresh(bool force) { return Refresh(DBRecordCursor(mParent), force); }
+DBError DBRelatedSet::Refresh(bool force) { return Refresh(*mParent->MakeCursor(), force); }
 
-DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
+// Of all that decides about the rows. Empty when that can't be told.
+std::string DBRelatedSet::GetVersion(DBCursor const& parent) const {
+  std::string version = mWay && !mFilter ? mWay->GetVersion(GetFileUser()) : std::string();
+  if (version.empty() || !parent.IsFindRequest()) return version;
+  std::uint64_t const changes = parent.GetModCount();
+  return version.append(reinterpret_cast<char const*>(&changes), sizeof changes);
+}
+
+DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force) {
   DBError const status = GetTableProxy().GetStatus();
   if (status != 0) return status;
   std::shared_ptr<DBRelationWay const> const former = std::move(mWay);  // until the new one is there
   mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
-  std::string version = mWay ? mWay->GetVersion(GetFileUser()) : std::string();
+  std::string version = GetVersion(parent);
   if (!force && !version.empty() && version == mVersion) return 0;
   mVersion.clear();
   if (!force && LoadRows(version)) {
@@ -94,6 +136,7 @@ DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
   DBError error = !sFinder ? kErrorNotPossible
                   : mWay   ? sFinder(*this, parent, *mRows)
                            : DBError(kErrorNoRelationship);
+  if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
   SetStatus(error);
   // What was found by half must not pass for the whole.
   if (error != 0) {
@@ -109,6 +152,32 @@ DBError DBRelatedSet::Refresh(DBRecordCursor const& parent, bool force) {
     mWay->hasStoredRows = true;
   }
   SortByRelation();
+  return 0;
+}
+
+// One that can't be evaluated hides its record.
+DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& parent) {
+  Task task(0, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBRecordCursor record(GetFileUser(), GetTableKey());
+  DBTempDataPtr value;
+  DBTempRidList hidden(GetFileUser());
+  DBRidListIter rows(*mRows);
+  mFilter->SetAutoExtend(true);
+  // The formula may have been written for either side.
+  DBCalcFormula const* const formula = mFilter->GetCalcFormula();
+  bool const isOfRelated = formula && formula->GetCalcTableAliasKey() == GetTableKey();
+  DBCursor const& first = isOfRelated ? record : parent;
+  DBCursor const& second = isOfRelated ? parent : record;
+  for (HBSerialKey<9> row; rows.NextRid(row);) {
+    if (!task.Continue()) return task.GetError();
+    record.Set(row);
+    bool const isAdmitted = mFilter->Solve(*value, &first, &second) == 0 && !value->IsEmpty() &&
+                            (value->GetNativeType() == kDataContainer ||
+                             (!value->GetAsNumber().IsNaN() && !value->GetAsNumber().IsZero()));
+    if (!isAdmitted) hidden.Add(row);
+  }
+  mRows->PruneRids(hidden);
   return 0;
 }
 
@@ -142,10 +211,11 @@ bool DBRelatedSet::LoadRows(std::string const& version) {
   return true;
 }
 
-// The last relationship on the way says in which order its records stand. They are sorted when somebody asks for
+// Unless the set has an order of its own, the last relationship on the way says in which one its records stand. They are sorted when somebody asks for
 // the first one.
 void DBRelatedSet::SortByRelation() {
-  if (DBSortSpec const* const order = mWay->GetOrder(); order && !order->IsEmpty()) {
+  DBSortSpec const* const order = mOwnOrder ? &*mOwnOrder : mWay->GetOrder();
+  if (order && !order->IsEmpty()) {
     SortLater(*order);
   } else {
     ClearOrder();
@@ -163,7 +233,7 @@ void DBRelatedSet::AddRow(DBRow const& row) {
 }
 
 bool DBRelatedSet::CanCreateRelated() const {
-  return mParent.IsValidRowKey() && mWay && mWay->CreatesRelated();
+  return mParent->IsValidRowKey() && !mParent->IsFindRequest() && mWay && mWay->CreatesRelated();
 }
 
 }  // namespace Velmar
