@@ -1,9 +1,14 @@
 #include <map>
 #include <random>
+#include <set>
 
 #include "../records/Shop.h"
+#include "DBCalcFormula.h"
 #include "DBExpressionEnv.h"
+#include "DBFilterCalc.h"
+#include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBTempTableMgr.h"
 #include "DBUserAccount.h"
@@ -501,6 +506,87 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
 }
 
+// In an order of its own, with those that a formula lets through, and one more when somebody types behind the last.
+TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
+  SetOption(customers, sales, DBRelation::kCreateRelated);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Least", kDataNumber}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}, {u"Least", u"147"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 1; i <= 150; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction,
+                    {{u"Who", u"Ann"}, {u"Sum", unistring::FromASCII(std::to_string(i))}}),
+              0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(u"Sales::Sum ≥ Least and Sales::Sum ≠ 148")),
+                               customers.alias, &file->GetTableAliasCatalog(), Locale(), 0),
+            0);
+  DBFilterCalc const filter(*file, place, KFormula);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kDescending,
+             DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"))});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  auto const read = [&] {
+    DBError error;
+    DBRecordCursor row(DBRelatedSet::Create(customer, sales.alias, &order, &filter, 0, &error));
+    EXPECT_EQ(error, 0);
+    std::string sums;
+    while (row.GetNext()) sums += Get(row, sales, u"Sum") + " ";
+    return sums;
+  };
+  EXPECT_EQ(read(), "150 149 147 ");
+  Change(*file, customers, ann, {{u"Least", u"149"}});
+  EXPECT_EQ(read(), "150 149 ");
+
+  DBRecordCursor row(DBRelatedSet::Create(customer, sales.alias));
+  row.GetEnd();
+  ASSERT_EQ(PutIn(sales, row, transaction, {{u"Sum", u"200"}}), 0);
+  EXPECT_EQ(read(), "200 150 149 ");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Read(sales, row.GetRowKey().GetValue(), u"Who"), "Ann");
+  EXPECT_EQ(Count(sales), 151);
+  DBRecordCursor behind(*file, sales.alias);  // of all records, which nothing relates to a new one
+  behind.GetEnd();
+  EXPECT_EQ(PutIn(sales, behind, transaction, {{u"Sum", u"1"}}), 101);
+}
+
+// Portals are to be drawn anew when the field changes by which their records are found.
+TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
+  class Hearing : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    void OnRelationChange(HBSerialKey<5> const& from, HBSerialKey<5> const& to, HBSerialKey<9> const* row,
+                          HBAbstractKey const*) override {
+      heard.emplace(from, to, row ? row->GetValue() : 0);
+    }
+    std::set<std::tuple<HBSerialKey<5>, HBSerialKey<5>, std::uint64_t>> heard;
+  };
+  class HearingSession : public DBSession {
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      fileUser = DBFileUser::Initialize(std::make_unique<Hearing>(*this, opened, std::move(tempFile)));
+      return 0;
+    }
+  } other;
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  Change(*second, customers, ann, {{u"City", u"Rome"}});
+  auto const& heard = static_cast<Hearing&>(*second).heard;
+  EXPECT_TRUE(heard.empty());
+  Change(*second, customers, ann, {{u"Name", u"Bob"}});
+  EXPECT_TRUE(heard.contains({customers.alias, sales.alias, ann}));
+  EXPECT_TRUE(heard.contains({customers.alias, items.alias, ann}));
+  EXPECT_FALSE(heard.contains({sales.alias, items.alias, ann}));
+}
+
 // Over all records, over those that are related, and up to each.
 TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
   using Def = DBField::SummaryDef;
@@ -575,6 +661,68 @@ TEST_F(DBRelatedRecordsTest, SummariesFollowTheirRecords) {
   EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "18");
   EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
             "102");
+}
+
+// Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
+TEST_F(DBRelatedRecordsTest, GroupsHaveTheSumsOfTheirRecords) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField total(fields, KUnknown);
+    ASSERT_EQ(total.Create(), 0);
+    ASSERT_EQ(total.SetName(u"Total"), 0);
+    total.SetFieldType(DBField::kSummary);
+    total.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.type = DBField::SummaryDef::kTotal;
+    summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
+    total.SetSummaryDef(summary);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Łódź"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"東京"}});
+  for (auto const& [who, sum] :
+       {std::pair(u"Ann", u"1"), std::pair(u"Ann", u"2"), std::pair(u"Bob", u"4"), std::pair(u"Bob", u"8")})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  std::weak_ptr<DBRowSet> former;
+  for (auto const& [table, name, formula] :
+       {std::tuple(sales, u"Who", u"GetSummary ( Total ; Who )"),
+        std::tuple(customers, u"City", u"GetSummary ( Total ; Customers::City )")}) {
+    auto const sorted = DBResultSet::Create(*file, sales.alias);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending,
+               DBFieldSpec(table.alias, FieldKey(file->GetTableProxy(table.base).GetFieldCatalog(), name))});
+    ASSERT_EQ(sorted->Sort(order), 0);
+    auto const sums = [&, text = formula] {
+      std::string all;
+      for (std::uint64_t row = 1; row <= 4; ++row)
+        all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, text) + " ";
+      return all;
+    };
+    EXPECT_EQ(sums(), "3 3 12 12 ");
+    {
+      DBTransaction own;
+      DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(2));
+      ASSERT_EQ(PutIn(sales, sale, own, {{u"Who", u"Bob"}}), 0);
+      EXPECT_EQ(sums(), "1 14 14 14 ");
+    }
+    EXPECT_EQ(sums(), "3 3 12 12 ");
+    Change(*second, sales, 3, {{u"Who", u"Ann"}});
+    EXPECT_EQ(sums(), "7 7 7 8 ");
+    Change(*second, sales, 3, {{u"Who", u"Bob"}});
+    if (table.base == customers.base) {
+      Change(*second, customers, bob, {{u"City", u"Łódź"}});
+      EXPECT_EQ(sums(), "15 15 15 15 ");
+    }
+    EXPECT_TRUE(former.expired());
+    former = sorted;
+  }
+  EXPECT_TRUE(former.expired());
 }
 
 // They are another user's business neither when they are made nor afterwards.

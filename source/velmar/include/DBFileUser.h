@@ -171,6 +171,11 @@ public:
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,
                             DBRidListIter&, DBFieldSpec const* /*field*/) {}
 
+  // A record of the first occurrence, or each one of them, now has other related records in the second one: a field by
+  // which they are found has changed.
+  virtual void OnRelationChange(HBSerialKey<5> const& /*from*/, HBSerialKey<5> const& /*to*/,
+                                HBSerialKey<9> const* /*row*/, HBAbstractKey const* /*requestSet*/) {}
+
   // A request of a find has come (0x100, also when what it omits has changed, and then without its number), has
   // another criterion (0x200) or has gone (0x400; without a number: all).
   virtual void OnFindRequestChange(std::uint32_t /*kind*/, DBTableProxy&, DBRequestSet&,

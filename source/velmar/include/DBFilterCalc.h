@@ -22,6 +22,9 @@ public:
   DBFilterCalc(DBFilterCalc const& other);  // with a formula of its own
   DBFilterCalc& operator=(DBFilterCalc const&) = delete;
 
+  // Records that are related to this one are to be searched for: then its fields are constants, too.
+  void Evaluate(DBCursor const& record);
+
   // Whether it compares indexed fields of an occurrence with values that are the same for all its records.
   void SetFilterType(HBSerialKey<5> const& table, HBSerialKey<5> const* related = nullptr);
   DBFilterType GetFilterType() const noexcept { return mType; }
@@ -51,6 +54,7 @@ public:
 private:
   DBFileUser const& mFileUser;
   RefCountedObjPtr<DBCalcFormula> mFormula;
+  RefCountedObjPtr<DBCalcFormula> mEvaluated;  // with the values of that record
   DBFilterType mType;
 };
 

@@ -96,6 +96,8 @@ private:
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
                      InteractiveErrorHandler* handler);
   bool HasCascades() const;
+  DBError PutIntoNewRecord(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                           DBField const& field, InteractiveErrorHandler* handler, bool validate);
   DBError PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
   DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;

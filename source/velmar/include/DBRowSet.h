@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "DBError.h"
@@ -90,6 +91,9 @@ public:
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
   // The order of a sorted set, which is made when somebody asks for it first; otherwise null.
   DBSortTree* GetSortTree();
+  // The same by the values as they are now, whoever has changed them: users may still see a former order. Null when
+  // the set isn't sorted.
+  std::shared_ptr<DBSortTree const> GetOrderOfValues();
 
 protected:
   DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key,
@@ -106,6 +110,7 @@ protected:
   void NoteMisplaced(HBSerialKey<9> const& row);
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
   void RebuildOrderLater() noexcept;                        // many rows have come or gone
+  std::string GetOrderVersion() const;
 
 private:
   friend class DBCursor;
@@ -124,7 +129,10 @@ private:
   DBSortSpec mSortSpec;
   RowOrder mOrder = kUnsorted;
   bool mIsSorting = false;  // formulas that it calculates may ask for places
-  std::unique_ptr<DBSortTree> mSortTree;
+  std::shared_ptr<DBSortTree> mSortTree;
+  std::string mSortVersion;                        // of the values by which it was made
+  std::shared_ptr<DBSortTree const> mValuesOrder;  // when the rows stand elsewhere there
+  std::string mValuesVersion;
   std::unique_ptr<DBTempRidList> mSortedRows;  // the list may be ahead of it
   std::unique_ptr<DBTempRidList> mMisplacedRows;
   bool mNeedsResort = false;

@@ -77,6 +77,9 @@ public:
   // them, or gone, at once; others learn of them when they are settled.
   void AddRowSet(std::shared_ptr<DBRowSet> const& set);
   void GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const;
+  // The one that a file user has open under a key, of some occurrence or of any; null: none.
+  std::shared_ptr<DBRowSet> FindRowSet(DBFileUser const& fileUser, HBAbstractKey const& key,
+                                       HBSerialKey<5> const& table = KUnknown) const;
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
   void ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except = nullptr);
@@ -136,7 +139,11 @@ private:
   HBSerialKey<9> mLastVisitedRow = KUnknown;
   HBSerialKey<9> mNextVisitedRow = KUnknown;
   mutable std::mutex mRowSetsMutex;
-  mutable std::vector<std::weak_ptr<DBRowSet>> mRowSets;
+  struct OpenSet {
+    std::uint32_t hash;  // of its key
+    std::weak_ptr<DBRowSet> set;
+  };
+  std::vector<OpenSet> mRowSets;
 };
 
 }  // namespace Velmar

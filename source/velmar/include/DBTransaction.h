@@ -57,6 +57,7 @@ public:
   // DBFileUser::OnDataChange hears at once of what is changed here. Deferred, it hears once of each table,
   // when this is taken back.
   void DeferLocalNotifications(bool defer);
+  bool DefersLocalNotifications() const noexcept { return mDefersNotices; }
 
   // The file user of its session that has the file with this serial number open; or null.
   std::shared_ptr<DBFileUser> GetFileUserFromID(std::int32_t fileSerial) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBCalc.h"
+#include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBIndexRange.h"
@@ -166,14 +167,51 @@ DBFilterCalc::DBFilterCalc(DBFileUser const& fileUser, DBCalcFormula const& form
 DBFilterCalc::DBFilterCalc(DBFilterCalc const& other)
     : mFileUser(other.mFileUser), mFormula(Copy(other.mFileUser, other.mFormula.get())), mType(other.mType) {}
 
+namespace {
+
+// Texts and numbers only: other constants are no nodes that an index could be asked for.
+DBCalc::Ptr MakeConstant(DBCursor const& record, DBFieldSpec const& spec) {
+  DBField const field(record.GetAliasFileUser(), spec);
+  DBDataType const type = field.GetDataType();
+  DBTempDataPtr value;
+  if (field.GetMaxRepetitions() != 1 || (type != kDataNumber && type != kDataText) ||
+      record.GetData(*value, spec, field) != 0 || value->IsEmpty())
+    return nullptr;
+  return type == kDataText
+             ? std::make_unique<DBCalc>(DBCalc::kDBStringData, value->GetAsText().AsUnistring())
+             : std::make_unique<DBCalc>(DBCalc::kDBNumData, DBCalc::Number{value->GetAsNumber()});
+}
+
+}  // namespace
+
+void DBFilterCalc::Evaluate(DBCursor const& record) {
+  DBCalc::Ptr tree = ReadTree(mFormula.get());
+  std::vector<DBCalc::Ptr*> open{&tree};
+  while (tree && !open.empty()) {
+    DBCalc::Ptr& node = *open.back();
+    open.pop_back();
+    for (DBCalc::Ptr& operand : node->GetOperands()) {
+      if (operand) open.push_back(&operand);
+    }
+    if (node->GetOpcode() != DBCalc::kDBFieldOp) continue;
+    DBFieldSpec const& spec = node->Get<DBCalc::FieldReference>().field;
+    if (!(spec.GetTableKey() == record.GetTableAliasKey())) continue;
+    if (DBCalc::Ptr constant = MakeConstant(record, spec)) node = std::move(constant);
+  }
+  mEvaluated = RefCountedObjPtr<DBCalcFormula>(
+      tree ? DBCalcFormula::ConvertToFormula(mFileUser, mFormula->GetCalcTableAliasKey(), tree.get())
+           : nullptr);
+}
+
 void DBFilterCalc::SetFilterType(HBSerialKey<5> const& table, HBSerialKey<5> const* /*related*/) {
-  DBCalc::Ptr const tree = ReadTree(mFormula.get());
+  DBCalc::Ptr const tree = ReadTree(mEvaluated ? mEvaluated.get() : mFormula.get());
   mType = tree && IsOptimizableFilter(mFileUser, *tree, table) ? kOptimizableFilter : kClientOnlyFilter;
 }
 
 DBError DBFilterCalc::GetFilteredSet(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                      DBAbstractRidList& rows) const {
-  DBCalc::Ptr const tree = IsOptimizable() ? ReadTree(mFormula.get()) : nullptr;
+  DBCalc::Ptr const tree =
+      IsOptimizable() ? ReadTree(mEvaluated ? mEvaluated.get() : mFormula.get()) : nullptr;
   return tree ? FindRows(fileUser, *tree, table, rows) : DBError(kErrorNotPossible);
 }
 

@@ -44,13 +44,7 @@ std::shared_ptr<DBRequestSet> DBRequestSet::Create(DBFileUser& fileUser, HBSeria
   HBKey<30> path;
   path.Concat(table, KList, key);
   std::shared_ptr<DBRequestSet> set;
-  if (!key.IsEmpty()) {
-    std::vector<std::shared_ptr<DBRowSet>> sets;
-    proxy.GetRowSetPtrList(sets);
-    for (auto const& known : sets) {
-      if (known->GetKeyPath() == path) set = std::dynamic_pointer_cast<DBRequestSet>(known);
-    }
-  }
+  if (!key.IsEmpty()) set = std::dynamic_pointer_cast<DBRequestSet>(proxy.FindRowSet(fileUser, path));
   if (!set) {
     set.reset(new DBRequestSet(fileUser, table, proxy, path, key.IsEmpty() ? kNextKey : kGivenKey));
     proxy.AddRowSet(set);

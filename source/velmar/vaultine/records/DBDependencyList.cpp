@@ -55,6 +55,7 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
+    if (trigger.flags & DBDepend::DBTriggerRec::kRelational) AddWays(made, trigger.field);
     if (!AddDependent(made.dependents, trigger)) {
       if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
       continue;
@@ -62,6 +63,27 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
   }
   return made;
+}
+
+void DBDependencyList::AddWays(List& list, HBSerialKey<5> const& field) const {
+  HBPosition origins;
+  HBPosition targets;
+  HBKey<15> path;
+  path.Concat(KRelationDepend, field);
+  if (!mCursor.GetTableProxy().GetFieldCatalog().GetDependencyListPos(origins, path)) return;
+  HBKey<255> from;
+  HBKey<255> to;
+  while (origins.GetNext(from) != HBPosition::kNoNode) {
+    if (!targets.GetAnchor(origins, from)) continue;
+    while (targets.GetNext(to) != HBPosition::kNoNode) list.ways.emplace_back(from, to);
+  }
+}
+
+void DBDependencyList::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
+                                       HBSerialKey<9> const* row) {
+  if (transaction.DefersLocalNotifications()) return;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  for (auto const& [from, to] : LoadList(field).ways) fileUser.OnRelationChange(from, to, row, nullptr);
 }
 
 DBEvalErrors& DBEvalErrors::Get() { return Thread::Storage::Get<DBEvalErrors>(); }
@@ -121,6 +143,7 @@ DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<H
 void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
                               std::int16_t repetition) {
   List& list = LoadList(field);
+  if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
   for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
     bool const isOfAllRows =
         trigger.GetFieldType() == DBField::kSummary ||

@@ -26,8 +26,11 @@ public:
               std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
-    return !known.dependents.empty() || !known.unstored.empty();
+    return !known.dependents.empty() || !known.unstored.empty() || !known.ways.empty();
   }
+  // After a change of a field in one record, or in all.
+  void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
+                       HBSerialKey<9> const* row);
   // Makes a calculation that is noted under the key.
   void Calculate(DBRowValues& values, HBKey<10> const& key);
 
@@ -71,7 +74,9 @@ private:
     std::vector<Dependent> dependents;
     std::vector<DBDepend::DBTriggerRec> unstored;  // have no value in the record, but users who look at it
     bool isCalculatedOnly = true;
+    std::vector<std::pair<HBSerialKey<5>, HBSerialKey<5>>> ways;  // on which it decides about related records
   };
+  void AddWays(List& list, HBSerialKey<5> const& field) const;
   List& LoadList(HBAbstractKey const& list);
   std::vector<std::unique_ptr<DBField>> mCalculations;
   std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other

@@ -372,7 +372,7 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
 DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                 DBField const& field, InteractiveErrorHandler* handler, bool validate) {
   if (!(spec.GetFieldKey() == field.GetKey())) return kErrorNoField;
-  if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable &&
+  if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable && mRow.IsKnownKey() &&
       !(mFlags & (kEvaluatingDependents | kInFile))) {
     FieldPlan* plan = &GetPlan(field);
     if (plan->isPlain && (plan->type != kDataDate || value.IsTyped(plan->type))) {
@@ -412,6 +412,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (definition.options & DBField::kUnstored) return kErrorNotPossible;
 
   if (!isGlobal) {
+    if (!mRow.IsKnownKey()) return PutIntoNewRecord(transaction, value, spec, field, handler, validate);
     if (DBError const error = OpenRow(transaction); error != 0) return error;
   }
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
@@ -437,6 +438,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   }
   if (HasAccessFlag(kEvaluatingDependents)) return 0;
   if (isGlobal) {
+    GetDependencies().NotifyRelations(transaction, spec.GetFieldKey(), nullptr);
     static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
   } else {
     GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());

@@ -15,16 +15,6 @@ HBKey<30> SetKey(DBTableProxy const& proxy, HBAbstractKey const& name) {
   return path;
 }
 
-template <class Set>
-std::shared_ptr<Set> FindSet(DBTableProxy const& proxy, HBAbstractKey const& key) {
-  std::vector<std::shared_ptr<DBRowSet>> sets;
-  proxy.GetRowSetPtrList(sets);
-  for (std::shared_ptr<DBRowSet> const& set : sets) {
-    if (set->GetKeyPath() == key) return std::dynamic_pointer_cast<Set>(set);
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 // --- All records -------------------------------------------------------------------------------------------
@@ -34,8 +24,8 @@ std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialK
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
   HBKey<30> const key = SetKey(proxy, KAll);
-  std::shared_ptr<DBRecordSet> set = FindSet<DBRecordSet>(proxy, key);
-  if (set && set->GetTableKey() == table && &set->GetFileUser() == &fileUser) return set;
+  auto set = std::dynamic_pointer_cast<DBRecordSet>(proxy.FindRowSet(fileUser, key, table));
+  if (set) return set;
   set.reset(new DBRecordSet(fileUser, table, proxy, key, kGivenKey));
   proxy.AddRowSet(set);
   return set;
@@ -111,7 +101,7 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
   HBKey<30> const key = SetKey(proxy, name);
   bool const isNamed = !name.IsEmpty();
   std::shared_ptr<DBResultSet> set;
-  if (isNamed) set = FindSet<DBResultSet>(proxy, key);
+  if (isNamed) set = std::dynamic_pointer_cast<DBResultSet>(proxy.FindRowSet(fileUser, key));
   if (!set) {
     set.reset(new DBResultSet(fileUser, table, proxy, key, isNamed ? kGivenKey : kNextKey));
     if (set->GetStatus() == 0) {

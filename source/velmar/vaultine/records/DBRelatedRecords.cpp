@@ -216,7 +216,25 @@ private:
   bool mIsMatched = false;
 };
 
-// Into the first related record. When there is none it is made, where the relationship lets users do so.
+// Behind the last record of a related set, where the relationship lets users make records.
+DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                         DBField const& field, InteractiveErrorHandler* handler,
+                                         bool validate) {
+  auto const set = std::dynamic_pointer_cast<DBRelatedSet>(mRowSet);
+  if (!set || !set->CanCreateRelated()) return kErrorNoRecord;
+  DBError error = Create(transaction, nullptr, true);
+  if (error != 0) return error;
+  DBRecordCursor parent(static_cast<DBRecordCursor const&>(set->GetParent()));
+  error = PutData(transaction, value, spec, field, handler, validate);
+  if (error == 0) error = Linker(transaction, parent).Link(*this);
+  if (error != 0) {
+    static_cast<void>(transaction.RemoveRow(*this));
+    GetEnd();
+  }
+  return error;
+}
+
+// Into the first related record. When there is none it is made.
 DBError DBRecordCursor::PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                        DBField const& field, InteractiveErrorHandler* handler,
                                        bool validate) {
@@ -224,14 +242,8 @@ DBError DBRecordCursor::PutRelatedData(DBTransaction& transaction, DBData& value
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, spec.GetTableKey(), 0, &error);
   if (error != 0) return error;
   DBRecordCursor related(set);
-  if (related.GetNext()) return related.PutData(transaction, value, spec, field, handler, validate);
-  if (!set->CanCreateRelated()) return kErrorNoRecord;
-  error = related.Create(transaction);
-  if (error != 0) return error;
-  error = related.PutData(transaction, value, spec, field, handler, validate);
-  if (error == 0) error = Linker(transaction, *this).Link(related);
-  if (error != 0) static_cast<void>(transaction.RemoveRow(related));
-  return error;
+  related.GetNext();
+  return related.PutData(transaction, value, spec, field, handler, validate);
 }
 
 }  // namespace Velmar

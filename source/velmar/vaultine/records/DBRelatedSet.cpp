@@ -8,6 +8,7 @@
 #include "DBPrivileges.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -92,12 +93,7 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
     key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(), variant);
   }
   DBTableProxy& proxy = fileUser.GetTableProxy(related);
-  std::vector<std::shared_ptr<DBRowSet>> sets;
-  proxy.GetRowSetPtrList(sets);
-  std::shared_ptr<DBRelatedSet> set;
-  for (auto const& known : sets) {
-    if (known->GetKeyPath() == key) set = std::dynamic_pointer_cast<DBRelatedSet>(known);
-  }
+  auto set = std::dynamic_pointer_cast<DBRelatedSet>(proxy.FindRowSet(fileUser, key));
   if (!set) {
     set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
     if (order) set->mOwnOrder = *order;
@@ -155,11 +151,17 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force) {
   return 0;
 }
 
-// One that can't be evaluated hides its record.
+// One that can't be evaluated hides its record. Among many, an index may tell which ones are worth asking about.
 DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& parent) {
   Task task(0, Task::kCancellable, 0, 0);
   task.Begin();
   DBRecordCursor record(GetFileUser(), GetTableKey());
+  constexpr std::int64_t kFewToAsk = 100;
+  if (mRows->GetCount() > kFewToAsk && !parent.IsFindRequest()) {
+    DBFilterCalc filter(*mFilter);
+    filter.Evaluate(parent);
+    DBPortalFilter::KeepPossible(record, filter, *mRows);
+  }
   DBTempDataPtr value;
   DBTempRidList hidden(GetFileUser());
   DBRidListIter rows(*mRows);

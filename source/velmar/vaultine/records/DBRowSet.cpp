@@ -8,6 +8,7 @@
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -18,6 +19,7 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> kDefaultRow(0x03);
+constexpr int kSortTask = 130;
 std::atomic<std::uint32_t> sLastUnique{0};
 std::mutex sNextKeyMutex;
 
@@ -62,7 +64,8 @@ DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTablePro
   if (type == kGivenKey) LoadOrder();
 }
 
-DBRowSet::~DBRowSet() = default;
+// The orders go first: they have cursors on the set.
+DBRowSet::~DBRowSet() { RebuildOrderLater(); }
 
 HBPosition& DBRowSet::GetPosition() {
   if (!mPosition.IsValid(true)) mPosition.SetAnchor(mFileUser.GetTempFile(), mKeyPath);
@@ -139,18 +142,18 @@ DBError DBRowSet::Sort(DBSortSpec const& spec) {
 }
 
 void DBRowSet::SortLater(DBSortSpec const& spec) {
-  mSortTree.reset();
+  RebuildOrderLater();
   mSortSpec = spec;
   SetRowOrder(kSorted);
   ResetCursorOffsets();
 }
 
 DBError DBRowSet::Resort() {
-  constexpr int kSortTask = 130;
   if (mOrder == kUnsorted || mIsSorting) return 0;
-  mSortTree.reset();
+  RebuildOrderLater();
   mIsSorting = true;
-  auto sorted = std::make_unique<DBSortTree>(*this, mSortSpec);
+  mSortVersion = GetOrderVersion();
+  auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
   Task task(kSortTask, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
@@ -237,7 +240,7 @@ bool DBRowSet::UpdateOrder() {
 }
 
 void DBRowSet::ClearOrder() {
-  mSortTree.reset();
+  RebuildOrderLater();
   if (mOrder != kUnsorted) SetRowOrder(kUnsorted);
   ResetCursorOffsets();
 }
@@ -247,8 +250,35 @@ DBSortTree* DBRowSet::GetSortTree() {
   return mSortTree.get();
 }
 
+// All by which the rows are sorted, as far as its changes are counted.
+std::string DBRowSet::GetOrderVersion() const {
+  std::string version = std::to_string(mProxy.GetDataVersion());
+  version += ' ' + std::to_string(mFileUser.GetLocalSchemaVersion());
+  for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {
+    HBSerialKey<5> const& table = entry.GetFieldSpec().GetTableKey();
+    if (table == mTable || table == mProxy.GetTableKey()) continue;
+    if (auto const way = DBRelationWay::Find(mFileUser, mTable, table))
+      version += way->CountChanges(mFileUser);
+  }
+  return version;
+}
+
+std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
+  if (!GetSortTree()) return nullptr;
+  std::string version = GetOrderVersion();
+  if (version == mSortVersion && !mNeedsResort && mMisplacedRows->IsClear()) return mSortTree;
+  version += ' ' + std::to_string(mRowChanges);
+  if (mValuesOrder && version == mValuesVersion) return mValuesOrder;
+  auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
+  Task task(kSortTask, Task::kCancellable, 0, 0);
+  if (sorted->Build(*mSortedRows, task) != 0) return nullptr;
+  mValuesOrder = std::move(sorted);
+  mValuesVersion = std::move(version);
+  return mValuesOrder;
+}
+
 void DBRowSet::LoadOrder() {
-  mSortTree.reset();
+  RebuildOrderLater();
   std::uint8_t order = kUnsorted;
   if (FindPosition()) mPosition.GetSwapped(KStatus, order);
   mSortSpec = DBSortSpec();
@@ -274,7 +304,10 @@ std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
   return mSortTree->Remove(row);
 }
 
-void DBRowSet::RebuildOrderLater() noexcept { mSortTree.reset(); }
+void DBRowSet::RebuildOrderLater() noexcept {
+  mSortTree.reset();
+  mValuesOrder.reset();
+}
 
 // --- Stored sets -------------------------------------------------------------------------------------------
 

@@ -103,7 +103,10 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
   if (!mReadsFile) {
-    if (!mCursor) mCursor = mRows.MakeCursor();
+    // The set owns what makes its keys, and would never go when that held it.
+    if (!mCursor)
+      mCursor = std::make_unique<DBRecordCursor>(
+          std::shared_ptr<DBRecordSet>(std::shared_ptr<void>(), &static_cast<DBRecordSet&>(mRows)));
     mCursor->Set(row);
     return mCursor->GetData(value, level.spec, *level.field, 0);
   }

@@ -21,7 +21,7 @@ using SummaryDef = DBField::SummaryDef;
 
 // Some records that stand side by side in the order of a set.
 struct Places {
-  DBSortTree const* order = nullptr;
+  std::shared_ptr<DBSortTree const> order;
   std::int64_t first = 0;
   std::int64_t end = 0;
 };
@@ -134,9 +134,9 @@ public:
   // The group of the cursor's record; no places when the order doesn't tell.
   Places FindGroup(std::uint16_t level) const {
     DBRowSet& set = *mTarget.GetRowSet();
-    if (level == kGrand || level == kRecord || set.GetRowOrder() != DBRowSet::kSorted) return {};
-    DBSortTree const* const order = set.GetSortTree();
-    if (!order || set.mNeedsResort || !set.mMisplacedRows->IsClear()) return {};
+    if (level == kGrand || level == kRecord) return {};
+    std::shared_ptr<DBSortTree const> const order = set.GetOrderOfValues();
+    if (!order) return {};
     std::int64_t const place = order->Find(mTarget.GetRowKey());
     if (place == 0) return {};
     std::int64_t const next = order->GetNextGroup(place, level);

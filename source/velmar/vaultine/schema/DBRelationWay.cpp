@@ -58,9 +58,8 @@ std::uint64_t DBRelationWay::GetSchemaVersion(DBFileUser& fileUser) const {
   return version;
 }
 
-std::string DBRelationWay::GetVersion(DBFileUser& fileUser) const {
+std::string DBRelationWay::CountChanges(DBFileUser& fileUser) const {
   std::string version;
-  if (!mIsSteady) return version;
   version.reserve((mTables.size() + 1) * sizeof mSchemaVersion);
   auto const add = [&](std::uint64_t count) {
     version.append(reinterpret_cast<char const*>(&count), sizeof count);

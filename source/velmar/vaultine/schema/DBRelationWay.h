@@ -42,7 +42,10 @@ public:
 
   // How often everything on the way has been changed; compared for equality only. Empty when that tells too
   // little: fields may be calculated of what lies elsewhere.
-  std::string GetVersion(DBFileUser& fileUser) const;
+  std::string GetVersion(DBFileUser& fileUser) const {
+    return mIsSteady ? CountChanges(fileUser) : std::string();
+  }
+  std::string CountChanges(DBFileUser& fileUser) const;  // also then
 
   // Whether something of the way is stored in the temporary file.
   mutable bool hasStoredRows = false;

@@ -231,16 +231,33 @@ void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
 
 void DBTableProxy::AddRowSet(std::shared_ptr<DBRowSet> const& set) {
   std::lock_guard const lock(mRowSetsMutex);
-  std::erase_if(mRowSets, [](auto const& known) { return known.expired(); });
-  mRowSets.push_back(set);
+  std::erase_if(mRowSets, [](OpenSet const& known) { return known.set.expired(); });
+  mRowSets.push_back({set->GetKeyPath().Hash(), set});
+}
+
+std::shared_ptr<DBRowSet> DBTableProxy::FindRowSet(DBFileUser const& fileUser, HBAbstractKey const& key,
+                                                   HBSerialKey<5> const& table) const {
+  std::uint32_t const hash = key.Hash();
+  std::vector<std::shared_ptr<DBRowSet>> others;  // go outside of the lock
+  std::lock_guard const lock(mRowSetsMutex);
+  for (OpenSet const& known : mRowSets) {
+    if (known.hash != hash) continue;
+    std::shared_ptr<DBRowSet> set = known.set.lock();
+    if (!set) continue;
+    if (set->GetKeyPath() == key && &set->GetFileUser() == &fileUser &&
+        (table == KUnknown || set->GetTableKey() == table))
+      return set;
+    others.push_back(std::move(set));
+  }
+  return nullptr;
 }
 
 // The caller works with the sets outside of the lock: the last reference to one may go there.
 void DBTableProxy::GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets) const {
   sets.clear();
   std::lock_guard const lock(mRowSetsMutex);
-  for (auto const& known : mRowSets) {
-    if (std::shared_ptr<DBRowSet> set = known.lock()) sets.push_back(std::move(set));
+  for (OpenSet const& known : mRowSets) {
+    if (std::shared_ptr<DBRowSet> set = known.set.lock()) sets.push_back(std::move(set));
   }
 }
 
