@@ -5,6 +5,8 @@
 #include <sstream>
 
 #include "../records/Shop.h"
+#include "DBMetaTree.h"
+#include "DBQuery.h"
 #include "DBRequestSet.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
@@ -130,6 +132,30 @@ std::vector<std::string> Split(std::string const& line) {
     part.erase(part.find_last_not_of(' ') + 1);
   }
   return parts;
+}
+
+// Long texts are more than their keys.
+TEST_F(DBFindTest, TellsWhetherAValueExists) {
+  unistring const longText(300, u'x');
+  AddOrder(u"Ada", u"1", u"1");
+  AddOrder(longText + u"a", u"1", u"1");
+  DBRecordCursor const cursor(*file, orders);
+  DBField const field = FieldOf(cursor, u"Customer");
+  auto const exists = [&](unistring const& text, HBPosition const& except = {}) {
+    DBData value;
+    static_cast<void>(value.SetAsText(text, file->GetLocale()));
+    HBKey<255> key;
+    DBMetaTree::MakeIndexKey(key, value, field);
+    return DBQuery::IsExisting(cursor, HBSerialKey<5>(field.GetKey()), key, except, &value);
+  };
+  EXPECT_TRUE(exists(u"ada"));
+  EXPECT_FALSE(exists(u"Ben"));
+  EXPECT_TRUE(exists(longText + u"a"));
+  EXPECT_FALSE(exists(longText + u"b"));
+  HBPosition excepted;
+  excepted.SetAnchor(file->GetTempFile(), HBKey<5>(0x7B));
+  excepted.Put(HBSerialKey<9>(1), nullptr, 0);
+  EXPECT_FALSE(exists(u"Ada", excepted));
 }
 
 // An index and the rows themselves give the same records, and they are the right ones.

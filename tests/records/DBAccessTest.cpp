@@ -1,5 +1,7 @@
 #include "DBPrivileges.h"
 
+#include "DBIndexCursor.h"
+#include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
@@ -84,6 +86,36 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   }
   DBTransaction transaction;
   EXPECT_EQ(DBRecordCursor(*user, orders).Create(transaction), 200);
+}
+
+TEST_F(DBAccessTest, IndexesShowWhatTheirUserMaySee) {
+  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  for (HBSerialKey<5> const& field : {customer, price})
+    ASSERT_EQ(DBIndexSet::Create(*file, orders, field)->IndexAll(DBField::kIndexed), 0);
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
+          set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
+        }));
+  DBIndexCursor customers(DBIndexSet::Create(*user, orders, customer));
+  for (std::uint64_t const row : {1, 3}) {
+    ASSERT_TRUE(customers.GetNext());
+    EXPECT_EQ(customers.GetRowKey().GetValue(), row);
+  }
+  EXPECT_FALSE(customers.GetNext());
+  EXPECT_EQ(customers.GetByEntryKey(DBMetaTree::KInvalidEntry, false), 101);  // Ben has the last one
+  EXPECT_EQ(customers.GetRowKey().GetValue(), 3u);
+  HBPosition entries;
+  EXPECT_FALSE(customers.GetIndexPosition(entries));
+  EXPECT_EQ(customers.GetIndexSet()->DeleteIndex(), 9);
+
+  DBIndexCursor prices(DBIndexSet::Create(*user, orders, price));
+  EXPECT_FALSE(prices.GetNext());
+  EXPECT_EQ(prices.GetByEntryKey(DBMetaTree::KNullEntry, true), 9);
+  EXPECT_EQ(prices.TotalEntriesCounts(), 0);
 }
 
 TEST_F(DBAccessTest, UsersFinishWhatTheyHaveCreated) {

@@ -26,6 +26,16 @@ protected:
       rows += (rows.empty() ? "" : " ") + std::to_string(cursor.GetRowKey().GetValue());
     return rows;
   }
+  void SetType(char16_t const* name, DBDataType type) {
+    DBSchema schema(*file);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField field(catalog, catalog.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetDataType(type);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   static constexpr std::uint32_t kByValue = DBIndexTree::GetOption(DBIndexTree::kByValue);
   static constexpr std::uint32_t kByWord = DBIndexTree::GetOption(DBIndexTree::kByWord);
 };
@@ -89,6 +99,34 @@ TEST_F(DBIndexSetTest, WalksRecordsInTheOrderOfTheIndex) {
   EXPECT_FALSE(set->HasAnyIndex());
   EXPECT_FALSE(DBIndexCursor::AnyValueEntriesCounts(*file, orders, total, unique));
   EXPECT_EQ(total, -1);
+}
+
+TEST_F(DBIndexSetTest, IndexesFollowTheDefinitionsOfTheFile) {
+  AddOrder(u"12", u"12", u"1");
+  AddOrder(u"7", u"7", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBField const known = FieldOf(DBRecordCursor(*theirs, orders), u"Customer");
+  ASSERT_EQ(known.GetDataType(), kDataText);
+  SetType(u"Customer", kDataNumber);
+  // That session has not heard of it when it builds the index.
+  auto const customers = DBIndexSet::Create(*theirs, orders, HBSerialKey<5>(known.GetKey()));
+  ASSERT_EQ(customers->AddFlavor(kByValue), 0);
+  DBIndexCursor byCustomer(customers);
+  EXPECT_EQ(Walk(byCustomer, true), "2 1");
+  session.ProcessNotifications();
+  EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetDataType(), kDataNumber);
+
+  // An index that the definition had not asked for.
+  std::shared_ptr<DBIndexSet> const quantities = SetOf(u"Quantity");
+  EXPECT_EQ(quantities->IndexAll(kByValue | kByWord), 2055);
+  ASSERT_EQ(quantities->IndexAll(kByValue), 0);
+  DBIndexCursor byQuantity(quantities);
+  EXPECT_EQ(Walk(byQuantity, true), "2 1");
+  SetType(u"Quantity", kDataText);
+  EXPECT_EQ(Walk(byQuantity, true), "1 2");
 }
 
 // A walk goes on in order while its record and those around it change.

@@ -1,7 +1,10 @@
 #include "DBSortTree.h"
 
 #include <algorithm>
+#include <atomic>
 #include <random>
+#include <set>
+#include <thread>
 
 #include "Shop.h"
 #include "support/Task.h"
@@ -65,6 +68,30 @@ TEST_F(DBSortTreeTest, SortsByLanguagesKindsAndDirections) {
   EXPECT_EQ(Sort({By(u"Customer", true, swedish)}), (Rows{1, 2, 7, 5, 6, 4, 3}));
   EXPECT_EQ(Sort({By(u"Quantity")}), (Rows{3, 4, 2, 1, 5, 6, 7}));
   EXPECT_EQ(Sort({By(u"Quantity", true), By(u"Customer")}), (Rows{7, 1, 6, 5, 2, 4, 3}));
+}
+
+// Keys end after a hundred letters.
+TEST_F(DBSortTreeTest, TextsThatGoOnFollowThoseThatEnd) {
+  for (std::size_t const length : {101, 100, 150, 99}) AddOrder(unistring(length, u'x'), u"1", u"1");
+  EXPECT_EQ(Sort({By(u"Customer")}), (Rows{4, 2, 1, 3}));
+  EXPECT_EQ(Sort({By(u"Customer", true)}), (Rows{3, 1, 2, 4}));
+}
+
+TEST_F(DBSortTreeTest, SpecificationsAreCheckedAgainstTheSchema) {
+  DBTableAliasCatalog& occurrences = file->GetTableAliasCatalog();
+  DBFieldSpec const customer = By(u"Customer").GetFieldSpec();
+  DBSortSpec spec;
+  spec.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, HBSerialKey<5>(99))});
+  spec.Add({DBSortSpec::Entry::kAscending, customer});
+  EXPECT_EQ(spec.Validate(occurrences), 0);
+  EXPECT_EQ(spec.GetMaxLevel(), 1);  // the other field is gone
+  DBFieldSpec const sameField(occurrences.GetFirstTableAliasKey(orders), customer.GetFieldKey());
+  EXPECT_EQ(spec.FindEntryLevel(sameField), 0);
+  EXPECT_EQ(spec.FindEntryLevelByBaseTable(*file, *file, sameField), 1);
+  DBSortSpec::Entry byList = By(u"Price");
+  byList.SetValueListKey(HBSerialKey<5>(7));
+  spec.Add(byList);
+  EXPECT_EQ(spec.Validate(occurrences), 404);
 }
 
 // Groups stand in the order of their totals, and equal ones in that of their own values.
@@ -257,6 +284,41 @@ TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
   EXPECT_EQ(walk(*copy), (Rows{1, 3, 4, 6}));
   found->ClearOrder();
   EXPECT_EQ(walk(*found), (Rows{1, 3, 4, 6}));
+}
+
+using DBSortTreeThreadsTest = DBSortTreeTest;
+
+// Texts that begin alike are compared as they are then.
+TEST_F(DBSortTreeThreadsTest, BearsTextsThatOthersChange) {
+  constexpr std::size_t kRecords = 6000;
+  std::vector<std::pair<unistring, unistring>> data;
+  auto const makeText = [](unsigned number) {
+    return unistring(150, u'x') + unistring::FromASCII(std::to_string(number * 7919 % 10007));
+  };
+  for (unsigned i = 0; i < kRecords; ++i) data.emplace_back(makeText(i), u"1");
+  AddOrders(data);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone = false;
+  std::thread changer([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> theirs;
+    if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
+    for (unsigned i = 1; !isDone;) {
+      DBTransaction transaction;
+      for (unsigned const end = i + 200; i < end; ++i) {
+        DBRecordCursor cursor(*theirs, orders, HBSerialKey<9>(i * 31 % kRecords + 1));
+        EXPECT_EQ(Put(cursor, transaction, u"Customer", makeText(i)), 0);
+      }
+      EXPECT_EQ(transaction.Commit(), 0);
+    }
+  });
+  for (int i = 0; i < 4; ++i) {
+    Rows const rows = Sort({By(u"Customer", i % 2)});
+    EXPECT_EQ(rows.size(), kRecords);
+    EXPECT_EQ(std::set<std::uint64_t>(rows.begin(), rows.end()).size(), kRecords);
+  }
+  isDone = true;
+  changer.join();
 }
 
 }  // namespace

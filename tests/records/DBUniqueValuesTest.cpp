@@ -63,6 +63,20 @@ TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
   EXPECT_EQ(Add(u"D"), 0);
 }
 
+// A session that makes records at the time knows no others that come meanwhile.
+TEST_F(DBUniqueValuesTest, LongValuesOfOthersCountAtOnce) {
+  unistring const code(std::u16string(300, u'x'));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction transaction;
+  ASSERT_EQ(Enter(transaction, *theirs, u"Oslo"), 0);
+  ASSERT_TRUE(DBRecordCursor(*theirs, orders).GetNext());
+  ASSERT_EQ(Add(code), 0);
+  EXPECT_EQ(Enter(transaction, *theirs, code), 504);
+}
+
 TEST_F(DBUniqueValuesTest, ExistingValuesAreThoseOfOtherRecords) {
   ASSERT_EQ(Add(u"Oslo"), 0);
   AddFields({{u"Parent", kDataText, 0, DBField::kExisting}});

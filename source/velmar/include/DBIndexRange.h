@@ -7,6 +7,7 @@
 namespace Velmar {
 
 class DBAbstractRidList;
+class DBIndexCursor;
 class Task;
 
 // The entries of an index between two keys, such as a comparison with a value asks for, and the rows that
@@ -27,6 +28,7 @@ public:
     if (mUsesEnd) mEnd = key;
   }
   HBKey<220> const& GetEndKey() const noexcept { return mEnd; }
+  HBKey<220>& GetEndKey() noexcept { return mEnd; }
   void SetIncludeBeginEnd(bool begin, bool end) noexcept {
     mHasBegin = begin;
     mHasEnd = end;
@@ -43,6 +45,9 @@ public:
   // where the comparison is with others than that. 1: cancelled; the result then has what was found until
   // here.
   DBError Find(HBPosition& index, DBAbstractRidList& result, DBAbstractRidList& candidates, Task& task) const;
+  // The same in the index of a cursor, by the kind that it walks by, for who may see it.
+  DBError Find(DBIndexCursor& index, DBAbstractRidList& result, DBAbstractRidList& candidates,
+               Task& task) const;
 
 private:
   HBKey<220> mBegin;

@@ -40,6 +40,7 @@ public:
   bool MoveRow(DBRow& row, std::int64_t count) override;
   DBError GetReadError() const;
   bool SeesAllRecords() const;
+  void KeepVisible(DBAbstractRidList& rows) const;  // takes out those that the set's user may not see
   // The rows of an entry; empty when there is none, or nothing of it to be seen.
   std::unique_ptr<DBAbstractRidList> GetEntryRows(HBPosition const& entries, HBAbstractKey const& key) const;
   // The entry under which a row stands in the kind that it walks by. KNull: it isn't there.

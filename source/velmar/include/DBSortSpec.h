@@ -10,6 +10,7 @@
 
 namespace Velmar {
 
+class DBFileUser;
 class DBTableAliasCatalog;
 class HBPosition;
 
@@ -35,8 +36,11 @@ public:
     void SetSortOrder(SortOrder order) noexcept { mOrder = order; }
     Locale::Type GetLocaleOverride() const noexcept { return mLocale; }
     void SetLocaleOverride(Locale::Type type) noexcept { mLocale = type; }
+    // For the application: neither stored nor compared.
+    std::int32_t GetAppFlags() const noexcept { return mAppFlags; }
+    void SetAppFlags(std::int32_t flags) noexcept { mAppFlags = flags; }
 
-    friend bool operator==(Entry const&, Entry const&) noexcept = default;
+    friend bool operator==(Entry const& a, Entry const& b) noexcept;
     friend bool operator<(Entry const& a, Entry const& b) noexcept;
     bool Read(SwapIStream& stream);
     void Write(SwapOStream& stream) const;
@@ -48,6 +52,7 @@ public:
     HBSerialKey<5> mValueList = KNull;
     std::uint8_t mOrder = kAscending;
     Locale::Type mLocale = Locale::kNone;
+    std::int32_t mAppFlags = 0;
   };
 
   bool IsEmpty() const noexcept { return mEntries.empty(); }
@@ -60,6 +65,10 @@ public:
     return mEntries[mEntries.size() - level];
   }
   std::uint16_t FindEntryLevel(DBFieldSpec const& field) const noexcept;  // 0: none
+  // The same where the field is named by another occurrence of its table, perhaps in another file. Each file user knows one
+  // side's occurrences.
+  std::uint16_t FindEntryLevelByBaseTable(DBFileUser const& ownNames, DBFileUser const& fieldNames,
+                                          DBFieldSpec const& field) const;
   std::uint16_t GetFlags() const noexcept { return mFlags; }
   void SetFlags(std::uint16_t flags) noexcept { mFlags = flags; }
   bool HasFlags(std::uint16_t mask) const noexcept { return mFlags & mask; }
@@ -68,6 +77,9 @@ public:
   bool HasField(DBFieldSpec const& field) const noexcept;  // whatever the repetition
   bool ToggleEntryOrder(DBFieldSpec const& field, bool removeIfDescending);
   bool RemoveEntry(DBFieldSpec const& field);
+  // Takes out fields that are gone. 204: all others are hidden from the user; 404: something of it can't be sorted by, is no
+  // summary or no value list.
+  DBError Validate(DBTableAliasCatalog const& occurrences);
 
   bool Read(SwapIStream& stream);
   void Write(SwapOStream& stream) const;

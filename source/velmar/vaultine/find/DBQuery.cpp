@@ -3,12 +3,14 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
+#include "DBIndexTree.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
+#include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
 
@@ -54,6 +56,28 @@ bool DBQuery::HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     DBField const field(cursor.GetTableProxy().GetFieldCatalog(), predicate.GetRelatedField(!fromLeft));
     if (field.GetMaxRepetitions() > 1) return true;
+  }
+  return false;
+}
+
+bool DBQuery::IsExisting(DBRecordCursor const& cursor, HBSerialKey<5> const& field,
+                         HBAbstractKey const& entry, HBPosition const& except, DBData const* value) {
+  DBField indexed(cursor.GetTableProxy().GetFieldCatalog(), field);
+  bool const mayAsk =
+      cursor.HasAccessFlag(DBCursor::kIgnorePrivileges) || indexed.GetAccessLevel() >= DBField::kReadOnly;
+  HBPosition entries;
+  if (!mayAsk || DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue) != 0) return false;
+  DBRidList rows(false);
+  if (!rows.Initialize(entries, entry, false)) return false;
+  bool const isCut = value && DBUniqueValues::IsCut(indexed, entry);
+  DBRecordCursor other(cursor);
+  other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
+  HBPosition excepted(except);
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    if (excepted.IsAssociated() && excepted.NodeExists(row)) continue;
+    other.Set(row);
+    if (!isCut || DBUniqueValues::HasValue(other, indexed, entry, *value)) return true;
   }
   return false;
 }

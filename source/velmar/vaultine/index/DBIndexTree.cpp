@@ -65,9 +65,13 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   HBFile* const file = IsTempTableKey(table) ? owner.GetTempFile() : owner.GetMainFile();
   DBIndexTree const tree(file, table, HBSerialKey<5>(field.GetKey()));
   if (tree.GetIndexPosition(position, kind)) return 0;
-  // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed.
-  if (DBError const error = DBIndexContext::Get().Build(field, GetOption(kind)); error != 0) return error;
-  return tree.GetIndexPosition(position, kind) ? DBError() : DBError(kErrorNoIndex);
+  // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed. Others
+  // may drop it again at once.
+  for (int attempt = 0; attempt < 10; ++attempt) {
+    if (DBError const error = DBIndexContext::Get().Build(field, GetOption(kind)); error != 0) return error;
+    if (tree.GetIndexPosition(position, kind)) return 0;
+  }
+  return kErrorNoIndex;
 }
 
 void DBIndexTree::Delete(std::uint8_t kinds) {

@@ -130,9 +130,13 @@ class Indexes : public DBIndexContext {
 public:
   DBError Build(DBField const& field, std::uint32_t options) override {
     DBFileUser& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
+    // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
+    IndexLock const commits(fileUser, table, KEnd);
+    if (commits.GetError() != 0) return commits.GetError();
     HBKey<20> definition;
-    definition.Concat(field.GetFieldCatalog().GetTableKey(), KCatalog, KItems, field.GetKey());
+    definition.Concat(table, KCatalog, KItems, field.GetKey());
     DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
       return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
@@ -187,8 +191,6 @@ private:
   // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing.
   static DBError BuildMissing(DBField& field, std::uint32_t options) {
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    IndexLock const commits(field.GetFileUser(), table, KEnd);
-    if (commits.GetError() != 0) return commits.GetError();
     DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
     int const known = tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
     DBError const error = BuildKinds(field, DBIndexTree::GetKinds(options) & ~known);

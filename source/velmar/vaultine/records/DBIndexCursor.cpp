@@ -1,6 +1,7 @@
 #include "DBIndexCursor.h"
 
 #include "DBFileUser.h"
+#include "DBIndexRange.h"
 #include "DBKeys.h"
 #include "DBTableProxy.h"
 
@@ -87,6 +88,19 @@ bool DBIndexCursor::AnyValueEntriesCounts(DBFileUser const& fileUser, HBSerialKe
     return true;
   }
   return false;
+}
+
+DBError DBIndexRange::Find(DBIndexCursor& index, DBAbstractRidList& result, DBAbstractRidList& candidates,
+                           Task& task) const {
+  result.Clear();
+  DBIndexSet const& set = *index.GetIndexSet();
+  if (DBError const error = set.GetReadError(); error != 0) return error;
+  HBPosition entries;
+  auto const kind = static_cast<DBIndexTree::IndexKind>(index.GetRow().GetFlavor());
+  if (!set.GetIndexTree().GetIndexPosition(entries, kind)) return kErrorNoIndex;
+  DBError const error = Find(entries, result, candidates, task);
+  set.KeepVisible(result);
+  return error;
 }
 
 }  // namespace Velmar

@@ -171,18 +171,21 @@ bool DBIndexSet::SeesAllRecords() const {
          DBAccess::kAllRows;
 }
 
+void DBIndexSet::KeepVisible(DBAbstractRidList& rows) const {
+  DBTableProxy& proxy = GetTableProxy();
+  DBAccess const access(proxy.GetFileUser(), proxy.GetTableKey());
+  if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows) return rows.Clear();
+  rows.FilterByAccess(proxy.GetFileUser(), proxy.GetTableKey());
+}
+
 std::unique_ptr<DBAbstractRidList> DBIndexSet::GetEntryRows(HBPosition const& entries,
                                                             HBAbstractKey const& key) const {
   auto stored = std::make_unique<DBRidList>(false);
   stored->Initialize(entries, key, false);
   if (SeesAllRecords()) return stored;
-  DBTableProxy& proxy = GetTableProxy();
   auto visible = std::make_unique<DBTempRidList>(GetFileUser());
-  if (DBAccess(proxy.GetFileUser(), proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) !=
-      DBAccess::kNoRows) {
-    visible->Copy(*stored);
-    visible->FilterByAccess(proxy.GetFileUser(), proxy.GetTableKey());
-  }
+  visible->Copy(*stored);
+  KeepVisible(*visible);
   return visible;
 }
 

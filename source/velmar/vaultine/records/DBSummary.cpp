@@ -28,6 +28,12 @@ struct Places {
 
 }  // namespace
 
+std::uint16_t DBSummary::FindLevel(DBRowSet const& set, DBFileUser const& names, DBFieldSpec const& field) {
+  DBSortSpec const& spec = set.GetSortSpec();
+  return &names == &set.GetFileUser() ? spec.FindEntryLevel(field)
+                                      : spec.FindEntryLevelByBaseTable(set.GetFileUser(), names, field);
+}
+
 // What the values of some records come to.
 class DBSummary::Totals {
 public:
@@ -128,7 +134,8 @@ public:
   // The level at which the set is sorted by the second field; 0: it isn't.
   std::uint16_t GetAuxiliaryLevel() const {
     DBRowSet const& set = *mTarget.GetRowSet();
-    return set.GetRowOrder() == DBRowSet::kUnsorted ? 0 : set.GetSortSpec().FindEntryLevel(mWeightSpec);
+    return set.GetRowOrder() == DBRowSet::kUnsorted ? std::uint16_t{0}
+                                                    : FindLevel(set, mTarget.GetAliasFileUser(), mWeightSpec);
   }
 
   // The group of the cursor's record; no places when the order doesn't tell.

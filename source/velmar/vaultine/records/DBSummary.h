@@ -20,6 +20,9 @@ public:
   static DBError GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                          DBField const& field, std::uint16_t level);
 
+  // The level at which a set is sorted by a field, whose occurrence a file user knows. 0: it isn't.
+  static std::uint16_t FindLevel(DBRowSet const& set, DBFileUser const& names, DBFieldSpec const& field);
+
 private:
   class Totals;
   class Computation;

@@ -78,25 +78,34 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   return error;
 }
 
+bool DBUniqueValues::IsCut(DBField const& field, HBAbstractKey const& key) {
+  return field.GetDataType() == kDataText && key.Length() >= kCutLength;
+}
+
 bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key,
                          DBData const& value) const {
   DBTransaction::RowState const state = mTransaction.GetRowState(other);
   if (state == DBTransaction::kDeleted) return false;
-  bool const isCut = field.GetDataType() == kDataText && key.Length() >= kCutLength;
-  if (state == DBTransaction::kNotHeld && !isCut) return true;
+  if (state == DBTransaction::kNotHeld && !IsCut(field, key)) return true;
   // While a transaction makes records, what others have committed since is not among those that its user sees.
   constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
   other.SetAccessFlags(state == DBTransaction::kNotHeld ? kAsEngine | DBCursor::kInFile : kAsEngine);
+  return HasValue(other, field, key, value);
+}
+
+bool DBUniqueValues::HasValue(DBRecordCursor const& record, DBField const& field, HBAbstractKey const& key,
+                              DBData const& value) {
   DBTempDataPtr others;
   HBKey<255> otherKey;
-  DBFieldSpec spec(other.GetTableAliasKey(), field.GetKey());
-  DBFieldIterator repetitions(other, spec, field);
+  DBFieldSpec spec(record.GetTableAliasKey(), field.GetKey());
+  DBFieldIterator repetitions(record, spec, field);
   DBError error;
   do {
-    if (other.GetData(*others, spec, field, 0) != 0 || others->IsEmpty()) continue;
+    if (record.GetData(*others, spec, field, 0) != 0 || others->IsEmpty()) continue;
     DBMetaTree::MakeIndexKey(otherKey, *others, field);
-    if (otherKey == key && (!isCut || CompareCollation(field.GetIndexLanguage(), GetFirstValue(value),
-                                                       GetFirstValue(*others)) == 0))
+    if (otherKey == key &&
+        (!IsCut(field, key) ||
+         CompareCollation(field.GetIndexLanguage(), GetFirstValue(value), GetFirstValue(*others)) == 0))
       return true;
   } while (repetitions.GetNextRepetition(spec, error));
   return false;

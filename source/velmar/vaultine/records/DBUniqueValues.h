@@ -31,6 +31,10 @@ public:
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // When failed records have their former values back, the others are to be checked again.
   void BeginAgain();
+  // Whether a record has a value in some repetition of a field. Keys of long texts end before these do.
+  static bool HasValue(DBRecordCursor const& record, DBField const& field, HBAbstractKey const& key,
+                       DBData const& value);
+  static bool IsCut(DBField const& field, HBAbstractKey const& key);
 
 private:
   struct Index {

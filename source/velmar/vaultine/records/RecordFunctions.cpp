@@ -7,6 +7,7 @@
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/DBSummary.h"
 
 namespace Velmar {
 
@@ -268,8 +269,11 @@ DBError GetSummary(DBArguments const& a) {
     std::uint16_t level = 0;
     DBRowSet const* const set = summary.cursor->GetRowSet();
     bool const isGrand = *group == summary.spec;
-    if (!isGrand && set && set->GetRowOrder() == DBRowSet::kSorted)
-      level = set->GetSortSpec().FindEntryLevel(*group);
+    if (!isGrand && set && set->GetRowOrder() == DBRowSet::kSorted) {
+      level = DBSummary::FindLevel(*set, *a.GetFileUser(), *group);
+      DBFieldSpec const first(group->GetTableKey(), group->GetFieldKey());
+      if (level == 0) level = DBSummary::FindLevel(*set, *a.GetFileUser(), first);
+    }
     if (isGrand || level != 0)
       error = summary.cursor->GetData(*value, summary.spec, *summary.field, DBData::kAllParts, level);
   }

@@ -2,6 +2,11 @@
 
 #include <algorithm>
 
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBValueList.h"
 #include "HBStreams.h"
 
 namespace Velmar {
@@ -11,6 +16,11 @@ namespace Velmar {
 //   field · summary field · key of the value list · order 1 byte · language 4 bytes
 // A field reference is its table's key, its own key and its repetition in 2 bytes; a key is the byte of its
 // length and its bytes. No entries and no flags are 00 00 00 00.
+
+bool operator==(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
+  return a.mField == b.mField && a.mSummary == b.mSummary && a.mValueList == b.mValueList &&
+         a.mOrder == b.mOrder && a.mLocale == b.mLocale;
+}
 
 bool operator<(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
   if (!(a.mField == b.mField)) return a.mField < b.mField;
@@ -95,6 +105,16 @@ std::uint16_t DBSortSpec::FindEntryLevel(DBFieldSpec const& field) const noexcep
   return static_cast<std::uint16_t>(mEntries.end() - at);
 }
 
+std::uint16_t DBSortSpec::FindEntryLevelByBaseTable(DBFileUser const& ownNames, DBFileUser const& fieldNames,
+                                                    DBFieldSpec const& field) const {
+  DBTableProxy const& table = fieldNames.GetTableProxy(field.GetTableKey());
+  auto const at = std::find_if(mEntries.begin(), mEntries.end(), [&](Entry const& entry) {
+    return entry.GetFieldSpec().GetFieldKey() == field.GetFieldKey() &&
+           &ownNames.GetTableProxy(entry.GetFieldSpec().GetTableKey()) == &table;
+  });
+  return static_cast<std::uint16_t>(mEntries.end() - at);
+}
+
 bool DBSortSpec::HasTable(HBSerialKey<5> const& table) const noexcept {
   return std::any_of(mEntries.begin(), mEntries.end(), [&](Entry const& entry) {
     return entry.GetFieldSpec().GetTableKey() == table || entry.GetSummarySpec().GetTableKey() == table;
@@ -128,6 +148,45 @@ bool DBSortSpec::RemoveEntry(DBFieldSpec const& field) {
   std::uint16_t const level = FindEntryLevel(field);
   if (level != 0) mEntries.erase(mEntries.end() - level);
   return level != 0;
+}
+
+// --- Checking ----------------------------------------------------------------------------------------------
+
+DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
+  constexpr int kNothingToSee = 204;
+  constexpr int kNotSortable = 404;
+  DBFileUser& fileUser = occurrences.GetFileUser();
+  auto const fieldOf = [&](DBFieldSpec const& spec) {
+    DBSchema* const schema = occurrences.GetSchemaPtr();
+    return DBField(schema ? schema->GetFieldCatalog(spec.GetTableKey())
+                          : fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
+                   spec.GetFieldKey());
+  };
+  bool hasHidden = false;
+  bool hasVisible = false;
+  for (auto entry = mEntries.begin(); entry != mEntries.end();) {
+    DBField const field = fieldOf(entry->GetFieldSpec());
+    if (field.GetDataType() == kDataNone || field.GetDataType() == kDataContainer ||
+        field.GetFieldType() == DBField::kSummary) {
+      if (field.GetAccessError(0) != kErrorNoField) return kNotSortable;
+      entry = mEntries.erase(entry);
+      continue;
+    }
+    bool isHidden = field.GetAccessLevel() == DBField::kNoAccess;
+    if (!isHidden) {
+      if (!entry->GetValueListKey().IsEmpty() &&
+          !fileUser.GetValueListCatalog().MemberExists(entry->GetValueListKey()))
+        return kNotSortable;
+      if (!(entry->GetSummarySpec().GetTableKey() == KUnknown)) {
+        DBField const summary = fieldOf(entry->GetSummarySpec());
+        if (summary.GetFieldType() != DBField::kSummary) return kNotSortable;
+        isHidden = summary.GetAccessLevel() == DBField::kNoAccess;
+      }
+    }
+    (isHidden ? hasHidden : hasVisible) = true;
+    ++entry;
+  }
+  return hasHidden && !hasVisible ? DBError(kNothingToSee) : DBError();
 }
 
 }  // namespace Velmar
