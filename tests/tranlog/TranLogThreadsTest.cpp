@@ -17,6 +17,7 @@
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "HBTranLogManagerMain.h"
+#include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -286,6 +287,15 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   }
   EXPECT_GE(files, 4);
   EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+              auto const events = std::make_shared<MsgQ>();
+              EngineEventSender::SetEngineEventQ(events);
+              enum : int { kRecoveryStarts = 110, kFileRecovered = 111, kWaitsForKey = 112 };
+              auto const isNext = [&](int event) {
+                std::unique_ptr<Msg> const told(events->TryGetMsg());
+                return told && told->GetCode() == event;
+              };
+              if (file.Open(File::kPermissionReadWrite) != kErrorKeyMissing || !isNext(kWaitsForKey))
+                return 4;
               HBEncryptionHandler::SetFileEncryptionKeyCallback(
                   [](HBFile const*, int, unistring& passPhrase, bool&, bool&, void*) {
                     passPhrase = u"Harbour";
@@ -293,6 +303,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
                   },
                   nullptr);
               if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+              if (!isNext(kRecoveryStarts) || !isNext(kFileRecovered)) return 5;
               HBPosition root;
               root.SetAnchorToRoot(&file);
               char value[32];

@@ -19,6 +19,8 @@ namespace Velmar {
 
 namespace {
 
+constexpr int kRecoveryWaitsForKey = 112;
+
 void AttachLog(HBFile& file) {
   HBTranLog* const log = HBTranLog::sLog;
   if (log && !file.TLManager() && !file.IsFilePaused() && !file.IsReadOnly() &&
@@ -120,6 +122,8 @@ Error HBFile::Open(Permission permission) {
     if (error == 0) {
       error = RequestEncryptionKeyIfNeeded();
       keyMissing = error == kErrorKeyMissing;
+      if (keyMissing && HFlushJournal::HasLog(*this))
+        EngineEventSender::Send(kRecoveryWaitsForKey, GetPath(), 0, 0);
       if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     }
     if (error == 0) {

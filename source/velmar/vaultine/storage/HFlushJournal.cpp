@@ -883,6 +883,12 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   return error == 0 ? file.File::Flush(false) : error;
 }
 
+bool HFlushJournal::HasLog(HBFile const& file) {
+  File journal(FindJournal(file));
+  unsigned char state[kStateSize];
+  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) && GetBig64(state + 56) != 0;
+}
+
 bool HFlushJournal::IsNamed(std::uint64_t opening, File const& database) {
   auto const names = [opening](UniversalPath const& path) {
     File journal(path);

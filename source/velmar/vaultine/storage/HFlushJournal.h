@@ -88,6 +88,7 @@ public:
   // Whether a journal in the folder of a database names the opening: its own, or that of a file which was renamed or
   // copied there.
   static bool IsNamed(std::uint64_t opening, File const& database);
+  static bool HasLog(HBFile const& file);  // that its next opening follows
 
 private:
   struct Image {

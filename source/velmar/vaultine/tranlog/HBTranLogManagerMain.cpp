@@ -30,19 +30,23 @@ void HBTranLogManagerMain::SetPrefLogPath(UniversalPath const& folder) {
 
 void HBTranLogManagerMain::SetPrefLogSize(int count, std::uint32_t megabytes) {
   constexpr int kMostFiles = static_cast<int>(TLOldLogs::kMostFiles);
+  int const countBefore = mPrefFileCount;
+  std::uint32_t const megabytesBefore = mPrefMegabytes;
   if (count >= 2 && count <= kMostFiles) {
     mPrefFileCount = count;
-    EngineEventSender::Send(kPrefFileCountSet, static_cast<std::uint32_t>(count), 0, 0);
   } else if (count != 0) {
     DebugPrint(70) << "QNTS: invalid log file count preference " << count << " min/max 2/" << kMostFiles;
   }
   if (megabytes >= 1 && megabytes <= 4096) {
     mPrefMegabytes = megabytes;
-    EngineEventSender::Send(kPrefMegabytesSet, megabytes, 0, 0);
   } else if (megabytes != 0) {
     DebugPrint(70) << "QNTS: invalid log file sizeMB preference " << megabytes << " min/max 1/4096";
   }
-  EngineEventSender::Send(kPrefsSet, 0);
+  if (mPrefFileCount != countBefore)
+    EngineEventSender::Send(kPrefFileCountSet, static_cast<std::uint32_t>(mPrefFileCount), 0, 0);
+  if (mPrefMegabytes != megabytesBefore) EngineEventSender::Send(kPrefMegabytesSet, mPrefMegabytes, 0, 0);
+  if (mPrefFileCount != countBefore || mPrefMegabytes != megabytesBefore)
+    EngineEventSender::Send(kPrefsSet, 0);
 }
 
 void HBTranLogManagerMain::GetPrefLogSize(int& count, std::uint32_t& megabytes) const noexcept {

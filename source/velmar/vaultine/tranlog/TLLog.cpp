@@ -17,11 +17,27 @@ namespace Velmar {
 
 namespace {
 
+constexpr int kFileRecovered = 111;
+constexpr int kFileNotRecovered = 113;
+constexpr int kLogFailed = 114;
+constexpr int kConfigured = 116;
+constexpr int kStarted = 117;
+constexpr int kNotStarted = 118;
+constexpr int kDisabled = 119;
+
 constexpr int kMostProcesses = 64;
 // A file of the ring goes on being used only as long as the next one is needed, so that the log stays where the disk
 // has taken it before, and a recovery has little to read.
 constexpr std::uint64_t kUsualSize = 4 << 20;
 constexpr std::uint64_t kPageInLog = HPage::kBlockSize + 100;  // an image with all that is around it
+
+void SendFailure(Error const& error) {
+  std::int32_t system = 0;
+  std::int64_t detail = 0;
+  ErrorDetail::Retrieve(error, system, detail);
+  EngineEventSender::Send(kLogFailed, static_cast<std::uint32_t>(system),
+                          static_cast<std::uint32_t>(error.GetCode()), 0);
+}
 
 }  // namespace
 
@@ -53,6 +69,7 @@ Error TLLog::Startup() {
   if (error != 0) {
     DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
                   << ", error " << error.GetCode();
+    SendFailure(error);
     mRing.clear();
   }
   mDisabled = error != 0;
@@ -62,7 +79,8 @@ Error TLLog::Startup() {
   }
   mIsRunning = true;
   sLog = this;
-  EngineEventSender::Send(error == 0 ? 117 : 118, 0);
+  if (error == 0) EngineEventSender::Send(kConfigured, 0);
+  EngineEventSender::Send(error == 0 ? kStarted : kNotStarted, 0);
   return error;
 }
 
@@ -156,7 +174,8 @@ Error TLLog::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) 
   if (error == 0 && pages == 0) return 0;
   DebugPrint(2) << "Brought " << pages << " pages forward in " << file.GetPath().GetUserEntryFormat()
                 << ", error " << error.GetCode();
-  EngineEventSender::Send(error == 0 ? 111 : 113, file, static_cast<int>(pages), 0, 0);
+  EngineEventSender::Send(error == 0 ? kFileRecovered : kFileNotRecovered, file, static_cast<int>(pages), 0,
+                          0);
   if (error != 0) return error;
   std::lock_guard const lock(mMutex);
   std::erase_if(mOrphans, [&](Orphan const& orphan) { return orphan.opening == opening.number; });
@@ -345,8 +364,8 @@ void TLLog::Dump() {
 void TLLog::Abort(Error const& error) {
   if (mDisabled.exchange(true)) return;
   DebugPrint(2) << "Transaction logging is disabled due to log file access error " << error.GetCode();
-  EngineEventSender::Send(114, static_cast<std::uint32_t>(error.GetCode()), 0, 0);
-  EngineEventSender::Send(119, 0);
+  SendFailure(error);
+  EngineEventSender::Send(kDisabled, 0);
 }
 
 }  // namespace Velmar

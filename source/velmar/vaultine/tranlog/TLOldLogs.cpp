@@ -13,6 +13,7 @@
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "support/Thread.h"
+#include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLBytes.h"
@@ -137,6 +138,7 @@ Wait FindOut(Group const& group) {
 // What the next opening of a file needs of its log, in any order.
 struct Needed {
   std::vector<Group> groups;
+  std::uint64_t size = 0;
   bool isFound = false;  // anything of the file
   bool isDamaged = false;
 };
@@ -149,7 +151,9 @@ Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
     ForEachGroup(log, [&](Group& group) {
       if (group.opening != opening.number) return;
       isHere = true;
-      if (group.flush >= opening.flush) needed.groups.push_back(std::move(group));
+      if (group.flush < opening.flush) return;
+      for (auto const& [page, image] : group.pages) needed.size += image.size();
+      needed.groups.push_back(std::move(group));
     });
     if (isHere && !needed.isFound) needed.isDamaged = false;  // others' damages don't matter
     if (isHere || !needed.isFound) needed.isDamaged = needed.isDamaged || log.isDamaged;
@@ -244,6 +248,8 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
     Thread::Sleep(20);
     needed = Find(folder, opening);
   }
+  constexpr int kRecoveryStarts = 110;
+  EngineEventSender::Send(kRecoveryStarts, static_cast<std::uint32_t>(needed.size >> 10), 0, 0);
   // A start that was broken off can have parted the log.
   std::sort(needed.groups.begin(), needed.groups.end(),
             [](Group const& a, Group const& b) { return a.place < b.place; });
