@@ -10,6 +10,7 @@
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "Shop.h"
+#include "support/ApplicationInfo.h"
 #include "support/Task.h"
 
 namespace Velmar {
@@ -286,6 +287,40 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   ASSERT_EQ(open(users[2], sessions[2], u"Zoe"), 0);
   EXPECT_TRUE(users[2]->MayUseTable(orders));
   EXPECT_EQ(users[2]->GetPrivileges()->GetFileOptions(), 0x6304);
+}
+
+// The page with all accounts can be the one that was hit. Only the host gets into such a file, and lets others in.
+TEST_F(DBRecoverTest, AFileThatHasLostItsAccountsGetsNewOnes) {
+  constexpr std::uint32_t kForRecovery = HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering;
+  DBAuthenticationInfo const host(DBAuthenticationInfo::kDefaultAdministrator);
+  AddOrder(u"Ann", u"3", u"7");
+  for (bool const keepsNames : {true, false}) {
+    SCOPED_TRACE(keepsNames);
+    // Without the moment when the file was made, no seal fits.
+    HBPosition root = At({});
+    HBKey<5> created;
+    created.Concat(KStatus, KModified);
+    EXPECT_TRUE(keepsNames ? root.Delete(created) : root.Delete(KAccess));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, host, kForRecovery), 212);
+    ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
+    DBError const opened = session.OpenFileUser(file, engine.GetPath(), nullptr, host, kForRecovery);
+    ApplicationInfo::SetApplicationType(0);
+    ASSERT_EQ(opened, 0);
+    Recover();
+    EXPECT_EQ(file->GetUserAccountCatalog().HasEnabledAccountType(DBUserAccount::kInternal), false);
+    DBUserAccount boss(*file, KUnknown);
+    ASSERT_EQ(boss.Create(), 0);
+    ASSERT_EQ(boss.SetName(keepsNames ? u"Zoe" : u"Ben"), 0);
+    boss.SetPrivilegesKey(DBPrivileges::KFullAccess());
+    ASSERT_EQ(boss.SetPassword(u"x", false), 0);
+    ASSERT_EQ(boss.Commit(), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 212);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {keepsNames ? u"Zoe" : u"Ben", u"x"}), 0);
+    EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
+  }
 }
 
 }  // namespace

@@ -21,6 +21,8 @@ public:
 
   // Also whether it can be opened, and whether somebody gets full access to it without a real password.
   DBError Verify(HVerifyStats* stats, DBLogger* logger, bool* isInsecure);
+  // DBFileUser::Recover then puts the new file in order. Where the accounts are lost, or damaged and so disabled, only a
+  // host gets in to do that and to make new ones: ApplicationInfo::kServer with DBAuthenticationInfo::kDefaultAdministrator.
   DBError Recover(UniversalPath const& destination, HRecoverStats& stats, DBLogger* logger);
   DBError Copy(UniversalPath const& destination);  // byte by byte
   DBError CopyCompressed(UniversalPath const& destination, bool clone);

@@ -125,6 +125,9 @@ public:
 
   // With all that guards a new file: its privilege sets, its extended privileges, the guest and "Admin".
   DBError Create() override;
+  // Of a damaged file: what of all that is missing. Its only account is then the guest, who is disabled, so that nobody
+  // gets in by what was damaged.
+  DBError CreateLost();
   DBError Open(bool force = false) override;  // 207: not this user
   // 9: nobody could log in with full access any more.
   DBError Validate(InteractiveErrorHandler* handler) override;
@@ -166,6 +169,8 @@ protected:
   DBError ValidateChange(DBCatalogMember const& member, bool deleting) override;
 
 private:
+  DBError CreateAccounts(bool withAdministrator);
+  DBError CreateMissingGuards();
   bool HasAdministrator(HBAbstractKey const& butThis);
   static ExternalAuthenticator sExternalAuthenticator;
 };

@@ -343,11 +343,13 @@ CRC DBUserAccount::ComputeCRC() const {
 }
 
 // Nobody gets in by what was damaged, or written into the file: until somebody has looked at its password and its
-// privilege set, the account is disabled.
+// privilege set, the account is disabled. Only who recovers the file by it has shown that he knows it; the host, who needs no
+// account, comes under the key of the guest.
 bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
   bool const isWhole = IsSealed(*this);
   bool const repaired = DBCatalogMember::DoRecover(task, info);
-  if (!isWhole && !(GetKey() == GetFileUser().GetUserAccountKey())) SetEnabled(false);
+  bool const isOwn = GetKey() == GetFileUser().GetUserAccountKey() && !(GetKey() == KGuestAccount());
+  if (!isWhole && !isOwn) SetEnabled(false);
   return repaired || !isWhole;
 }
 

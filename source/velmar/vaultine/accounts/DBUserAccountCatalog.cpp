@@ -38,20 +38,21 @@ DBUserAccountCatalog::DBUserAccountCatalog(DBFileUser& fileUser)
 
 // --- A new file --------------------------------------------------------------------------------------------
 
-DBError DBUserAccountCatalog::Create() {
-  if (DBError const error = DBCatalog::Create(); error != 0) return error;
-  unistring const administrator = GetAccountText(120, u"Admin");
-  SetDocumentDefaultUserName(administrator);
-  SetDocumentDefaultPassword({});
-  SetDocumentFlags(kMayUseKeychain);
-
-  // The accounts refer to privilege sets, and the extended privileges list them.
+// The accounts refer to privilege sets, and the extended privileges list them.
+DBError DBUserAccountCatalog::CreateMissingGuards() {
   DBFileUser& fileUser = GetFileUser();
+  bool const isProtected = fileUser.GetAuthFileCatalog().Exists();
   DBError error = CreateIfMissing(fileUser.GetPrivilegesCatalog());
   if (error == 0) error = CreateIfMissing(fileUser.GetPrivilegeExtensionsCatalog());
   if (error == 0) error = CreateIfMissing(fileUser.GetAuthFileCatalog());
-  if (error == 0) error = DBAuthFileCatalog::AddAuthorization(fileUser, fileUser);  // it may refer to itself
+  if (error == 0 && !isProtected)
+    error = DBAuthFileCatalog::AddAuthorization(fileUser, fileUser);  // it may refer to itself
+  return error;
+}
 
+DBError DBUserAccountCatalog::CreateAccounts(bool withAdministrator) {
+  if (DBError const error = DBCatalog::Create(); error != 0) return error;
+  DBError error = CreateMissingGuards();
   auto const add = [&](HBAbstractKey const* key, unistring const& name, HBSerialKey<7> const& privileges,
                        bool isGuest) {
     DBUserAccount account(*this, KUnknown);
@@ -72,9 +73,23 @@ DBError DBUserAccountCatalog::Create() {
   if (error == 0)
     error = add(&DBUserAccount::KGuestAccount(), DBUserAccount::sGuestAccountName, DBPrivileges::KReadOnly(),
                 true);
-  if (error == 0) error = add(nullptr, administrator, DBPrivileges::KFullAccess(), false);
+  if (error == 0 && withAdministrator) {
+    unistring const administrator = GetAccountText(120, u"Admin");
+    SetDocumentDefaultUserName(administrator);
+    SetDocumentDefaultPassword({});
+    SetDocumentFlags(kMayUseKeychain);
+    error = add(nullptr, administrator, DBPrivileges::KFullAccess(), false);
+  }
   if (error != 0) Abort();
   return error;
+}
+
+DBError DBUserAccountCatalog::Create() { return CreateAccounts(true); }
+
+DBError DBUserAccountCatalog::CreateLost() {
+  if (Exists()) return CreateMissingGuards();
+  DBError const error = CreateAccounts(false);
+  return error == 0 ? Commit(true, nullptr) : error;
 }
 
 DBError DBUserAccountCatalog::Open(bool force) {
@@ -151,8 +166,11 @@ bool DBUserAccountCatalog::HasAdministrator(HBAbstractKey const& butThis) {
   return false;
 }
 
+// A damaged file can have lost them all. Who recovers it has full access, and makes new ones.
 DBError DBUserAccountCatalog::Validate(InteractiveErrorHandler*) {
-  return HasAdministrator(KUnknown) ? 0 : kErrorAccessDenied;
+  bool const isRecovered =
+      GetFileUser().HasGlobalAccess() && (GetFileUser().GetOpeningFlags() & HBFile::kOpenForRecover);
+  return isRecovered || HasAdministrator(KUnknown) ? 0 : kErrorAccessDenied;
 }
 
 DBError DBUserAccountCatalog::ValidateChange(DBCatalogMember const& member, bool deleting) {

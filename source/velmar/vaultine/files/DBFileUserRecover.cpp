@@ -55,6 +55,10 @@ void DBFileUser::Recover(Task& task, RecoverInfo& info) {
   } else {
     info.GetLogger().Log(kLogTexts, 60u, 0, unistring());
   }
+  if (info.HasAnyOption(RecoverInfo::kSecurity) && task.Continue()) {
+    DBError const error = mUserAccountCatalog->CreateLost();
+    if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+  }
   struct {
     DBCatalog& catalog;
     std::uint32_t option;
