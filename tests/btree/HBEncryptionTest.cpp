@@ -347,11 +347,11 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
       while (!ends) EXPECT_EQ(source.Flush(), 0);
     });
     Error const error = engine.BackupMirroredFile(&source, encrypts);
+    engine.EndMirroring();
     ends = true;
     writer.join();
     flusher.join();
     ASSERT_EQ(error, 0);
-    engine.EndMirroring();
     ASSERT_EQ(mirror.Close(), 0);
     ASSERT_EQ(source.Close(), 0);
 
@@ -361,10 +361,13 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
     EXPECT_EQ(copy.IsEncrypted(), encrypts);
     EXPECT_EQ(CountValues(copy), kValues);
     HBPosition at(&copy, HBKey<2>(6));
+    std::uint32_t moment = 0;
+    ASSERT_TRUE(at.GetSwapped(HBSerialKey<9>(7), moment));
+    EXPECT_LE(moment, round);
     for (std::uint32_t i = 1; i <= kCounters; ++i) {
       std::uint32_t value = 0;
       ASSERT_TRUE(at.GetSwapped(HBSerialKey<9>(i * 7), value));
-      ASSERT_EQ(value, round);
+      ASSERT_EQ(value, moment);
     }
   }
 }

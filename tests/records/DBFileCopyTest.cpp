@@ -1,3 +1,8 @@
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
+
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
 #include "Shop.h"
@@ -69,6 +74,33 @@ TEST_F(DBFileCopyTest, PausesOnceAndCompacts) {
   EXPECT_GT(session.GetTotalLocalFileSize(), 0);
   Reopen();
   EXPECT_EQ(GetOrders(*file), all);
+}
+
+// Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.
+TEST_F(DBFileCopyTest, CommitsWaitForCopies) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*theirs, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  std::atomic<bool> isDone{false};
+  std::thread commit([&] {
+    EXPECT_EQ(transaction.Commit(), 0);
+    isDone = true;
+  });
+  ::usleep(50'000);
+  EXPECT_FALSE(isDone);
+  EXPECT_EQ(GetOrders(*file), all);
+  DBTransaction own;
+  DBRecordCursor made(*file, orders);
+  EXPECT_NE(made.Create(own), 0);  // nobody waits for himself
+  EXPECT_EQ(file->Resume(), 0);
+  commit.join();
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
 }
 
 TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {

@@ -317,7 +317,7 @@ TEST_F(DBRecoverTest, AFileThatHasLostItsAccountsGetsNewOnes) {
     ASSERT_EQ(boss.SetPassword(u"x", false), 0);
     ASSERT_EQ(boss.Commit(), 0);
     ASSERT_EQ(session.CloseFileUser(file), 0);
-    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 212);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), keepsNames ? 210 : 212);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {keepsNames ? u"Zoe" : u"Ben", u"x"}), 0);
     EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
   }

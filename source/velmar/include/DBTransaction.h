@@ -89,6 +89,8 @@ private:
     std::weak_ptr<DBFileUser> fileUser;
     DBTableProxy* proxy;
     bool isLocked = false;
+    bool isCommitted =
+        false;             // or about to be: its lock keeps off those who read the table, or all of the file
     bool hasKeys = false;  // that its user has reserved
     std::uint64_t nextRow = 0;
     std::uint64_t endOfRows = 0;

@@ -120,8 +120,8 @@ bool HPosChange::PutValue(HBAbstractKey const& key, void const* data, std::uint3
     bool const listEnds = search.index < search.siblings.end;
     mMadeRoom = true;
     if (mAscends && !(isLast && listEnds) && LendToNeighbours(search)) return PutValue(key, data, length);
-    HPageSplit const split =
-        HPageSplit::ForValue(GetPage(), search, mAscends, search.depth + 1 == search.keys.count);
+    HPageSplit const split = HPageSplit::ForValue(GetPage(), search, mAscends || mSlot.file->AreCompressing(),
+                                                  search.depth + 1 == search.keys.count);
     if (split.how == HPageSplit::kNextPage) {
       BeginNextPage(search, [&](HPageChange page) {
         if (listEnds) return InsertChain(page, search, data, length, false);

@@ -83,8 +83,7 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
     if (error == 0) {
       ReadLock const lock(fileUser, "DBFile::Copy");
       error = lock.GetError();
-      if (error == 0) engine.FlushMirroredFiles();
-      engine.ClearMirrorFiles();
+      error == 0 ? engine.EndMirroring() : engine.ClearMirrorFiles();
     }
   }
   task.End();
@@ -178,7 +177,9 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
     ReadLock const lock(fileUser, "CopyCompressed");
     error = lock.GetError();
     task.Begin(destination.GetBasename());
+    target.SetAreCompressing(true);  // all nodes come in their order
     if (error == 0) error = CopyNodes(*this, target, clone, task);
+    target.SetAreCompressing(false);
   }
   if (error == 0 && !clone) error = target.Cluster();
   task.End();

@@ -45,6 +45,16 @@ DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
   return DBLock::MakePath(proxy.GetFileUser(), records);
 }
 
+// Who copies a file, or has paused it, keeps off its commits for as long as that takes. Only a session that has paused it
+// itself would wait for ever.
+std::uint32_t GetPatience(DBFileUser const& fileUser) {
+  DBFile const* const file = fileUser.GetMainFile();
+  bool const isOwn = file && file->IsFilePaused() &&
+                     DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
+                                               kDBLockAny) >= kDBLockR;
+  return isOwn ? 0 : kNoTimeout;
+}
+
 // Of values that are too long for memory.
 void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {
   if (held.hasFiles) HBPosition(fileUser.GetTempFile(), KNull).Delete(RowKey(table, held.row));
@@ -326,7 +336,7 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     return 0;
   }
   DBLockUser const user(fileUser, mId);
-  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), kNoTimeout, nullptr);
+  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), GetPatience(fileUser), nullptr);
   if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorTableInUse) : error;
   // Now that nobody can change the table: it may be another one than before, or gone.
   fileUser.FollowSchema();
@@ -361,8 +371,9 @@ void DBTransaction::ReleaseTables() {
       static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
                                                 kDBLockAny, 0, DBMesgAddr::sNoAddress));
     }
+    DBLockType const type = std::exchange(use.isCommitted, false) ? kDBLockIX : kDBLockIW;
     static_cast<void>(
-        DBLockMgr::Get().Unlock(user, RecordsPath(*use.proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
+        DBLockMgr::Get().Unlock(user, RecordsPath(*use.proxy), type, 0, DBMesgAddr::sNoAddress));
   }
 }
 
@@ -550,13 +561,20 @@ void DBTransaction::Finish(File& file) {
 
 // --- Locks of a commit -------------------------------------------------------------------------------------
 
-// Whoever reads a record under a lock has to be waited for. Those without one read it whole, before or after.
+// Whoever reads a record under a lock has to be waited for, and so has who copies the whole file. Those without a lock read
+// it whole, before or after.
 DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (!fileUser.IsOpen()) return kErrorFileClosed;
   DBLockUser const user(fileUser, mId);
   for (auto& [key, table] : file.tables) {
     if (IsTempTableKey(key)) continue;
+    if (TableUse& use = FindUse(*table.proxy); use.isLocked && !use.isCommitted) {
+      DBError const error = DBLockMgr::Get().Upgrade(kDBLockIW, kDBLockIX, user, RecordsPath(*table.proxy),
+                                                     GetPatience(fileUser));
+      if (error != 0) return error;
+      use.isCommitted = true;
+    }
     for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
       DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
@@ -577,6 +595,10 @@ void DBTransaction::UnlockAfterFailure(File& file) {
       if (DBLockMgr::Get().FindLock(user, path, kDBLockX) == kDBLockX)
         static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, user, path, 0));
     }
+    TableUse& use = FindUse(*table.proxy);
+    if (use.isCommitted &&
+        DBLockMgr::Get().Upgrade(kDBLockIX, kDBLockIW, user, RecordsPath(*table.proxy), 0) == 0)
+      use.isCommitted = false;
   }
 }
 

@@ -283,10 +283,7 @@ Error HBFile::WhyClosed() const noexcept {
   return reason != 0 ? reason : kErrorFileNotOpen;
 }
 
-void HBFile::WriteOut() {
-  // A file that could not be written has been closed by force.
-  static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(*this, false));
-}
+void HBFile::WriteOut() { HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this); }
 
 bool HBFile::HasChangedPages() {
   MutexHolder lock(mChangedFramesMutex);

@@ -189,27 +189,52 @@ Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   return error;
 }
 
-void HBEngine::FlushMirroredFiles() {
+namespace {
+
+// The mirror gets the last pages that it lacks with one flush of its source, and at the end of that all of the source's
+// moment: its length, its free pages and its change number. What the next flush writes would be half of another moment,
+// so the last one forgets the pair before anybody else may flush.
+void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  BitList freePages;
+  std::uint64_t scn = 0;
+  cache.FlushBetween(
+      source,
+      [&] {
+        freePages = source.GetFreeList();
+        scn = source.GetSCN();
+      },
+      [&](Error error) {
+        std::uint32_t pages = 0;
+        if (error == 0) error = source.GetPagedEOF(pages, kBlock);
+        MutexHolder const lock(sMutex);
+        if (error == 0 && mirror.IsOpen()) error = mirror.SetEOF(std::int64_t{pages} * kBlock);
+        if (error != 0) mirror.ForceClose(error);
+        if (isLast) sMirrors.erase(&source);
+      });
+  // What the cache has of the mirror is older than what was written past it.
+  static_cast<void>(cache.FlushFile(&mirror, kFlushInvalidate | kFlushDiscard));
+  mirror.WriterGrab();
+  mirror.GetFreeList() = freePages;
+  mirror.SetSCN(scn);
+  mirror.WriterRelease();
+}
+
+void CompleteMirrors(bool areLast) {
   std::map<HBFile const*, HBFile*> pairs;
   {
     MutexHolder const lock(sMutex);
     for (auto const& [source, mirror] : sMirrors) pairs.emplace(source, mirror.file);
   }
-  if (pairs.empty()) return;
-  mCache->FlushPages(0, false);
-  for (auto const& [from, mirror] : pairs) {
-    HBFile* const source = const_cast<HBFile*>(from);
-    // What the cache has of the mirror is older than what was written past it.
-    static_cast<void>(mCache->FlushFile(mirror, kFlushInvalidate | kFlushDiscard));
-    HBFile::ReadWriteGrab(source, mirror);
-    mirror->GetFreeList() = source->GetFreeList();
-    mirror->SetSCN(source->GetSCN());
-    HBFile::ReadWriteRelease(source, mirror);
-  }
+  for (auto const& [source, mirror] : pairs) CompleteMirror(const_cast<HBFile&>(*source), *mirror, areLast);
 }
 
+}  // namespace
+
+void HBEngine::FlushMirroredFiles() { CompleteMirrors(false); }
+
 void HBEngine::EndMirroring() {
-  FlushMirroredFiles();
+  CompleteMirrors(true);
   ClearMirrorFiles();
 }
 

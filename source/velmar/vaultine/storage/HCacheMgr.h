@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -73,8 +74,7 @@ public:
 
   // Pages that have outgrown their blocks stay in the cache until they are split: no more than it can bear.
   bool AddOutgrownPage() noexcept {
-    if (mOutgrownCount.load(std::memory_order_relaxed) >= CountUsableFrames() / 8)
-      return false;
+    if (mOutgrownCount.load(std::memory_order_relaxed) >= CountUsableFrames() / 8) return false;
     mOutgrownCount.fetch_add(1, std::memory_order_relaxed);
     return true;
   }
@@ -94,6 +94,11 @@ public:
   void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
   // With a length the file has so many pages afterwards.
   Error FlushFile(HBFile* file, int mode, std::uint32_t length = 0);
+  // Tells in the midst of a flush when the moment is whose state it writes, and when it is written: until then nobody
+  // else changes the file on the disk. The first is told under the storage lock.
+  void FlushBetween(HBFile& file, std::function<void()> const& atMoment,
+                    std::function<void(Error const&)> const& whenWritten);
+  void WriteInPassing(HBFile& file);  // that nobody has asked for: not a file that is paused
   Error WriteChangedPages(HBFile& file, bool locked,
                           std::uint32_t length = 0);  // without waiting for the disk
   // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
@@ -234,7 +239,8 @@ private:
   static void GrabForFlush(HBFile& file, bool locked);
   std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length, Error& error);
   void WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages);
-  Error FlushGrabbed(HBFile& file, bool locked, std::uint32_t length);
+  Error FlushGrabbed(HBFile& file, bool locked, std::uint32_t length,
+                     std::function<void(Error const&)> const& whenWritten = nullptr);
   Error FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length);
   void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool TryWriteChangedPages(HBFile& file);

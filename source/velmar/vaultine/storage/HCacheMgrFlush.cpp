@@ -258,13 +258,34 @@ Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pag
   return error;
 }
 
-Error HCacheMgr::FlushGrabbed(HBFile& file, bool locked, std::uint32_t length) {
+Error HCacheMgr::FlushGrabbed(HBFile& file, bool locked, std::uint32_t length,
+                              std::function<void(Error const&)> const& whenWritten) {
   Error error;
   std::vector<HBFile::ChangedPage> pages = MarkChangedPages(file, length, error);
   file.WriterRelease(locked);
   if (!pages.empty() || file.mFlushJournal->HasFlush()) error = FlushMarked(file, pages, length);
+  if (whenWritten) whenWritten(error);
   file.mFlushing.Release();
   return error;
+}
+
+void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,
+                             std::function<void(Error const&)> const& whenWritten) {
+  GrabForFlush(file, false);
+  atMoment();
+  static_cast<void>(FlushGrabbed(file, false, 0, whenWritten));
+}
+
+// The file may have been paused while this waited for it.
+void HCacheMgr::WriteInPassing(HBFile& file) {
+  GrabForFlush(file, false);
+  if (!file.IsFilePaused()) {
+    static_cast<void>(
+        FlushGrabbed(file, false, 0));  // a file that could not be written has been closed by force
+    return;
+  }
+  file.mFlushing.Release();
+  file.WriterRelease();
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
@@ -276,7 +297,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
 bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
   if (!file.HasChangedPages()) return true;
   if (!mMultithreadedAccess) {
-    static_cast<void>(WriteChangedPages(file, false));
+    WriteInPassing(file);
     return true;
   }
   for (int attempts = 200; !file.TryWriterGrab(); ::usleep(100)) {
@@ -286,7 +307,12 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
     file.WriterRelease();
     return false;
   }
-  static_cast<void>(FlushGrabbed(file, false, 0));
+  if (file.IsFilePaused()) {  // meanwhile
+    file.mFlushing.Release();
+    file.WriterRelease();
+  } else {
+    static_cast<void>(FlushGrabbed(file, false, 0));
+  }
   return true;
 }
 
@@ -362,7 +388,6 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
   std::vector<HBFile*> busy;
   // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
   for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
-    // A file that could not be written has been closed by force.
     bool const isCopied = file->IsFilePaused();
     if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
       busy.push_back(file);
@@ -371,7 +396,7 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
     }
   }
   for (HBFile* file : busy) {
-    if (GetFlushCount() < enough) static_cast<void>(WriteChangedPages(*file, false));
+    if (GetFlushCount() < enough) WriteInPassing(*file);
     file->EndFlush();
   }
   if (useFlushLock) ReleaseFlushLock();
