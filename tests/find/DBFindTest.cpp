@@ -30,7 +30,7 @@ protected:
     HBSerialKey<5> unindexed;
   };
 
-  Pair AddPair(DBDataType type, Locale::Type language) {
+  Pair AddPair(DBDataType type, Locale::Type language, std::uint16_t repetitions = 6) {
     Pair pair;
     DBSchema schema(*file);
     EXPECT_EQ(schema.Open(), 0);
@@ -42,7 +42,7 @@ protected:
       EXPECT_EQ(field.SetName(u"Field " + FixPt(++count).AsUnistring(Locale(Locale::kExact))), 0);
       field.SetFieldType(DBField::kDataField);
       field.SetDataType(type);
-      field.SetMaxRepetitions(6);
+      field.SetMaxRepetitions(repetitions);
       if (type == kDataText) field.SetIndexLanguage(language);
       if (key == &pair.unindexed) field.SetOptions(DBField::kNotIndexable);
       EXPECT_EQ(field.Commit(), 0);
@@ -212,20 +212,49 @@ TEST_F(DBFindTest, LooksThroughLongWords) {
   EXPECT_EQ(Find(pair.unindexed, u"aa", locale, records, 0), "1");
 }
 
-// Values that come again and again in a large table are not read anew each time.
+// In a large table most records are kept back by the bytes of their values, and values that come again are not read anew.
 TEST_F(DBFindTest, FindsAmongManyRecords) {
+  constexpr int kRecords = 21000;
   Locale const locale(Locale::kEnglish);
-  Pair const pair = AddPair(kDataText, Locale::kEnglish);
-  std::vector<unistring> const kinds = {u"red", u"Red wine", u"", u"blue", u"bluer", unistring(100, u'r')};
-  std::vector<unistring> values;
-  for (int i = 0; i < 21000; ++i)
-    values.push_back(kinds[static_cast<std::size_t>(i * i % 11) % kinds.size()]);
-  AddRecords(pair, values, locale);
-  DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
-  for (char16_t const* const criterion : {u"red", u"=blue", u"r*e", u">blue", u"b...c", u"=", u"zzz"}) {
-    std::string const found = Find(pair.indexed, criterion, locale, records, 0);
-    EXPECT_TRUE(found == Find(pair.unindexed, criterion, locale, records, 0))
-        << unistring(criterion).ToUTF8();
+  struct {
+    DBDataType type;
+    std::vector<unistring> values;
+    std::vector<char16_t const*> criteria;
+  } const tables[] = {{kDataText,
+                       {u"red", u"Red wine", u"", u"blue", u"bluer", unistring(100, u'r'), u"R\u00E9d",
+                        u"b-lue", u"rot\rred", u"R E D"},
+                       {u"red", u"=blue", u"r*d", u">blue", u"b...c", u"=", u"zzz", u"==red", u"\"RED\"",
+                        u"=r\u00E9d", u"*"}},
+                      {kDataNumber,
+                       {u"1", u"20", u"", u"3.5", u"x", u"-4", u"007"},
+                       {u"1", u"<3", u"2...20", u"=", u"7", u"?", u"2#"}}};
+  for (auto const& table : tables) {
+    Pair const pair = AddPair(table.type, Locale::kEnglish, 1);
+    std::uint64_t const before = file->GetTableProxy(orders).GetRowCount();
+    std::vector<unistring> values;
+    for (int i = 0; i < kRecords; ++i)
+      values.push_back(table.values[static_cast<std::size_t>(i * 7 + i / 13) % table.values.size()]);
+    AddRecords(pair, values, locale);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(before + 700));
+    ASSERT_EQ(cursor.Delete(transaction, 3), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    // What is not committed yet counts, too.
+    cursor.Set(HBSerialKey<9>(before + 900));
+    for (HBSerialKey<5> const& key : {pair.indexed, pair.unindexed}) {
+      DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
+      DBData value;
+      static_cast<void>(
+          value.SetAsText(table.type == kDataText ? u"zzz" : u"7", locale, field.GetDataType()));
+      ASSERT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, key), field), 0);
+    }
+    DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
+    for (char16_t const* const criterion : table.criteria) {
+      std::string const found = Find(pair.indexed, criterion, locale, records, 0);
+      EXPECT_NE(found, "0") << unistring(criterion).ToUTF8();
+      EXPECT_TRUE(found == Find(pair.unindexed, criterion, locale, records, 0))
+          << unistring(criterion).ToUTF8();
+    }
   }
 }
 

@@ -483,6 +483,7 @@ TEST_F(DBRelatedFindTest, CanBeCancelled) {
   Find(customers, {{u"City", u"a...z"}}, 1);
   Find(customers, {{u"City", u"O*l"}}, 1);
   Find(customers, {{u"Sales::Sum", u">100"}}, 1);
+  EXPECT_EQ(Find(customers, {{u"City", u"=Oslo"}, {u"Sales::Sum", u"=20"}}, 1), Rows{});  // both count
   auto const others = DBRequestSet::Create(*file, customers.alias);
   AddRequest(others, {{u"City", u"=Oslo"}}, true);
   auto const found = DBResultSet::Create(*file, customers.alias);

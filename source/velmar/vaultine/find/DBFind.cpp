@@ -65,12 +65,15 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   } else {
     error = mFinders[0]->Find(fileUser, found, base, task);
   }
+  bool isLast = mFinders.size() < 2;
   for (std::size_t i = 1; i < mFinders.size() && error == 0 && !found.IsClear(); ++i) {
     DBTempRidList fewer(fileUser);
     error = mFinders[i]->Find(fileUser, fewer, found, task);
     found.Take(fewer);
     if (error == 0 && !task.Continue()) error = task.GetError();
+    isLast = i + 1 == mFinders.size();
   }
+  if (error != 0 && !isLast) found.Clear();  // the others have not had their say
   if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
   result.Take(found);
   return error;
@@ -195,6 +198,7 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
     if (error == 0) error = FollowBack(fileUser, paths, task);
     if (error == 0) found.AndRids(*paths[0].rows);
   }
+  if (error != 0 && !(mMainClientOnly.IsEmpty() && mRelated.empty())) found.Clear();
   if (error == kErrorCannotIndex && mFind.GetIgnoreNonIndexable()) error = 0;
   if (error == 0 && !task.Continue()) error = task.GetError();
   if (error == 0 && mOmits) {

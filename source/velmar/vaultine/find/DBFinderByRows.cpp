@@ -5,10 +5,12 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <typeinfo>
 #include <vector>
 
 #include "DBFileUser.h"
 #include "DBFind.h"
+#include "DBKeys.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
 #include "support/Collation.h"
@@ -95,8 +97,9 @@ public:
       mWanted += static_cast<char>(found < std::size(units) ? found + 1 : 0xFF);
     }
   }
+  bool CanTell() const noexcept { return !mWanted.empty(); }
   bool Lack(std::string_view text) const noexcept {
-    if (mWanted.empty()) return false;
+    if (!CanTell()) return false;
     std::size_t const last = text.size() - std::min(text.size(), mWanted.size() - 1);
     bool isPlain = true;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -183,13 +186,68 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
   return error;
 }
 
+template <class MayPass>
+void DBFinderByRows::KeepPossible(DBAbstractRidList& possible, DBAbstractRidList& rows, Task& task,
+                                  MayPass const& mayPass) {
+  constexpr std::int64_t kMany = 20000;
+  constexpr std::size_t kAtOnce = 512;
+  possible.Copy(rows);
+  DBTableProxy& table = mCursor.GetTableProxy();
+  std::int64_t const count = rows.GetCount();
+  bool const isPlain = mField.GetMaxRepetitions() == 1 && mField.GetFieldType() != DBField::kSummary &&
+                       !mField.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
+                       mField.GetDataType() != kDataContainer;
+  // An application's own class may supply values.
+  DBFileUser const& owner = table.GetFileUser();
+  bool const isStored = IsBaseTableKey(table.GetTableKey()) && typeid(owner) == typeid(DBFileUser);
+  if (count < kMany || count < table.GetMasterRecList().GetCount() / 2 || !isPlain || !isStored) return;
+  HBKey<15> path;
+  path.Concat(table.GetTableKey(), KItems);
+  HBPosition records;
+  if (!records.GetAnchor(table.GetFileUser().GetMainFile(), path)) return;
+  HBRowReader reader(records, {HBKey<10>(mField.GetKey())});
+  DBTempRidList others(mFileUser);
+  std::uint64_t first = 1;  // of a run of rows that can't pass
+  std::uint64_t end = 1;
+  auto const endRun = [&](std::uint64_t next) {
+    if (end > first) others.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(end - first));
+    first = end = next;
+  };
+  task.Reset(count);
+  std::int64_t done = 0;
+  for (std::uint64_t next = 1; task.Continue(done); next = reader.GetRows().back() + 1) {
+    reader.ReadFrom(next, kAtOnce);
+    std::vector<std::uint64_t> const& read = reader.GetRows();
+    if (read.empty()) break;
+    done = std::min(count, done + static_cast<std::int64_t>(read.size()));
+    for (std::size_t i = 0; i < read.size(); ++i) {
+      HBRowReader::Value const value = reader.Get(i, 0);
+      bool const mayBe = value.state == HBRowReader::kBranch ||
+                         mayPass(value.state == HBRowReader::kMissing ? std::string_view() : value.bytes);
+      if (mayBe || read[i] != end) endRun(mayBe ? read[i] + 1 : read[i]);
+      if (!mayBe) end = read[i] + 1;
+    }
+  }
+  endRun(end);
+  // What this user's transactions make of a record is not in its page.
+  DBTempRidList held(mFileUser);
+  if (table.GetHeldRows(held)) others.PruneRids(held);
+  possible.PruneRids(others);
+}
+
 DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                                    std::function<bool()> const& test) {
   constexpr std::int64_t kMany = 20000;
   PlainTexts const texts(mFinder, mField);
+  DBTempRidList possible(mFileUser);
+  if (texts.CanTell()) {
+    KeepPossible(possible, rows, task, [&](std::string_view bytes) { return !texts.Lack(bytes); });
+  } else {
+    possible.Copy(rows);
+  }
   std::optional<KnownValues> known;
-  if (rows.GetCount() >= kMany) known.emplace();
-  return Scan(result, rows, task, [&] {
+  if (possible.GetCount() >= kMany) known.emplace();
+  return Scan(result, possible, task, [&] {
     std::string_view bytes;
     if (!mValues.GetBytes(bytes)) return test();
     if (texts.Lack(bytes)) return false;
@@ -272,7 +330,13 @@ DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& r
       return range.low <= number && number <= range.high;
     return AnyKey(test);
   };
-  return range.isKnown ? Scan(result, rows, task, passes) : ScanValues(result, rows, task, passes);
+  if (!range.isKnown) return ScanValues(result, rows, task, passes);
+  DBTempRidList possible(mFileUser);
+  KeepPossible(possible, rows, task, [&](std::string_view bytes) {
+    std::int64_t number = 0;
+    return !ReadWhole(bytes, number) || (range.low <= number && number <= range.high);
+  });
+  return Scan(result, possible, task, passes);
 }
 
 // --- The kinds ---------------------------------------------------------------------------------------------

@@ -44,6 +44,10 @@ private:
   // The same for a test that asks for nothing but the field's values: it is not asked again about one that it knows.
   DBError ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                      std::function<bool()> const& test);
+  // Leaves those rows of a long list whose stored values may pass. That takes a fraction of a look at each record; where
+  // more than these bytes decide, all rows stay.
+  template <class MayPass>
+  void KeepPossible(DBAbstractRidList& possible, DBAbstractRidList& rows, Task& task, MayPass const& mayPass);
   // Whether a word, a line or the whole text does, by the scope.
   bool AnyUnit(std::function<bool(TextBuffer const&)> const& test);
   bool AnyKey(std::function<bool(std::string_view)> const& test);

@@ -187,6 +187,7 @@ DBMaskRegex::MatchKind DBMaskRegex::Match(Text const& text) {
   auto const end = static_cast<std::uint32_t>(places.size());
   places.push_back(text.GetLength());
   auto const count = static_cast<std::uint32_t>(mElements.size());
+  if (end > count) return kNoMatch;  // no element takes more than one
 
   // `element` and `at` of a step are where its way goes on; `previous` marks places from where none ends.
   std::vector<Step> ways(std::size_t{count + 1} * (end + 1));
