@@ -339,6 +339,49 @@ TEST_F(DBTransactionTest, EmptiesTables) {
   EXPECT_EQ(GetOrders(*file), (Orders{"3 Cleo 1 x 1 = 1"}));
 }
 
+class GivenUpFileThreadsTest : public Shop {};
+
+// What was answered for is in the file, and nothing else; those who still work in it learn that it is closed.
+TEST_F(GivenUpFileThreadsTest, HasEveryCommitUntilThen) {
+  constexpr int kThreads = 4;
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<int> committed{0};
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+      threads.emplace_back([&] {
+        DBSession own;
+        std::shared_ptr<DBFileUser> user;
+        ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+        DBRecordCursor cursor(*user, orders);
+        DBRecordCursor reader(*user, orders);
+        for (DBError error; error == 0;) {
+          DBTransaction transaction;
+          error = cursor.Create(transaction);
+          if (error == 0) error = Put(cursor, transaction, u"Customer", u"Łucja");
+          if (error == 0) error = transaction.Commit();
+          committed += error == 0;
+          if (!reader.GetNext()) reader.Set(HBSerialKey<9>(1));
+          static_cast<void>(Get(reader, u"Customer"));
+        }
+        EXPECT_FALSE(user->IsOpen());
+        static_cast<void>(cursor.GetTableProxy().GetRowCount());  // it may ask all the same
+      });
+    }
+    while (committed < 40 * kThreads) std::this_thread::yield();
+    DBSession::RemoveZombieDatabase(u"Shop");
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> anew;
+  ASSERT_EQ(other.OpenFileUser(anew, engine.GetPath()), 0);
+  EXPECT_EQ(anew->GetTableProxy(orders).GetRowCount(), static_cast<std::uint64_t>(committed));
+  DBRecordCursor record(*anew, orders);
+  int whole = 0;
+  while (record.GetNext()) whole += Get(record, u"Customer") == "Łucja";
+  EXPECT_EQ(whole, committed);
+  EXPECT_EQ(anew->GetMainFile()->Verify(nullptr), 0);
+}
+
 // Works in the file of a folder, in a process of its own or in this one.
 class Worker : public Shop {
 public:

@@ -48,17 +48,24 @@ Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   return error;
 }
 
+// Users from whom the file is taken keep pointers to what it knows of its tables: that stays until it goes itself.
 Error DBFile::Close() {
-  std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> lists;
-  std::map<HBSerialKey<5>, std::unique_ptr<DBTableFacts>> facts;
+  std::vector<DBRidList*> lists;
+  std::vector<std::pair<HBSerialKey<5>, DBTableFacts*>> facts;
   {
     LockMutex const lock(mMasterListsMutex);
-    lists.swap(mMasterLists);
-    facts.swap(mTableFacts);
+    for (auto const& [table, list] : mMasterLists) lists.push_back(list.get());
+    for (auto const& [table, known] : mTableFacts) facts.emplace_back(table, known.get());
   }
-  lists.clear();  // they write what they still have in memory
+  // Not under the mutex, for which commits wait while they have the file.
   if (IsOpen() && !IsReadOnly()) {
+    for (DBRidList* const list : lists) list->Flush(false);
     for (auto const& [table, known] : facts) known->StoreRowIds(this, table);
+  }
+  if (CountFileUsers() == 0) {
+    LockMutex const lock(mMasterListsMutex);
+    mMasterLists.clear();
+    mTableFacts.clear();
   }
   mValueLists->Clear();
   return HBFile::Close();

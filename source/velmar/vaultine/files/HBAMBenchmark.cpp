@@ -140,7 +140,7 @@ private:
       }
     });
     mAt[0].GetBegin();
-    for (int i = 0; i < kErrorFileClosed; ++i) mAt[0].GetNext(key);
+    for (int i = 0; i < 100; ++i) mAt[0].GetNext(key);
     while (mAt[0].GetNext(key) != HBPosition::kNoNode) mAt[0].Delete(key);
     Anchor(1);
     HBSerialKey<9> number(KBegin);

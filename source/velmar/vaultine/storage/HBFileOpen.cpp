@@ -326,13 +326,17 @@ Error HBFile::Close() {
       markClean = RemoveFreeBlocks() == 0;
     }
   }
+  // Others may still work in a file that is taken from them: whatever they have ended goes along, and then they find
+  // it closed.
+  WriterGrab();
   HBTree::Get().Disassociate(*mRootPosition);
-  error.Set(cache->FlushFile(this, keeps ? kFlushInvalidate : kFlushInvalidate | kFlushDiscard));
+  error.Set(cache->FlushFile(this, kFlushLocked | kFlushInvalidate | (keeps ? 0 : kFlushDiscard)));
   if (error == 0 && markClean) {
     error = WriteCleanCloseAndSCN(mOpenedClean);
     if (error == 0) error = File::Flush(false);
   }
   Error const closed = File::Close();
+  WriterRelease();
   error.Set(closed);
   mFlushJournal->Close(markClean && error == 0);
   DetachLog(*this);
