@@ -346,13 +346,13 @@ TEST_F(GivenUpFileThreadsTest, HasEveryCommitUntilThen) {
   constexpr int kThreads = 4;
   ASSERT_EQ(file->SetShareable(true), 0);
   std::atomic<int> committed{0};
+  DBSession sessions[kThreads];
+  std::shared_ptr<DBFileUser> users[kThreads];
+  for (int i = 0; i < kThreads; ++i) ASSERT_EQ(sessions[i].OpenFileUser(users[i], engine.GetPath()), 0);
   {
     std::vector<std::jthread> threads;
-    for (int i = 0; i < kThreads; ++i) {
-      threads.emplace_back([&] {
-        DBSession own;
-        std::shared_ptr<DBFileUser> user;
-        ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    for (std::shared_ptr<DBFileUser> const& user : users) {
+      threads.emplace_back([&, user] {
         DBRecordCursor cursor(*user, orders);
         DBRecordCursor reader(*user, orders);
         for (DBError error; error == 0;) {

@@ -161,7 +161,9 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   constexpr std::uint32_t kMostAtOnce = 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
   if (use.nextRow == use.endOfRows) {
-    use.blockSize = std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
+    bool const isFirst = use.blockSize == 0 && !IsTempTableKey(mProxy->GetTableKey());
+    std::uint32_t const usual = isFirst ? mProxy->GetFacts().GetUsualCount(mFileUser->GetSessionID()) : 0;
+    use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
     HBSerialKey<9> first;
     if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
     use.nextRow = first.GetValue();

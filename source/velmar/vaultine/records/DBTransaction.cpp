@@ -108,6 +108,10 @@ struct DBTransaction::Memory {
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::map<HBSerialKey<5>, Table> tables;
+
+  bool CanBeWrittenByOthers() const;
+  DBError Write(DBTransaction& transaction);  // by whoever has the file and the lists of its tables
+  DBError WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table);
 };
 
 DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()), mMemory(std::make_unique<Memory>()) {}
@@ -720,86 +724,141 @@ private:
 
 }  // namespace
 
-DBError DBTransaction::Store(File& file) {
-  DBFileUser& fileUser = *file.fileUser;
-  DBFile& main = *fileUser.GetMainFile();
-  HBPosition const copies(fileUser.GetTempFile(), KNull);
+namespace {
+
+// What a commit brings into one file.
+struct FilePart : DBCommitLine::Entry {
+  DBFile* file = nullptr;
+  std::vector<DBRidList*> lists;                                // of its tables
+  std::vector<std::pair<HBSerialKey<5>, DBTableFacts*>> grown;  // tables with new records
+  std::function<DBError()> write;
   DBError error;
-  std::vector<DBRidList const*> lists;
-  for (auto const& [key, table] : file.tables) {
-    if (!IsTempTableKey(key)) lists.push_back(&main.GetMasterRecList(key));
+};
+
+// Parts of several commits have the same tables. Each of them is whole in the file or not there, since all are one
+// change.
+void WriteParts(std::vector<DBCommitLine::Entry*> const& parts) {
+  FilePart const& first = static_cast<FilePart&>(*parts.front());
+  for (DBRidList* const list : first.lists) list->Grab();
+  HBWholeChange change(first.file);
+  std::vector<std::pair<HBSerialKey<5>, DBTableFacts*>> grown;
+  for (DBCommitLine::Entry* const entry : parts) {
+    FilePart& part = static_cast<FilePart&>(*entry);
+    part.error = part.write();
+    if (!part.grown.empty()) grown = part.grown;
   }
-  std::sort(lists.begin(), lists.end(), std::less<>());
-  for (DBRidList const* const list : lists) list->Grab();
-  HBWholeChange change(&main);
-  for (auto& [key, table] : file.tables) {
+  for (DBRidList* const list : first.lists) list->Flush(false);
+  for (auto const& [table, facts] : grown) facts->StoreRowIds(first.file, table);
+  // A disk that fails in the midst of it takes the whole change with it.
+  if (DBError const closed = change.End(); closed != 0) {
+    for (DBCommitLine::Entry* const entry : parts) static_cast<FilePart&>(*entry).error = closed;
+  }
+  for (DBRidList* const list : first.lists) list->Release();
+}
+
+}  // namespace
+
+// Indexes are changed by cursors of its own session, and large commits would keep the others waiting.
+bool DBTransaction::File::CanBeWrittenByOthers() const {
+  constexpr std::size_t kMostRows = 1000;
+  if (tables.size() != 1) return false;
+  auto const& [key, table] = *tables.begin();
+  return !IsTempTableKey(key) && !table.follower && table.GetCount() <= kMostRows;
+}
+
+DBError DBTransaction::Store(File& file) {
+  FilePart part;
+  part.file = file.fileUser->GetMainFile();
+  part.write = [&] {
+    DBError const error = file.Write(*this);
+    part.file->TouchRecordStamp();
+    TellOthers(file);
+    return error;
+  };
+  for (auto const& [key, table] : file.tables) {
+    if (IsTempTableKey(key)) continue;
+    part.lists.push_back(&part.file->GetMasterRecList(key));
+    if (table.made != 0) part.grown.emplace_back(key, &table.proxy->GetFacts());
+  }
+  std::sort(part.lists.begin(), part.lists.end(), std::less<>());
+  if (file.CanBeWrittenByOthers()) {
+    file.tables.begin()->second.proxy->GetFacts().GetCommitLine().Write(part, WriteParts);
+  } else {
+    WriteParts({&part});
+  }
+  return part.error;
+}
+
+DBError DBTransaction::File::Write(DBTransaction& transaction) {
+  for (auto& [key, table] : tables) {
     if (!table.follower) continue;
     static_cast<void>(table.ForEachChange([](DBRecordFollower& follower, DBRecordChange const& change) {
       follower.Follow(change);
       return DBError();
     }));
   }
-  for (auto& [key, table] : file.tables) {
-    bool const isTemporary = IsTempTableKey(key);
-    HBFile* const where = isTemporary ? fileUser.GetTempFile() : &main;
-    DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
-    HBKey<15> records;
-    records.Concat(key, KItems);
-    HBPosition rows(where, records);
-    HBRowWriter writer(rows);
-    std::vector<HBSerialKey<9>> deleted;
-    NewRows made(writer);
-    auto const storeRow = [&, &key = key](DBHeldRow const& held) {
-      if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
-    };
-    std::uint64_t firstNew = 0;
-    std::int64_t newCount = 0;
-    auto const addNew = [&] {
-      if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
-      newCount = 0;
-    };
-    for (DBHeldRow& held : table) {
-      if (held.state == kDeleted) {
-        deleted.emplace_back(held.row);
-        if (list) list->Remove(deleted.back());
-        continue;
-      }
-      if (held.state == kModified && held.IsEmpty()) continue;
-      if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
-      held.isStored = true;
-      if (held.state == kNew && !held.hasFiles) {
-        if (made.IsFull()) made.Store(storeRow);
-        made.Add(held);
-      } else {
-        made.Store(storeRow);
-        storeRow(held);
-        held.GiveMemoryBack();
-      }
-      if (held.state != kNew) continue;
-      if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
-      if (newCount++ == 0) firstNew = held.row;
+  DBError error;
+  for (auto& [key, table] : tables) error.Set(WriteTable(transaction, key, table));
+  return error;
+}
+
+DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table) {
+  DBFile& main = *fileUser->GetMainFile();
+  HBPosition const copies(fileUser->GetTempFile(), KNull);
+  bool const isTemporary = IsTempTableKey(key);
+  HBFile* const where = isTemporary ? fileUser->GetTempFile() : &main;
+  DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
+  HBKey<15> records;
+  records.Concat(key, KItems);
+  HBPosition rows(where, records);
+  HBRowWriter writer(rows);
+  std::vector<HBSerialKey<9>> deleted;
+  NewRows made(writer);
+  DBError error;
+  auto const storeRow = [&](DBHeldRow const& held) {
+    if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
+  };
+  std::uint64_t firstNew = 0;
+  std::int64_t newCount = 0;
+  auto const addNew = [&] {
+    if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
+    newCount = 0;
+  };
+  for (DBHeldRow& held : table) {
+    if (held.state == kDeleted) {
+      deleted.emplace_back(held.row);
+      if (list) list->Remove(deleted.back());
+      continue;
     }
-    made.Store(storeRow);
-    for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
-      std::size_t const gone = writer.Delete(left);
-      if (gone == 0) {
-        writer.Pause();
-        rows.Delete(left.front());
-      }
-      left = left.subspan(std::max<std::size_t>(gone, 1));
+    if (held.state == kModified && held.IsEmpty()) continue;
+    if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
+    held.isStored = true;
+    if (held.state == kNew && !held.hasFiles) {
+      if (made.IsFull()) made.Store(storeRow);
+      made.Add(held);
+    } else {
+      made.Store(storeRow);
+      storeRow(held);
+      held.GiveMemoryBack();
     }
-    addNew();
-    if (list) list->Flush(false);
-    if (!isTemporary && table.made != 0) {
-      ReturnRowIds(FindUse(*table.proxy));
-      table.proxy->GetFacts().StoreRowIds(&main, key);
-    }
+    if (held.state != kNew) continue;
+    if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
+    if (newCount++ == 0) firstNew = held.row;
   }
-  main.TouchRecordStamp();
-  TellOthers(file);
-  // A disk that fails in the midst of it takes the whole commit with it.
-  if (DBError const closed = change.End(); closed != 0) error = closed;
-  for (DBRidList const* const list : lists) list->Release();
+  made.Store(storeRow);
+  for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
+    std::size_t const gone = writer.Delete(left);
+    if (gone == 0) {
+      writer.Pause();
+      rows.Delete(left.front());
+    }
+    left = left.subspan(std::max<std::size_t>(gone, 1));
+  }
+  addNew();
+  if (!isTemporary && table.made != 0) {
+    transaction.ReturnRowIds(transaction.FindUse(*table.proxy));
+    table.proxy->GetFacts().NoteCount(fileUser->GetSessionID(), table.made);
+  }
   return error;
 }
 

@@ -57,6 +57,7 @@ public:
   std::uint32_t GetPlacesFrom(std::uint32_t place, std::uint16_t* out, std::uint32_t most) const noexcept;
   std::uint32_t GetPlacesBefore(std::uint32_t place, std::uint16_t* out, std::uint32_t most) const noexcept;
   void GetBits(Bits& bits) const noexcept;
+  bool IsInRuns() const noexcept { return mForm == kRuns; }
 
   // A bit for each block that differs from what is stored.
   std::uint32_t changedBlocks = 0;

@@ -263,7 +263,7 @@ void RowChunks::Write() {
       stored.Store(*mPosition, mIsNew);
     }
     chunk.changedBlocks = 0;
-    chunk.Take(bits);  // single changes may have left it in a large form
+    if (!chunk.IsInRuns()) chunk.Take(bits);  // single changes may have left it in a large form
   }
   mIsNew = false;
 }

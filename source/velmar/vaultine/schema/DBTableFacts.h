@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <mutex>
 
 #include "HBPosition.h"
+#include "vaultine/schema/DBCommitLine.h"
 
 namespace Velmar {
 
@@ -26,6 +28,16 @@ public:
   void ReturnRowIds(std::uint64_t next, std::uint64_t end) {
     std::lock_guard const lock(mMutex);
     if (mLastRow == end - 1) mLastRow = next - 1;
+  }
+  // How many records a session makes at a time, as far as is known. With as many numbers from the begin on they lie side by
+  // side, also while others make some.
+  std::uint32_t GetUsualCount(std::uint32_t session) const noexcept {
+    return mUsualCounts[session % kSessions].load(std::memory_order_relaxed);
+  }
+  void NoteCount(std::uint32_t session, std::uint64_t count) noexcept {
+    constexpr std::uint64_t kMost = 1000;
+    mUsualCounts[session % kSessions].store(static_cast<std::uint32_t>(std::min(count, kMost)),
+                                            std::memory_order_relaxed);
   }
   void StoreRowIds(HBFile* file, HBAbstractKey const& table) {
     HBSerialKey<9> last;
@@ -51,6 +63,8 @@ public:
   bool HasNoIndex() const noexcept { return mHasNoIndex.load(std::memory_order_acquire); }
   void SetHasNoIndex(bool hasNone) noexcept { mHasNoIndex.store(hasNone, std::memory_order_release); }
 
+  DBCommitLine& GetCommitLine() noexcept { return mCommitLine; }
+
 private:
   // Not under the mutex, which those take who have the file.
   void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
@@ -63,11 +77,14 @@ private:
     mHasRowIds = true;
   }
 
+  static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
+  std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mMutex;
   std::atomic<bool> mHasRowIds{false};
   std::uint64_t mLastRow = 0;
   std::uint64_t mStoredRow = 0;
   std::atomic<bool> mHasNoIndex{false};
+  DBCommitLine mCommitLine;
 };
 
 }  // namespace Velmar
