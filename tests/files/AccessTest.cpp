@@ -3,9 +3,12 @@
 
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
+#include "DBBaseDirectory.h"
+#include "DBFileReference.h"
 #include "DBFunction.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "DBRelation.h"
 #include "DBUserAccount.h"
 #include "DBValueListIter.h"
 
@@ -46,6 +49,12 @@ protected:
     ASSERT_EQ(mayRead.Set(u"MayRead", u"", Text(unistring(u"0"))), 0);
     ASSERT_EQ(mayRead.Commit(), 0);
     function = mayRead.GetKey();
+    AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+    DBValueList colours(*file, KUnknown);
+    ASSERT_EQ(colours.Create(), 0);
+    ASSERT_EQ(colours.SetName(u"Colours"), 0);
+    ASSERT_EQ(colours.Commit(), 0);
+    list = colours.GetKey();
   }
 
   void AddAccount(unistring const& name, HBSerialKey<7> const& privileges) {
@@ -75,6 +84,7 @@ protected:
   }
 
   HBSerialKey<7> function;
+  HBSerialKey<7> list;
 };
 
 DBError Change(DBCatalogMember&& member, HBAbstractKey const& place, HBAbstractKey const& value) {
@@ -232,6 +242,64 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          aliases.Abort();
          return error;
        }},
+      {"", "change a relationship without the schema",
+       [&](DBFileUser& user) { return user.GetRelationCatalog().Open(); }},
+      {"A", "change the options of a field where they lie",
+       [&](DBFileUser& user) {
+         DBField field = FieldOf(DBRecordCursor(user, orders), u"Customer");
+         std::uint32_t const options = field.GetOptions() ^ DBField::kFixedEntry;
+         field.OverrideOptions(options, true);
+         return FieldOf(DBRecordCursor(user, orders), u"Customer").GetOptions() == options ? 0 : DBError(207);
+       }},
+      {"A", "refer to another file",
+       [](DBFileUser& user) {
+         DBFileReference other(user, KUnknown);
+         DBError error = other.Create();
+         if (error == 0) error = other.SetName(u"Other");
+         other.Set(UniversalPath(u"Other.jkd12"));
+         return error == 0 ? other.Commit() : error;
+       }},
+      {"A", "say where containers lie",
+       [](DBFileUser& user) {
+         DBBaseDirectoryCatalog& folders = user.GetBaseDirectoryCatalog();
+         DBError error = DBBaseDirectoryEntry(folders, KUnknown).CreateNewEntry(u"Mine/", true);
+         if (error == 0) error = folders.Commit();
+         folders.Abort();
+         return error;
+       }},
+      {"A", "add a value list",
+       [](DBFileUser& user) {
+         DBValueList mine(user, KUnknown);
+         DBError error = mine.Create();
+         if (error == 0) error = mine.SetName(u"Mine");
+         return error == 0 ? mine.Commit() : error;
+       }},
+      {"A", "change what a value list is",
+       [&](DBFileUser& user) { return Change(DBValueList(user, list), KDescription, KIndex); }},
+      {"AOHLFRG", "change its typed values",
+       [&](DBFileUser& user) {
+         DBValueList colours(user, list);
+         DBError const error = colours.OpenCustomListEdit();
+         colours.SetCustomListData(Text(unistring(u"red\rgreen")));
+         return error == 0 ? colours.Commit() : error;
+       }},
+      {"A", "keep value lists from being changed",
+       [](DBFileUser& user) {
+         DBValueListCatalog& lists = user.GetValueListCatalog();
+         DBError error = lists.Open();
+         if (error == 0) error = lists.CheckOut();
+         if (error == 0) error = lists.Commit();
+         if (error == 0 && lists.Open(true) == 0 && lists.CheckIn() == 0) error = lists.Commit();
+         lists.Abort();
+         return error;
+       }},
+      {"AOHL", "leave a global value to all",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         DBRecordCursor cursor(user, orders);
+         DBError const error = Put(cursor, transaction, u"Rate", u"7");
+         return error == 0 ? user.GetTableProxy(orders).UploadGlobalRecord() : error;
+       }},
       {"AOHLRG", "read a record",
        [&](DBFileUser& user) {
          DBRecordCursor cursor(user, orders);
@@ -262,6 +330,21 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          DBTransaction transaction;
          return DBRecordCursor(user, orders).Create(transaction);
        }},
+      {"AOH", "copy a record of somebody else",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         DBRecordCursor copy(user, orders);
+         HBSerialKey<9> row;
+         DBError const error = copy.CreateKeys(transaction, row, 1);
+         DBRecordCursor const source(user, orders, HBSerialKey<9>(2));
+         return error == 0 ? copy.CreateWithKey(transaction, row, &source) : error;
+       }},
+      {"", "put a new record over an old one",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         DBError const error = DBRecordCursor(user, orders).CreateWithKey(transaction, HBSerialKey<9>(2));
+         return error == 0 ? transaction.Commit() : error;
+       }},
       {"AOHL", "change a record",
        [&](DBFileUser& user) {
          DBTransaction transaction;
@@ -269,6 +352,12 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          cursor.GetNext();
          DBError const error = Put(cursor, transaction, u"Quantity", u"4");
          return error == 0 ? transaction.Commit() : error;
+       }},
+      {"A", "empty a table",
+       [&](DBFileUser& user) {
+         AddOrder(u"Ben", u"2", u"3");
+         user.GetTableProxy(orders).DeleteAllRows();
+         return file->GetTableProxy(orders).GetRowCount() == 0 ? DBError() : DBError(9);
        }},
   };
   AddOrder(u"Ben", u"2", u"3");
@@ -357,6 +446,15 @@ TEST_F(AccessTest, RefusesFilesWithOtherMembers) {
          root.Delete(path);
          path.Concat(KPrivileges, KItems, DBPrivileges::KReadOnly(), HBKey<2>(0x02));
          root.Put(path, "\x55\x03", 2);
+       }},
+      {"the rights of one set in another",
+       [](HBPosition& root, HBAbstractKey const&, HBAbstractKey const&) {
+         HBKey<255> all;
+         HBKey<255> few;
+         all.Concat(KPrivileges, KItems, DBPrivileges::KFullAccess());
+         few.Concat(KPrivileges, KItems, DBPrivileges::KReadOnly());
+         root.Delete(few);
+         root.CopyFrom(root, all, few, 0, nullptr);
        }},
       {"no digest of the members",
        [](HBPosition& root, HBAbstractKey const&, HBAbstractKey const&) {

@@ -190,6 +190,38 @@ TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
   for (std::uint64_t row = 1; sorted.GetNext(); ++row) EXPECT_EQ(sorted.GetRowKey().GetValue(), row);
 }
 
+// Also for those who never ask for news, and for what they have at hand.
+TEST_F(DBAccessTest, RightsEndAtOnce) {
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) { set.SetTableAccess(orders, access); });
+  LogIn(u"Ann", key);
+  DBRecordCursor cursor(*user, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Price") + Get(cursor, u"Customer"), "7Ann");
+  DBRowReader reader(cursor);
+  DBField const customer = FieldOf(cursor, u"Customer");
+  reader.AddField(customer);
+  reader.ExpectAll();
+  reader.SetRow(1);
+  DBPrivileges set(*file, key);
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Price") + Get(cursor, u"Customer"), "#202Ann");
+  ASSERT_EQ(set.Open(), 0);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kNoRows);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Customer"), "#200");
+  EXPECT_FALSE(cursor.IsReadable());
+  DBData value;
+  reader.SetRow(2);
+  EXPECT_EQ(reader.GetData(value, 0), 200);
+}
+
 TEST_F(DBAccessTest, ReadersChangeNothing) {
   LogIn(u"Ann", DBPrivileges::KReadOnly());
   EXPECT_EQ(GetOrders(*user), GetOrders(*file));

@@ -91,6 +91,7 @@ public:
     std::int32_t serialIncrement = 1;
     std::uint32_t maxDataLength = 0;
     std::uint16_t maxRepetitions = 1;
+    std::uint32_t accessVersion = 0;  // DBFileUser::GetAccessVersion when the access was found out
 
     bool Read(HBPosition& position);  // false, and what was there, for a short record
     void Write(HBPosition& position) const;
@@ -278,6 +279,7 @@ protected:
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
 
 private:
+  void FindAccess(FieldDefinition& definition) const;
   template <class Action>
   void Change(Action&& action) {
     GetFieldDefinition();

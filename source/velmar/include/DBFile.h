@@ -109,6 +109,10 @@ public:
     DBFile* mFile;
   };
 
+  // Grows when a privilege set has changed: everybody asks anew what he may do.
+  std::uint32_t GetRightsVersion() const noexcept { return mRightsVersion.load(std::memory_order_acquire); }
+  void TouchRights() noexcept { mRightsVersion.fetch_add(1, std::memory_order_release); }
+
   // Of the session that opened it; it may be gone.
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
@@ -125,6 +129,7 @@ public:
   std::shared_ptr<DBFileUser> GetFileUserBySession(DBSession const* session) const;
 
 private:
+  std::atomic<std::uint32_t> mRightsVersion{0};  // read all the time, and so apart from what commits write
   Locale mLocale;
   std::atomic<std::uint32_t> mFlags{0};
   std::uint32_t mInternalCreation = 0;

@@ -48,6 +48,8 @@ class DBUserAccountCatalog;
 class DBValueListCatalog;
 class RecoverInfo;
 class Task;
+template <int N>
+class StatsItem;
 
 // One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees
 // them. Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody
@@ -76,6 +78,11 @@ public:
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
+  bool IsReadOnly(Error& reason) const;  // whether the file can't be written, and why
+  bool IsMarkedExclusive() const noexcept { return !mFile || !mFile->GetSharingFlag(); }
+  bool IsDirty() const;  // whether something is left to write, when it has written what it could
+  void SetDeleteOnClose() noexcept;
+  void ClearDeleteOnClose() noexcept;
   bool IsAboutToClose() const noexcept { return mFile && mFile->IsAboutToClose(); }
   void SetAboutToClose() noexcept {
     if (mFile) mFile->SetFlags(mFile->GetFlags() | DBFile::kAboutToClose);
@@ -87,6 +94,7 @@ public:
   virtual DBError SetShareable(bool shareable);
   bool InitiatedSharing() const noexcept { return mInitiatedSharing; }
   virtual void Disconnect(unistring const& message, bool flag);
+  virtual void DisconnectFromNotify() { Disconnect({}, false); }
   void FlushCachedMembers();
 
   // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile.
@@ -107,6 +115,16 @@ public:
   std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
   UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
   Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
+  // Where a formula's or a script's own files go, and which of a folder's files count unless somebody says so.
+  virtual UniversalPath GetDefaultParentPath() const;
+  using FileFilter = bool (*)(UniversalPath const& path, void* context, bool flag);
+  virtual FileFilter GetDefaultFileFilter() const;
+  // The root of the file and of the temporary one; without them, of the engine's own.
+  void GetMainFilePos(HBPosition& position) const;
+  void GetTempFilePos(HBPosition& position) const;
+  // How often both files were read and written. False: there is none.
+  bool GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset);
+  bool SetStatsGathering(bool on);
   virtual unistring GetDisplayName() const;
   bool IsValid() const noexcept { return mIsValid; }  // until its session ends it
   void SetIsValid(bool valid) noexcept { mIsValid = valid; }
@@ -162,6 +180,11 @@ public:
   // After an edit of its own, whose commit found the schema at this version: only what it remembers of these
   // places has to go.
   virtual void FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places);
+  // Settings that a catalog wants to have in the file, where they are missing and its user may write them.
+  virtual void WriteCatalogDefaults();
+  // What the container fields of all tables ask for: to keep their data in the file, or outside of it, openly or
+  // encrypted. Answers that are true already stay so; with `untilOpen` the search ends at the first open one.
+  void HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& encrypted, bool untilOpen) const;
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
   // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400
@@ -191,6 +214,7 @@ public:
   // The login and what it allows.
   virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
   void SetAuthenticationInfo(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
+  unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
   // Those of an account; without one there are none.
@@ -256,7 +280,8 @@ public:
   void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
-  void SetLangOptions(int option) const;  // noted in the file, once
+  static constexpr int kLangOption = 76;
+  void SetLangOptions(int option) const;  // that one is noted in the file, once
   bool IsLangOptionsChecked() const noexcept { return mLangOptionsChecked; }
   void SetLangOptionsChecked() noexcept { mLangOptionsChecked = true; }
 
@@ -295,11 +320,17 @@ public:
   std::uint32_t GetLocalSchemaVersion() const noexcept {
     return mLocalSchemaVersion.load(std::memory_order_relaxed);
   }
+  // Changes with it, and at any time when somebody changes a privilege set: what was found out about access
+  // holds as long as this number.
+  std::uint32_t GetAccessVersion() const noexcept {
+    return GetLocalSchemaVersion() + (mFile ? mFile->GetRightsVersion() : 0);
+  }
 
   void ExpandVariables(std::vector<UniversalPath>& paths) const;  // "$folder/Sales"
 
   static std::atomic<std::uint32_t> sCreateCount;
   static std::atomic<std::int32_t> sCloseCount;  // of files that their last user closed
+  static std::int32_t GetCloseCount() noexcept { return sCloseCount.load(std::memory_order_relaxed); }
 
 private:
   friend class DBSession;

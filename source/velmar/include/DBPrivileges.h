@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -157,7 +156,7 @@ private:
 
   mutable std::mutex mTablesMutex;
   mutable std::map<HBSerialKey<5>, DBAccess> mTables;  // what records were asked about, while it is not open
-  mutable std::atomic<std::int32_t> mFileOptions{-1};  // -1: not read yet
+  mutable std::uint32_t mTablesVersion = 0;            // DBFileUser::GetAccessVersion at that time
   bool mAllowsBuiltIns = false;
 };
 

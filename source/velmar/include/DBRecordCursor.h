@@ -55,7 +55,7 @@ public:
   // The new record takes the cursor there.
   DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
   // Ids for records that CreateWithKey makes: so many in a row. Those that are not used are lost with the
-  // transaction.
+  // transaction. 301: the id is none of them, or has its record already.
   DBError CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   DBError CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
                         DBCursor const* source = nullptr, bool atEnd = false);
@@ -75,11 +75,13 @@ private:
   class Linker;
 
   void ResetState() const noexcept override;
+  void FollowRights() const noexcept;
   bool MayDoAll() const;
   bool HasAccess(bool toWrite) const;
   DBError GetAccessError(int code, DBField const& field) const;
   DBError GetReadAccess() const;
-  DBError GetCreateAccess() const;
+  DBError GetCreateAccess(DBCursor const* source = nullptr) const;
+  DBError MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source, bool atEnd);
 
   DBError SetupRow() const;
   bool ReadStored() const;
@@ -128,7 +130,8 @@ private:
   mutable bool mIsRead = false;  // what lies in the file
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
-  mutable std::uint64_t mAskedFor[4] = {};  // fields since then, by their numbers
+  mutable std::uint32_t mRightsVersion = 0;  // DBFileUser::GetAccessVersion when its access was asked for
+  mutable std::uint64_t mAskedFor[4] = {};   // fields since then, by their numbers
 
   // What a field is, decided once: most can be read and written without further questions.
   struct FieldPlan {

@@ -7,7 +7,8 @@
 namespace Velmar {
 
 // The catalogs that say who may do what in a file. Each says once who may change its members, and keeps a
-// digest of which ones it has: a file in which somebody else has added, exchanged or hidden one is refused.
+// digest of which ones it has and what they say: a file in which somebody else has added, exchanged or hidden one is
+// refused.
 class VELMAR_EXPORT DBSecurityCatalog : public DBCatalog {
 public:
   // What has no locks or lies elsewhere is for those who may do everything.
@@ -21,7 +22,7 @@ protected:
   bool DoPostMemberRecover(Task& task, RecoverInfo& info) override;
 
   // The members that the file has. False when they are not those that the digest tells of.
-  bool GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const;
+  bool GetSealedMembers(std::vector<HBSerialKey<7>>& keys);
 
 private:
   bool Seal();  // whether the digest is another one now

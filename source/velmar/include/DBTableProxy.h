@@ -54,7 +54,7 @@ public:
   // uploads them.
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
-  DBError UploadGlobalRecord();
+  DBError UploadGlobalRecord();  // 200: its user may not change records
 
   // Changes of records, as others count them.
   std::uint32_t GetChangeCount() const noexcept { return mChangeCount.load(std::memory_order_relaxed); }
@@ -104,7 +104,7 @@ public:
   void NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field);
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
-  void DeleteAllRows();
+  void DeleteAllRows();  // takes full access, unless it is a temporary table
   void ClearCachedData();
 
 private:

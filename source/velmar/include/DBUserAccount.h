@@ -162,6 +162,11 @@ public:
     sExternalAuthenticator = authenticator;
   }
 
+  // Says where the folders for a file's containers begin; an error leaves them where the file is.
+  using PathPrefixSetter = DBError (*)(UniversalPath const& file, unistring& prefix);
+  static PathPrefixSetter GetDBRCPathPrefixSetter() noexcept { return sDBRCPathPrefixSetter; }
+  static void SetDBRCPathPrefixSetter(PathPrefixSetter setter) noexcept { sDBRCPathPrefixSetter = setter; }
+
   // What the application keeps with the accounts belongs to the file, not to its copies.
   static void DoPostClone(HBPosition const& root);
 
@@ -173,6 +178,7 @@ private:
   DBError CreateMissingGuards();
   bool HasAdministrator(HBAbstractKey const& butThis);
   static ExternalAuthenticator sExternalAuthenticator;
+  static PathPrefixSetter sDBRCPathPrefixSetter;
 };
 
 }  // namespace Velmar

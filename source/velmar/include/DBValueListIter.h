@@ -64,6 +64,7 @@ public:
   bool GetPrimaryValueFromSubset(std::uint32_t place, DBData& primary);
   bool GetValueFromSubset(std::uint32_t place, DBData& display);
   std::int64_t FindValueInSubset(Text const& text);
+  std::int64_t AdjustOffsetForSubset(std::int64_t place);  // from the subset's places to those of all values
 
   bool IsCustomList() const noexcept { return mIsCustom; }
   bool IsEmptyCustomList() { return mIsCustom && GetSavedCount() == 0; }
@@ -74,6 +75,15 @@ public:
   DBDataType GetNativeType() const noexcept { return mType; }
   std::uint64_t GetDataSerialNumber();  // another one whenever the values were generated anew
   Task& GetTask() noexcept { return mTask; }
+  DBFieldSpec GetSortedFieldSpec() const;  // by which the values are sorted
+  // Whether it has the whole values of a field, or their words. A list has values only; asked for words it gets the status
+  // 5.
+  bool GetByValue() const noexcept;
+  void SetByValue(bool byValue);
+  // Values of the file user's file that are kept for the next one who asks: all are gathered anew.
+  static void RemoveEntriesForFileUser(DBFileUser const* fileUser);
+  // 0: the value begins with the text, as people type it; otherwise how the text compares with it.
+  static int PrefixCompare(Text const& text, DBData const& value, DBDataType type, Locale const& locale);
 
 private:
   friend class DBValueListIterPtr;
@@ -94,6 +104,7 @@ private:
   Locale mLocale;  // in which the values are shown
   unistring mSeparator;
   bool mIsCustom = false;
+  bool mIsOfField = false;  // and no list's
   bool mIsRelated = false;
   bool mHasSecondary = false;
   bool mShowsOnlySecondary = false;

@@ -111,7 +111,8 @@ enum ErrorCode : int {
   kErrorFunctionUnsupported = 1225,
   kErrorNoFunctionName = 1300,
   kErrorCannotLoadPlugIn = 1550,
-  kErrorCannotIndex = 2055,  // the field
+  kErrorBadLanguageOptions = 2016,  // of a file, which this engine doesn't know
+  kErrorCannotIndex = 2055,         // the field
   kErrorPlugInFailed = 4101,
   kErrorWorkDeferred = 7100,  // and goes on in the background
   kErrorNotOpenForChange = 8000,

@@ -125,7 +125,6 @@ DBPrivileges::DBPrivileges(DBFileUser const& fileUser, HBAbstractKey const& key)
 
 void DBPrivileges::ClearCachedData() {
   DBCatalogMember::ClearCachedData();
-  mFileOptions.store(-1, std::memory_order_relaxed);
   std::lock_guard const lock(mTablesMutex);
   mTables.clear();
 }
@@ -159,20 +158,13 @@ DBError DBPrivileges::ValidateName(unistring const& name) const {
 // --- Options of the file -----------------------------------------------------------------------------------
 
 std::uint16_t DBPrivileges::GetFileOptions() const {
-  std::int32_t options = mFileOptions.load(std::memory_order_relaxed);
-  if (options < 0) {
-    std::uint16_t stored = 0;
-    GetMemberDataSwapped(KFileOptions, stored);
-    options = stored ^ kNormalMenus;
-    mFileOptions.store(options, std::memory_order_relaxed);
-  }
-  return static_cast<std::uint16_t>(options);
+  std::uint16_t stored = 0;
+  GetMemberDataSwapped(KFileOptions, stored);
+  return static_cast<std::uint16_t>(stored ^ kNormalMenus);
 }
 
 void DBPrivileges::SetFileOptions(std::uint16_t options) {
-  if (!IsOpen()) return;
   SetMemberDataSwapped(KFileOptions, static_cast<std::uint16_t>(options ^ kNormalMenus));
-  mFileOptions.store(options, std::memory_order_relaxed);
 }
 
 std::uint16_t DBPrivileges::GetPasswordExpiration() const {
@@ -223,7 +215,9 @@ void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
 // Every record asks for it.
 DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
   if (IsOpen()) return LoadTableAccess(table);
+  std::uint32_t const version = GetFileUser().GetAccessVersion();
   std::lock_guard const lock(mTablesMutex);
+  if (std::exchange(mTablesVersion, version) != version) mTables.clear();
   auto found = mTables.find(table);
   if (found == mTables.end()) found = mTables.emplace(table, LoadTableAccess(table)).first;
   return found->second;

@@ -8,14 +8,15 @@ namespace Velmar {
 
 // Below the data of the catalog:
 //   0A  digest of which members there are, 16 bytes: when the file was created, 4 bytes, the catalog's path
-//       and the keys of all members, in their order
-// Logins and rights read the members themselves, so these are counted, and no list of them.
+//       and for all members, in their order, the key and the member's own digest, 16 bytes
+// Logins and rights read the members themselves, so these are counted, and no list of them. By itself the digest of a
+// privilege set is as good for any other set.
 
 namespace {
 
 constexpr HBKey<2> KMembersDigest(0x0A);
 
-CRC ComputeDigest(DBCatalog const& catalog, std::vector<HBKey<255>> const& keys) {
+CRC ComputeDigest(DBCatalog& catalog, std::vector<HBKey<255>> const& keys) {
   DBFile const* const file = catalog.GetFileUser().GetMainFile();
   std::uint32_t const created = file ? file->InternalCreation() : 0;
   unsigned char const stamp[] = {
@@ -24,7 +25,10 @@ CRC ComputeDigest(DBCatalog const& catalog, std::vector<HBKey<255>> const& keys)
   CRCContext context;
   context.Update(stamp, sizeof stamp);
   catalog.GetCatalogKeyPath().UpdateCRC(context);
-  for (HBKey<255> const& key : keys) key.UpdateCRC(context);
+  for (HBKey<255> const& key : keys) {
+    key.UpdateCRC(context);
+    if (CRC own; catalog.MakeMember(key)->GetCRC(own) == 0) context.Update(own.GetBytes(), CRC::kSize);
+  }
   return context.Get();
 }
 
@@ -65,7 +69,7 @@ bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
 // Whoever has full access and has the accounts of a damaged file recovered takes what is left of them for his own.
 bool DBSecurityCatalog::DoPostMemberRecover(Task&, RecoverInfo&) { return Seal(); }
 
-bool DBSecurityCatalog::GetSealedMembers(std::vector<HBSerialKey<7>>& keys) const {
+bool DBSecurityCatalog::GetSealedMembers(std::vector<HBSerialKey<7>>& keys) {
   HBKey<255> path(GetCatalogKeyPath());
   path.Append(KItems);
   HBPosition members;

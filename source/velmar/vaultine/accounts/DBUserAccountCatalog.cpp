@@ -30,6 +30,7 @@ bool IsRightPassword(DBError const& error) noexcept { return error == 0 || error
 }  // namespace
 
 DBUserAccountCatalog::ExternalAuthenticator DBUserAccountCatalog::sExternalAuthenticator = nullptr;
+DBUserAccountCatalog::PathPrefixSetter DBUserAccountCatalog::sDBRCPathPrefixSetter = nullptr;
 
 DBUserAccountCatalog::DBUserAccountCatalog(DBFileUser& fileUser)
     : DBSecurityCatalog(fileUser, KUserAccounts, kNeedMemberNameUnique),

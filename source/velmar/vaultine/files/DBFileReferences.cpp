@@ -12,11 +12,24 @@ namespace Velmar {
 // and records belongs to them. Files may refer to each other. Whoever closes one makes the others forget it;
 // they find it again when they need it, and open it if need be.
 
+namespace {
+
+// A login that was refused will be refused again, and every attempt costs time.
+bool IsLoginRefused(DBError const& error) {
+  auto const* const details = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+  int const code = details ? details->GetFileError().GetCode() : error.GetCode();
+  return code == kErrorAccessDenied || (code >= kErrorFixedPassword && code <= kErrorAccountLocked);
+}
+
+}  // namespace
+
 DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
                                           std::shared_ptr<DBFileUser>& fileUser, bool open,
                                           bool retry) const {
   HBSerialKey<7> const key(reference);
   std::uint32_t const now = sCreateCount.load(std::memory_order_relaxed);
+  bool const mayOpen = open && mAuthStatus != 1;
+  DBError refused;
   fileUser.reset();
   {
     std::lock_guard const lock(mReferencesMutex);
@@ -28,12 +41,14 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
       }
       // A file that can't be opened is tried again when another one was opened: it may be that one.
       if (!known.fileUser && !retry && known.createCount == now) return known.error;
+      if (!known.fileUser && !retry && IsLoginRefused(known.error)) refused = known.error;
     }
   }
   Reference result;
-  result.error = FindReferencedFile(key, result.fileUser, open && mAuthStatus != 1);
+  result.error = FindReferencedFile(key, result.fileUser, mayOpen && refused == 0);
+  if (result.error != 0 && refused != 0) result.error = refused;
   bool const isItself = result.fileUser.get() == this;  // it does not keep itself open
-  if (!isItself && (result.error == 0 || (open && mAuthStatus != 1))) {
+  if (!isItself && (result.error == 0 || mayOpen)) {
     result.createCount = sCreateCount.load(std::memory_order_relaxed);
     std::lock_guard const lock(mReferencesMutex);
     Reference& known = mReferences[key];

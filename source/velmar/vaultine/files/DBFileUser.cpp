@@ -32,6 +32,12 @@ namespace Velmar {
 std::atomic<std::uint32_t> DBFileUser::sCreateCount{0};
 std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
 
+namespace {
+
+constexpr int kNoFile = 6;
+
+}  // namespace
+
 // --- Life --------------------------------------------------------------------------------------------------
 
 DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile)
@@ -129,6 +135,51 @@ void DBFileUser::Disconnect(unistring const& /*message*/, bool /*flag*/) {
 
 void DBFileUser::FlushCachedMembers() {
   for (DBTableProxy* const proxy : GetTableProxyList()) proxy->ClearCachedData();
+}
+
+bool DBFileUser::IsReadOnly(Error& reason) const {
+  if (mFile) return mFile->IsReadOnly(reason);
+  reason = kNoFile;
+  return true;
+}
+
+bool DBFileUser::IsDirty() const {
+  if (!mFile) return false;
+  static_cast<void>(mFile->Flush());  // what it could not write is left
+  return mFile->IsDirty();
+}
+
+void DBFileUser::SetDeleteOnClose() noexcept {
+  if (mFile) mFile->SetDeleteOnClose();
+}
+void DBFileUser::ClearDeleteOnClose() noexcept {
+  if (mFile) mFile->ClearDeleteOnClose();
+}
+
+UniversalPath DBFileUser::GetDefaultParentPath() const {
+  return mSession.GetTempSessionDirectory().GetPath();
+}
+DBFileUser::FileFilter DBFileUser::GetDefaultFileFilter() const {
+  return [](UniversalPath const&, void*, bool) { return false; };
+}
+
+void DBFileUser::GetMainFilePos(HBPosition& position) const { position = HBPosition(mFile, KNull); }
+void DBFileUser::GetTempFilePos(HBPosition& position) const { position = HBPosition(mTempFile.get(), KNull); }
+
+bool DBFileUser::GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset) {
+  readsAndWrites.Clear();
+  if (!mFile) return false;
+  StatsItem<2> own;
+  readsAndWrites += mFile->GetStatsInfo(own, reset);
+  if (mTempFile) readsAndWrites += mTempFile->GetStatsInfo(own, reset);
+  return true;
+}
+
+bool DBFileUser::SetStatsGathering(bool on) {
+  if (!mFile) return false;
+  mFile->SetStatsGathering(on);
+  if (mTempFile) mTempFile->SetStatsGathering(on);
+  return true;
 }
 
 unistring DBFileUser::GetDisplayName() const { return GetUniversalPath().GetBasename(); }
@@ -270,6 +321,8 @@ void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> cons
 }
 
 bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
+  // Its own change, which no message has told: others lose a right at once, whether or not they ask for news.
+  if (mFile && !deleteFromTempFile && path.Contains(KPrivileges)) mFile->TouchRights();
   ForgetCatalogs(path);
   if (deleteFromTempFile && IsRemote()) {
     HBPosition copies(mTempFile.get(), KNull);
@@ -289,6 +342,31 @@ void DBFileUser::NotifyDisconnect(std::uint32_t code, DBNotifyPkg const& package
   constexpr std::uint32_t kThisFile = 96;
   if (code == kThisFile && mFile) Disconnect(package.text1, true);
   OnDisconnect(code, package);
+}
+
+void DBFileUser::WriteCatalogDefaults() {
+  if (IsReadOnly() || !mValueListCatalog->AnyValueListEditable() || !mValueListCatalog->WriteDefaults())
+    return;
+  static_cast<void>(mValueListCatalog->Commit());  // the next one who opens the file tries again
+}
+
+void DBFileUser::HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& encrypted,
+                                               bool untilOpen) const {
+  DBMemberTypedIterator<DBTable> tables(*mTableCatalog, DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = tables.GetNext()) {
+    DBMemberTypedIterator<DBField> fields(GetTableProxy(table->GetKey()).GetFieldCatalog(),
+                                          DBCatalog::kByKey);
+    fields.SetIgnorePrivileges(true);
+    while (DBField const* const field = fields.GetNext()) {
+      if ((inFile && open && encrypted) || (open && untilOpen)) return;
+      if (field->GetDataType() != kDataContainer) continue;
+      bool& kind = !field->HasOptions(DBField::kRemoteContainer) ? inFile
+                   : field->HasOptions(DBField::kOpenContainer)  ? open
+                                                                 : encrypted;
+      kind = true;
+    }
+  }
 }
 
 // --- Access ------------------------------------------------------------------------------------------------
@@ -443,10 +521,9 @@ void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
 }
 
 void DBFileUser::SetLangOptions(int option) const {
-  constexpr int kNoted = 76;
-  if (option != kNoted || !mFile || mFile->IsReadOnly() || mLangOptionsChecked.exchange(true)) return;
+  if (option != kLangOption || !mFile || mFile->IsReadOnly() || mLangOptionsChecked.exchange(true)) return;
   HBKey<10> path;
-  path.Concat(KStatus, KLangOption, HBSerialKey<5>(kNoted));
+  path.Concat(KStatus, KLangOption, HBSerialKey<5>(kLangOption));
   HBPosition anchor;
   anchor.PutAnchor(HBPosition(mFile, KNull), path);
 }

@@ -52,6 +52,12 @@ public:
     std::lock_guard const lock(mMutex);
     if (Holder* const holder = FindHolder(transaction)) holder->reserved.push_back({first, first + count});
   }
+  bool IsReserved(std::uint64_t row, std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    Holder const* const holder = FindHolder(transaction);
+    return holder && std::any_of(holder->reserved.begin(), holder->reserved.end(),
+                                 [&](Range const& range) { return row >= range.first && row < range.end; });
+  }
 
   // The records that the lock manager has now. From here to the end others may not even read what the rest of
   // them are locked for.

@@ -31,6 +31,7 @@ DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
   mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
+  mRightsVersion = other.mRightsVersion;
   mEntersData = other.mEntersData;
   mIgnoresOrder = other.mIgnoresOrder;
 }
@@ -210,8 +211,17 @@ bool DBRecordCursor::MayDoAll() const {
   return why == DBFileUser::kCursorIgnoresPrivileges || why == DBFileUser::kAccessFormula;
 }
 
+// Its user may have other rights by now. A record that he holds is his until he lets it go.
+void DBRecordCursor::FollowRights() const noexcept {
+  std::uint32_t const version = mFileUser->GetAccessVersion();
+  if (version == mRightsVersion) return;
+  mRightsVersion = version;
+  if (!mWorking && !mHeldBy) mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
+}
+
 // What was found out about the record's access holds until the record may have changed.
 bool DBRecordCursor::HasAccess(bool toWrite) const {
+  FollowRights();
   AccessFlags const checked = toWrite ? kWriteChecked : kReadChecked;
   AccessFlags const granted = toWrite ? kWriteGranted : kReadGranted;
   if (HasAccessFlag(checked)) static_cast<void>(SetupRow());  // drops it when it is too old
@@ -271,6 +281,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     mIsSetUp = false;
     if (SetupRow() == 0) static_cast<void>(BeginsAnew(spec));
   }
+  FollowRights();
   if (!HasAccessFlag(kReadChecked) && mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet)
     static_cast<void>(HasAccess(false));
   // Most readings are of a stored value in a record that is at hand.

@@ -119,8 +119,12 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
   return error;
 }
 
-DBError DBRecordCursor::GetCreateAccess() const {
+DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
   if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  // A copy tells all that the record holds.
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source)) {
+    if (DBError const error = record->GetReadAccess(); error != 0) return error;
+  }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
   if (!mFileUser->IsOpen()) return kErrorFileClosed;
@@ -150,10 +154,7 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
 // --- New records -------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
-  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source)) {
-    if (DBError const error = record->GetReadAccess(); error != 0) return error;
-  }
-  if (DBError const error = GetCreateAccess(); error != 0) return error;
+  if (DBError const error = GetCreateAccess(source); error != 0) return error;
   // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   // A transaction that makes many records takes their ids in blocks.
@@ -168,7 +169,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
     use.nextRow = first.GetValue();
     use.endOfRows = use.nextRow + use.blockSize;
   }
-  return CreateWithKey(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
+  return MakeRow(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
@@ -213,14 +214,27 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
 }
 
+// Under any other id there may be a record already, or one to come.
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
                                       DBCursor const* source, bool atEnd) {
-  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+  if (DBError const error = GetCreateAccess(source); error != 0) return error;
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  if (!IsTempTableKey(mProxy->GetTableKey())) {
+    DBRecordCursor wanted(*this);
+    wanted.Set(row);
+    if (!mProxy->GetRowLocks().IsReserved(row.GetValue(), transaction.GetId()) || transaction.IsHeld(wanted))
+      return kErrorRecordInUse;
+  }
+  return MakeRow(transaction, row, source, atEnd);
+}
+
+DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source,
+                                bool atEnd) {
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
   transaction.AddRow(*this, DBTransaction::kNew);
+  FollowRights();
   mFlags |= kCheckedAccess;
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);

@@ -21,7 +21,7 @@ std::size_t DBRowReader::AddField(DBField const& field) {
 bool DBRowReader::Prepare() {
   DBTableProxy& proxy = mCursor.GetTableProxy();
   DBFileUser& fileUser = mCursor.GetFileUser();
-  std::uint32_t const version = fileUser.GetLocalSchemaVersion();
+  std::uint32_t const version = fileUser.GetAccessVersion();
   if (mIsPrepared && version == mSchemaVersion) return mReadsPages;
   mIsPrepared = true;
   mSchemaVersion = version;
@@ -56,7 +56,7 @@ void DBRowReader::SetRow(std::uint64_t row) {
   mCursor.Set(HBSerialKey<9>(row));
   DBFile const* const file = mCursor.GetFileUser().GetMainFile();
   bool const isCurrent = mIsPrepared && file && file->GetRecordStamp() == mFileStamp &&
-                         mSchemaVersion == mCursor.GetFileUser().GetLocalSchemaVersion();
+                         mSchemaVersion == mCursor.GetFileUser().GetAccessVersion();
   ++mAt;
   bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
   mIsAtHand = (isNext || (isCurrent && FindRow(row)) || Read(row, isCurrent)) && !IsHeld(row);

@@ -102,7 +102,10 @@ public:
       }
     }
     if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
-    static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
+    {
+      DBFileUser::FullAccess const all(mFileUser);  // the schema asks for it, whoever has opened the file
+      static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
+    }
     if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
     if (takesLock)
       static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kTableChanged, DBMesgAddr::sNoAddress));

@@ -285,7 +285,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     return 0;
   Computation computation(cursor, spec, summary);
   Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
-                        cursor.GetFileUser().GetLocalSchemaVersion()};
+                        cursor.GetFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
   std::shared_ptr<DBSummary> const known = set.mSummaries;
   if (!(known->mVersion == version)) *known = DBSummary();

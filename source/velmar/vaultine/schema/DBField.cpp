@@ -146,9 +146,7 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
     mDefinition = FieldDefinition();
   }
   if (!catalog.IsOpen()) {
-    DBFileUser& fileUser = GetFileUser();
-    if (!fileUser.HasGlobalAccess())
-      mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
+    if (!GetFileUser().HasGlobalAccess()) FindAccess(mDefinition);
     catalog.mDefinitions.emplace(GetKey(), mDefinition);
   }
   return mDefinition;
@@ -177,6 +175,10 @@ void DBField::OverrideOptions(std::uint32_t options, bool force) {
     mDefinition.options = options;
     return;
   }
+  // Whoever looks for records gets the indexes that he needs, and changes nothing else.
+  if (!IsOpen() && ((old ^ options) & ~std::uint32_t{kIndexMask | kNoDependents}) != 0 &&
+      !GetFileUser().HasGlobalAccess())
+    return;
   if (!(old & kNotStored) && (options & kNotStored)) {
     DBFieldCatalog& catalog = GetFieldCatalog();
     catalog.PutDeferredOps(*this,
@@ -568,11 +570,24 @@ DBField::AccessLevel DBField::GetAccessLevel() const {
   if (!fileUser.IsOpen()) return kNoFile;
   if (IsTempTableKey(GetBaseTableKey())) return kReadWrite;
   if (!fileUser.HasGlobalAccess()) {
-    if (GetFieldDefinition().access == kNoFile)
-      mDefinition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
+    if (GetFieldDefinition().access == kNoFile || mDefinition.accessVersion != fileUser.GetAccessVersion()) {
+      FindAccess(mDefinition);
+      DBFieldCatalog& catalog = GetFieldCatalog();
+      std::lock_guard const lock(catalog.mDefinitionsMutex);
+      if (auto const known = catalog.mDefinitions.find(GetKey()); known != catalog.mDefinitions.end()) {
+        known->second.access = mDefinition.access;
+        known->second.accessVersion = mDefinition.accessVersion;
+      }
+    }
     if (mDefinition.access != kReadWrite) return static_cast<AccessLevel>(mDefinition.access);
   }
   return HasOptions(kUnmodifiable) ? kReadOnly : kReadWrite;
+}
+
+void DBField::FindAccess(FieldDefinition& definition) const {
+  DBFileUser const& fileUser = GetFileUser();
+  definition.accessVersion = fileUser.GetAccessVersion();
+  definition.access = fileUser.GetFieldAccess(GetBaseTableKey(), GetKey());
 }
 
 DBError DBField::GetAccessError(DBError const& error) const {

@@ -212,6 +212,7 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
 DBError DBTableProxy::UploadGlobalRecord() {
   HBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
+  if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   HBPosition const source(mFileUser.GetTempFile(), KNull);
@@ -399,6 +400,7 @@ void DBTableProxy::DeleteAllRows() {
                                                 : nullptr;
   HBPosition table;
   if (!file || mTable == KUnknown || !table.GetAnchor(file, mTable)) return;
+  if (!IsTempTableKey(mTable) && !mFileUser.HasGlobalAccess()) return;
   HBPosition indexes;
   HBKey<255> index;
   std::vector<HBKey<30>> names;

@@ -221,9 +221,8 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
-    for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
-      if (fileUser.MayEditRecords(table->GetTableKey())) static_cast<void>(table->UploadGlobalRecord());
-    }
+    for (DBTableProxy* const table : fileUser.GetTableProxyList())
+      static_cast<void>(table->UploadGlobalRecord());
   }
   fileUser.FlushCachedMembers();
   return 0;

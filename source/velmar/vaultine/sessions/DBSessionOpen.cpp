@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "DBAuthFile.h"
+#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -52,6 +53,17 @@ DBError OlderFile(UniversalPath const& path) {
       return FileError(kErrorOtherVersion, 0, path, version);
   }
   return FileError(kErrorOtherVersion, 0, path, u"1.0");
+}
+
+// What a file notes of languages changes how its texts are compared: with another note they would not be found.
+DBError CheckLangOptions(HBFile& file, bool& isNoted) {
+  HBPosition options;
+  HBKey<255> option;
+  isNoted = options.GetAnchor(HBPosition(&file, KNull), StatusKey(KLangOption));
+  while (isNoted && options.GetNext(option) != HBPosition::kNoNode) {
+    if (!(option == HBSerialKey<5>(DBFileUser::kLangOption))) return kErrorBadLanguageOptions;
+  }
+  return 0;
 }
 
 bool ReadLocale(HBFile& file, Locale& locale) {
@@ -356,6 +368,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   if (!file->IsOpen()) return DamagedFile(file->GetPath());
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*file, type, error);
+  bool hasLangOptions = false;
+  if (error == 0) error = CheckLangOptions(*file, hasLangOptions);
   if (error != 0) return error;
   mIsExplicitOpen = !parent;
   // From here on the last reference closes everything. One that failed to open has no last work.
@@ -381,6 +395,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   fileUser->mAuthStatus = 1;
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mOpeningFlags = flags;
+  if (hasLangOptions) fileUser->SetLangOptionsChecked();
   bool const wasChecked =
       type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering);
   if (type == kNewFile) {
@@ -414,6 +429,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     error = CheckAuthorization(*fileUser, parent);
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
+    if (error == 0) fileUser->WriteCatalogDefaults();
     if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
     // Whoever hears that there is a new file finds it again, whatever happens now.
     if (error == 0 && type == kNewFile) error = file->Flush();
@@ -458,6 +474,10 @@ DBError DBSession::FinishFileUserObject(DBFileUser& fileUser, bool isNew) {
   ProcessNotifications();
   HBPosition root(fileUser.GetMainFile(), KNull);
   if (!isNew) fileUser.GetPreferences().Read(root, StatusKey(KDefaults));
+  unistring prefix;
+  if (auto const setter = DBUserAccountCatalog::GetDBRCPathPrefixSetter();
+      setter && setter(fileUser.GetUniversalPath(), prefix) == 0)
+    fileUser.GetBaseDirectoryCatalog().InitPathPrefix(prefix);
   return 0;
 }
 

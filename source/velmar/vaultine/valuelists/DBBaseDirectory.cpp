@@ -116,6 +116,11 @@ DBError DBBaseDirectoryEntry::CompleteDuplicate(DBBaseDirectoryEntry const& sour
 DBBaseDirectoryCatalog::DBBaseDirectoryCatalog(DBFileUser& fileUser)
     : DBCatalog(fileUser, KBaseDirectories, KBaseDirectories, kLocksAllMembers | kPreloadAllMembers) {}
 
+// They say where everybody's containers are written.
+DBError DBBaseDirectoryCatalog::MayStore(DBCatalogMember const*, bool) {
+  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
+}
+
 // Numbers begin at 0 and never come again.
 DBError DBBaseDirectoryCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBPosition data;

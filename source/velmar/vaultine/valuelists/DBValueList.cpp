@@ -241,9 +241,11 @@ DBValueListCatalog::DBValueListCatalog(DBFileUser& fileUser)
 
 DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deleting) {
   bool isAllowed = true;
-  if (member && member->IsNew()) {
+  if (!member) {
+    isAllowed = AnyValueListEditable();  // the orders of all lists, and whether they are checked out
+  } else if (member->IsNew()) {
     isAllowed = GetFileUser().HasAccess(DBPrivileges::kCreateValueLists);
-  } else if (member) {
+  } else {
     isAllowed = GetValueListAccess(member->GetKey()) >=
                 (deleting ? DBAccessLevel::kReadWrite : DBAccessLevel::kReadOnly);
   }
@@ -251,8 +253,9 @@ DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deletin
 }
 
 DBAccessLevel DBValueListCatalog::GetValueListAccess(HBAbstractKey const& key) const {
-  if (GetFileUser().HasGlobalAccess() || !GetFileUser().GetPrivileges()) return DBAccessLevel::kReadWrite;
-  return GetPrivileges(*GetFileUser().GetPrivileges(), key);
+  if (GetFileUser().HasGlobalAccess()) return DBAccessLevel::kReadWrite;
+  DBPrivileges const* const privileges = GetFileUser().GetPrivileges();
+  return privileges ? GetPrivileges(*privileges, key) : DBAccessLevel::kNone;
 }
 
 bool DBValueListCatalog::AnyValueListEditable() const {

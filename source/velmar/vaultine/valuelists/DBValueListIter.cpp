@@ -60,6 +60,7 @@ void DBValueListIterPtr::Setup(DBFileUser& fileUser, DBFieldSpec const& field, L
   DBFieldValuesSpec spec;
   spec.primary = field;
   spec.byWord = !byValue;
+  made->mIsOfField = true;
   made->mSource = std::make_unique<DBFieldValues>(fileUser, spec);
   made->mStatus = made->mSource->GetStatus();
   made->mType = made->mSource->GetPrimaryOrder().GetType();
@@ -143,6 +144,33 @@ bool DBValueListIter::Generate() {
   }
   mAll = std::make_unique<Found>(data);
   return true;
+}
+
+DBFieldSpec DBValueListIter::GetSortedFieldSpec() const {
+  if (!mSource) return {};
+  return mSource->GetSpec().sortsBySecondary ? mSource->GetSpec().secondary : mSource->GetSpec().primary;
+}
+
+bool DBValueListIter::GetByValue() const noexcept { return !mSource || !mSource->GetSpec().byWord; }
+
+void DBValueListIter::SetByValue(bool byValue) {
+  if (mStatus != 0 || byValue == GetByValue()) return;
+  if (!mIsOfField) {
+    mStatus = kErrorNotPossible;
+    return;
+  }
+  DBFieldValuesSpec spec = mSource->GetSpec();
+  spec.byWord = !byValue;
+  mSource = std::make_unique<DBFieldValues>(mSource->GetUser(), spec);
+  mStatus = mSource->GetStatus();
+  mAll.reset();
+  mSome.reset();
+  mIsSubset = false;
+  mNext = 0;
+}
+
+void DBValueListIter::RemoveEntriesForFileUser(DBFileUser const* fileUser) {
+  if (fileUser && fileUser->GetMainFile()) fileUser->GetMainFile()->GetValueListCache().Clear();
 }
 
 // --- Reading -----------------------------------------------------------------------------------------------
@@ -328,6 +356,22 @@ bool DBValueListIter::GetPrimaryValueFromSubset(std::uint32_t place, DBData& pri
 }
 bool DBValueListIter::GetValueFromSubset(std::uint32_t place, DBData& display) {
   return ReadInSubset(place, nullptr, &display);
+}
+
+int DBValueListIter::PrefixCompare(Text const& text, DBData const& value, DBDataType type,
+                                   Locale const& locale) {
+  DBValueOrder const order(type, locale.GetType(), locale);
+  int const result =
+      DBTypedBeginning(order, GetFirstValue(text, type, locale, locale)).Compare(value.GetAsText().View());
+  return result == 0 ? 0 : result < 0 ? 1 : -1;
+}
+
+std::int64_t DBValueListIter::AdjustOffsetForSubset(std::int64_t place) {
+  if (!mIsSubset) return place;
+  DBTempDataPtr value;
+  if (place < 0 || !GetPrimaryValueFromSubset(static_cast<std::uint32_t>(place), *value)) return -1;
+  if (mSome) return FindValue(value->GetAsText());
+  return mPlaces.empty() ? place + mFirstInSubset : mPlaces[static_cast<std::size_t>(place)];
 }
 
 std::int64_t DBValueListIter::FindValueInSubset(Text const& text) {
