@@ -78,6 +78,12 @@ protected:
   // which it is sorted have to be there.
   void KeepFirst(std::size_t count);
   bool MayStay() const { return mKept == 0 || CompareRows(mRows.GetCount() - 1, mKept - 1) < 0; }
+  // The same by the first of these columns, which mostly decides.
+  bool IsPastKept(Value const& first) const noexcept {
+    int const sign = Value::Compare(first, mRows[mKept - 1][mOrder[0].column]);
+    return mOrder[0].isDescending ? sign < 0 : sign > 0;
+  }
+  bool HasKept() const noexcept { return mKept != 0; }
   bool KeepsFew() const;  // of all that it sorts
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
 

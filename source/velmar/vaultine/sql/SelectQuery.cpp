@@ -207,6 +207,7 @@ int SelectQuery::SolveOutputs(Value* row, std::size_t from, std::size_t to) {
 }
 
 int SelectQuery::AddRow() {
+  if (HasKept() && mOutputs[mOutputOrder[0]]->Solve(mTest) == 0 && IsPastKept(mTest)) return 0;
   Value* const row = mRows.Add();
   std::size_t const sorted = GetOrder().size();
   int error = SolveOutputs(row, 0, sorted);
