@@ -270,6 +270,26 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
   }
 }
 
+// Also among records that a transaction has made or changed.
+TEST_F(DBRelatedRecordsTest, LookupsKnowWhatIsNotCommitted) {
+  std::uint64_t const cup = Add(prices, {{u"What", u"Cup"}, {u"Price", u"5"}});
+  Add(prices, {{u"What", u"Pen"}, {u"Price", u"3"}});
+  std::uint64_t const item = Add(items, {{u"What", u"Ink"}});
+  auto const read = [&] {
+    return Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )") + " " +
+           Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )");
+  };
+  EXPECT_EQ(read(), "5 3");
+  DBTransaction transaction;
+  DBRecordCursor price(*file, prices.base);
+  ASSERT_EQ(price.Create(transaction), 0);
+  ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", u"Ice"}, {u"Price", u"7"}}), 0);
+  EXPECT_EQ(read(), "7 3");
+  price.Set(HBSerialKey<9>(cup));
+  ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", u"Jar"}}), 0);
+  EXPECT_EQ(read(), "7 5");
+}
+
 TEST_F(DBRelatedRecordsTest, ValueListsOfferWhatIsRelated) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});

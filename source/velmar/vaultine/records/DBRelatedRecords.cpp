@@ -12,6 +12,7 @@
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/index/DBIndexKeys.h"
 
 namespace Velmar {
 
@@ -55,28 +56,79 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
 
 namespace {
 
-// Walks an index from a key on until one of the candidates has an entry.
+using Entry = std::pair<HBKey<255>, HBSerialKey<9>>;
+
+// An index has records as they were before the user's transactions changed them. These are the entries that they are to have.
+std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, DBField const& field) {
+  std::vector<Entry> entries;
+  DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
+  DBFieldSpec const spec(record.GetTableAliasKey(), field.GetKey());
+  DBTempDataPtr value;
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    record.Set(row);
+    if (record.GetData(*value, spec, field) != 0 || value->IsEmpty()) continue;
+    keys.Clear();
+    keys.Add(*value);
+    keys.Any([&](std::string_view bytes) {
+      Entry& entry = entries.emplace_back(KNull, row);
+      entry.first.Append(reinterpret_cast<unsigned char const*>(bytes.data()),
+                         static_cast<int>(bytes.size()));
+      return false;
+    });
+  }
+  return entries;
+}
+
+bool Satisfies(DBJoinPred::Type type, int order) noexcept {
+  switch (type) {
+    case DBJoinPred::kJoinEqual:
+      return order == 0;
+    case DBJoinPred::kJoinNotEqual:
+      return order != 0;
+    case DBJoinPred::kJoinLessThan:
+      return order < 0;
+    case DBJoinPred::kJoinLessOrEqual:
+      return order <= 0;
+    case DBJoinPred::kJoinGreaterThan:
+      return order > 0;
+    default:
+      return order >= 0;
+  }
+}
+
+// Walks an index from a key on until one of the stored candidates has an entry, or one of the others is nearer.
 DBError FindNearest(DBFileUser const& fileUser, HBPosition& index, HBAbstractKey const& from, bool upwards,
-                    DBAbstractRidList& candidates, HBSerialKey<9>& row) {
+                    DBAbstractRidList& stored, std::vector<Entry> const& others, HBSerialKey<9>& row) {
+  HBKey<255> nearest(DBMetaTree::KNullEntry);
+  if (upwards) nearest = DBMetaTree::KInvalidEntry;
+  auto const isNearer = [&](HBAbstractKey const& key) {
+    return upwards ? from < key && key < nearest : nearest < key && key < from;
+  };
+  DBError error = kErrorNoMatch;
+  for (auto const& [key, changed] : others) {
+    if (!isNearer(key)) continue;
+    nearest = key;
+    row = changed;
+    error = 0;
+  }
   HBKey<255> key(from);
   index.Get(key);
-  while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode) {
-    if (!upwards && !(DBMetaTree::KNullEntry < key)) break;
-    if (upwards && !(key < DBMetaTree::KInvalidEntry)) break;
+  while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && isNearer(key)) {
     DBRidList rows(index, key, false);
     DBTempRidList both(fileUser);
-    both.AndRids(rows, candidates);
+    both.AndRids(rows, stored);
     if (DBRidListIter first(both); first.GetFirstRid(row)) return 0;
     index.Get(key);
   }
-  return kErrorNoMatch;
+  return error;
 }
 
 }  // namespace
 
 // The match fields are tried one after the other. The nearest value is looked for in the first one that no
 // record matches, among those that match the fields before it.
-DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t repetition, LookupType type,
+DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t repetition, LookupType lookup,
                                       HBSerialKey<9>& row) const {
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
@@ -86,7 +138,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     row = first.GetKey();
     return 0;
   }
-  if (type != kLookupLower && type != kLookupHigher) return kErrorNoMatch;
+  if (lookup != kLookupLower && lookup != kLookupHigher) return kErrorNoMatch;
   DBRelation relation(mAliasFileUser->GetRelationCatalog(), KUnknown);
   bool fromLeft = true;
   if (!relation.SetAtLast(mTable, table, fromLeft)) return kErrorNoRelationship;
@@ -113,16 +165,29 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     std::uint64_t const drops = DBIndexTree::GetDropCount();
     error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
     if (error != 0) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
+    DBJoinPred::Type const type =
+        fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
     DBIndexRange range;
-    range.SetRangeEnds(fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType());
+    range.SetRangeEnds(type);
     range.SetBeginKey(key);
     range.SetEndKey(key);
+    DBTempRidList changed(owner);
+    proxy.GetHeldRows(changed);
+    changed.AndRids(candidates);
+    DBTempRidList stored(owner);
+    stored.DiffRids(candidates, changed);
+    DBRecordCursor record(*mAliasFileUser, table);
+    std::vector<Entry> const entries = MakeEntries(record, changed, wanted);
     DBTempRidList matching(owner);
-    error = range.Find(index, matching, candidates, task);
+    error = range.Find(index, matching, stored, task);
     if (error != 0) return error;
-    if (drops != DBIndexTree::GetDropCount()) return FindLookupRow(table, repetition, type, row);
-    matching.AndRids(candidates);
-    if (matching.IsClear()) return FindNearest(owner, index, key, type == kLookupHigher, candidates, row);
+    if (drops != DBIndexTree::GetDropCount()) return FindLookupRow(table, repetition, lookup, row);
+    matching.AndRids(stored);
+    for (auto const& [entry, changedRow] : entries) {
+      if (Satisfies(type, entry.Compare(key))) matching.Add(changedRow);
+    }
+    if (matching.IsClear())
+      return FindNearest(owner, index, key, lookup == kLookupHigher, stored, entries, row);
     candidates.Copy(matching);
   }
   return kErrorNoMatch;
