@@ -475,6 +475,9 @@ TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
                 faults.Fail(FileFaults::kFlush, 1, EIO);
                 if (file.Flush() != 0) return 5;
               }
+              // Nor is its journal anybody's before it is closed for good.
+              file.ForceClose(kErrorReadWrite);
+              if (HBFile(mPath).Open(File::kPermissionReadWrite) == 0) return 6;
               ::_exit(42);
             })),
             42);

@@ -113,6 +113,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
   std::uint64_t owner = GetOwner(journal, isInUse);
   if (isInUse && owner == 0) owner = journal.GetFileIdentifier();  // it has said nothing yet
   static_cast<void>(journal.Close());
+  if (isInUse && owner == user) return;  // a database that was closed by force, and not yet for good
   if (owner == 0 || owner == user) {
     Discard(path);
   } else {
@@ -823,8 +824,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   if (!journal.Exists()) return 0;
   if (writes && usual.Exists()) {
     Error const error = ShareWithOwner(usual.GetPath(), file);
-    if (error == kErrorPermission) MakeWayFor(file);  // somebody works with it: another database was here
-    if (error != 0) return error == kErrorPermission ? Error(0) : error;
+    if (error == kErrorPermission)
+      MakeWayFor(file);  // somebody works with it, perhaps for a database that was here
+    if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
   }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken = ReadState(journal);

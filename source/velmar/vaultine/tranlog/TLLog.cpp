@@ -150,11 +150,13 @@ void TLLog::Attach(HBFile& file) {
   if (!mIsRunning) return;
   std::lock_guard const lock(mMutex);
   file.TLSetManager(mFiles.emplace_back(std::make_unique<TLHBFile>(*this, file)).get());
+  file.SetTranLogEnable(true);
 }
 
 void TLLog::Detach(HBFile& file) {
   HBTranLogManager* const manager = file.TLManager();
   file.TLSetManager(nullptr);
+  file.SetTranLogEnable(false);
   std::unique_lock lock(mMutex);
   auto const isIt = [&](auto& one) { return one.get() == manager; };
   auto found = std::find_if(mFiles.begin(), mFiles.end(), isIt);
