@@ -196,7 +196,13 @@ TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
 }
 
 TEST_F(DBValueListTest, SortsRecords) {
-  Order({{u"red", u"1"}, {u"", u"2"}, {u"Green", u"3"}, {u"blue", u"4"}, {u"green", u"5"}, {u"amber", u"6"}});
+  Order({{u"red", u"1"},
+         {u"", u"2"},
+         {u"Green", u"3"},
+         {u"blue", u"4"},
+         {u"green", u"5"},
+         {u"amber", u"6"},
+         {u"ambér", u"7"}});
   HBSerialKey<5> const colours = MakeTyped(u"Colours", u"green\rblue\rred");
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
   for (auto const order : {DBSortSpec::Entry::kAscending, DBSortSpec::Entry::kDescending}) {
@@ -209,8 +215,8 @@ TEST_F(DBValueListTest, SortsRecords) {
     HBSerialKey<9> row;
     for (std::int64_t place = 1; tree.GetRow(place, row); ++place) rows.push_back(row.GetValue());
     using Rows = std::vector<std::uint64_t>;
-    EXPECT_EQ(rows,
-              order == DBSortSpec::Entry::kAscending ? (Rows{3, 5, 4, 1, 2, 6}) : (Rows{6, 2, 1, 4, 3, 5}));
+    EXPECT_EQ(rows, order == DBSortSpec::Entry::kAscending ? (Rows{3, 5, 4, 1, 2, 6, 7})
+                                                           : (Rows{7, 6, 2, 1, 4, 3, 5}));
   }
 }
 

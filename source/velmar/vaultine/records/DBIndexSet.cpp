@@ -161,7 +161,7 @@ DBError DBIndexSet::RecomputeStatistics() {
 // --- What its user may see ---------------------------------------------------------------------------------
 
 DBError DBIndexSet::GetReadError() const {
-  if (GetStatus() != 0) return GetStatus();
+  if (GetStatus() != 0 || GetTableProxy().GetFileUser().HasGlobalAccess()) return GetStatus();
   return GetField().GetAccessLevel() < DBField::kReadOnly ? DBError(kErrorAccessDenied) : DBError();
 }
 

@@ -498,6 +498,7 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
       if (fields.empty()) continue;
       DBRecordCursor cursor(*file->fileUser, key);
       cursor.SetAccessFlags(kAsEngine);
+      if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
       for (bool isDone = false; !isDone;) {
         std::vector<DBHeldRow*> failed;
         for (DBHeldRow& held : table) {

@@ -78,6 +78,21 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   return error;
 }
 
+DBError DBUniqueValues::Lock(DBRecordCursor const& cursor, std::vector<HBSerialKey<5>> const& fields,
+                             DBHeldRows const& rows) {
+  for (HBSerialKey<5> const& key : fields) {
+    DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
+    if (!field.HasValidationOptions(DBField::kUnique) || field.HasOptions(DBField::kGlobal)) continue;
+    bool isChanged = field.GetMaxRepetitions() > 1;  // any of them
+    for (auto row = rows.begin(); !isChanged && row != rows.end(); ++row) {
+      isChanged = (*row).state != DBTransaction::kDeleted && (*row).Find(key);
+    }
+    Index* index = nullptr;
+    if (DBError const error = isChanged ? Find(cursor, field, index) : DBError(); error != 0) return error;
+  }
+  return 0;
+}
+
 bool DBUniqueValues::IsCut(DBField const& field, HBAbstractKey const& key) {
   return field.GetDataType() == kDataText && key.Length() >= kCutLength;
 }

@@ -14,6 +14,8 @@
 
 namespace Velmar {
 
+class DBHeldRows;
+
 // Checks of one commit, or of a value that is just entered, that an index decides: whether another record has
 // a value already. A commit keeps others from the index of a field whose values must be unique, until it has
 // stored its own.
@@ -25,6 +27,10 @@ public:
   DBUniqueValues(DBUniqueValues const&) = delete;
   DBUniqueValues& operator=(DBUniqueValues const&) = delete;
 
+  // Takes the indexes of all fields that some of a transaction's records bring to a commit and that must be unique, in the order
+  // of the fields. Two commits that took them as they come to them could wait for each other.
+  DBError Lock(DBRecordCursor const& cursor, std::vector<HBSerialKey<5>> const& fields,
+               DBHeldRows const& rows);
   // 504: another record has it, and must not; 505: none has it. The value is that of the cursor's record.
   DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
   // A record that failed brings no values.
