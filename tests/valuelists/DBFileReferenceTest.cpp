@@ -192,6 +192,25 @@ TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
   std::unique_ptr<DBCursor> related;
   ASSERT_EQ(adams.GetRelated(sales, related), 0);
   EXPECT_EQ(related->GetRowSet()->GetRowCount(), 2);
+  // An order takes the town of its customer.
+  AddFields({{u"Town", kDataText}});
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField town(fields, fields.GetKeyByName(u"Town"));
+    ASSERT_EQ(town.Open(), 0);
+    town.SetOptions(DBField::kLookup);
+    town.SetLookupDef({.source = {occurrence, names.GetKeyByName(u"Town")}, .context = sales});
+    ASSERT_EQ(town.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(order, transaction, u"Customer", u"Jørgensen"), 0);
+  EXPECT_EQ(Get(order, u"Town"), "Odense");
+  ASSERT_EQ(transaction.Commit(), 0);
   // Whoever deletes the customer in its own file leaves no orders behind in this one.
   EXPECT_EQ(remove(*people, customers, 2), 0);
   EXPECT_EQ(count(*people, customers), 1u);
