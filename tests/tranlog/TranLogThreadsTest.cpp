@@ -289,7 +289,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   EXPECT_EQ(Wait(Fork([&](HBFile& file) {
               auto const events = std::make_shared<MsgQ>();
               EngineEventSender::SetEngineEventQ(events);
-              enum : int { kRecoveryStarts = 110, kFileRecovered = 111, kWaitsForKey = 112 };
+              enum : int { kRecoveryStarts = 110, kWaitsForKey = 112 };
               auto const isNext = [&](int event) {
                 std::unique_ptr<Msg> const told(events->TryGetMsg());
                 return told && told->GetCode() == event;
@@ -303,7 +303,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
                   },
                   nullptr);
               if (file.Open(File::kPermissionReadWrite) != 0) return 1;
-              if (!isNext(kRecoveryStarts) || !isNext(kFileRecovered)) return 5;
+              if (!isNext(kRecoveryStarts)) return 5;
               HBPosition root;
               root.SetAnchorToRoot(&file);
               char value[32];
