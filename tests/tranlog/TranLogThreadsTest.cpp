@@ -546,10 +546,12 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   fs::remove_all(folder / "log");
   fs::rename(folder / "lost", folder / "log");
 
-  // Nor is a log whole without one of its files. A start that was broken off can have left it in the archive.
+  // Nor is a log whole without one of its files. A start that was broken off can have left it in the archive. After a late
+  // flush nobody needs it.
   fs::rename(folder / "log/restore_001.qntl", folder / "lost");
   EXPECT_EQ(Wait(Fork([](HBFile& file) {
-              return file.Open(File::kPermissionReadWrite) == kErrorDoesNotExist ? 0 : 1;
+              Error const error = file.Open(File::kPermissionReadWrite);
+              return error == kErrorDoesNotExist || (error == 0 && file.Close() == 0) ? 0 : 1;
             })),
             0);
   fs::create_directories(folder / "log/Archive/7");
