@@ -1,13 +1,38 @@
 #include "support/Locks.h"
 
 #include <errno.h>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <climits>
 
 namespace Velmar {
+
+namespace {
+
+// Whoever has given something back may be gone, and the word with him: the system finds sleepers by the address alone.
+void Futex(std::atomic<std::uint32_t> const& word, int operation, std::uint32_t value) noexcept {
+  ::syscall(SYS_futex, &word, operation, value, nullptr, nullptr, 0);
+}
+
+}  // namespace
+
+void SleepWhile(std::atomic<std::uint32_t> const& word, std::uint32_t value) noexcept {
+  constexpr int kAttempts = 40;  // some that wait get it before they would have fallen asleep
+  for (int i = 0; i < kAttempts; ++i) {
+    if (word.load(std::memory_order_relaxed) != value) return;
+    __builtin_ia32_pause();
+  }
+  Futex(word, FUTEX_WAIT_PRIVATE, value);
+}
+void WakeOne(std::atomic<std::uint32_t> const& word) noexcept { Futex(word, FUTEX_WAKE_PRIVATE, 1); }
+void WakeAll(std::atomic<std::uint32_t> const& word) noexcept { Futex(word, FUTEX_WAKE_PRIVATE, INT_MAX); }
 
 void MutexWord::WaitForLock() noexcept {
   // Whoever has waited leaves the word marked, since others may still wait.
   while (mState.exchange(kWaitedFor, std::memory_order_acquire) != kFree) {
-    mState.wait(kWaitedFor, std::memory_order_relaxed);
+    SleepWhile(mState, kWaitedFor);
   }
 }
 
@@ -18,7 +43,7 @@ void SharingLock::WaitForRead() noexcept {
       if (mState.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) return;
     } else if ((state & kReadersSleep) ||
                mState.compare_exchange_weak(state, state | kReadersSleep, std::memory_order_relaxed)) {
-      mState.wait(state | kReadersSleep, std::memory_order_relaxed);
+      SleepWhile(mState, state | kReadersSleep);
       state = mState.load(std::memory_order_relaxed);
     }
   }
@@ -28,7 +53,7 @@ void SharingLock::WaitForWrite() noexcept {
   std::uint32_t state = mState.fetch_add(kOneWaitingWriter, std::memory_order_relaxed) + kOneWaitingWriter;
   for (;;) {
     if (state & (kReaders | kWriter)) {
-      mState.wait(state, std::memory_order_relaxed);
+      SleepWhile(mState, state);
       state = mState.load(std::memory_order_relaxed);
     } else if (mState.compare_exchange_weak(state, (state - kOneWaitingWriter) | kWriter,
                                             std::memory_order_acquire)) {
@@ -39,7 +64,7 @@ void SharingLock::WaitForWrite() noexcept {
 
 void SharingLock::Wake(std::uint32_t state) noexcept {
   // One waiting writer is enough when only writers sleep; with readers among them it could be the wrong one.
-  state& kReadersSleep ? mState.notify_all() : mState.notify_one();
+  state& kReadersSleep ? WakeAll(mState) : WakeOne(mState);
 }
 
 namespace {

@@ -14,6 +14,12 @@ namespace Velmar {
 
 class Thread;
 
+// Sleeps while a word has a value, and wakes those who do; both may end early. The waits of the standard library offer
+// the processor to others first, who on a busy machine keep it for milliseconds.
+VELMAR_EXPORT void SleepWhile(std::atomic<std::uint32_t> const& word, std::uint32_t value) noexcept;
+VELMAR_EXPORT void WakeOne(std::atomic<std::uint32_t> const& word) noexcept;
+VELMAR_EXPORT void WakeAll(std::atomic<std::uint32_t> const& word) noexcept;
+
 // The word behind the mutexes: taken and given back in one step each while nobody else wants it.
 class VELMAR_EXPORT MutexWord {
 public:
@@ -26,7 +32,7 @@ public:
     return mState.compare_exchange_strong(free, kLocked, std::memory_order_acquire);
   }
   void unlock() noexcept {
-    if (mState.exchange(kFree, std::memory_order_release) == kWaitedFor) mState.notify_one();
+    if (mState.exchange(kFree, std::memory_order_release) == kWaitedFor) WakeOne(mState);
   }
 
 private:

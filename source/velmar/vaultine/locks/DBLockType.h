@@ -20,7 +20,7 @@ enum DBLockType : std::uint8_t {
   kDBLockRIX = 8,  // read, and exclusive below
   kDBLockW = 9,    // write: others may still read
   kDBLockX = 10,   // exclusive
-  kDBLockXR = 11,
+  kDBLockXR = 11,  // exclusive, and for long: others are refused at once
   kDBLockRR = 12,  // beside everything but another RR
   kDBLockTypes = 13,
   kDBLockAny = 100  // where a held lock is looked up: whatever type its user has

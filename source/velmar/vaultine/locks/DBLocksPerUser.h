@@ -14,22 +14,11 @@ namespace Velmar {
 // A mutex of four bytes, so that every bucket of the table can have its own. Nobody stays in for long.
 class DBLockGate {
 public:
-  void Grab() noexcept {
-    std::uint32_t expected = kFree;
-    if (!mState.compare_exchange_strong(expected, kTaken, std::memory_order_acquire)) Wait();
-  }
-  void Release() noexcept {
-    if (mState.exchange(kFree, std::memory_order_release) == kAwaited) mState.notify_one();
-  }
+  void Grab() noexcept { mWord.lock(); }
+  void Release() noexcept { mWord.unlock(); }
 
 private:
-  enum : std::uint32_t { kFree, kTaken, kAwaited };
-  void Wait() noexcept {
-    while (mState.exchange(kAwaited, std::memory_order_acquire) != kFree)
-      mState.wait(kAwaited, std::memory_order_relaxed);
-  }
-
-  std::atomic<std::uint32_t> mState{kFree};
+  MutexWord mWord;
 };
 
 // All that one transaction of a session holds or waits for.

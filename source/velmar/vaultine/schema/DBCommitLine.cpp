@@ -1,15 +1,9 @@
 #include "vaultine/schema/DBCommitLine.h"
 
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include "support/LockOrder.h"
+#include "support/Locks.h"
 
 namespace Velmar {
-
-// The waits of the standard library offer the processor to others first. On a busy machine these keep it for
-// milliseconds, and a commit takes microseconds.
 
 DBCommitLine::Entry::State DBCommitLine::Entry::Wait() noexcept {
   constexpr int kAttempts = 500;
@@ -19,7 +13,7 @@ DBCommitLine::Entry::State DBCommitLine::Entry::Wait() noexcept {
   std::uint32_t state = kWaits;
   if (mState.compare_exchange_strong(state, kSleeps, std::memory_order_acquire)) state = kSleeps;
   while (state == kSleeps) {
-    ::syscall(SYS_futex, &mState, FUTEX_WAIT_PRIVATE, kSleeps, nullptr, nullptr, 0);
+    SleepWhile(mState, kSleeps);
     state = mState.load(std::memory_order_acquire);
   }
   return static_cast<State>(state);
@@ -27,8 +21,7 @@ DBCommitLine::Entry::State DBCommitLine::Entry::Wait() noexcept {
 
 // Its thread may go on at once, and the entry with it: whom to wake is then found by the address alone.
 void DBCommitLine::Entry::Wake(State state) noexcept {
-  if (mState.exchange(state, std::memory_order_acq_rel) == kSleeps)
-    ::syscall(SYS_futex, &mState, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+  if (mState.exchange(state, std::memory_order_acq_rel) == kSleeps) WakeOne(mState);
 }
 
 bool DBCommitLine::Enter(Entry& entry) {

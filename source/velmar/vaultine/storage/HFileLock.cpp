@@ -74,7 +74,7 @@ void HFileLock::WaitForSharers() noexcept {
   mExclusive.store(true);
   for (auto& cell : mCells) {
     if (cell.sharers.load() == 0 || SpinUntil([&] { return cell.sharers.load() == 0; })) continue;
-    while (std::uint32_t const sharers = cell.sharers.load()) cell.sharers.wait(sharers);
+    while (std::uint32_t const sharers = cell.sharers.load()) SleepWhile(cell.sharers, sharers);
   }
 }
 

@@ -37,7 +37,7 @@ public:
   // Null when this thread has the mutex already, which is more. Never take the mutex while sharing.
   Cell* Share();
   void Leave(Cell* cell) noexcept {
-    if (cell && cell->fetch_sub(1) == 1 && mExclusive.load()) cell->notify_one();
+    if (cell && cell->fetch_sub(1) == 1 && mExclusive.load()) WakeOne(*cell);
   }
 
   // By someone who shares and has the page's lock.
