@@ -1,5 +1,8 @@
 #include "DBPrivileges.h"
 
+#include <atomic>
+#include <thread>
+
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
@@ -220,6 +223,38 @@ TEST_F(DBAccessTest, RightsEndAtOnce) {
   DBData value;
   reader.SetRow(2);
   EXPECT_EQ(reader.GetData(value, 0), 200);
+}
+
+using DBAccessThreadsTest = DBAccessTest;
+
+// Whoever reads sees what the former rights show or what the new ones do, and nothing else.
+TEST_F(DBAccessThreadsTest, RightsChangeWhileOthersRead) {
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) {
+    set.SetTableAccess(orders, access);
+    Limit(set, DBAccess::kView, u"Customer = \"Ann\"");
+  });
+  LogIn(u"Ann", key);
+  std::atomic<bool> ends{false};
+  std::thread reader([&] {
+    DBRecordCursor cursor(*user, orders);
+    while (!ends) {
+      for (int row = 1; row <= 3; ++row) {
+        cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(row)));
+        std::string const total = Get(cursor, u"Total");
+        EXPECT_TRUE(total == "#200" || total == (row == 1 ? "21" : row == 2 ? "#200" : "100")) << total;
+      }
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    DBPrivileges set(*file, key);
+    EXPECT_EQ(set.Open(), 0);
+    Limit(set, DBAccess::kView, i % 2 ? u"Customer = \"Ann\"" : u"Total > 50");
+    EXPECT_EQ(set.Commit(), 0);
+  }
+  ends = true;
+  reader.join();
 }
 
 TEST_F(DBAccessTest, ReadersChangeNothing) {
