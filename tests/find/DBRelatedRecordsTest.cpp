@@ -290,6 +290,36 @@ TEST_F(DBRelatedRecordsTest, LookupsKnowWhatIsNotCommitted) {
   EXPECT_EQ(read(), "7 5");
 }
 
+// What they come to is kept then, but only for as long as nothing changes.
+TEST_F(DBRelatedRecordsTest, TotalsOfManyRecordsFollowThem) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 1; i <= 1200; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u".1"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const read = [&] {
+    char16_t const* const formula =
+        u"Sum ( Sales::Sum ) & \" \" & Count ( Sales::Sum ) & \" \" & Max ( Sales::Sum )";
+    std::string const totals = Evaluate(customers, ann, formula);
+    EXPECT_EQ(Evaluate(customers, ann, formula), totals);
+    return totals;
+  };
+  EXPECT_EQ(read(), "120 1200 .1");
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  Change(*second, sales, 7, {{u"Sum", u"2.35"}});
+  EXPECT_EQ(read(), "122.25 1200 2.35");
+  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"10.1"}}), 0);
+  EXPECT_EQ(read(), "132.25 1200 10.1");
+  transaction.Abort();
+  EXPECT_EQ(read(), "122.25 1200 2.35");
+  Change(*second, sales, 8, {{u"Who", u"Bob"}});
+  EXPECT_EQ(read(), "122.15 1199 2.35");
+}
+
 TEST_F(DBRelatedRecordsTest, ValueListsOfferWhatIsRelated) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "DBRecordCursor.h"
@@ -44,6 +45,12 @@ public:
   DBError Refresh(bool force = false);
   void FlushToDisk() override;
 
+  // What somebody has worked out of the values of all its records, by a name below KSummary. A large set keeps it with its rows,
+  // until any of them or of their values change.
+  static bool HasLargeSets() noexcept { return sHasLargeSets.load(std::memory_order_relaxed); }
+  bool GetResult(HBAbstractKey const& name, FixPt& number);
+  void KeepResult(HBAbstractKey const& name, FixPt const& number);
+
   // Finds lie above records, and hand in what looks for the rows of a set's record.
   using Finder = DBError (*)(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& rows);
   static void Install(Finder finder) noexcept { sFinder = finder; }
@@ -56,11 +63,13 @@ private:
   DBError Refresh(DBCursor const& parent, bool force);
   DBError ApplyClientOnlyFilterCalc(DBCursor const& parent);
   bool LoadRows(std::string const& version);
+  void StoreRows();
   bool IsLimitedByOthers() const;
   void SortByRelation();
   void StoreOrder() override {}
 
   static Finder sFinder;
+  static inline std::atomic<bool> sHasLargeSets{false};
   std::unique_ptr<DBCursor> const mParent;
   std::shared_ptr<DBRelationWay const> mWay;
   std::unique_ptr<Rows> mRows;

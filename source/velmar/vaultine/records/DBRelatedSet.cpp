@@ -15,7 +15,7 @@ namespace Velmar {
 
 // Below 0F, the keys of both occurrences, that of the record, and two bytes for the repetition, whose first
 // bit tells that all records may be seen, when there are many:
-//     05  the rows     FE  the version of all that they were found by
+//     05  the rows     FE  the version of all that they were found by     09  what functions have given over them
 // Sets of a find request lie below its set, under 0F, its number and the key of the other occurrence. An order and a filter of
 // their own give sets another last sub-key: the first 8 bytes of a digest.
 
@@ -25,20 +25,19 @@ constexpr std::int64_t kFew = 1000;  // found again sooner than stored and read
 
 }  // namespace
 
-// At the node of the set, but only when there are many.
+// In memory, or at a node of its own when it is too large for that. What lies at the node of the set stays as it was stored.
 class DBRelatedSet::Rows : public DBAbstractRidList {
 public:
-  explicit Rows(DBRelatedSet& set) : DBAbstractRidList(true), mSet(set) { InitializeInMemory(); }
-  void Load() { Initialize(mSet.GetPosition(), KItems, false); }
+  explicit Rows(HBFile* file) : DBAbstractRidList(true), mFile(file) { InitializeInMemory(); }
 
 private:
   HBPosition& GetRidListPosition() override {
-    if (!mPosition.IsAssociated()) mPosition.SetAnchor(mSet.GetPosition(), KItems);
-    return mPosition;
+    if (!mNode) mNode = std::make_unique<HBTempPosition>(mFile);
+    return *mNode;
   }
-  bool IsOpen() const override { return !mPosition.IsAssociated() || mPosition.IsValid(true); }
-  DBRelatedSet& mSet;
-  mutable HBPosition mPosition;
+  bool IsOpen() const override { return !mNode || mNode->IsValid(true); }
+  HBFile* const mFile;
+  std::unique_ptr<HBTempPosition> mNode;
 };
 
 DBRelatedSet::Finder DBRelatedSet::sFinder = nullptr;
@@ -48,7 +47,7 @@ DBRelatedSet::DBRelatedSet(DBCursor const& parent, HBSerialKey<5> const& related
     : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
                   kGivenKeyWithoutOrder),
       mParent(parent.MakeCursor()),
-      mRows(std::make_unique<Rows>(*this)),
+      mRows(std::make_unique<Rows>(GetFileUser().GetTempFile())),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {}
 
@@ -143,7 +142,9 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force) {
   if (!version.empty() && IsLimitedByOthers()) version.clear();
   mVersion = version;
   if (!version.empty() && mRows->GetCount() > kFew) {
-    mRows->Flush(false);
+    StoreRows();
+    sHasLargeSets = true;
+    GetPosition().Delete(KSummary);
     GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
     mWay->hasStoredRows = true;
   }
@@ -207,7 +208,8 @@ bool DBRelatedSet::LoadRows(std::string const& version) {
       GetPosition().Get(KModified, known, size, sizeof known) != HBPosition::kLeafNode ||
       version != std::string_view(known, size))
     return false;
-  mRows->Load();
+  DBRidList stored(GetPosition(), KItems);
+  mRows->Copy(stored);
   mVersion = version;
   SetStatus(0);
   return true;
@@ -224,9 +226,30 @@ void DBRelatedSet::SortByRelation() {
   }
 }
 
+bool DBRelatedSet::GetResult(HBAbstractKey const& name, FixPt& number) {
+  unsigned char bytes[FixPt::kMaxPolishSize];
+  std::uint32_t size = 0;
+  return !mVersion.empty() && mRows->GetCount() > kFew &&
+         GetPosition().Get(name, bytes, size, sizeof bytes) == HBPosition::kLeafNode &&
+         number.ReadAsPolish({bytes, size}) != 0;
+}
+
+void DBRelatedSet::KeepResult(HBAbstractKey const& name, FixPt const& number) {
+  unsigned char bytes[FixPt::kMaxPolishSize];
+  if (mVersion.empty() || mRows->GetCount() <= kFew) return;
+  auto const size = static_cast<std::uint32_t>(number.WriteAsPolish(bytes));
+  FixPt stored;
+  stored.SetPrecision(FixPt::kMaxPrecision);
+  // Only what comes back as it was.
+  if (stored.ReadAsPolish({bytes, size}) != 0 && (stored == number || number.IsEmpty()))
+    GetPosition().Put(name, bytes, size);
+}
+
+void DBRelatedSet::StoreRows() { DBRidList(GetPosition(), KItems).Copy(*mRows); }
+
 void DBRelatedSet::FlushToDisk() {
   DBRowSet::StoreOrder();
-  DBRecordSet::FlushToDisk();
+  StoreRows();
 }
 
 void DBRelatedSet::AddRow(DBRow const& row) {

@@ -3,11 +3,14 @@
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRelatedSet.h"
 #include "DBTableProxy.h"
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -306,7 +309,44 @@ DBError LookupNext(DBArguments const& a) {
   return LookUp(a, a.GetInteger(1) == 0 ? DBCursor::kLookupLower : DBCursor::kLookupHigher);
 }
 
-DBError Solve(std::uint16_t opcode, DBArguments const& a) {
+// What a function gives over many related records is kept with the list of these: nobody reads them again before something
+// changes.
+class KeptResult {
+public:
+  KeptResult(std::uint16_t opcode, DBArguments const& a) : mOpcode(opcode) {
+    if (a.count != 1 || !DBRelatedSet::HasLargeSets() || (opcode != kSum && opcode != kCount)) return;
+    Reference const reference(a);
+    if (reference.error != 0 || reference.isOwn || reference.field->GetFieldType() == DBField::kSummary ||
+        reference.field->HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal))
+      return;
+    HBSerialKey<5> const& table = reference.spec.GetTableKey();
+    std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(
+        reference.cursor->GetAliasFileUser(), reference.cursor->GetTableAliasKey(), table);
+    if (!way || !way->hasStoredRows || reference.cursor->GetRelated(table, mRecords) != 0) return;
+    mSet = dynamic_cast<DBRelatedSet*>(mRecords->GetRowSet());
+    mName.Concat(KSummary, reference.field->GetKey(), HBInt16Key(opcode),
+                 HBInt16Key(static_cast<std::uint16_t>(a.precision)));
+  }
+  bool Read(DBArguments const& a) const {
+    FixPt number;
+    if (!mSet || !mSet->GetResult(mName, number)) return false;
+    static_cast<void>(SetResult(a, number, !number.IsEmpty() && !(mOpcode == kCount && number.IsZero())));
+    return true;
+  }
+  void Write(DBArguments const& a) const {
+    if (mSet && a.Result().IsNumber()) mSet->KeepResult(mName, a.Result().GetNumber());
+  }
+
+private:
+  static constexpr std::uint16_t kCount = 128;
+  static constexpr std::uint16_t kSum = 133;
+  std::uint16_t const mOpcode;
+  std::unique_ptr<DBCursor> mRecords;
+  DBRelatedSet* mSet = nullptr;
+  HBKey<20> mName;
+};
+
+DBError SolveAnew(std::uint16_t opcode, DBArguments const& a) {
   switch (opcode) {
     case 127:
       return Average(a);
@@ -343,6 +383,14 @@ DBError Solve(std::uint16_t opcode, DBArguments const& a) {
     default:
       return kErrorNotPossible;
   }
+}
+
+DBError Solve(std::uint16_t opcode, DBArguments const& a) {
+  KeptResult const kept(opcode, a);
+  if (kept.Read(a)) return 0;
+  DBError const error = SolveAnew(opcode, a);
+  if (error == 0) kept.Write(a);
+  return error;
 }
 
 }  // namespace
