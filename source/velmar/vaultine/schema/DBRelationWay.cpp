@@ -60,12 +60,18 @@ std::uint64_t DBRelationWay::GetSchemaVersion(DBFileUser& fileUser) const {
 
 std::string DBRelationWay::CountChanges(DBFileUser& fileUser) const {
   std::string version;
-  version.reserve((mTables.size() + 1) * sizeof mSchemaVersion);
+  version.reserve((mTables.size() + 2) * sizeof mSchemaVersion);
   auto const add = [&](std::uint64_t count) {
     version.append(reinterpret_cast<char const*>(&count), sizeof count);
   };
   add(mSchemaVersion);
-  for (HBSerialKey<5> const& table : mTables) add(fileUser.GetTableProxy(table).GetDataVersion());
+  std::uint64_t rights = 0;  // they decide which records are found
+  for (HBSerialKey<5> const& table : mTables) {
+    DBTableProxy const& proxy = fileUser.GetTableProxy(table);
+    add(proxy.GetDataVersion());
+    rights += proxy.GetFileUser().GetAccessVersion();
+  }
+  add(rights);
   return version;
 }
 
