@@ -3,7 +3,7 @@
 cmake_policy(VERSION 3.24)
 set(source ${CMAKE_CURRENT_LIST_DIR}/../source/velmar)
 file(GLOB pending RELATIVE ${source} ${source}/include/*.h)
-foreach(name Export RefCounted Error Unistring Unicode QuadChar FixPt DateTime Locale Text Path)
+foreach(name Export ApplicationInfo RefCounted Error Unistring Unicode QuadChar FixPt DateTime Locale Text Path)
   list(APPEND pending support/${name}.h)
 endforeach()
 # Who holds a lock, who wants it, and what happens in the engine.

@@ -1,4 +1,5 @@
 #include "VaultineController.h"
+#include "support/ApplicationInfo.h"
 #include "support/FixPt.h"
 #include "support/Locale.h"
 #include "vaultine/locks/DBLockError.h"
