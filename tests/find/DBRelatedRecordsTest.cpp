@@ -904,6 +904,12 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
     EXPECT_EQ(Get(customer, customers, u"All"), all);
     ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
   }
+  // And the rights themselves, while nothing else changes.
+  for (auto const& [formula, count] : {std::pair(u"Sum > 0", 2), std::pair(u"Sum = 1", 1)}) {
+    LimitSales(set, formula);
+    ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
+    EXPECT_EQ(held->GetRowSet()->GetRowCount(), count);
+  }
 }
 
 // Small numbers are not lost beside large ones that cancel each other.
