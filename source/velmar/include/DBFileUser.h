@@ -81,6 +81,7 @@ public:
   bool IsReadOnly(Error& reason) const;  // whether the file can't be written, and why
   bool IsMarkedExclusive() const noexcept { return !mFile || !mFile->GetSharingFlag(); }
   bool IsDirty() const;  // whether something is left to write, when it has written what it could
+  bool IsDeleteOnClose() const noexcept { return mFile && mFile->IsDeleteOnClose(); }
   void SetDeleteOnClose() noexcept;
   void ClearDeleteOnClose() noexcept;
   bool IsAboutToClose() const noexcept { return mFile && mFile->IsAboutToClose(); }

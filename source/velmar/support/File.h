@@ -104,6 +104,7 @@ public:
 
   // Deletes the file when it is closed. Once settled (2) nobody changes it.
   enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };
+  bool IsDeleteOnClose() const noexcept { return mDeleteOnClose == kDelete; }
   void SetDeleteOnClose() noexcept;
   void ClearDeleteOnClose() noexcept;
 
