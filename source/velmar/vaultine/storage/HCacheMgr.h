@@ -135,6 +135,7 @@ public:
 
 private:
   friend class HFrame;
+  class Flush;
   class PageCleanerThread;
 
   static constexpr std::uint32_t kKBPerFrame = 6;
@@ -235,17 +236,9 @@ private:
                            std::uint32_t count);
   void PutAside(HFrame& frame, HBFile& file);
   bool Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
-
-  static void GrabForFlush(HBFile& file, bool locked);
-  std::vector<HBFile::ChangedPage> MarkChangedPages(HBFile& file, std::uint32_t length, Error& error);
-  void WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages);
-  Error FlushGrabbed(HBFile& file, bool locked, std::uint32_t length,
-                     std::function<void(Error const&)> const& whenWritten = nullptr);
-  Error FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length);
   void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool TryWriteChangedPages(HBFile& file);
   void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits);
-  void ForgetChanges(HBFile& file, bool locked);
   void DropPages(HBFile& file);
   void StartCleaner();
   void StopCleaner();

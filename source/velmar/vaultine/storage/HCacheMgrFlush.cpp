@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <utility>
 
 #include "HBFile.h"
 #include "support/Clock.h"
@@ -90,74 +91,6 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
 
 // --- Flushing ----------------------------------------------------------------------------------------------
 
-// A flush writes a file as it is at one moment. Under the storage lock the changed pages are only marked;
-// they are converted after its release, in page order, and who changes a marked page before its turn copies
-// it first. The journal makes one step of it: what a killed process leaves is the file as it was after one
-// flush or another. That is a sound tree, but not always a whole commit: the cleaner, and changes that fill
-// the cache, flush in the midst of a large one too.
-
-void HCacheMgr::GrabForFlush(HBFile& file, bool locked) {
-  for (;;) {
-    file.WriterGrab(locked);
-    assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
-    if (file.mFlushing.TryGrab()) return;
-    file.WriterRelease(locked);
-    MutexHolder const untilItEnds(file.mFlushing);
-  }
-}
-
-namespace {
-
-// Null when the page has left the cache. Waits while another thread has it on its way out.
-HFrame* PinChanged(HCacheMgr& cache, HBFile& file, HFrame* frame, std::uint32_t page) {
-  return cache.PinPage(0, &file, page, kPinFindOnly | kPinNoFreeCheck, frame);
-}
-
-}  // namespace
-
-// What there is to flush, marked.
-std::vector<HBFile::ChangedPage> HCacheMgr::MarkChangedPages(HBFile& file, std::uint32_t length,
-                                                             Error& error) {
-  HFlushJournal& journal = *file.mFlushJournal;
-  std::vector<HBFile::ChangedPage> pages = file.TakeChangedPages();
-  if (pages.empty() && !journal.HasPagesAside()) return {};
-  std::uint32_t before = 0;
-  error = file.DoFirstWrite();
-  if (error == 0) error = file.GetPagedEOF(before, HPage::kBlockSize);
-  if (error == kErrorDiskFull) {
-    for (HBFile::ChangedPage const& changed : pages) file.NoteChangedFrame(changed.frame);
-    return {};
-  }
-  if (error != 0) {
-    file.ForceClose(error);
-    return pages;
-  }
-
-  HBTranLogManager* const log = file.TLManager();
-  journal.SetLogIsOver(log && !log->IsLogging());
-  // A single page gets there whole or not at all.
-  journal.Begin(before, file.GetSCN(), pages.size() == 1 && !journal.HasPagesAside() && !length,
-                log ? log->BeginFlush() : 0);
-  file.SetFlushSeq(file.GetFlushSeq() + 1, file.GetSCN());
-  file.SetFlushSCN(file.GetSCN());
-  file.mPagesToFlush.store(static_cast<std::uint32_t>(pages.size()));
-  std::size_t count = 0;
-  for (HBFile::ChangedPage const& changed : pages) {
-    HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
-    if (!frame) continue;
-    if (frame->IsDirty()) {
-      frame->GetPage().AwaitFlush();
-      frame->ClearDirty();
-      pages[count++] = {frame, changed.page};
-    }
-    frame->Unpin();
-  }
-  file.mPagesToFlush.fetch_sub(static_cast<std::uint32_t>(pages.size() - count));
-  pages.resize(count);
-  journal.TakePagesAside();
-  return pages;
-}
-
 // False on a full disk, which leaves the file open: its pages wait for better times.
 bool HCacheMgr::Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                        std::uint32_t count) {
@@ -197,28 +130,130 @@ void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
   }
 }
 
-void HCacheMgr::WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>& pages) {
-  std::sort(pages.begin(), pages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
+// One flush of a file, which writes it as it is at one moment. Under the storage lock the changed pages are only
+// marked; they are stored after its release, in page order, and who changes a marked page before its turn copies
+// it first. The journal makes one step of it: what a killed process leaves is the file as it was after one flush
+// or another. That is a sound tree, but not always a whole commit: the cleaner, and changes that fill the cache,
+// flush in the midst of a large one too.
+//
+// As long as this lives, no other flush of the file begins.
+class HCacheMgr::Flush {
+public:
+  // Waits for the storage lock, unless the caller has it, and for the flush under way.
+  Flush(HCacheMgr& cache, HBFile& file, bool isLocked);
+  // Of a file whose storage lock and turn the caller has taken.
+  Flush(HCacheMgr& cache, HBFile& file) noexcept : mCache(cache), mFile(file), mHoldsFile(true) {}
+  ~Flush() {
+    mFile.mFlushing.Release();
+    ReleaseFile();
+  }
+  Flush(Flush const&) = delete;
+  Flush& operator=(Flush const&) = delete;
+
+  // With a length the file has so many pages afterwards.
+  Error Write(std::uint32_t length = 0) {
+    Error const error = Mark(length);
+    ReleaseFile();
+    if (!mJournal.HasFlush()) return error;
+    StoreMarked();
+    return Commit(length) ? End(length) : PutBack();
+  }
+  void Discard();  // the changes instead
+
+private:
+  void ReleaseFile() {
+    if (std::exchange(mHoldsFile, false)) mFile.WriterRelease();
+  }
+  // Null when the page has left the cache. Waits while another thread has it on its way out.
+  HFrame* Pin(HBFile::ChangedPage const& changed) {
+    return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
+  }
+  Error Mark(std::uint32_t length);
+  void StoreMarked();
+  bool Commit(std::uint32_t length);
+  Error End(std::uint32_t length);
+  Error PutBack();
+
+  HCacheMgr& mCache;
+  HBFile& mFile;
+  HFlushJournal& mJournal = *mFile.mFlushJournal;
+  HBTranLogManager* mLog = nullptr;  // of the file when the flush began
+  std::vector<HBFile::ChangedPage> mPages;
+  bool mHoldsFile;
+};
+
+HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
+    : mCache(cache), mFile(file), mHoldsFile(!isLocked) {
+  for (;;) {
+    file.WriterGrab(isLocked);
+    assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
+    if (file.mFlushing.TryGrab()) return;
+    file.WriterRelease(isLocked);
+    MutexHolder const untilItEnds(file.mFlushing);
+  }
+}
+
+// After an error nothing has begun. On a full disk the pages stay as changed as they were.
+Error HCacheMgr::Flush::Mark(std::uint32_t length) {
+  mPages = mFile.TakeChangedPages();
+  if (mPages.empty() && !mJournal.HasPagesAside()) return 0;
+  std::uint32_t before = 0;
+  Error error = mFile.DoFirstWrite();
+  if (error == 0) error = mFile.GetPagedEOF(before, HPage::kBlockSize);
+  if (error == kErrorDiskFull) {
+    for (HBFile::ChangedPage const& changed : mPages) mFile.NoteChangedFrame(changed.frame);
+  } else if (error != 0) {
+    mFile.ForceClose(error);
+  }
+  if (error != 0) return error;
+
+  mLog = mFile.TLManager();
+  mJournal.SetLogIsOver(mLog && !mLog->IsLogging());
+  // A single page gets there whole or not at all.
+  mJournal.Begin(before, mFile.GetSCN(), mPages.size() == 1 && !mJournal.HasPagesAside() && !length,
+                 mLog ? mLog->BeginFlush() : 0);
+  mFile.SetFlushSeq(mFile.GetFlushSeq() + 1, mFile.GetSCN());
+  mFile.SetFlushSCN(mFile.GetSCN());
+  mFile.mPagesToFlush.store(static_cast<std::uint32_t>(mPages.size()));
+  std::size_t count = 0;
+  for (HBFile::ChangedPage const& changed : mPages) {
+    HFrame* const frame = Pin(changed);
+    if (!frame) continue;
+    if (frame->IsDirty()) {
+      frame->GetPage().AwaitFlush();
+      frame->ClearDirty();
+      mPages[count++] = {frame, changed.page};
+    }
+    frame->Unpin();
+  }
+  mFile.mPagesToFlush.fetch_sub(static_cast<std::uint32_t>(mPages.size() - count));
+  mPages.resize(count);
+  mJournal.TakePagesAside();
+  return 0;
+}
+
+void HCacheMgr::Flush::StoreMarked() {
+  std::sort(mPages.begin(), mPages.end(), [](auto const& a, auto const& b) { return a.page < b.page; });
   constexpr std::uint32_t kMost = 64;
   struct Run {
     alignas(4096) unsigned char blocks[kMost][HPage::kBlockSize];
     HFrame* frames[kMost];  // pinned until their pages can be read again from where they went
   };
   auto const run = std::make_unique_for_overwrite<Run>();
-  std::uint32_t const before = file.mFlushJournal->GetLengthBefore();
+  std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t first = 0;
   std::uint32_t count = 0;
   auto const store = [&] {
-    if (count) StoreForFlush(file, run->blocks[0], first, count);
+    if (count) mCache.StoreForFlush(mFile, run->blocks[0], first, count);
     while (count) run->frames[--count]->Unpin();
   };
-  for (HBFile::ChangedPage const& marked : pages) {
-    HFrame* const frame = PinChanged(*this, file, marked.frame, marked.page);
+  for (HBFile::ChangedPage const& marked : mPages) {
+    HFrame* const frame = Pin(marked);
     if (!frame) continue;
     if (frame->GetPage().BeginCopy()) {
       if (count == kMost || marked.page != first + count || marked.page == before) store();
       if (count == 0) first = marked.page;
-      file.PageToBlock(frame->GetPage(), marked.page, run->blocks[count]);
+      mFile.PageToBlock(frame->GetPage(), marked.page, run->blocks[count]);
       frame->GetPage().EndCopy();
       run->frames[count++] = frame;
     } else {
@@ -227,70 +262,68 @@ void HCacheMgr::WriteMarkedPages(HBFile& file, std::vector<HBFile::ChangedPage>&
   }
   store();
   // Others may still be copying pages that they are about to change.
-  while (file.mPagesToFlush.load(std::memory_order_acquire) != 0) ::usleep(10);
+  while (mFile.mPagesToFlush.load(std::memory_order_acquire) != 0) ::usleep(10);
 }
 
-Error HCacheMgr::FlushMarked(HBFile& file, std::vector<HBFile::ChangedPage>& pages, std::uint32_t length) {
-  HFlushJournal& journal = *file.mFlushJournal;
-  HBTranLogManager* const log = file.TLManager();
-  WriteMarkedPages(file, pages);
-  std::uint32_t const before = journal.GetLengthBefore();
-  std::uint32_t const grown = pages.empty() ? before : std::max(before, pages.back().page + 1);
-  if (file.IsOpen() && !journal.Commit(length ? length : grown, length != 0)) {
-    journal.PutBack();
-    if (log) log->EndFlush(false);
-    return kErrorDiskFull;
-  }
+// False on a full disk. A file that was closed meanwhile has nothing to commit, and ends with the reason.
+bool HCacheMgr::Flush::Commit(std::uint32_t length) {
+  if (!mFile.IsOpen()) return true;
+  std::uint32_t const before = mJournal.GetLengthBefore();
+  std::uint32_t const grown = mPages.empty() ? before : std::max(before, mPages.back().page + 1);
+  return mJournal.Commit(length ? length : grown, length != 0);
+}
+
+Error HCacheMgr::Flush::End(std::uint32_t length) {
   Error error;
-  if (file.IsOpen()) {
-    error = journal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
-      return WriteBlocks(file, blocks, firstPage, count);
+  if (mFile.IsOpen()) {
+    error = mJournal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
+      return WriteBlocks(mFile, blocks, firstPage, count);
     });
   }
-  if (error == 0 && length) error = file.SetPagedEOF(length, HPage::kBlockSize);
-  if (error == 0 && log && file.IsOpen()) error = file.File::Flush(false);
-  if (error == 0 && file.IsOpen()) error = journal.End();
+  if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
+  if (error == 0 && mLog && mFile.IsOpen()) error = mFile.File::Flush(false);
+  if (error == 0 && mFile.IsOpen()) error = mJournal.End();
   // What is half written belongs to the next opening.
-  if (error != 0) file.ForceClose(error);
-  if (!file.IsOpen()) error = file.WhyClosed();
-  if (error == 0) file.SetFlushedSCN();
-  if (log) log->EndFlush(error == 0);
+  if (error != 0) mFile.ForceClose(error);
+  if (!mFile.IsOpen()) error = mFile.WhyClosed();
+  if (error == 0) mFile.SetFlushedSCN();
+  if (mLog) mLog->EndFlush(error == 0);
   return error;
 }
 
-Error HCacheMgr::FlushGrabbed(HBFile& file, bool locked, std::uint32_t length,
-                              std::function<void(Error const&)> const& whenWritten) {
-  Error error;
-  std::vector<HBFile::ChangedPage> pages = MarkChangedPages(file, length, error);
-  file.WriterRelease(locked);
-  if (!pages.empty() || file.mFlushJournal->HasFlush()) error = FlushMarked(file, pages, length);
-  if (whenWritten) whenWritten(error);
-  file.mFlushing.Release();
-  return error;
+// To be tried again by the next flush.
+Error HCacheMgr::Flush::PutBack() {
+  mJournal.PutBack();
+  if (mLog) mLog->EndFlush(false);
+  return kErrorDiskFull;
+}
+
+void HCacheMgr::Flush::Discard() {
+  for (HBFile::ChangedPage const& changed : mFile.TakeChangedPages()) {
+    HFrame* const frame = Pin(changed);
+    if (!frame) continue;
+    frame->ClearDirty();
+    frame->Unpin();
+  }
+  mJournal.ForgetAll();
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,
                              std::function<void(Error const&)> const& whenWritten) {
-  GrabForFlush(file, false);
+  Flush flush(*this, file, false);
   atMoment();
-  static_cast<void>(FlushGrabbed(file, false, 0, whenWritten));
+  whenWritten(flush.Write());
 }
 
 // The file may have been paused while this waited for it.
 void HCacheMgr::WriteInPassing(HBFile& file) {
-  GrabForFlush(file, false);
-  if (!file.IsFilePaused()) {
-    static_cast<void>(
-        FlushGrabbed(file, false, 0));  // a file that could not be written has been closed by force
-    return;
-  }
-  file.mFlushing.Release();
-  file.WriterRelease();
+  Flush flush(*this, file, false);
+  // A file that could not be written has been closed by force.
+  if (!file.IsFilePaused()) static_cast<void>(flush.Write());
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
-  GrabForFlush(file, locked);
-  return FlushGrabbed(file, locked, length);
+  return Flush(*this, file, locked).Write(length);
 }
 
 // False, and nothing is done, for a file that a large operation keeps busy.
@@ -307,27 +340,9 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
     file.WriterRelease();
     return false;
   }
-  if (file.IsFilePaused()) {  // meanwhile
-    file.mFlushing.Release();
-    file.WriterRelease();
-  } else {
-    static_cast<void>(FlushGrabbed(file, false, 0));
-  }
+  Flush flush(*this, file);
+  if (!file.IsFilePaused()) static_cast<void>(flush.Write());  // meanwhile
   return true;
-}
-
-// Marks the changed pages of a file as unchanged without writing them.
-void HCacheMgr::ForgetChanges(HBFile& file, bool locked) {
-  GrabForFlush(file, locked);
-  for (HBFile::ChangedPage const& changed : file.TakeChangedPages()) {
-    HFrame* const frame = PinChanged(*this, file, changed.frame, changed.page);
-    if (!frame) continue;
-    frame->ClearDirty();
-    frame->Unpin();
-  }
-  file.mFlushJournal->ForgetAll();
-  file.mFlushing.Release();
-  file.WriterRelease(locked);
 }
 
 // Takes every page of a file out of the cache, also one that somebody still has pinned: a new file may get
@@ -364,15 +379,13 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
   bool const locked = (mode & kFlushLocked) != 0;
   Error result;
   if (mode & kFlushDiscard) {
-    ForgetChanges(*file, locked);
+    Flush(*this, *file, locked).Discard();
   } else {
     result = WriteChangedPages(*file, locked, length);
   }
   if (mode & kFlushInvalidate) {
-    GrabForFlush(*file, locked);
+    Flush const none(*this, *file, locked);  // may be under way
     DropPages(*file);
-    file->mFlushing.Release();
-    file->WriterRelease(locked);
   }
   // Each flush of a logged file has waited for the disk.
   if (!(mode & kFlushDiscard) && !file->TLManager() && file->IsOpen()) result.Set(file->File::Flush(false));
