@@ -16,12 +16,12 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
-#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/records/DBCursors.h"
+#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/sql/Sql.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -120,7 +120,10 @@ void KeepForLatecomers(std::unique_ptr<DBLockMgr> stopped) {
 
 // Undoes a start, however far it came.
 void VaultineController::StopServices() {
-  if (mLockMgr) mLockMgr->SetQuitting();
+  if (mLockMgr) {
+    mLockMgr->SetQuitting();
+    mLockMgr->KillAllLocks();  // jobs may wait for those of someone who does not come back
+  }
   DBSession::SetJobQueue(nullptr);
   DBNotifications::SetForwarder(nullptr);
   mNotifyThread->Stop();

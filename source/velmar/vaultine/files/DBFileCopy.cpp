@@ -19,6 +19,9 @@ constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
 // The mirrors of all files begin and end together, so one copy is made at a time.
 LongWaitMutex sMirrorMutex;
 
+// The first who resumes a file ends the pause for all.
+LongWaitMutex sPauseMutex;
+
 // Keeps others from changing the file while a copy is finished. Without a file user nobody else has it.
 class ReadLock {
 public:
@@ -229,7 +232,8 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));
   if (DBError const error = lock->Lock(timeout); error != 0) return error;
-  if (DBError const error = mFile->Pause(); error != 0) {
+  LockMutex const turn(sPauseMutex);
+  if (DBError const error = mFile->IsFilePaused() ? kErrorNotPossible : DBError(mFile->Pause()); error != 0) {
     static_cast<void>(lock->Unlock(0));
     return error;
   }

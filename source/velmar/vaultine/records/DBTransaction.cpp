@@ -109,6 +109,11 @@ struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::map<HBSerialKey<5>, Table> tables;
 
+  // Commits, and whoever copies the file or has paused it, keep each other off.
+  DBError LockOutCopies(DBTransaction& transaction, std::uint32_t timeout);
+  void AllowCopies(DBTransaction& transaction);
+  static DBError LockOutCopiesOfAll(DBTransaction& transaction);
+
   bool CanBeWrittenByOthers() const;
   DBError Write(DBTransaction& transaction);  // by whoever has the file and the lists of its tables
   DBError WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table);
@@ -375,9 +380,10 @@ void DBTransaction::ReleaseTables() {
       static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
                                                 kDBLockAny, 0, DBMesgAddr::sNoAddress));
     }
-    DBLockType const type = std::exchange(use.isCommitted, false) ? kDBLockIX : kDBLockIW;
-    static_cast<void>(
-        DBLockMgr::Get().Unlock(user, RecordsPath(*use.proxy), type, 0, DBMesgAddr::sNoAddress));
+    DBLockPathPtr const records = RecordsPath(*use.proxy);
+    if (std::exchange(use.isCommitted, false))
+      static_cast<void>(DBLockMgr::Get().Unlock(user, records, kDBLockIX, 0, DBMesgAddr::sNoAddress));
+    static_cast<void>(DBLockMgr::Get().Unlock(user, records, kDBLockIW, 0, DBMesgAddr::sNoAddress));
   }
 }
 
@@ -416,12 +422,16 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (task) task->Begin();
   bool const allowedDirtyWrites = mAllowsDirtyWrites;
   Calculate();
+  // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
+  DBError error = handler ? DBError() : File::LockOutCopiesOfAll(*this);
   DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same
-  DBError error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
+  if (error == 0)
+    error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
   mAllowsDirtyWrites = allowedDirtyWrites;
   if (error == 0 && mRowCount != 0) {
     for (auto const& file : mFiles) Finish(*file);
     Calculate();
+    error = File::LockOutCopiesOfAll(*this);
     for (auto const& file : mFiles) {
       if (error == 0) error = LockForCommit(*file);
     }
@@ -446,6 +456,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       return error;
     }
   }
+  for (auto const& file : mFiles) file->AllowCopies(*this);
   if (error != 0 && dropFailed) Abort();
   if (mRowCount == 0) Reset();
   return error;
@@ -566,20 +577,58 @@ void DBTransaction::Finish(File& file) {
 
 // --- Locks of a commit -------------------------------------------------------------------------------------
 
-// Whoever reads a record under a lock has to be waited for, and so has who copies the whole file. Those without a lock read
-// it whole, before or after.
+DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint32_t timeout) {
+  if (!fileUser->IsOpen()) return kErrorFileClosed;
+  DBLockUser const user(*fileUser, transaction.mId);
+  for (auto& [key, table] : tables) {
+    if (IsTempTableKey(key)) continue;
+    TableUse& use = transaction.FindUse(*table.proxy);
+    if (!use.isLocked || use.isCommitted) continue;
+    // Beside the one that it has: a change of that would take far longer.
+    DBError const error = DBLockMgr::Get().Lock(kDBLockIX, user, RecordsPath(*table.proxy), timeout, nullptr);
+    if (error != 0) return error;
+    use.isCommitted = true;
+  }
+  return 0;
+}
+
+void DBTransaction::File::AllowCopies(DBTransaction& transaction) {
+  if (!fileUser->IsOpen()) return;
+  DBLockUser const user(*fileUser, transaction.mId);
+  for (auto& [key, table] : tables) {
+    if (IsTempTableKey(key) || !std::exchange(transaction.FindUse(*table.proxy).isCommitted, false)) continue;
+    static_cast<void>(
+        DBLockMgr::Get().Unlock(user, RecordsPath(*table.proxy), kDBLockIX, 0, DBMesgAddr::sNoAddress));
+  }
+}
+
+// While it waits for one file it has no other: who keeps it off may be about to copy that.
+DBError DBTransaction::File::LockOutCopiesOfAll(DBTransaction& transaction) {
+  auto const& files = transaction.mFiles;
+  File* awaited = files.size() == 1 ? files.front().get() : nullptr;
+  for (;;) {
+    File* busy = nullptr;
+    DBError error =
+        awaited ? awaited->LockOutCopies(transaction, GetPatience(*awaited->fileUser)) : DBError();
+    for (auto const& file : files) {
+      if (error != 0) break;
+      error = file->LockOutCopies(transaction, 0);
+      if (error == kErrorLockConflict) busy = file.get();
+    }
+    if (error == 0) return 0;
+    for (auto const& file : files) file->AllowCopies(transaction);
+    if (!busy) return error;
+    awaited = busy;
+  }
+}
+
+// Whoever reads a record under a lock has to be waited for. Those without a lock read it whole, before or after.
 DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (!fileUser.IsOpen()) return kErrorFileClosed;
   DBLockUser const user(fileUser, mId);
   for (auto& [key, table] : file.tables) {
     if (IsTempTableKey(key)) continue;
-    if (TableUse& use = FindUse(*table.proxy); use.isLocked && !use.isCommitted) {
-      DBError const error = DBLockMgr::Get().Upgrade(kDBLockIW, kDBLockIX, user, RecordsPath(*table.proxy),
-                                                     GetPatience(fileUser));
-      if (error != 0) return error;
-      use.isCommitted = true;
-    }
     for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
       DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
@@ -600,10 +649,6 @@ void DBTransaction::UnlockAfterFailure(File& file) {
       if (DBLockMgr::Get().FindLock(user, path, kDBLockX) == kDBLockX)
         static_cast<void>(DBLockMgr::Get().Upgrade(kDBLockX, kDBLockW, user, path, 0));
     }
-    TableUse& use = FindUse(*table.proxy);
-    if (use.isCommitted &&
-        DBLockMgr::Get().Upgrade(kDBLockIX, kDBLockIW, user, RecordsPath(*table.proxy), 0) == 0)
-      use.isCommitted = false;
   }
 }
 

@@ -210,6 +210,7 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
 }
 
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
+  if (fileUser.mPauseLock) static_cast<void>(fileUser.Resume());  // others may keep it, and nobody would
   DrainDeferredJobs(fileUser);
   {
     LockMutex const lock(mOpeningMutex);  // an opening finds the file user before this, or not at all

@@ -199,7 +199,7 @@ bool TLHBFile::CopyPages() {
   HBTranLogRecord commit;
   commit.type = HBTranLogRecord::kHBCommit;
   mGroup.push_back(std::move(commit));
-  return true;
+  return mFile.IsOpen();  // a page that could not be encrypted is no image, and has closed the file
 }
 
 }  // namespace Velmar
