@@ -518,6 +518,40 @@ TEST_F(TranLogThreadsTest, OthersInItsPlaceLeaveAFileItsLog) {
   }
 }
 
+// The journal of an open file that is moved to another folder stays behind until the next commit.
+TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  fs::create_directory(folder / "elsewhere");
+  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  for (std::uint32_t const later : {0u, 1u}) {
+    auto const work = [&](HBFile& file) {
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      std::uint32_t const end = mReport->commits[0] + 10;
+      for (std::uint32_t number = mReport->commits[0] + 1; number <= end; ++number) {
+        if (number == end + 1 - later)
+          fs::rename(folder / "accounts.jkd12", folder / "elsewhere/accounts.jkd12");
+        root.Put(Key(10, number), "text", 4);
+        if (HardenChanges(file) != 0) return 4;
+        mReport->commits[0] = number;
+      }
+      if (later == 0) fs::rename(folder / "accounts.jkd12", folder / "elsewhere/accounts.jkd12");
+      ::_exit(42);
+    };
+    ASSERT_EQ(Wait(Fork(work)), 42);
+    EXPECT_EQ(Wait(Fork([&](HBFile&) {
+                HBFile moved(mFolder.Get("elsewhere/accounts.jkd12"));
+                return Check(moved);
+              })),
+              0)
+        << later;
+    EXPECT_FALSE(fs::exists(folder / "accounts.jkd12.flush"));
+    fs::rename(folder / "elsewhere/accounts.jkd12", folder / "accounts.jkd12");
+  }
+}
+
 // Between a kill and the next opening anything may happen to file and log.
 TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   namespace fs = std::filesystem;

@@ -121,10 +121,8 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
   }
 }
 
-// Where the journal of a database lies that was not closed cleanly; the usual place when there is none.
-UniversalPath FindJournal(File const& file) {
-  UniversalPath const usual = JournalPath(file);
-  std::uint64_t const identifier = file.GetFileIdentifier();
+// The journal of a database, at the usual place or under another name beside it. Not valid when there is none.
+UniversalPath FindJournalAt(UniversalPath const& usual, std::uint64_t identifier) {
   auto const belongs = [&](UniversalPath const& path) {
     File journal(path);
     if (journal.Open(File::kPermissionRead) != 0) return false;
@@ -133,7 +131,7 @@ UniversalPath FindJournal(File const& file) {
     return owner == identifier;
   };
   if (usual.Exists() && belongs(usual)) return usual;
-  UniversalPath found = usual;
+  UniversalPath found;
   static_cast<void>(Directory(usual).ProcessFiles(
       [&](UniversalPath const& path) {
         if (!path.GetExtension().CaseInsensitiveEqual(u"flush") || !belongs(path)) return Error();
@@ -142,6 +140,20 @@ UniversalPath FindJournal(File const& file) {
       },
       1));
   return found;
+}
+
+// Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It can't follow
+// one that is moved to another folder just before its process is killed, but the log knows where that lay.
+UniversalPath FindJournal(File const& file) {
+  UniversalPath const usual = JournalPath(file);
+  std::uint64_t const identifier = file.GetFileIdentifier();
+  UniversalPath found = FindJournalAt(usual, identifier);
+  HBTranLog* const log = HBTranLog::sLog;
+  if (!found.IsValid() && log) {
+    UniversalPath const former = log->FindFormerPlace(file);
+    if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), identifier);
+  }
+  return found.IsValid() ? found : usual;
 }
 
 // Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
@@ -209,7 +221,11 @@ bool HFlushJournal::IsReady() {
   return true;
 }
 
-// Where the next opening looks for it, also when the database has got another name or folder meanwhile.
+void HFlushJournal::FollowDatabase() {
+  std::lock_guard lock(mMutex);
+  if (mFile) StayBesideDatabase();
+}
+
 void HFlushJournal::StayBesideDatabase() {
   UniversalPath const wanted = JournalPath(mDatabase);
   UniversalPath const path = mFile->GetResolvedPath();

@@ -44,6 +44,8 @@ public:
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);
+  // Where the next opening looks for it, also when the database has got another name or folder meanwhile.
+  void FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside

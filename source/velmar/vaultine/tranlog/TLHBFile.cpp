@@ -167,6 +167,11 @@ bool TLHBFile::CopyPages() {
   UniversalPath const path = mFile.GetResolvedPath();  // the next process may begin in another folder
   begin.fileName = path.GetName().ToUTF8();
   begin.filePath = path.GetPath().ToUTF8();
+  // Before anything is answered for at a new place: there the next opening looks for the journal.
+  if (std::string now = begin.filePath + begin.fileName; now != mPath) {
+    mJournal->FollowDatabase();
+    mPath = std::move(now);
+  }
   mGroup.push_back(std::move(begin));
   HBTranLogRecord state;
   state.type = HBTranLogRecord::kHBConsistnpt;

@@ -31,6 +31,21 @@ constexpr int kMostProcesses = 64;
 constexpr std::uint64_t kUsualSize = 4 << 20;
 constexpr std::uint64_t kPageInLog = HPage::kBlockSize + 100;  // an image with all that is around it
 
+Directory GetPrefFolder() {
+  UniversalPath const& folder = HBTranLogManagerMain::instance().GetPrefLogPath();
+  if (folder.IsValid()) {
+    // The next process may begin in another folder, and must find the log.
+    std::error_code none;
+    std::string const path = std::filesystem::absolute(folder.StdioPath(), none).string();
+    return Directory(UniversalPath(unistring::FromUTF8(path)));
+  }
+  Directory usual = Directory::GetDirectory(1);
+  usual.SetToParent();
+  usual.SetToChild(u"Data");
+  usual.SetToChild(u"Restoration");
+  return usual;
+}
+
 void SendFailure(Error const& error) {
   std::int32_t system = 0;
   std::int64_t detail = 0;
@@ -49,20 +64,8 @@ TLLog& TLLog::instance() {
 // --- Starting and stopping ---------------------------------------------------------------------------------
 
 Error TLLog::Startup() {
-  HBTranLogManagerMain const& settings = HBTranLogManagerMain::instance();
-  UniversalPath const& folder = settings.GetPrefLogPath();
-  mWaits = settings.GetPrefSyncWrite() != 0;
-  if (folder.IsValid()) {
-    // The next process may begin in another folder, and must find the log.
-    std::error_code none;
-    std::string const path = std::filesystem::absolute(folder.StdioPath(), none).string();
-    mFolder = Directory(UniversalPath(unistring::FromUTF8(path)));
-  } else {
-    mFolder = Directory::GetDirectory(1);
-    mFolder.SetToParent();
-    mFolder.SetToChild(u"Data");
-    mFolder.SetToChild(u"Restoration");
-  }
+  mWaits = HBTranLogManagerMain::instance().GetPrefSyncWrite() != 0;
+  mFolder = GetPrefFolder();
   Error error = ClaimFolder();
   if (error == 0) TLOldLogs::DropNeedless(mFolder);
   if (error == 0) error = OpenRing();
@@ -182,6 +185,10 @@ Error TLLog::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) 
   std::lock_guard const lock(mMutex);
   std::erase_if(mOrphans, [&](Orphan const& orphan) { return orphan.opening == opening.number; });
   return 0;
+}
+
+UniversalPath TLLog::FindFormerPlace(File const& file) {
+  return TLOldLogs::FindPlace(GetPrefFolder(), file.GetFileIdentifier());
 }
 
 // --- Rounds ------------------------------------------------------------------------------------------------

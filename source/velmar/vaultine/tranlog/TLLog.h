@@ -34,6 +34,7 @@ public:
   UniversalPath const& GetLogFolder() const noexcept { return mFolder.GetPath(); }
 
   Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) override;
+  UniversalPath FindFormerPlace(File const& file) override;
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;
   Error Harden(TLHBFile& file);

@@ -239,6 +239,20 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
   }
 }
 
+UniversalPath TLOldLogs::FindPlace(Directory const& folder, std::uint64_t file) {
+  std::string path;
+  std::uint64_t newest = 0;
+  for (Directory const& place : FindLogs(folder)) {
+    Log log = OpenLog(place);
+    ForEachGroup(log, [&](Group const& group) {
+      if (group.file != file || group.scn < newest) return;
+      newest = group.scn;
+      path = group.path;
+    });
+  }
+  return path.empty() ? UniversalPath() : UniversalPath(unistring::FromUTF8(path));
+}
+
 Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages) {
   Directory const folder(opening.folder);
   if (!folder.Exists()) return kErrorDoesNotExist;
