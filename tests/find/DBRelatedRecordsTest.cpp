@@ -406,6 +406,27 @@ TEST_F(DBRelatedRecordsTest, SumsFollowEveryChangeOfEverySession) {
   }
 }
 
+// Also those that others make and delete while a transaction has records of its own.
+TEST_F(DBRelatedRecordsTest, TransactionsSeeTheNewRecordsOfOthers) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const first = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"1"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBTransaction transaction;
+  DBRecordCursor own(*second, sales.base);
+  ASSERT_EQ(own.Create(transaction), 0);
+  ASSERT_EQ(PutIn(sales, own, transaction, {{u"Who", u"Ann"}, {u"Sum", u"2"}}), 0);
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "3");
+  std::uint64_t const added = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"4"}});
+  EXPECT_EQ(Read(*second, sales, added, u"Sum"), "4");
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "7");
+  EXPECT_EQ(Delete(sales, first), 0);
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "6");
+  EXPECT_EQ(second->GetTableProxy(sales.base).GetRowCount(), 2u);
+  transaction.Abort();
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "4");
+}
+
 // What a transaction has changed counts for its own session at once.
 TEST_F(DBRelatedRecordsTest, SumsFollowWhatIsNotCommitted) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

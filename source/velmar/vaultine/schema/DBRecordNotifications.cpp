@@ -107,17 +107,17 @@ void DBTableChanges::Leave(std::list<Part>::iterator place) {
   if (mParts.front().readers == 0) mParts.front().changes.clear();
 }
 
-DBTableChanges::Reader::Reader(DBTableChanges& changes, std::uint32_t sessionId)
-    : mChanges(changes), mSessionId(sessionId) {
+DBTableChanges::Reader::Reader(DBTableChanges& changes, std::uint32_t sessionId, bool isSecond)
+    : mChanges(changes), mSessionId(sessionId), mWeight(isSecond ? 0 : 1) {
   LockMutex const lock(mChanges.mMutex);
   mChanges.Enter(mNext);
   mSeen = mChanges.mCount.load(std::memory_order_relaxed);
-  mChanges.mReaders.fetch_add(1, std::memory_order_release);
+  mChanges.mReaders.fetch_add(mWeight, std::memory_order_release);
 }
 
 DBTableChanges::Reader::~Reader() {
   LockMutex const lock(mChanges.mMutex);
-  mChanges.mReaders.fetch_sub(1, std::memory_order_release);
+  mChanges.mReaders.fetch_sub(mWeight, std::memory_order_release);
   mChanges.Leave(mNext);
 }
 
@@ -136,7 +136,8 @@ void DBTableChanges::Reader::Read(DBNotifyLists& news) {
 
 // --- What one file user is told ----------------------------------------------------------------------------
 
-DBRecordNotifications::DBRecordNotifications(DBTableChanges* changes, std::uint32_t sessionId) {
+DBRecordNotifications::DBRecordNotifications(DBTableChanges* changes, std::uint32_t sessionId)
+    : mChanges(changes), mSessionId(sessionId) {
   if (changes) mReader = std::make_unique<DBTableChanges::Reader>(*changes, sessionId);
 }
 
@@ -165,6 +166,11 @@ bool DBRecordNotifications::HasNotifications() const {
 void DBRecordNotifications::Clear() {
   SwapLists();
   mLists[1 - mCurrent].Clear();
+}
+
+void DBRecordNotifications::FollowRecords() {
+  mRecordsReader.reset();
+  if (mChanges) mRecordsReader = std::make_unique<DBTableChanges::Reader>(*mChanges, mSessionId, true);
 }
 
 void DBRecordNotifications::SwapLists() {

@@ -65,10 +65,11 @@ class VELMAR_EXPORT DBTableChanges {
   struct Part;
 
 public:
-  // One follower, who is not told of his own session's changes. For one thread at a time.
+  // One follower, who is not told of his own session's changes. For one thread at a time. A second one of the same session
+  // hears only what others are told anyway.
   class VELMAR_EXPORT Reader {
   public:
-    Reader(DBTableChanges& changes, std::uint32_t sessionId);
+    Reader(DBTableChanges& changes, std::uint32_t sessionId, bool isSecond = false);
     ~Reader();
     Reader(Reader const&) = delete;
     Reader& operator=(Reader const&) = delete;
@@ -80,6 +81,7 @@ public:
   private:
     DBTableChanges& mChanges;
     std::uint32_t const mSessionId;
+    std::uint32_t const mWeight;  // among those who want to hear of changes
     std::list<Part>::iterator mNext;
     std::atomic<std::uint64_t> mSeen;
   };
@@ -122,6 +124,10 @@ public:
   // Of the file's records, by everybody.
   std::uint64_t CountChanges() const noexcept { return mReader ? mReader->CountChanges() : 0; }
   void Clear();
+  // For whoever has a list of all records of his own, and adds to it what others do to the file's from now on.
+  void FollowRecords();
+  bool HasNewsOfRecords() const noexcept { return mRecordsReader && mRecordsReader->HasNews(); }
+  void ReadNewsOfRecords(DBNotifyLists& news) { mRecordsReader->Read(news); }
   // Hands out what has come so far: it is in GetNotifyLists then, and what comes from now on in the others.
   void SwapLists();
   DBNotifyLists const& GetNotifyLists() const noexcept { return mLists[1 - mCurrent]; }
@@ -131,7 +137,10 @@ private:
   mutable Mutex mMutex;
   std::uint32_t mCurrent = 0;
   DBNotifyLists mLists[2];
+  DBTableChanges* const mChanges;
+  std::uint32_t const mSessionId;
   std::unique_ptr<DBTableChanges::Reader> mReader;
+  std::unique_ptr<DBTableChanges::Reader> mRecordsReader;
 };
 
 }  // namespace Velmar

@@ -79,6 +79,38 @@ DBRidList& DBTableProxy::GetOwnList() {
   return *mOwnList;
 }
 
+namespace {
+
+// Others make and delete records while a transaction is open. False when there are so many of them that the list is sooner
+// copied again.
+bool FollowOthers(DBRecordNotifications& notifications, DBRidList& own, DBRidList& stored,
+                  std::vector<DBHeldRows*> const& heldRows) {
+  constexpr std::uint64_t kMany = 10'000;
+  DBNotifyLists news;
+  notifications.ReadNewsOfRecords(news);
+  std::uint64_t count = 0;
+  for (DBRowRanges const* const rows : {&news.created, &news.deleted})
+    rows->ForEachRange([&](std::uint64_t first, std::uint64_t last) { count += last - first + 1; });
+  if (news.truncated || count > kMany) return false;
+  for (DBRowRanges const* const rows : {&news.created, &news.deleted}) {
+    rows->ForEachRow([&](HBSerialKey<9> const& row) {
+      bool exists = stored.IsSet(row);
+      for (DBHeldRows* const held : heldRows) {
+        DBHeldRow const* const holding = held->Find(row.GetValue());
+        if (holding && (holding->state == 1 || holding->state == 3)) exists = holding->state == 1;
+      }
+      if (exists) {
+        own.Add(row);
+      } else {
+        own.Remove(row);
+      }
+    });
+  }
+  return true;
+}
+
+}  // namespace
+
 DBRidList& DBTableProxy::GetMasterRecList() {
   std::lock_guard const lock(mRowsMutex);
   if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
@@ -89,7 +121,10 @@ DBRidList& DBTableProxy::GetMasterRecList() {
     return stored;
   }
   DBRidList& own = GetOwnList();
+  if (mOwnListIsCurrent && mNotifications->HasNewsOfRecords())
+    mOwnListIsCurrent = FollowOthers(*mNotifications, own, stored, mHeldRows);
   if (!mOwnListIsCurrent) {
+    mNotifications->FollowRecords();
     own.Copy(stored);
     for (DBHeldRows const* const held : mHeldRows) {
       for (DBHeldRow const& holding : *held) {
