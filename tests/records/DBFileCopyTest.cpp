@@ -98,9 +98,36 @@ TEST_F(DBFileCopyTest, CommitsWaitForCopies) {
   DBTransaction own;
   DBRecordCursor made(*file, orders);
   EXPECT_NE(made.Create(own), 0);  // nobody waits for himself
+  EXPECT_EQ(DBSchema(*file).Open(), 303);
   EXPECT_EQ(file->Resume(), 0);
   commit.join();
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
+}
+
+// While a commit of two files waits for the one, whoever has paused that can pause the other. Who goes, pauses nothing
+// any more.
+TEST_F(DBFileCopyTest, ACommitThatWaitsKeepsNoOtherFile) {
+  ASSERT_EQ(file->Copy(engine.GetPath("Second.jkd12")), 0);
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(session.OpenFileUser(second, engine.GetPath("Second.jkd12")), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs[2];
+  DBTransaction transaction;
+  for (DBFileUser* const one : {file.get(), second.get()}) {
+    ASSERT_EQ(one->SetShareable(true), 0);
+    ASSERT_EQ(other.OpenFileUser(theirs[one == second.get()], one->GetUniversalPath()), 0);
+    DBRecordCursor cursor(*one, orders);
+    ASSERT_TRUE(cursor.GetNext());
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
+  }
+  ASSERT_EQ(theirs[1]->Pause(kDBLockR, 0), 0);
+  std::thread commit([&] { EXPECT_EQ(transaction.Commit(), 0); });
+  ::usleep(50'000);
+  EXPECT_EQ(theirs[0]->Pause(kDBLockR, 5), 0);
+  EXPECT_EQ(theirs[1]->Resume(), 0);
+  std::shared_ptr<DBFileUser> kept = theirs[0];
+  EXPECT_EQ(other.CloseFileUser(theirs[0]), kErrorInUse);
+  commit.join();
 }
 
 TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {

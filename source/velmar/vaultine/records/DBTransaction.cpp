@@ -18,6 +18,7 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependencyList.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -28,7 +29,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 constexpr std::uint32_t kMostWait =
     10;  // seconds for locks that a commit needs: two commits may wait for each other
 constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
@@ -43,16 +43,6 @@ DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
   HBKey<15> records;
   records.Concat(proxy.GetTableKey(), KItems);
   return DBLock::MakePath(proxy.GetFileUser(), records);
-}
-
-// Who copies a file, or has paused it, keeps off its commits for as long as that takes. Only a session that has paused it
-// itself would wait for ever.
-std::uint32_t GetPatience(DBFileUser const& fileUser) {
-  DBFile const* const file = fileUser.GetMainFile();
-  bool const isOwn = file && file->IsFilePaused() &&
-                     DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
-                                               kDBLockAny) >= kDBLockR;
-  return isOwn ? 0 : kNoTimeout;
 }
 
 // Of values that are too long for memory.

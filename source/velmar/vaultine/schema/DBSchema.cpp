@@ -11,12 +11,11 @@
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBPatience.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
-
-namespace {}
 
 DBSchema::DBSchema(DBFileUser& fileUser)
     : mFileUser(fileUser),
@@ -36,7 +35,7 @@ DBError DBSchema::Open() {
   if (!mFileUser.HasGlobalAccess()) return 207;
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
-  if (DBError const error = lock->Lock(0xFFFFFFFF); error != 0)
+  if (DBError const error = lock->Lock(GetPatience(mFileUser)); error != 0)
     return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   mLock = std::move(lock);
   mFileUser.FollowSchema();
