@@ -258,6 +258,35 @@ TEST_F(DBFindTest, FindsAmongManyRecords) {
   }
 }
 
+// A session may not have heard yet that a field has another language or type, and keys in its index that differ.
+TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
+  Locale const locale(Locale::kEnglish);
+  Pair const texts = AddPair(kDataText, Locale::kEnglish, 1);
+  AddRecords(texts, {u"\u00D6l", u"Oslo", u"12", u"5", u"123"}, locale);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
+  auto const change = [&](auto&& act) {
+    DBSchema schema(*user);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, texts.indexed);
+    ASSERT_EQ(field.Open(), 0);
+    act(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, records, 0), "1");
+  EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3 5");
+  change([](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
+  EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, records, 0), "1");
+  change([](DBField& field) { field.SetDataType(kDataNumber); });
+  EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
+}
+
 // Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no
 // key has.
 TEST_F(DBFindTest, IndexesAnswerLikeRows) {

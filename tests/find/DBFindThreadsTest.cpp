@@ -123,5 +123,44 @@ TEST_F(DBFindThreadsTest, FindWhatMatchesOneRequestOrTheOther) {
   writer.join();
 }
 
+// Records that come while others are looked at are none of those that an omitting request leaves.
+TEST_F(DBFindThreadsTest, OmitWhatOthersAdd) {
+  constexpr int kRecords = 3000;
+  constexpr int kFinds = 100;
+  auto const add = [this](DBFileUser& user, char16_t const* customer, int count) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(user, orders);
+    for (int i = 0; i < count; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", customer), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  };
+  add(*file, u"Ann", kRecords);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread writer([&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    while (!isDone) add(*user, u"Bob", 2);
+  });
+  for (int i = 0; i < kFinds; ++i) {
+    DBFind find(*file, orders);
+    auto request = std::make_unique<DBFindRow>(find, true);
+    DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+    auto finder = std::make_unique<DBFinder>(DBFieldSpec(orders, field.GetKey()), DBFinder::kMatch);
+    finder->GetRegexTypes().push_back(kRegexLiteral);
+    finder->GetRegexLiterals().emplace_back(u"Bob", false);
+    request->OnlyAdd(std::move(finder));
+    find.Add(std::move(request));
+    DBTempRidList found(*file);
+    EXPECT_EQ(find.Find(found), 0);
+    EXPECT_EQ(found.GetCount(), kRecords);
+  }
+  isDone = true;
+  writer.join();
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -111,6 +111,8 @@ TEST_F(DBAccessTest, IndexesShowWhatTheirUserMaySee) {
   EXPECT_FALSE(customers.GetNext());
   EXPECT_EQ(customers.GetByEntryKey(DBMetaTree::KInvalidEntry, false), 101);  // Ben has the last one
   EXPECT_EQ(customers.GetRowKey().GetValue(), 3u);
+  EXPECT_EQ(customers.TotalEntriesCounts(), 2);
+  EXPECT_EQ(customers.UniqueEntriesCounts(), 1);
   HBPosition entries;
   EXPECT_FALSE(customers.GetIndexPosition(entries));
   EXPECT_EQ(customers.GetIndexSet()->DeleteIndex(), 9);

@@ -104,6 +104,9 @@ public:
   DBError Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result);
 
 private:
+  bool FollowSchema() const;
+  bool TakesOthers() const;
+  DBError FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
   DBError FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
   DBError LookAgain(DBAbstractRidList& found, DBAbstractRidList& base, DBFindWatch& watch, Task& task) const;
 
@@ -111,6 +114,7 @@ private:
   HBSerialKey<5> const mTable;
   bool mIgnoresNonIndexable = false;
   bool mIsLocal = false;
+  std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand
   std::vector<std::unique_ptr<DBFindRow>> mRequests;
   std::vector<std::unique_ptr<DBFinder>> mFinders;
 };

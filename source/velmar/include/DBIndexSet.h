@@ -41,6 +41,7 @@ public:
   DBError GetReadError() const;
   bool SeesAllRecords() const;
   void KeepVisible(DBAbstractRidList& rows) const;  // takes out those that the set's user may not see
+  void CountVisible(DBIndexTree::IndexKind kind, std::int64_t& total, std::int64_t& unique) const;
   // The rows of an entry; empty when there is none, or nothing of it to be seen.
   std::unique_ptr<DBAbstractRidList> GetEntryRows(HBPosition const& entries, HBAbstractKey const& key) const;
   // The entry under which a row stands in the kind that it walks by. KNull: it isn't there.

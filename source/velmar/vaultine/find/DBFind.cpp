@@ -223,6 +223,7 @@ DBFinder* DBFind::Save(std::unique_ptr<DBFinder> finder) {
 }
 
 void DBFind::Clear() noexcept {
+  mParsed.reset();
   mRequests.clear();
   mFinders.clear();
 }
@@ -231,23 +232,71 @@ void DBFind::Optimize() {
   for (auto const& request : mRequests) request->Optimize();
 }
 
+// Whether others have changed a definition since its user has heard of them.
+bool DBFind::FollowSchema() const {
+  bool hasChanged = mFileUser.FollowSchema();
+  for (auto const& finder : mFinders) {
+    DBFileUser& owner = mFileUser.GetTableProxy(finder->GetFieldSpec().GetTableKey()).GetFileUser();
+    hasChanged = owner.FollowSchema() || hasChanged;
+  }
+  return hasChanged;
+}
+
+// The keys of the finders depend on the types and languages of the fields, and so do the indexes: where one of them is
+// another now, keys of the former one would find nothing.
 DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
-  Clear();
-  DBError const error = DBPredicateBuilder::ParseRequestSet(*this, requests);
-  if (error == 0) Optimize();
-  return error;
+  constexpr int kAttempts = 5;
+  std::shared_ptr<DBRequestSet> const parsed = requests;
+  DBError error;
+  for (int i = 0; i == 0 || (i < kAttempts && FollowSchema()); ++i) {
+    Clear();
+    error = DBPredicateBuilder::ParseRequestSet(*this, parsed);
+  }
+  if (error != 0) return error;
+  mParsed = parsed;
+  Optimize();
+  return 0;
 }
 
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
+  constexpr int kAttempts = 5;
   if (mRequests.empty()) return kErrorNoRequest;
   task.Begin();
-  DBFindWatch watch(*this);
   DBTempRidList found(mFileUser);
-  DBError error = FindOnce(found, base, task);
-  if (error == 0) error = LookAgain(found, base, watch, task);
+  DBError error;
+  for (int i = 0; i == 0 || (i < kAttempts && error == 0 && mParsed && FollowSchema()); ++i) {
+    if (i > 0) found.Clear();
+    if (i > 0) error = Parse(mParsed);
+    if (error == 0) error = FindAll(found, base, task);
+  }
   task.End();
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
+}
+
+// Whether it finds records for what they do not have.
+bool DBFind::TakesOthers() const {
+  return std::any_of(mRequests.begin(), mRequests.end(),
+                     [](auto const& request) { return request->IsOmit(); }) ||
+         std::any_of(mFinders.begin(), mFinders.end(), [](auto const& finder) {
+           return finder->GetKind() == DBFinder::kNotIndexMatch ||
+                  finder->GetKind() == DBFinder::kIndexNotFilter;
+         });
+}
+
+DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
+  DBFindWatch watch(*this);
+  DBError error;
+  if (TakesOthers()) {
+    // Whoever comes while an index or the records are read would be taken for one that does not match.
+    DBTempRidList former(mFileUser);
+    former.Copy(base);
+    error = FindOnce(found, former, task);
+    found.AndRids(base);
+  } else {
+    error = FindOnce(found, base, task);
+  }
+  return error == 0 ? LookAgain(found, base, watch, task) : error;
 }
 
 DBError DBFind::FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {

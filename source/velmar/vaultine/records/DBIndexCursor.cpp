@@ -13,8 +13,13 @@ void DBIndexCursor::SetTraversal(DBIndexTree::IndexKind kind) noexcept {
 
 std::pair<std::int64_t, std::int64_t> DBIndexCursor::GetCounts() const {
   std::pair<std::int64_t, std::int64_t> counts;
-  if (GetIndexSet()->GetReadError() == 0)
-    GetIndexSet()->GetIndexTree().GetCounts(GetKind(), counts.first, counts.second);
+  DBIndexSet const& set = *GetIndexSet();
+  if (set.GetReadError() != 0) return counts;
+  if (set.SeesAllRecords()) {
+    set.GetIndexTree().GetCounts(GetKind(), counts.first, counts.second);
+  } else {
+    set.CountVisible(GetKind(), counts.first, counts.second);
+  }
   return counts;
 }
 

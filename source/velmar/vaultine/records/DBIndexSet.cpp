@@ -5,7 +5,9 @@
 #include "DBIndexCursor.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -187,6 +189,26 @@ std::unique_ptr<DBAbstractRidList> DBIndexSet::GetEntryRows(HBPosition const& en
   visible->Copy(*stored);
   KeepVisible(*visible);
   return visible;
+}
+
+// What the index counts itself are everybody's records.
+void DBIndexSet::CountVisible(DBIndexTree::IndexKind kind, std::int64_t& total, std::int64_t& unique) const {
+  total = unique = 0;
+  HBPosition list;
+  if (!GetIndexTree().GetIndexPosition(list, kind)) return;
+  DBTempRidList visible(GetFileUser());
+  visible.Copy(GetTableProxy().GetMasterRecList());
+  KeepVisible(visible);
+  DBIndexEntries entries(list);
+  entries.SetRange({DBMetaTree::KNullEntry}, {DBMetaTree::KTooLongEntry, false});
+  while (entries.Next()) {
+    DBTempRidList rows(GetFileUser());
+    entries.AddRowsTo(rows);
+    rows.AndRids(visible);
+    std::int64_t const count = rows.GetCount();
+    total += count;
+    unique += count > 0;
+  }
 }
 
 // --- Walking -----------------------------------------------------------------------------------------------

@@ -137,6 +137,7 @@ DBError DBRowSet::Sort(DBSortSpec const& spec) {
   if (mStatus != 0) return mStatus;
   ClearOrder();
   if (spec.IsEmpty()) return 0;
+  mProxy.GetFileUser().FollowSchema();  // a field may have another type or language by now
   SortLater(spec);
   return Resort();
 }
