@@ -185,6 +185,18 @@ TEST_F(AccessTest, WhoMayDoWhat) {
        }},
       {"A", "delete a function",
        [&](DBFileUser& user) { return DBFunction(user.GetFunctionCatalog(), function).Delete(); }},
+      {"A", "take a key for a new function",
+       [](DBFileUser& user) {
+         HBKey<7> key(KNull);
+         return user.GetFunctionCatalog().GenerateMemberKey(key);
+       }},
+      {"A", "have the file deleted when it is closed",
+       [](DBFileUser& user) {
+         user.SetDeleteOnClose();
+         bool const goes = user.IsDeleteOnClose();
+         user.ClearDeleteOnClose();
+         return goes ? DBError() : DBError(207);
+       }},
       {"A", "change preferences for all",
        [&](DBFileUser& user) {
          user.GetPreferences().numbers[1] = static_cast<std::int16_t>(user.GetCreateStamp());

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "DBFunction.h"
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
@@ -225,6 +226,26 @@ TEST_F(DBAccessTest, RightsEndAtOnce) {
   DBData value;
   reader.SetRow(2);
   EXPECT_EQ(reader.GetData(value, 0), 200);
+}
+
+TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
+  DBFunction mayRead(file->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(mayRead.Create(), 0);
+  ASSERT_EQ(mayRead.Set(u"MayRead", u"", Text(unistring(u"1"))), 0);
+  ASSERT_EQ(mayRead.Commit(), 0);
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"MayRead");
+        }));
+  DBRecordCursor const cursor(*user, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(cursor, u"Customer"), "Ann");
+  ASSERT_EQ(mayRead.Open(), 0);
+  ASSERT_EQ(mayRead.Set(u"MayRead", u"", Text(unistring(u"0"))), 0);
+  ASSERT_EQ(mayRead.Commit(), 0);
+  session2.ProcessNotifications();
+  EXPECT_EQ(Get(cursor, u"Customer"), "#200");
 }
 
 using DBAccessThreadsTest = DBAccessTest;

@@ -1,8 +1,13 @@
 #include "DBValueListIter.h"
 
+#include <atomic>
+#include <thread>
+
 #include "../records/Shop.h"
+#include "DBRelation.h"
 #include "DBSortTree.h"
 #include "DBUserAccount.h"
+#include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
 namespace {
@@ -108,6 +113,75 @@ TEST_F(DBValueListTest, FollowsTheRecords) {
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"ann", "Bob", "Cleo", "Zoe"}));
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Read(Open(customers)), (Texts{"ann", "Bob", "Cleo", "Dora", "Zoe"}));
+}
+
+// What somebody has typed into related records is his own until he commits it.
+TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
+  InstallFinds();
+  AddOrder(u"Ann", u"3", u"1");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias twins(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(twins.Create(orders), 0);
+  ASSERT_EQ(twins.SetName(u"Twins"), 0);
+  ASSERT_EQ(twins.Commit(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(sales, twins.GetKey()), 0);
+  HBSerialKey<5> const customer = SpecOf(u"Customer").GetFieldKey();
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, customer, customer));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const both = Make(u"Both", [&](DBValueList& list) {
+    list.SetType(DBValueList::kFieldValues);
+    list.SetPrimaryFieldSpec({sales, customer});
+    list.SetSecondaryFieldSpec({twins.GetKey(), SpecOf(u"Quantity").GetFieldKey()});
+  });
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*theirs, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
+  EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann 4"});
+  EXPECT_EQ(Read(Open(both)), Texts{"Ann 3"});
+}
+
+using DBValueListThreadsTest = DBValueListTest;
+
+// A value that some record has all the time is in every list, and once.
+TEST_F(DBValueListThreadsTest, ListsAreWholeWhileOthersCommit) {
+  constexpr unsigned kNames = 40;
+  auto const nameOf = [](unsigned i) { return u"N" + unistring::FromASCII(std::to_string(10 + i % kNames)); };
+  for (unsigned i = 0; i < 2 * kNames; ++i) AddOrder(nameOf(i), u"1", u"1");
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> ends{false};
+  std::vector<std::thread> writers;
+  for (unsigned first = 0; first < 3; ++first) {
+    writers.emplace_back([&, first] {
+      DBSession mine;
+      std::shared_ptr<DBFileUser> user;
+      EXPECT_EQ(mine.OpenFileUser(user, engine.GetPath()), 0);
+      for (unsigned i = first; !ends; i += 3) {
+        DBTransaction transaction;
+        DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + i % kNames));
+        if (Put(cursor, transaction, u"Customer", nameOf(i + i / kNames)) == 0)
+          static_cast<void>(transaction.Commit());
+      }
+    });
+  }
+  for (int i = 0; i < 5000; ++i) {
+    Texts const read = Read(Open(customers));
+    EXPECT_TRUE(read.size() == kNames && std::is_sorted(read.begin(), read.end()))
+        << ::testing::PrintToString(read);
+  }
+  ends = true;
+  for (std::thread& writer : writers) writer.join();
 }
 
 TEST_F(DBValueListTest, ShowsASecondField) {

@@ -82,7 +82,7 @@ public:
   bool IsMarkedExclusive() const noexcept { return !mFile || !mFile->GetSharingFlag(); }
   bool IsDirty() const;  // whether something is left to write, when it has written what it could
   bool IsDeleteOnClose() const noexcept { return mFile && mFile->IsDeleteOnClose(); }
-  void SetDeleteOnClose() noexcept;
+  void SetDeleteOnClose() noexcept;  // nothing without full access: others lose the file, too
   void ClearDeleteOnClose() noexcept;
   bool IsAboutToClose() const noexcept { return mFile && mFile->IsAboutToClose(); }
   void SetAboutToClose() noexcept {

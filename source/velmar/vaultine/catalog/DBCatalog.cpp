@@ -322,6 +322,8 @@ bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
 DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
   bool const wasOpen = IsOpen();
   if (!wasOpen) {
+    // Whoever may add nothing would use up the keys of those who do.
+    if (DBError const error = MayStore(nullptr, false); error != 0) return error;
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
     // Here already: to wait for the others later would be under the file's lock.
     if (DBError const error = mLock->Upgrade(); error != 0) {

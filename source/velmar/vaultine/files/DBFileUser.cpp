@@ -150,7 +150,7 @@ bool DBFileUser::IsDirty() const {
 }
 
 void DBFileUser::SetDeleteOnClose() noexcept {
-  if (mFile) mFile->SetDeleteOnClose();
+  if (mFile && HasGlobalAccess()) mFile->SetDeleteOnClose();
 }
 void DBFileUser::ClearDeleteOnClose() noexcept {
   if (mFile) mFile->ClearDeleteOnClose();
@@ -298,8 +298,10 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
   }
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.Contains(KFileReferences)) ForgetReferences();
-  // Statements and readers that were made ready rely on what their user might do then.
-  if (path.IsEmpty() || path.Contains(KFileReferences) || path.Contains(KPrivileges))
+  // Statements and readers that were made ready rely on what their user might do then, and formulas that decide about it
+  // call functions.
+  if (path.IsEmpty() || path.Contains(KFileReferences) || path.Contains(KPrivileges) ||
+      path.Contains(KGlobalFunctions))
     mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 

@@ -86,7 +86,7 @@ DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey,
                                                 HBSerialKey<9>& modCount, bool& done) {
   done = false;
   HBFile* const file = mFileUser.GetMainFile();
-  if (!file || mFileUser.IsReadOnly()) return -1;
+  if (!file || mFileUser.IsReadOnly() || !mFileUser.HasGlobalAccess()) return -1;
   HBKey<255> counts(catalogKey);
   counts.Append(KIndex);
   DBLockMgr& locks = DBLockMgr::Get();

@@ -35,7 +35,7 @@ bool SetBeyond(DBRow& row, bool forward) {
 
 }  // namespace
 
-// The rows of one entry, as long as nobody has changed the table.
+// The rows of one entry, as long as nobody has changed the table or the rights of its user.
 class DBIndexSet::Entry {
 public:
   bool IsCurrent(HBAbstractKey const& key, char kind, std::uint64_t version) const {
@@ -234,7 +234,8 @@ std::unique_ptr<DBCursor> DBIndexSet::MakeCursor() {
 }
 
 DBIndexSet::Entry& DBIndexSet::Open(HBPosition const& entries, HBAbstractKey const& key, char kind) {
-  std::uint64_t const version = GetTableProxy().GetDataVersion();
+  std::uint64_t const version =
+      GetTableProxy().GetDataVersion() + GetTableProxy().GetFileUser().GetAccessVersion();
   if (!mEntry->IsCurrent(key, kind, version)) mEntry->Read(GetEntryRows(entries, key), key, kind, version);
   return *mEntry;
 }

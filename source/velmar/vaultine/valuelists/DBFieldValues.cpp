@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -56,6 +57,9 @@ DBError DBFieldValues::CheckField(DBField const& field) const {
 }
 
 DBError DBFieldValues::OpenIndex() {
+  if (mStatus == 0 && !mChanges && IsBaseTableKey(mProxy->GetTableKey()))
+    mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
+  if (mChanges) mCommits = mChanges->GetCommitCount();
   if (mHasIndex) return 0;
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
@@ -65,19 +69,21 @@ DBError DBFieldValues::OpenIndex() {
 
 // --- Values of one record ----------------------------------------------------------------------------------
 
-// The value, or word, that the index has under a key.
+// The value, or word, that the index has under a key. When others commit meanwhile, the record may have another one by now.
 bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text) {
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
   HBKey<255> found;
   for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
     DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
     if (mReader->Get(row, field, *mPrimary, *mData) != 0) return false;
+    bool const isCurrent = mChanges && mChanges->GetCommitCount() == mCommits;
     std::u16string_view const all = mData->GetAsText().View();
     Locale const locale = mPrimaryOrder->GetType() == kDataText
                               ? Locale(Locale::FixedInternationals(mPrimaryOrder->GetLanguage()))
                               : mData->GetLocale();
     for (TextIterator value(all, locale); value.GetNextValue();) {
-      bool const isOnly = !mSpec.byWord && repetitions == 1 && value.GetValueView().size() == all.size();
+      bool const isOnly =
+          isCurrent && !mSpec.byWord && repetitions == 1 && value.GetValueView().size() == all.size();
       if (!mSpec.byWord) {
         if (!isOnly) DBMetaTree::MakeIndexKey(found, value, *mPrimary, true);
         if (!isOnly && !(found == key)) continue;

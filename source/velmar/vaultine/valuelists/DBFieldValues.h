@@ -14,6 +14,8 @@
 
 namespace Velmar {
 
+class DBTableChanges;
+
 // What a list of a field's values is made of.
 struct DBFieldValuesSpec {
   DBFieldSpec primary;
@@ -74,6 +76,8 @@ private:
   bool mIsResorted = false;
   HBPosition mIndex;
   bool mHasIndex = false;
+  DBTableChanges const* mChanges = nullptr;
+  std::uint64_t mCommits = 0;  // of the table, when the index was opened
   std::unique_ptr<DBRecordReader> mReader;
   DBTempDataPtr mData;
 };

@@ -18,8 +18,14 @@ void Append(std::string& name, HBAbstractKey const& key) {
   name.append(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
 }
 
-// Whoever has the same privilege set sees the same records, unless a formula decides: that may ask who it is,
-// what time it is and anything else, so its result is kept for a short while, and for one user.
+// Formulas may ask who it is, what time it is and anything else, so their results are kept for a short while, and for one
+// user.
+void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
+  place.name += "of " + std::to_string(fileUser.GetCreateStamp());
+  place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+}
+
+// Whoever has the same privilege set sees the same records, unless a formula decides.
 void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> const& table) {
   DBTableProxy& proxy = user.GetTableProxy(table);
   DBFileUser& fileUser = proxy.GetFileUser();
@@ -33,8 +39,16 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
   }
   if (DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows)
     return;
-  place.name += "of " + std::to_string(fileUser.GetCreateStamp());
-  place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+  KeepForUser(place, fileUser);
+}
+
+// Of related records their user sees what he has not committed yet, and nobody else may.
+void AddRelatedTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> const& table) {
+  AddTable(place, user, table);
+  DBTableProxy& proxy = user.GetTableProxy(table);
+  if (!proxy.HasHeldRows()) return;
+  KeepForUser(place, proxy.GetFileUser());
+  place.stamp.push_back(proxy.GetDirtyCount());
 }
 
 void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec const& spec) {
@@ -42,9 +56,8 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   Append(place.name, spec.GetFieldKey());
   DBField const field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
   place.stamp.push_back(field.GetModCount().GetValue());
-  // What is calculated anew each time depends on more than records.
-  if (field.HasOptions(DBField::kUnstored))
-    place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+  // What is calculated anew each time depends on more than records, and global values are each user's own.
+  if (field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) KeepForUser(place, fileUser);
 }
 
 }  // namespace
@@ -64,7 +77,7 @@ DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFiel
   place.stamp.push_back(fileUser.GetRelationCatalog().GetModCount().GetValue());
   std::vector<HBSerialKey<5>> way;
   if (!(from == to)) fileUser.GetTableAliasCatalog().GetRelatedTableList(from, to, way);
-  for (std::size_t i = 1; i < way.size(); ++i) AddTable(place, fileUser, way[i]);
+  for (std::size_t i = 1; i < way.size(); ++i) AddRelatedTable(place, fileUser, way[i]);
   return place;
 }
 
