@@ -508,6 +508,19 @@ TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {
   EXPECT_EQ(Ask("ALTER TABLE items DROP COLUMN amount"), "");
   DBError const error = query->Execute(transaction, task);
   EXPECT_EQ(VQLError(error).GetMessageNumber(), 47);
+
+  // Others may have changed them, of whom this session has not heard yet.
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  VQLParserDriver later(u"SELECT name FROM items", *file);
+  ASSERT_EQ(later.ParseQuery(), 0);
+  std::unique_ptr<Query> const names = later.TakeQuery();
+  EXPECT_EQ(names->Execute(transaction, task), 0);
+  EXPECT_EQ(Ask(*user, "ALTER TABLE items DROP COLUMN name"), "");
+  EXPECT_EQ(VQLError(names->Execute(transaction, task)).GetMessageNumber(), 47);
+  EXPECT_TRUE(Ask("SELECT name FROM items").starts_with("ERROR"));
 }
 
 }  // namespace

@@ -19,13 +19,16 @@ void Statement::UseFile(DBFileUser& fileUser) {
   bool const isKnown = std::any_of(mFiles.begin(), mFiles.end(),
                                    [&](UsedFile const& used) { return used.fileUser.get() == &fileUser; });
   std::shared_ptr<DBFileUser> user = fileUser.weak_from_this().lock();  // none when there is no such file
-  if (!isKnown && user) mFiles.push_back({std::move(user), fileUser.GetAccessVersion()});
+  if (isKnown || !user) return;
+  fileUser.FollowSchema();  // others may have changed types and languages, and the indexes with them
+  mFiles.push_back({std::move(user), fileUser.GetAccessVersion()});
 }
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (Thread::OutOfStack()) return kErrorTooDeep;
   if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kErrorFileClosed;
   for (UsedFile const& used : mFiles) {
+    if (mIsPrepared) used.fileUser->FollowSchema();  // it was read a while ago
     if (used.fileUser->GetAccessVersion() != used.schemaVersion)
       return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   }
