@@ -3,6 +3,7 @@
 #include "../records/Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 namespace {
@@ -127,6 +128,29 @@ TEST_F(DBNotificationsTest, TablesTellOfTheRecordsThatOthersChange) {
   anna.ProcessNotifications();
   EXPECT_EQ(Heard(), "");
   EXPECT_EQ(GetOrders(*annas).size(), 2u);
+}
+
+// The notices of very many single records tell of those between them, too.
+TEST_F(DBNotificationsTest, SortedRecordsAreThoseThatExist) {
+  constexpr int kRecords = 2 * DBRowRanges::kMostRanges + 200;
+  auto const all = DBRecordSet::Create(*annas, orders);
+  DBSortSpec byPrice;
+  byPrice.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending,
+                                DBFieldSpec(orders, FieldOf(DBRecordCursor(all), u"Price").GetKey())));
+  ASSERT_EQ(all->Sort(byPrice), 0);
+  DBTransaction changes;
+  DBRecordCursor record(*file, orders);
+  for (int i = 0; i < kRecords; ++i) {
+    ASSERT_EQ(record.Create(changes), 0);
+    if (i % 2 == 1) {
+      ASSERT_EQ(record.Delete(changes), 0);
+    }
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  anna.ProcessNotifications();
+  int count = 0;
+  for (DBRecordCursor sorted(all); sorted.GetNext(); ++count) ASSERT_TRUE(sorted.RowExists());
+  EXPECT_EQ(count, 1 + kRecords / 2);
 }
 
 TEST_F(DBNotificationsTest, IdleSessionsKeepABoundedNumber) {

@@ -372,7 +372,11 @@ void DBTableProxy::ProcessNotifications() {
     for (auto const& set : sets) set->PruneRow(KAll);
     NotifyDataChange(kDeleted, nullptr, nullptr);
   }
-  tellSets(news.created, [](DBRowSet& set, HBSerialKey<9> const& row) { set.IncludeRow(row); });
+  // The ranges may tell of more rows than there are.
+  DBRidList& all = GetMasterRecList();
+  tellSets(news.created, [&](DBRowSet& set, HBSerialKey<9> const& row) {
+    if (all.IsSet(row)) set.IncludeRow(row);
+  });
   NotifyDataChange(kCreated, news.created);
   if (news.allChanged) {
     FlushSummaries(nullptr, nullptr);
@@ -381,7 +385,6 @@ void DBTableProxy::ProcessNotifications() {
   for (DBRowRanges const* const rows : {&news.created, &news.changed, &news.deleted, &news.others})
     tellSets(*rows, [](DBRowSet& set, HBSerialKey<9> const& row) { set.FlushSummary(&row, nullptr); });
   NotifyDataChange(kChanged, news.changed);
-  DBRidList& all = GetMasterRecList();
   tellSets(news.deleted, [&](DBRowSet& set, HBSerialKey<9> const& row) {
     if (!all.IsSet(row)) set.PruneRow(row);
   });
