@@ -5,7 +5,10 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <random>
+#include <thread>
+#include <utility>
 
 #include "../support/FileFaults.h"
 #include "TreeFile.h"
@@ -167,16 +170,21 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
         int Before(Operation operation, int, std::int64_t, std::size_t&) override {
           std::ifstream stream(journal, std::ios::binary);
           stream.seekg(11);
-          return operation == kWrite && stream.get() == 2 ? EIO : 0;
+          if (operation != kWrite || stream.get() != 2) return 0;
+          if (auto const work = std::exchange(others, nullptr)) std::thread(work).join();
+          return EIO;
         }
         void After(Operation, int) override {}
         std::string journal;
+        std::function<void()> others;
       } watch;
       watch.journal = journal;
+      watch.others = [&] { takeSteps(1201, 1210); };
       FileWatcher::sWatcher = &watch;
       EXPECT_NE(file->Flush(), 0);
-      static_cast<void>(file->Close());
       FileWatcher::sWatcher = nullptr;
+      HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // as happens every second
+      static_cast<void>(file->Close());
       ASSERT_TRUE(std::filesystem::exists(journal));
     }
     if (replaced)

@@ -152,6 +152,8 @@ public:
 
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0) {
+    // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
+    if (!mFile.IsOpen()) return mFile.mForcedBy.load();
     Error const error = Mark(length);
     ReleaseFile();
     if (!mJournal.HasFlush()) return error;
