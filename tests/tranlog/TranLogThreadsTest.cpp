@@ -343,6 +343,43 @@ TEST_F(TranLogThreadsTest, ProcessesShareTheFolderOfTheLog) {
   Wait(other);
 }
 
+// As after a power cut: what all of them have left goes to the archive at the same time.
+TEST_F(TranLogThreadsTest, ProcessesThatStartTogetherKeepTheirLogs) {
+  auto const inEach = [&](auto const& work) {
+    std::vector<pid_t> children;
+    for (std::uint32_t i = 0; i < Report::kThreads; ++i) {
+      children.push_back(Fork([&, i](HBFile&) {
+        HBFile file(mFolder.Get("file" + std::to_string(i)));
+        return work(file, mReport->commits[i]);
+      }));
+    }
+    return children;
+  };
+  for (std::uint32_t round = 0; round < 4; ++round) {
+    std::vector<pid_t> const children = inEach([&](HBFile& file, std::atomic<std::uint32_t>& commits) {
+      if ((round == 0 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
+      HBPosition root;
+      root.SetAnchorToRoot(&file);
+      for (std::uint32_t number = commits + 1;; ++number) {
+        root.Put(Key(10, number), "text", 4);
+        if (HardenChanges(file) != 0) return 2;
+        commits = number;
+      }
+    });
+    ::usleep(100000);
+    for (pid_t const child : children) ::kill(child, SIGKILL);
+    for (pid_t const child : children) Wait(child);
+    for (pid_t const child : inEach([](HBFile&file, std::atomic<std::uint32_t> const&commits) {
+           if (commits == 0) return 0;
+           if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+           HBPosition root;
+           root.SetAnchorToRoot(&file);
+           return root.NodeExists(Key(10, commits)) && file.Close() == 0 ? 0 : 4;
+         }))
+      ASSERT_EQ(Wait(child), 0) << "round " << round;
+  }
+}
+
 // One change of several times the cache and the log: after the answer it is there, and before there is nothing.
 TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
   constexpr std::uint32_t kValues = 20000;

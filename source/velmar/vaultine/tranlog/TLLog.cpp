@@ -46,6 +46,20 @@ Directory GetPrefFolder() {
   return usual;
 }
 
+// Processes that start together would bring their old logs to the same place, or take those on their way there for
+// needless.
+Error WaitForTurn(File& turn) {
+  constexpr int kMostWait = 10000;  // milliseconds
+  constexpr int kPause = 5;
+  Error error = turn.Create();
+  if (error != 0 && error != kErrorExistsAlready) return error;
+  for (int waited = 0;; waited += kPause) {
+    error = turn.Open(File::kPermissionReadWrite);
+    if (error != kErrorPermission || waited >= kMostWait) return error;
+    Thread::Sleep(kPause);
+  }
+}
+
 void SendFailure(Error const& error) {
   std::int32_t system = 0;
   std::int64_t detail = 0;
@@ -66,9 +80,13 @@ TLLog& TLLog::instance() {
 Error TLLog::Startup() {
   mWaits = HBTranLogManagerMain::instance().GetPrefSyncWrite() != 0;
   mFolder = GetPrefFolder();
-  Error error = ClaimFolder();
+  Error error = mFolder.CreateIfNotExists();
+  File turn(mFolder.MakeUniversalPath(u"start.lock"));
+  if (error == 0) error = WaitForTurn(turn);
+  if (error == 0) error = ClaimFolder();
   if (error == 0) TLOldLogs::DropNeedless(mFolder);
   if (error == 0) error = OpenRing();
+  static_cast<void>(turn.Close());
   if (error != 0) {
     DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
                   << ", error " << error.GetCode();
