@@ -1,6 +1,8 @@
+#include <atomic>
 #include <map>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "../records/Shop.h"
 #include "DBCalcFormula.h"
@@ -931,6 +933,41 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
     ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
     EXPECT_EQ(held->GetRowSet()->GetRowCount(), count);
   }
+}
+
+class DBRelatedRecordsThreadsTest : public DBRelatedRecordsTest {};
+
+// Money moves from order to order: no total has a commit by half.
+TEST_F(DBRelatedRecordsThreadsTest, TotalsHaveWholeCommits) {
+  constexpr int kSales = 300;
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 0; i < kSales; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u"10"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread moving([&] {
+    DBSession other;
+    std::shared_ptr<DBFileUser> second;
+    ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+    for (int i = 0; i < 1500; ++i) {
+      DBTransaction both;
+      DBRecordCursor first(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(i % 20 + 1)));
+      DBRecordCursor last(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(kSales - i % 20)));
+      EXPECT_EQ(PutIn(sales, first, both, {{u"Sum", i / 20 % 2 ? u"10" : u"3"}}), 0);
+      EXPECT_EQ(PutIn(sales, last, both, {{u"Sum", i / 20 % 2 ? u"10" : u"17"}}), 0);
+      EXPECT_EQ(both.Commit(), 0);
+    }
+    isDone = true;
+  });
+  int torn = 0;
+  while (!isDone) torn += Read(customers, ann, u"Total") != "3000";
+  moving.join();
+  EXPECT_EQ(torn, 0);
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

@@ -55,7 +55,8 @@ bool DBRowReader::Prepare() {
 void DBRowReader::SetRow(std::uint64_t row) {
   mCursor.Set(HBSerialKey<9>(row));
   DBFile const* const file = mCursor.GetFileUser().GetMainFile();
-  bool const isCurrent = mIsPrepared && file && file->GetRecordStamp() == mFileStamp &&
+  bool const isCurrent = mIsPrepared && file &&
+                         (mMoment == Moment::kRead || file->GetRecordStamp() == mFileStamp) &&
                          mSchemaVersion == mCursor.GetFileUser().GetAccessVersion();
   ++mAt;
   bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
@@ -74,6 +75,7 @@ bool DBRowReader::FindRow(std::uint64_t row) {
 // Where others, or the caller himself, commit all the time, little is read in advance. Most lists are short, and come
 // whole.
 bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
+  if (mMoment == Moment::kRead && wasCurrent) return false;  // it was not there
   std::size_t const fewest = mExpectsAll ? 8 : 32;
   constexpr std::size_t kMost = 512;
   mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
@@ -87,7 +89,8 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
       mNext = static_cast<std::size_t>(std::lower_bound(mExpected.begin(), mExpected.end(), row) -
                                        mExpected.begin());
     std::span<std::uint64_t const> next = mExpected.subspan(mNext);
-    next = next.first(std::min(next.size(), mRowsAtOnce));
+    if (mMoment == Moment::kAny) next = next.first(std::min(next.size(), mRowsAtOnce));
+    if (mMoment == Moment::kToCome) mMoment = Moment::kRead;
     if (next.empty() || next.front() != row) next = {&row, 1};
     mReader.Read(next);
     mNext += next.size();

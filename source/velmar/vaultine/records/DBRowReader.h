@@ -25,6 +25,12 @@ public:
   void ExpectAll() noexcept { Expect(true, {}); }
   void Expect(std::span<std::uint64_t const> rows) noexcept { Expect(false, rows); }
 
+  // The first SetRow reads them all, and they stay as they are then: values that belong together do so here, too.
+  void ExpectAtOnce(std::span<std::uint64_t const> rows) noexcept {
+    Expect(false, rows);
+    mMoment = Moment::kToCome;
+  }
+
   void SetRow(std::uint64_t row);  // moves the cursor, too
   DBError GetData(DBData& value, std::size_t field);
   // The value as it is stored, without a copy; see DBDataStore.cpp. False when only GetData has it.
@@ -41,6 +47,7 @@ private:
     mExpectsAll = all;
     mExpected = rows;
     mNext = 0;
+    mMoment = Moment::kAny;
   }
   bool Prepare();
   bool Read(std::uint64_t row, bool wasCurrent);
@@ -67,6 +74,7 @@ private:
   std::span<std::uint64_t const> mExpected;
   std::size_t mNext = 0;
   std::size_t mRowsAtOnce = 0;
+  enum class Moment : std::uint8_t { kAny, kToCome, kRead } mMoment = Moment::kAny;
 };
 
 }  // namespace Velmar

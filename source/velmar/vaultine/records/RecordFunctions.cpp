@@ -67,10 +67,25 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   return 0;
 }
 
-// Of many records one by one takes much longer than in the order of their numbers.
+// Which records are related is found out first, and their values are read afterwards: when somebody commits in between, the
+// two need not belong together.
+class Moment {
+public:
+  explicit Moment(DBTableProxy const& table)
+      : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {}
+  bool IsOver() const noexcept { return mFile && mFile->GetRecordStamp() != mStamp; }
+
+private:
+  DBFile const* const mFile;
+  std::uint32_t const mStamp;
+};
+
+// Of many records one by one takes much longer than in the order of their numbers. Unless there are very many, they are read
+// in one go, so that nobody's commit counts by half. With a moment that is over by then nothing is visited.
 template <class Visitor>
 DBError VisitRecords(DBRecordCursor& records, DBFieldSpec const& spec, DBField const& field, bool inOrder,
-                     Visitor&& visit) {
+                     Moment const* moment, bool& isOver, Visitor&& visit) {
+  constexpr std::size_t kMostAtOnce = 10'000;
   DBRowSet const& set = *records.GetRowSet();
   DBError error;
   if (field.GetMaxRepetitions() > 1 || (inOrder && set.GetRowOrder() != DBRowSet::kUnsorted)) {
@@ -82,10 +97,16 @@ DBError VisitRecords(DBRecordCursor& records, DBFieldSpec const& spec, DBField c
   for (HBSerialKey<9> row; list.NextRid(row);) rows.push_back(row.GetValue());
   DBRowReader reader(records);
   std::size_t const column = reader.AddField(field);
-  reader.Expect(rows);
+  if (rows.size() <= kMostAtOnce) {
+    reader.ExpectAtOnce(rows);
+  } else {
+    reader.Expect(rows);
+  }
   DBTempDataPtr value;
   for (std::uint64_t const row : rows) {
     reader.SetRow(row);
+    isOver = moment && row == rows.front() && moment->IsOver();
+    if (isOver) return 0;
     error = reader.GetData(*value, column);
     if (error == kErrorTooDeep) return error;
     if (error == 0 && !value->IsEmpty()) visit(*value);
@@ -104,11 +125,18 @@ DBError VisitValues(DBArguments const& a, Order order, Visitor&& visit) {
   Reference const reference(a);
   if (reference.error != 0) return reference.error;
   if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
-  std::unique_ptr<DBCursor> related;
-  DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
-  if (error != 0) return error;
-  return VisitRecords(static_cast<DBRecordCursor&>(*related), reference.spec, *reference.field,
-                      order == Order::kOfSet, visit);
+  constexpr int kAttempts = 5;  // in a busy file there is always one more commit
+  HBSerialKey<5> const& table = reference.spec.GetTableKey();
+  for (int attempt = 1;; ++attempt) {
+    Moment const moment(a.GetFileUser()->GetTableProxy(table));
+    std::unique_ptr<DBCursor> related;
+    if (DBError const error = reference.cursor->GetRelated(table, related); error != 0) return error;
+    bool isOver = false;
+    DBError const error =
+        VisitRecords(static_cast<DBRecordCursor&>(*related), reference.spec, *reference.field,
+                     order == Order::kOfSet, attempt < kAttempts ? &moment : nullptr, isOver, visit);
+    if (!isOver) return error;
+  }
 }
 
 DBError AddUp(DBArguments const& a, DBSums& sums) {
