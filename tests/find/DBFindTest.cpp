@@ -8,6 +8,7 @@
 #include "DBMetaTree.h"
 #include "DBQuery.h"
 #include "DBRequestSet.h"
+#include "DBSortSpec.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBRequestValidator.h"
@@ -285,6 +286,26 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, records, 0), "1");
   change([](DBField& field) { field.SetDataType(kDataNumber); });
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
+}
+
+// A full disk ends the temporary file, which has all lists and orders: that must not look like an answer.
+TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
+  AddOrder(u"Ada", u"1", u"1");
+  DBError error;
+  auto const requests =
+      MakeRequest(HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey()), u"ada",
+                  file->GetLocale(), error);
+  DBFind find(*file, orders);
+  ASSERT_EQ(find.Parse(requests), 0);
+  auto const records = DBRecordSet::Create(*file, orders);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(orders, FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey())});
+  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  DBTempRidList found(*file);
+  EXPECT_EQ(find.Find(found), kErrorReadWrite);
+  EXPECT_EQ(records->Sort(order), kErrorReadWrite);
+  EXPECT_EQ(records->GetRowOrder(), DBRowSet::kUnsorted);
 }
 
 // Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no

@@ -159,6 +159,8 @@ DBError DBRowSet::Resort() {
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
   DBError error = sorted->Build(*rows, task);
+  // A disk without room has closed it, and everything in it reads as empty.
+  if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
   if (error == 0) {
     mSortTree = std::move(sorted);
     mSortedRows = std::move(rows);
