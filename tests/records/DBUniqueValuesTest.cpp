@@ -166,5 +166,35 @@ TEST_F(DBUniqueValuesThreadsTest, CommitsTakeFieldsInOneOrder) {
   EXPECT_EQ(failure, 0);
 }
 
+TEST_F(DBUniqueValuesThreadsTest, CommitsTakeFilesInOneOrder) {
+  ASSERT_EQ(Add(u"A"), 0);
+  UniversalPath const paths[] = {engine.GetPath(), engine.GetPath("Copy.jkd12")};
+  ASSERT_EQ(file->Copy(paths[1]), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> copy;
+  ASSERT_EQ(session.OpenFileUser(copy, paths[1]), 0);
+  ASSERT_EQ(copy->SetShareable(true), 0);
+  std::atomic<int> failure = 0;
+  std::vector<std::thread> threads;
+  for (std::size_t i = 0; i < 2; ++i) {
+    threads.emplace_back([&, i] {
+      DBSession own;
+      std::shared_ptr<DBFileUser> first;
+      std::shared_ptr<DBFileUser> second;
+      if (own.OpenFileUser(first, paths[i]) != 0 || own.OpenFileUser(second, paths[1 - i]) != 0) return;
+      for (int n = 0; n < 200 && failure == 0; ++n) {
+        unistring const text = unistring::FromASCII(std::to_string(n) + (i == 0 ? "x" : "y"));
+        DBTransaction transaction;
+        DBError error = Enter(transaction, *first, text);
+        if (error == 0) error = Enter(transaction, *second, text);
+        if (error == 0) error = transaction.Commit();
+        if (error != 0) failure = error.GetCode();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(failure, 0);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -1,6 +1,7 @@
 #include "DBTransaction.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -405,6 +406,10 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     Reset();
     return 0;
   }
+  // All who commit to several files take their locks in one order, and so do not wait for each other.
+  std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
+    return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());
+  });
   // Short commits are over before anybody could see them.
   constexpr std::int64_t kFewRows = 200;
   std::optional<Task> task;
