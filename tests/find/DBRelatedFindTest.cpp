@@ -549,6 +549,46 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   std::swap(file, reader);
 }
 
+// A session may not have heard yet that a match field has another language, and its index other keys.
+TEST_F(DBRelatedFindTest, RelatesByFieldsThatOthersHaveChanged) {
+  AddRecords(customers, {u"Name"}, {{{u"\u00D6rn"}}});
+  AddRecords(sales, {u"Who"}, {{{u"\u00D6rn"}}, {{u"Bob"}}, {{u"\u00F6rn"}}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  auto const countRelated = [&] {
+    return DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(1)), sales.alias, 0)
+        ->GetRowCount();
+  };
+  auto const countFound = [&] {
+    DBQuickFind find(*file, file->GetLocale(), sales.alias);
+    DBFieldSpec who;
+    EXPECT_EQ(who.Set(*file, u"Who", sales.alias), 0);
+    find.AddFieldSpec(who);
+    EXPECT_EQ(find.ParseString(u"\u00F6rn"), 0);
+    auto const found = DBResultSet::Create(*file, sales.alias);
+    static_cast<void>(found->Find(find));
+    return found->GetRowCount();
+  };
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  auto const change = [&](Locale::Type language) {
+    DBSchema schema(*user);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField who(fields, FieldKey(fields, u"Who"));
+    ASSERT_EQ(who.Open(), 0);
+    who.SetIndexLanguage(language);
+    ASSERT_EQ(who.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  EXPECT_EQ(countRelated(), 2);
+  change(Locale::kSwedish);
+  EXPECT_EQ(countRelated(), 2);
+  change(Locale::kEnglish);
+  EXPECT_EQ(countFound(), 2);
+}
+
 // Two orders that change hands in one commit leave both customers with one.
 class DBRelatedFindThreadsTest : public DBRelatedFindTest {};
 

@@ -51,6 +51,7 @@ unistring GetNextWord(std::u16string_view text, std::size_t& at) {
 }  // namespace
 
 DBError DBQuickFind::ParseString(unistring const& text) {
+  mFileUser.FollowSchema();  // the words become keys of the fields' types and languages
   TextBuffer const buffer(text);
   std::uint32_t start = 0;
   DBFindParser::SkipWhiteSpaces(buffer, start);

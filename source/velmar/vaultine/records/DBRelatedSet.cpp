@@ -82,6 +82,8 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
                                                    DBSortSpec const* order, DBFilterCalc const* filter,
                                                    std::int16_t repetition, DBError* error) {
   DBFileUser& fileUser = parent.GetAliasFileUser();
+  // Where others have given a match field another type or language, its index has other keys.
+  fileUser.FollowSchema();
   bool const isRequest = parent.IsFindRequest();
   bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
   HBKey<10> const variant = MakeVariant(order, filter, repetition, isUnrestricted);
@@ -92,6 +94,7 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
     key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(), variant);
   }
   DBTableProxy& proxy = fileUser.GetTableProxy(related);
+  proxy.GetFileUser().FollowSchema();
   auto set = std::dynamic_pointer_cast<DBRelatedSet>(proxy.FindRowSet(fileUser, key));
   if (!set) {
     set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
