@@ -163,6 +163,16 @@ TEST_F(HBPositionTest, StoresKeysAsValues) {
   EXPECT_EQ(value, Key("05.FFFE"));
   EXPECT_EQ(root.Get(Key("02"), value, 0), HBPosition::kLeafNode);
   EXPECT_EQ(value, KNull);
+
+  // A damaged file may have a longer one than there is room for.
+  root.Put(Key("03"), "123456789012", 12);
+  struct {
+    HBKey<7> key;
+    unsigned char behind = 0x55;
+  } shorter;
+  root.Get(Key("03"), shorter.key, 8);
+  EXPECT_EQ(shorter.key.Length(), 7u);
+  EXPECT_EQ(shorter.behind, 0x55);
 }
 
 TEST_F(HBPositionTest, TransformsInPlace) {

@@ -113,6 +113,7 @@ public:
   NodeState Get(HBAbstractKey const& key);
   // Appends the value to the blob. With nodeOnly a long value is left alone.
   NodeState Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly = false);
+  // A key that was stored as a value, cut to the bytes that `valueKey` has, with the first one for its length. 0: 256.
   NodeState Get(HBAbstractKey const& key, HBAbstractKey& valueKey, std::uint16_t maxLen);
   NodeState Get(HBAbstractKey const& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen);
   NodeState Get(HBAbstractKey const& key, unistring& text);

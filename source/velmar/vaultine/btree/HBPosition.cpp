@@ -260,7 +260,7 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey,
                                       std::uint16_t maxLen) {
-  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
+  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen : 256, 256));
   valueKey.Clear();
   return Get(key, value);
 }
@@ -452,7 +452,7 @@ HBPosition::NodeState HBPosition::GetPrev(HBAbstractKey& key) {
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen,
                                        bool forward) {
   valueKey.Clear();
-  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen + 1u : 256, 256));
+  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen : 256, 256));
   return Step(key, value, forward);
 }
 

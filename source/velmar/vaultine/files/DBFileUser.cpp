@@ -410,11 +410,11 @@ bool DBFileUser::HasAccess(std::uint16_t options) const {
 }
 
 bool DBFileUser::HasExtendedPrivilege(unistring const& keyword) const {
-  if (!GetPrivileges()) return false;
   HBSerialKey<7> key;
-  return mPrivilegeExtensionsCatalog->GetKeyByName(keyword, key) &&
-         DBPrivilegeExtensions(*mPrivilegeExtensionsCatalog, key)
-             .IsPrivilegeSetInList(GetPrivileges()->GetKey());
+  if (!GetPrivileges() || !mPrivilegeExtensionsCatalog->GetKeyByName(keyword, key)) return false;
+  DBPrivilegeExtensions const found(*mPrivilegeExtensionsCatalog, key);  // the list of names has no digest
+  return found.GetName().CaseInsensitiveEqual(keyword) &&
+         found.IsPrivilegeSetInList(GetPrivileges()->GetKey());
 }
 
 bool DBFileUser::HasNormalMenuAccess() const {

@@ -134,7 +134,7 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
     std::shared_ptr<DBFileUser> const fileUser = hasFile ? FindFileUser(fileId) : nullptr;
     HBKey<255> tableKey(KNull), fieldKey(KNull);
     std::unique_ptr<DBTable> table;
-    if (instruction.Get(KTableKey, tableKey, 5) != HBPosition::kNoNode && fileUser)
+    if (instruction.Get(KTableKey, tableKey, 6) != HBPosition::kNoNode && fileUser)
       table = std::make_unique<DBTable>(fileUser->GetTableCatalog(),
                                         fileUser->GetTableProxy(tableKey).GetTableKey());
     if (connection || !results) {
@@ -144,7 +144,7 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
       if (!tableKey.IsEmpty())
         DebugPrint(kLevel) << "  Table Key: " << tableKey.KeyToText() << " Name: \""
                            << (table ? table->GetName() : unistring()) << "\"";
-      if (instruction.Get(KFieldKey, fieldKey, 5) != HBPosition::kNoNode && table)
+      if (instruction.Get(KFieldKey, fieldKey, 6) != HBPosition::kNoNode && table)
         DebugPrint(kLevel) << "  Field Key: " << fieldKey.KeyToText() << " Name: \""
                            << DBField(fileUser->GetTableProxy(tableKey).GetFieldCatalog(), fieldKey).GetName()
                            << "\"";

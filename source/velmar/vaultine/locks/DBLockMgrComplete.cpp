@@ -45,7 +45,7 @@ void DBLockMgr::ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractK
   if (items != KItems || !table.IsValidSerialKey() || !row.IsValidSerialKey()) return;
   HBPosition rows;
   HBSerialKey<9> last;
-  bool const hasLast = rows.GetAnchor(&file, table) && rows.Get(KSerNum, last, 9) == HBPosition::kLeafNode;
+  bool const hasLast = rows.GetAnchor(&file, table) && rows.Get(KSerNum, last, 10) == HBPosition::kLeafNode;
   if (!hasLast || row.GetSerialKeyValue() > (last.Length() < 2 ? 0 : last.GetValue())) count = KEnd;
 }
 
