@@ -3,6 +3,7 @@
 
 #include "DBIndexSet.h"
 #include "Shop.h"
+#include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
 namespace {
@@ -61,6 +62,29 @@ TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Add(u"A"), 504);
   EXPECT_EQ(Add(u"D"), 0);
+}
+
+// Others may drop the index between two values, and build it anew.
+TEST_F(DBUniqueValuesTest, FollowsAnIndexThatGoes) {
+  AddFields({{u"Known", kDataText, 0, DBField::kExisting}});
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Known", u"A"), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBTransaction const transaction;
+  DBUniqueValues values(transaction, false);
+  DBRecordCursor const cursor(*file, orders, HBSerialKey<9>(1));
+  DBField const field = FieldOf(cursor, u"Known");
+  DBData value;
+  static_cast<void>(value.SetAsText(u"A", file->GetLocale()));
+  EXPECT_EQ(values.Check(cursor, field, value), 0);
+  ASSERT_EQ(DBIndexSet::Create(*file, orders, HBSerialKey<5>(field.GetKey()))->DeleteIndex(), 0);
+  EXPECT_EQ(values.Check(cursor, field, value), 0);
 }
 
 // A session that makes records at the time knows no others that come meanwhile.

@@ -1,12 +1,12 @@
 #include "vaultine/records/DBUniqueValues.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
 #include "DBBitmap.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBRidList.h"
 #include "DBRowData.h"
@@ -30,6 +30,10 @@ unistring GetFirstValue(DBData const& value) {
   return values.GetNextValue() ? values.GetValue() : unistring();
 }
 
+std::string GetBytes(HBAbstractKey const& key) {
+  return {reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u};
+}
+
 }  // namespace
 
 DBUniqueValues::~DBUniqueValues() {
@@ -43,11 +47,11 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   HBSerialKey<5> const key(field.GetKey());
   auto const [found, isNew] = mIndexes.try_emplace({&proxy, key});
   index = &found->second;
-  if (!isNew) return 0;
+  if (!isNew && index->IsCurrent()) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
   // From here on nobody drops the index.
-  if (mLocks && !IsTempTableKey(table) && field.HasValidationOptions(DBField::kUnique)) {
+  if (isNew && mLocks && !IsTempTableKey(table) && field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
@@ -59,6 +63,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     index->lock.emplace(std::move(lock));
   }
   auto const open = [&] {
+    index->drops = DBIndexTree::GetDropCount();
     DBField indexed(proxy.GetFieldCatalog(), key);
     return DBIndexTree::Open(index->entries, indexed, DBIndexTree::kByValue);
   };
@@ -131,15 +136,8 @@ void DBUniqueValues::BeginAgain() {
   for (auto& [key, index] : mIndexes) index.checked.clear();
 }
 
-DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
-  HBKey<255> key;
-  if (value.IsEmpty()) return 0;
-  DBMetaTree::MakeIndexKey(key, value, field);
-  if (key == DBMetaTree::KNullEntry) return 0;
-  Index* index = nullptr;
-  if (DBError const error = Find(cursor, field, index); error != 0) return error;
-  if (!index->canTell) return 0;
-
+bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
+                                DBData const& value, Index& index) const {
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   DBRecordCursor other(cursor);
   auto const isAnother = [&](std::uint64_t row) {
@@ -147,19 +145,34 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
     other.Set(HBSerialKey<9>(row));
     return Has(other, field, key, value);
   };
-  bool isFound = false;
   DBRidList rows(false);
-  if (index->exists && rows.Initialize(index->entries, key, false)) {
+  if (index.exists && rows.Initialize(index.entries, key, false)) {
     DBRidListIter iterator(rows);
-    for (HBSerialKey<9> row; !isFound && iterator.NextRid(row);) isFound = isAnother(row.GetValue());
+    for (HBSerialKey<9> row; iterator.NextRid(row);) {
+      if (isAnother(row.GetValue())) return true;
+    }
   }
-  std::string const bytes(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
-  for (auto [next, end] = index->checked.equal_range(bytes); !isFound && next != end; ++next) {
-    isFound = isAnother(next->second);
+  auto const [first, end] = index.checked.equal_range(GetBytes(key));
+  return std::any_of(first, end, [&](auto const& checked) { return isAnother(checked.second); });
+}
+
+DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
+  constexpr int kAttempts = 10;
+  HBKey<255> key;
+  if (value.IsEmpty()) return 0;
+  DBMetaTree::MakeIndexKey(key, value, field);
+  if (key == DBMetaTree::KNullEntry) return 0;
+  Index* index = nullptr;
+  bool isFound = false;
+  // An index that goes while it is read has only a part of the values.
+  for (int i = 0; i == 0 || (i < kAttempts && !isFound && !index->IsCurrent()); ++i) {
+    if (DBError const error = Find(cursor, field, index); error != 0) return error;
+    if (!index->canTell) return 0;
+    isFound = HasAnother(cursor, field, key, value, *index);
   }
   if (field.HasValidationOptions(DBField::kUnique) && isFound) return kErrorNotUnique;
   if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kErrorNotExisting;
-  if (mLocks) index->checked.emplace(bytes, own);
+  if (mLocks) index->checked.emplace(GetBytes(key), cursor.GetRowKey().GetValue());
   return 0;
 }
 

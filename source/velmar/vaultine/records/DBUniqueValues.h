@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "DBField.h"
+#include "DBIndexTree.h"
 #include "DBRecordCursor.h"
 #include "HBPosition.h"
 #include "vaultine/locks/DBLock.h"
@@ -48,9 +49,14 @@ private:
     bool exists = false;   // and some value is in it
     HBPosition entries;    // by value
     std::optional<DBLock> lock;
+    std::uint64_t drops = 0;  // before it was opened
+    // Without a lock others may have dropped it since.
+    bool IsCurrent() const noexcept { return lock || drops == DBIndexTree::GetDropCount(); }
     std::unordered_multimap<std::string, std::uint64_t> checked;  // rows of this transaction, by their keys
   };
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
+  bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
+                  DBData const& value, Index& index) const;
   // Whether a record has the value now: the index knows what is stored, and only the first bytes of long
   // texts.
   bool Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key, DBData const& value) const;
