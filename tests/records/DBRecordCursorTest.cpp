@@ -78,6 +78,39 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));
 }
 
+// Its key may be that of one of the table's own fields, or belong to one that is created later.
+TEST_F(DBRecordCursorTest, RefusesFieldsOfOtherTables) {
+  AddOrder(u"Ann", u"3", u"7");
+  HBSerialKey<5> other;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.CreateDefaultTable(&other), 0);
+    std::swap(orders, other);
+    for (char16_t const* const name : {u"A", u"B", u"C", u"D", u"E", u"F", u"G"})
+      AddFields(schema, {{name, kDataText}});
+    std::swap(orders, other);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"Ben", file->GetLocale()), 0);
+  for (char16_t const* const name : {u"B", u"G"}) {
+    DBField const field = FieldOf(DBRecordCursor(*file, other), name);
+    DBFieldSpec const spec(orders, field.GetKey());
+    EXPECT_EQ(cursor.PutData(transaction, value, spec, field), 102);
+    EXPECT_EQ(cursor.GetData(value, spec, field), 102);
+  }
+  DBFieldSpec const price(orders, FieldOf(cursor, u"Price").GetKey());
+  EXPECT_EQ(cursor.GetData(value, price, FieldOf(cursor, u"Customer")), 102);
+  EXPECT_EQ(transaction.Commit(), 0);
+  AddFields({{u"Later", kDataText}});
+  EXPECT_EQ(Get(cursor, u"Later"), "");
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));
+}
+
 TEST_F(DBRecordCursorTest, CountsWhatCouldNotFollow) {
   AddFields({{u"Parts", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting,
               DBField::kStrictType | DBField::kMustBeNumber, u"Customer"},

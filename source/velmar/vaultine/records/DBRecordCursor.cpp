@@ -289,7 +289,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
       mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose()) {
     if (FieldPlan const& plan = GetPlan(field);
-        plan.isReadable && !(mWorking && mWorking->FindStale(plan.key))) {
+        plan.isReadable && plan.key == spec.GetFieldKey() && !(mWorking && mWorking->FindStale(plan.key))) {
       if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kErrorMissing)
         return error;
       DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
@@ -316,6 +316,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     }
     return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }
+  // Temporary summaries of the table's fields are defined in a table of their own.
+  bool const isOwn = field.IsTemporary() || field.GetBaseTableKey() == mProxy->GetTableKey();
+  if (!isOwn || !(spec.GetFieldKey() == field.GetKey())) return kErrorNoField;
   if (definition.fieldType == DBField::kUntyped || field.GetAccessLevel() == DBField::kNoAccess) {
     if (DBError const error = GetAccessError(kErrorNoReadAccess, field); error != 0) return error;
   }

@@ -371,12 +371,14 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   auto const type = static_cast<DBDataType>(definition.dataType);
   // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
   bool const mayDoAll = mFileUser->GetAllAccess(0) == DBFileUser::kFullAccessSet;
-  bool const isPlain = definition.fieldType == DBField::kDataField && mayDoAll &&
+  bool const isOwn = field.GetBaseTableKey() == mProxy->GetTableKey();
+  bool const isPlain = isOwn && definition.fieldType == DBField::kDataField && mayDoAll &&
                        field.GetAccessLevel() == DBField::kReadWrite && definition.validation == 0 &&
                        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
                        (type == kDataText || type == kDataNumber || type == kDataDate) &&
                        !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
   bool const isReadable =
+      isOwn &&
       (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
       !(definition.options & (DBField::kGlobal | DBField::kUnstored)) && type != kDataContainer && mayDoAll;
   mPlans.push_back({&field, HBSerialKey<5>(field.GetKey()), type, isPlain, isReadable});
@@ -418,6 +420,8 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     writer.SetAccessFlags(static_cast<std::uint16_t>(mFlags & ~(kInFile | kCheckedAccess)));
     return writer.PutData(transaction, value, spec, field, handler, validate);
   }
+  // Another table's field would leave its value under a key that some later field gets.
+  if (!(field.GetBaseTableKey() == mProxy->GetTableKey())) return kErrorNoField;
   if (!HasAccessFlag(kEvaluatingDependents) &&
       (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
     if (DBError const error = GetAccessError(kErrorNoWriteAccess, field); error != 0) return error;
