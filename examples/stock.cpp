@@ -11,6 +11,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
+#include "DBQuickFind.h"
 #include "DBRecordCursor.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
@@ -33,17 +34,31 @@ constexpr char kUsage[] = R"(Usage: stock [-u NAME PASSWORD] FILE COMMAND ...
   move ITEM QUANTITY        into the stock or, below zero, out of it; ITEM is its number
   remove ITEM               with all its movements
   find NAME [QUANTITY]      as you type it: "oak", "=oak", "*lamp", and ">10", "1...5"
+  search WORDS              each of them somewhere in the name or the place: "shelf lamp"
   places [BEGINNING]        where items can lie
   report                    what lies where, and what it is worth
   account NAME PASSWORD     for somebody who enters items and movements
+  password PASSWORD         for your own account; before "Admin" has one, anybody may do anything
   backup FILE               a new copy, while others go on working
 )";
 
-// An error in the words that its user reads. The code tells a program what to do; see the headers.
+// An error in the words that its user reads. The code tells a program what to do; support/ErrorCodes.h has them all.
 struct Failure : std::runtime_error {
   explicit Failure(DBError const& error)
-      : std::runtime_error(DBError::GetErrorDescriptionString(error).ToUTF8()), code(error.GetCode()) {}
+      : std::runtime_error(Describe(error).ToUTF8()), code(error.GetCode()) {}
   int code;
+
+private:
+  static unistring Describe(DBError const& error) {
+    if (error == kErrorCannotOpenFile) return error.GetFileOpenErrorMessage();  // which one, and why
+    unistring const text = DBError::GetErrorDescriptionString(error);
+    DBFieldError const* const detail = DBFieldError::Retrieve(error);
+    if (!detail) return text;
+    DBField const field(*detail->GetFileUser(), detail->GetFieldSpec());
+    unistring const own = field.GetValidationMessage();
+    if (!own.empty()) return own;
+    return field.GetName() + u": " + text;
+  }
 };
 void Try(DBError const& error) {
   if (error != 0) throw Failure(error);
@@ -70,7 +85,9 @@ public:
 private:
   DBField Find(unistring const& name) const {
     DBFieldCatalog& fields = GetTableProxy().GetFieldCatalog();
-    return DBField(fields, fields.GetKeyByName(name));
+    Key const key = fields.GetKeyByName(name);
+    if (key == KUnknown) throw std::runtime_error("There is no field " + name.ToUTF8());
+    return DBField(fields, key);
   }
 };
 
@@ -153,6 +170,12 @@ void Define(DBFileUser& file) {
   relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, number, item));
   relation.SetOption(DBRelation::kCascadeDeletes, true, true);  // an item takes its movements with it
   Try(relation.Commit());
+  DBField moved(moveFields, item);
+  Try(moved.Open());
+  moved.SetValidationOptions(DBField::kValidCalculation | DBField::kMustBeNumber | DBField::kNotEmpty);
+  Try(moved.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"not IsEmpty ( Items::Number )")));
+  moved.SetValidationMessage(u"There is no such item");
+  Try(moved.Commit());
   // It reads other records, and so is calculated whenever somebody asks.
   AddField(itemFields, u"In stock", kDataNumber, Calculated(u"Sum ( Moves::Quantity )", DBField::kUnstored));
   Try(schema.Commit());
@@ -191,7 +214,6 @@ public:
   }
 
   void Move(unistring const& number, unistring const& quantity) {
-    Record const item(*mFile, mItems, FindItem(number));
     DBTransaction changes;
     Record move(*mFile, mMoves);
     Try(move.Create(changes));
@@ -208,14 +230,17 @@ public:
   }
 
   void Find(std::ostream& out, unistring const& name, unistring const& quantity) {
-    std::shared_ptr<DBResultSet> const found = Search({{u"Name", name}, {u"In stock", quantity}});
-    DBSortSpec order;
-    order.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, FieldOf(mItems, u"Name")));
-    Try(found->Sort(order));
-    for (Record item(found); item.GetNext();) {
-      out << item.Get(u"Number") << '\t' << item.Get(u"Name") << '\t' << item.Get(u"Place") << '\t'
-          << item.Get(u"In stock") << '\n';
-    }
+    List(out, FindItems({{u"Name", name}, {u"In stock", quantity}}));
+  }
+
+  void Search(std::ostream& out, unistring const& words) {
+    DBQuickFind search(*mFile, mFile->GetLocale(), mItems);
+    search.AddFieldSpec(FieldOf(mItems, u"Name"));
+    search.AddFieldSpec(FieldOf(mItems, u"Place"));
+    Try(search.ParseString(words));
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*mFile, mItems);
+    Try(found->Find(search));
+    List(out, found);
   }
 
   void ListPlaces(std::ostream& out, unistring const& beginning) {
@@ -253,6 +278,13 @@ public:
     Try(account.Commit());
   }
 
+  void SetPassword(unistring const& password) {
+    DBUserAccount account(*mFile, mFile->GetUserAccountKey());
+    Try(account.Open());
+    Try(account.SetPassword(password, true));
+    Try(account.Commit());
+  }
+
   // What is committed before the copy is finished is in it.
   void BackUp(unistring const& copy) { Try(mFile->Copy(UniversalPath(copy))); }
 
@@ -261,8 +293,18 @@ private:
     return DBFieldSpec(table, mFile->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
   }
 
-  // The records that match what somebody types into fields of the table.
-  std::shared_ptr<DBResultSet> Search(std::vector<std::pair<unistring, unistring>> const& criteria) {
+  void List(std::ostream& out, std::shared_ptr<DBResultSet> const& items) const {
+    DBSortSpec order;
+    order.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, FieldOf(mItems, u"Name")));
+    Try(items->Sort(order));
+    for (Record item(items); item.GetNext();) {
+      out << item.Get(u"Number") << '\t' << item.Get(u"Name") << '\t' << item.Get(u"Place") << '\t'
+          << item.Get(u"In stock") << '\n';
+    }
+  }
+
+  // Those that match what somebody types into fields.
+  std::shared_ptr<DBResultSet> FindItems(std::vector<std::pair<unistring, unistring>> const& criteria) {
     DBTransaction typing;
     std::shared_ptr<DBRequestSet> const requests = DBRequestSet::Create(*mFile, mItems);
     DBRequestCursor request(requests);
@@ -282,7 +324,7 @@ private:
     // In a find "*" would stand for any item.
     if (number.empty() || number.find_first_not_of(u"0123456789") != unistring::npos)
       throw std::runtime_error("Items have whole numbers");
-    Record item(Search({{u"Number", u"=" + number}}));
+    Record item(FindItems({{u"Number", u"=" + number}}));
     item.GetNext();
     return item.GetRowKey();
   }
@@ -314,12 +356,16 @@ void Run(std::ostream& out, std::vector<unistring> arguments) {
     stock.Remove(a);
   } else if (command == u"find" && (count == 1 || count == 2)) {
     stock.Find(out, a, b);
+  } else if (command == u"search" && count == 1) {
+    stock.Search(out, a);
   } else if (command == u"places" && count <= 1) {
     stock.ListPlaces(out, a);
   } else if (command == u"report" && count == 0) {
     stock.Report(out);
   } else if (command == u"account" && count == 2) {
     stock.AddAccount(a, b);
+  } else if (command == u"password" && count == 1) {
+    stock.SetPassword(a);
   } else if (command == u"backup" && count == 1) {
     stock.BackUp(a);
   } else if (command != u"create" || count != 0) {
@@ -373,8 +419,8 @@ int TryOut() {
   trial.Expect("stock.jkd12 add \"Desk lamp\" \"Shelf 1\" 24.90", "1\n");
   trial.Expect("stock.jkd12 add \"Oak table\" Yard 310", "2\n");
   trial.Expect("stock.jkd12 add Oakum Cellar 3.50", "3\n");
-  trial.Expect("stock.jkd12 add \"\" Yard 1", "Field must not be empty\n");
-  trial.Expect("stock.jkd12 add Chair Attic 35", "Value is not in the value list\n");
+  trial.Expect("stock.jkd12 add \"\" Yard 1", "Name: Field must not be empty\n");
+  trial.Expect("stock.jkd12 add Chair Attic 35", "Place: Value is not in the value list\n");
   trial.Expect("stock.jkd12 places sh", "Shelf 1\nShelf 2\n");
   trial.Expect("stock.jkd12 account Kim secret", "");
   trial.Expect("-u Kim secret stock.jkd12 move 1 12", "");
@@ -383,10 +429,12 @@ int TryOut() {
   trial.Expect("-u Kim secret stock.jkd12 account Ann secret",
                "Structure of the database can't be changed without full access\n");
   trial.Expect("-u Kim wrong stock.jkd12 report", "Account name or password is wrong\n");
-  trial.Expect("stock.jkd12 move 7 1", "No records match the find request\n");
+  for (std::string const item : {"7", "1a", "*"})
+    trial.Expect("stock.jkd12 move " + item + " 1", "There is no such item\n");
   trial.Expect("stock.jkd12 remove *", "Items have whole numbers\n");
   trial.Expect("stock.jkd12 find oak", "2\tOak table\tYard\t3\n3\tOakum\tCellar\t\n");
   trial.Expect("stock.jkd12 find *lamp >5", "1\tDesk lamp\tShelf 1\t10\n");
+  trial.Expect("stock.jkd12 search \"shelf lamp\"", "1\tDesk lamp\tShelf 1\t10\n");
   trial.Expect("stock.jkd12 report", "Shelf 1\t1\t10\t249\nYard\t1\t3\t930\n");
   trial.Expect("stock.jkd12 remove 2", "");
   {
@@ -403,12 +451,17 @@ int TryOut() {
   }
   trial.Expect("today.jkd12 places y", "Yard\n");
   trial.Expect("stock.jkd12 report", "Shelf 1\t1\t50\t1245\n");
+  trial.Expect("stock.jkd12 password \"new one\"", "");
+  trial.Expect("stock.jkd12 report", "Account name or password is wrong\n");
+  trial.Expect("-u Admin \"new one\" stock.jkd12 search \"lamp shelf\"", "1\tDesk lamp\tShelf 1\t50\n");
+  trial.Expect("none.jkd12 report", "\"none.jkd12\" could not be opened. It does not exist.\n");
   return trial.HasFailed();
 }
 
 int main(int count, char** arguments) {
   VaultineController engine;
-  if (!engine.Start(true, 64 << 10, nullptr, false, false)) return 1;  // with a cache of 64 MB
+  // With a cache of 64 MB, and a log: what is committed survives kills and power cuts.
+  if (!engine.Start(true, 64 << 10, nullptr, true, true)) return 1;
   if (count == 1) return TryOut();
   try {
     std::vector<unistring> words;

@@ -56,10 +56,10 @@ public:
     kIndexMask = 0xB8000000,
   };
   enum ValidationOptions : std::uint32_t {
-    kValidCalculation = 0x01,
+    kValidCalculation = 0x01,  // the formula must be true: "not IsEmpty ( Books::Number )"
     kNotEmpty = 0x08,
-    kUnique = 0x10,
-    kExisting = 0x20,
+    kUnique = 0x10,    // any number of records may have no value
+    kExisting = 0x20,  // another record has the value already
     kInRange = 0x40,
     kMemberOfValueList = 0x100,
     kMaxLength = 0x200,

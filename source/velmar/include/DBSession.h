@@ -93,7 +93,7 @@ public:
                        std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
     return OpenFileUser(fileUser, std::vector{path}, parent, credentials, flags, certificateCheck);
   }
-  // A new file, logged in as the administrator that every new file has.
+  // A new file, logged in as its administrator: "Admin", as whom everybody opens it until he has a password.
   DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                          Locale::Type locale = Locale::kSystem);
 

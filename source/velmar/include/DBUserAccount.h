@@ -15,7 +15,7 @@ class DBDateTimeKey;
 class DBUserAccountCatalog;
 class RCConnection;
 
-// One login of a file: a name, what proves it, and the privilege set that it gives.
+// One login of a file: a name, its proof and its privilege set. That binds an application's users, not the application.
 class VELMAR_EXPORT DBUserAccount : public DBCatalogMember {
 public:
   // Accounts of other types than the first are checked by the application. Two bits of the type say how.
