@@ -173,8 +173,8 @@ Value SqlExpressions::ReadLiteral(ExprNode const& node) {
     case ExprNode::kBinary: {
       // X'0A1B' and B'00001111'. NOT BUILT YET: values of containers.
       std::size_t const digits = token.text.size() - 3;
-      if (digits == 0 || digits % (token.symbol == kHex ? 2 : 8) != 0)
-        Fail(token, kBadBinary, {unistring(token.text)});
+      bool const isHex = token.text[0] == u'x' || token.text[0] == u'X';
+      if (digits == 0 || digits % (isHex ? 2 : 8) != 0) Fail(token, kBadBinary, {unistring(token.text)});
       throw DBError(kErrorNotPossible);
     }
     case ExprNode::kTrue:
@@ -351,10 +351,9 @@ Expression& SqlExpressions::MakeFunction(ExprNode const& node, ExprType type) {
   if (!function.IsValid()) Fail(*node.token, kArgumentCount, {GetFunctionName(*node.token)});
   int const invalid = function.FindInvalidOperand(types);
   if (invalid < 0) return function;
-  Symbol const word = node.token->symbol;
-  if (word == kWordTrim || word == kWordExtract) Fail(*node.token, kIncompatible);
-  Fail(*node.token, kArgumentType,
-       {unistring::FromASCII(std::to_string(invalid + 1)), GetFunctionName(*node.token)});
+  unistring const name = GetFunctionName(*node.token);
+  if (isTrim || name == u"EXTRACT") Fail(*node.token, kIncompatible);
+  Fail(*node.token, kArgumentType, {unistring::FromASCII(std::to_string(invalid + 1)), name});
 }
 
 Expression& SqlExpressions::MakeAggregate(ExprNode const& node) {

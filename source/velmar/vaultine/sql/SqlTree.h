@@ -1,12 +1,26 @@
 #pragma once
 
+#include <cstdint>
 #include <deque>
+#include <string_view>
 #include <vector>
 
 #include "DBData.h"
-#include "vaultine/sql/SqlLexer.h"
+#include "VQLError.h"
+
+struct ANTLR3_BASE_TREE_struct;  // of the generated parser
 
 namespace VQL {
+
+// A word or sign as it stands in the statement.
+struct Token {
+  unsigned type;  // its number in the grammar
+  std::u16string_view text;
+  VQLError::Place place;
+};
+
+// A name without its quotes, and the characters of a string.
+unistring Unquote(std::u16string_view text);
 
 // What an expression does. Those from kAggMin on gather many rows.
 // clang-format off
@@ -186,14 +200,14 @@ struct StatementNode {
   std::uint32_t count = 1;
 };
 
-// 7: it is nested too deeply; 8310: it is not written as it should be.
 class SqlTree {
 public:
-  DBError Parse(std::u16string_view text);
+  // What the parser has made of the text, of which these are all tokens. 7: it is nested too deeply.
+  DBError Read(std::vector<Token> tokens, ANTLR3_BASE_TREE_struct& root);
   StatementNode const& GetStatement() const noexcept { return mStatement; }
 
 private:
-  friend class SqlParser;
+  friend class SqlTreeReader;
   std::vector<Token> mTokens;
   std::deque<ExprNode> mExpressions;
   std::deque<TableNode> mTables;
