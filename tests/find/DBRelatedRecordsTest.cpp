@@ -91,7 +91,8 @@ protected:
     return HBSerialKey<5>(key);
   }
   void Relate(DBSchema& schema, Table const& left, char16_t const* leftField, Table const& right,
-              char16_t const* rightField) {
+              char16_t const* rightField,
+              std::vector<std::pair<char16_t const*, char16_t const*>> const& others = {}) {
     DBRelationCatalog& relations = schema.GetRelationCatalog();
     ASSERT_EQ(relations.Open(), 0);
     DBRelation relation(relations, KUnknown);
@@ -100,6 +101,11 @@ protected:
     relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
                                          FieldKey(schema.GetFieldCatalog(left.base), leftField),
                                          FieldKey(schema.GetFieldCatalog(right.base), rightField)));
+    for (auto const& [own, related] : others) {
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                           FieldKey(schema.GetFieldCatalog(left.base), own),
+                                           FieldKey(schema.GetFieldCatalog(right.base), related)));
+    }
     ASSERT_EQ(relation.Commit(), 0);
   }
   void SetOption(Table const& from, Table const& to, DBRelation::Options option) {
@@ -577,6 +583,38 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   SetOption(sales, items, DBRelation::kCreateRelated);
   EXPECT_EQ(type(items, what, u"Pen"), 0);
   EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
+}
+
+// By two fields, of which one stays empty on both sides: nobody's record is made or changed.
+TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNothingBehind) {
+  Table both;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Town", kDataText}});
+    both = AddOccurrence(schema, sales, u"Both");
+    Relate(schema, customers, u"Name", both, u"Who", {{u"City", u"Town"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  SetOption(customers, both, DBRelation::kCreateRelated);
+  std::uint64_t const nobody = Add(customers, {});
+  DBTransaction transaction;
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(nobody));
+  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
+  auto const type = [&](char16_t const* name, char16_t const* text) {
+    DBField const field(fields, FieldKey(fields, name));
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(text), file->GetLocale()));
+    return customer.PutData(transaction, value, DBFieldSpec(both.alias, field.GetKey()), field);
+  };
+  EXPECT_EQ(type(u"Who", u"Ann"), 510);
+  EXPECT_TRUE(transaction.IsEmpty());
+  EXPECT_EQ(Read(customers, nobody, u"Name"), "");
+  EXPECT_EQ(Count(sales), 0);
+  ASSERT_EQ(PutIn(customers, customer, transaction, {{u"City", u"Łódź"}}), 0);
+  EXPECT_EQ(type(u"Who", u"Ann"), 0);
+  EXPECT_EQ(Read(customers, nobody, u"Name"), "Ann");
+  EXPECT_EQ(Read(sales, 2, u"Town"), "Łódź");
 }
 
 // In an order of its own, with those that a formula lets through, and one more when somebody types behind the last.

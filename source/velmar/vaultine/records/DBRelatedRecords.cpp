@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBIndexRange.h"
@@ -209,6 +211,7 @@ public:
       return kErrorNoRelationship;
     HBSerialKey<5> const neighbour = relation.GetRelatedTable(!fromLeft);
     if (neighbour == mOrigin.GetTableAliasKey()) {
+      if (!HasAllValues(made, relation, fromLeft)) return kErrorBadMatchValue;
       bool created = false;
       DBError const error = EnsurePartner(mOrigin, made, relation, fromLeft, false, false, created);
       return error != 0 ? error : CopyMatchFields(mOrigin, made, relation, fromLeft);
@@ -227,6 +230,21 @@ public:
   }
 
 private:
+  // Between the two of them. Otherwise the new record is refused, and its values must not be in the other one by then.
+  bool HasAllValues(DBRecordCursor const& made, DBRelation const& relation, bool fromLeft) const {
+    auto const hasValue = [](DBRecordCursor const& record, HBSerialKey<5> const& field) {
+      MatchValue value(record, field);
+      return value.Read(record) != 0 || !value.IsEmpty();  // who writes finds out about errors
+    };
+    auto const& predicates = relation.GetJoinPredicates();
+    return std::all_of(predicates.begin(), predicates.end(), [&](auto const& numbered) {
+      DBJoinPred const& predicate = numbered.second;
+      return predicate.GetType() >= DBJoinPred::kJoinCartesian ||
+             hasValue(made, predicate.GetRelatedField(fromLeft)) ||
+             (TakesEqual(predicate) && hasValue(mOrigin, predicate.GetRelatedField(!fromLeft)));
+    });
+  }
+
   DBError EnsurePartner(DBRecordCursor& partner, DBRecordCursor& made, DBRelation const& relation,
                         bool fromLeft, bool mayCreate, bool hasNone, bool& created) {
     bool hasWritten = false;
