@@ -248,6 +248,32 @@ TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   EXPECT_EQ(Get(cursor, u"Customer"), "#200");
 }
 
+TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Total > 50");
+          set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
+        }));
+  DBTransaction transaction;
+  DBRecordCursor made(*user, orders);
+  ASSERT_EQ(made.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor const large(*user, orders, HBSerialKey<9>(3));
+  DBRecordCursor const small(*user, orders, HBSerialKey<9>(1));
+  auto const read = [&] { return Get(large, u"Price") + Get(small, u"Customer") + Get(made, u"Customer"); };
+  EXPECT_EQ(read(), "#202#200");
+  EXPECT_EQ(user->Relogin({u"Admin", u"no"}, false, 1), 212);
+  EXPECT_EQ(read(), "#202#200");
+  EXPECT_EQ(user->Relogin({u"Admin", u""}, false, 1), 0);
+  EXPECT_EQ(read(), "100Ann");
+  EXPECT_EQ(user->Relogin({u"Ann", u"x"}, false, 1), 0);
+  EXPECT_EQ(read(), "#202#200#200");
+}
+
 using DBAccessThreadsTest = DBAccessTest;
 
 // Whoever reads sees what the former rights show or what the new ones do, and nothing else.

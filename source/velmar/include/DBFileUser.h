@@ -220,6 +220,9 @@ public:
   virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
   // Those of an account; without one there are none.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
+  // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
+  // times at most. The former login holds until that has succeeded. 100: it is closed; others are those of a login.
+  DBError Relogin(DBAuthenticationInfo const& credentials, bool prompt, int attempts);
   // Why everything is allowed, whatever the privilege set says. This is decided here alone.
   enum AllAccess : std::uint8_t {
     kNotAll,  // the privilege set decides, and before a login nothing is allowed

@@ -87,8 +87,9 @@ DBError DBRecordCursor::SetupRow() const {
     bool const mayWait = mWorking && !mWorking->isUnlocked;
     if (!mayWait && !ReadStored()) return kErrorNoRecord;
   }
+  if (!mWorking) mHeldBy = 0;  // its transaction has ended
   // Somebody else may have changed what decides about the record, unless this session holds it.
-  if (mFileStamp != fileStamp && !mWorking && !mHeldBy) mFlags &= ~std::uint16_t{kCheckedAccess};
+  if (mFileStamp != fileStamp && !mWorking) mFlags &= ~std::uint16_t{kCheckedAccess};
   mFileStamp = fileStamp;
   mTableStamp = tableStamp;
   mIsSetUp = true;
@@ -214,17 +215,17 @@ bool DBRecordCursor::MayDoAll() const {
 // Its user may have other rights by now. A record that he holds is his until he lets it go.
 void DBRecordCursor::FollowRights() const noexcept {
   std::uint32_t const version = mFileUser->GetAccessVersion();
-  if (version == mRightsVersion) return;
+  if (version == mRightsVersion || mWorking || mHeldBy) return;
   mRightsVersion = version;
-  if (!mWorking && !mHeldBy) mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
+  mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
 }
 
 // What was found out about the record's access holds until the record may have changed.
 bool DBRecordCursor::HasAccess(bool toWrite) const {
-  FollowRights();
   AccessFlags const checked = toWrite ? kWriteChecked : kReadChecked;
   AccessFlags const granted = toWrite ? kWriteGranted : kReadGranted;
   if (HasAccessFlag(checked)) static_cast<void>(SetupRow());  // drops it when it is too old
+  FollowRights();
   while (!HasAccessFlag(checked)) {
     std::uint32_t const stamp = mFileStamp;
     bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);

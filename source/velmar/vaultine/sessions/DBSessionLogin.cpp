@@ -1,6 +1,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
+#include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
@@ -21,6 +22,8 @@ bool IsWrongGuess(DBError const& error) {
 
 // With the rights of the account alone.
 DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& password) {
+  HBKey<15> const former(fileUser.GetUserAccountKey());
+  bool const hadAll = fileUser.GetAllAccess() == DBFileUser::kFullAccessSet;
   fileUser.SetPrivileges(accountKey, false);
   DBUserAccount account(fileUser.GetUserAccountCatalog(), accountKey);
   DBError error = account.Open();
@@ -32,7 +35,7 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
       account.Abort();
     }
   }
-  fileUser.SetPrivileges(KNull, false);  // it still has to log in
+  fileUser.SetPrivileges(former, hadAll);  // it still has to log in
   return error;
 }
 
@@ -136,11 +139,13 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
   if (document & 2) flags.bits |= LoginFlags::kSignInOnly;
   UniversalPath const path = fileUser.GetUniversalPath();
   DBAuthenticationInfo credentials;
+  unistring const extension = fileUser.mCredentials.GetPrivilegeExtension();  // of the login before this one
   SetAuthenticateFileUser(&fileUser);
   for (;;) {
     std::unique_ptr<unistringSecure> newPassword;
     error = Authenticate(error, flags, path, credentials, newPassword);
     if (error != 0) break;
+    if (!extension.empty()) credentials.SetPrivilegeExtension(extension);
     error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
     if (error == 0) {
       if (newPassword) fileUser.SetUpdatedPassword(*newPassword);
@@ -155,6 +160,34 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
   }
   SetAuthenticateFileUser(nullptr);
   return error;
+}
+
+DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
+  if (!mHasSession || !IsOpen()) return kErrorFileClosed;
+  HBKey<255> account(KNull);
+  DBError error;
+  if (prompt) {
+    DBSession::LoginFlags flags;
+    flags.bits = DBSession::LoginFlags::kRelogin;
+    error = mSession.UILogin(*this, flags, 0, account, attempts);
+  } else {
+    DBAuthenticationInfo credentials(given);
+    credentials.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
+    error = LoginFileUser(*this, credentials, account, nullptr);
+    if (error == 0) mCredentials = credentials;
+    if (IsWrongGuess(error)) DBSession::LoginDelay();
+  }
+  if (error != 0) return error;
+  SetPrivileges(account, IsLocal() && mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator);
+  NotifyCatalogChange(KNull, false);
+  // Records that the former user has made are nothing to this one.
+  HBPosition own(mTempFile.get(), KNull);
+  for (DBTableProxy const* const table : GetTableProxyList()) {
+    HBKey<15> made(table->GetTableKey());
+    made.Append(KAccess);
+    own.Delete(made);
+  }
+  return 0;
 }
 
 }  // namespace Velmar
