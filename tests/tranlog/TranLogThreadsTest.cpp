@@ -561,7 +561,8 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   fs::path const folder = mFolder.GetPath();
   fs::create_directory(folder / "elsewhere");
   ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  for (std::uint32_t const later : {0u, 1u}) {
+  for (std::uint32_t const later : {0u, 1u, 2u}) {  // commits at the other place
+    bool const comesBack = later == 2;
     auto const work = [&](HBFile& file) {
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
@@ -575,17 +576,18 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
         mReport->commits[0] = number;
       }
       if (later == 0) fs::rename(folder / "accounts.jkd12", folder / "elsewhere/accounts.jkd12");
+      if (comesBack) fs::rename(folder / "elsewhere/accounts.jkd12", folder / "accounts.jkd12");
       ::_exit(42);
     };
     ASSERT_EQ(Wait(Fork(work)), 42);
     EXPECT_EQ(Wait(Fork([&](HBFile&) {
-                HBFile moved(mFolder.Get("elsewhere/accounts.jkd12"));
+                HBFile moved(mFolder.Get(comesBack ? "accounts.jkd12" : "elsewhere/accounts.jkd12"));
                 return Check(moved);
               })),
               0)
         << later;
     EXPECT_FALSE(fs::exists(folder / "accounts.jkd12.flush"));
-    fs::rename(folder / "elsewhere/accounts.jkd12", folder / "accounts.jkd12");
+    if (!comesBack) fs::rename(folder / "elsewhere/accounts.jkd12", folder / "accounts.jkd12");
   }
 }
 

@@ -221,9 +221,13 @@ bool HFlushJournal::IsReady() {
   return true;
 }
 
-void HFlushJournal::FollowDatabase() {
+UniversalPath HFlushJournal::FollowDatabase() {
   std::lock_guard lock(mMutex);
-  if (mFile) StayBesideDatabase();
+  if (!mFile) return mDatabase.GetResolvedPath();
+  StayBesideDatabase();
+  UniversalPath place = mFile->GetResolvedPath();
+  place.SetName(place.GetBasename());
+  return place;
 }
 
 void HFlushJournal::StayBesideDatabase() {
@@ -429,7 +433,10 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, 
   mIsDiskFull = false;
   mFlush = number;
   mWorks = (number != 0 || !single) && IsReady();
-  if (mWorks) StayBesideDatabase();
+  // What the log has since the last flush leads to the journal where it is.
+  bool const isInLog =
+      number != 0 && static_cast<std::uint32_t>(number) != static_cast<std::uint32_t>(mEndedFlush);
+  if (mWorks && !isInLog) StayBesideDatabase();
   if (mWorks) static_cast<void>(WriteState(*mFile, kBegun, length));
 }
 

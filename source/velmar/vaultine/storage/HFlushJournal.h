@@ -44,8 +44,9 @@ public:
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);
-  // Where the next opening looks for it, also when the database has got another name or folder meanwhile.
-  void FollowDatabase();
+  // Where the next opening looks for it, also when the database has got another name or folder meanwhile. Answers the
+  // place of the database beside which it lies now.
+  UniversalPath FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside

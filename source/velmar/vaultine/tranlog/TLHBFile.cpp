@@ -164,14 +164,11 @@ bool TLHBFile::CopyPages() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HBTranLogRecord begin;
   begin.type = HBTranLogRecord::kHBBegin;
-  UniversalPath const path = mFile.GetResolvedPath();  // the next process may begin in another folder
+  // Nothing is answered for at a new place before the journal is there, too. If the file moves on, the next opening finds
+  // it by this path.
+  UniversalPath const path = mJournal->FollowDatabase();
   begin.fileName = path.GetName().ToUTF8();
   begin.filePath = path.GetPath().ToUTF8();
-  // Before anything is answered for at a new place: there the next opening looks for the journal.
-  if (std::string now = begin.filePath + begin.fileName; now != mPath) {
-    mJournal->FollowDatabase();
-    mPath = std::move(now);
-  }
   mGroup.push_back(std::move(begin));
   HBTranLogRecord state;
   state.type = HBTranLogRecord::kHBConsistnpt;

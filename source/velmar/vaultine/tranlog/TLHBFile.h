@@ -53,7 +53,6 @@ private:
   HFlushJournal* mJournal = nullptr;
   std::uint64_t mFlushNumber = 0;  // under the file's storage lock
   bool mHasFolderEntry = false;    // on the disk
-  std::string mPath;               // of the file, when its last group was made
 
   Mutex mMutex;
   std::vector<std::uint32_t> mChanged;   // since the last group or flush; some more than once

@@ -130,8 +130,8 @@ enum class Wait { kOver, kWaits, kMissing };
 
 Wait FindOut(Group const& group) {
   File const file(UniversalPath(unistring::FromUTF8(group.path)));
-  if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
   if (HFlushJournal::IsNamed(group.opening, file)) return Wait::kWaits;
+  if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
   return file.GetFileIdentifier() == group.file ? Wait::kOver : Wait::kMissing;  // another one has its place
 }
 
@@ -227,13 +227,15 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
     if (!entry.isFolder) continue;
     Directory kept = ChildOf(archive, entry.name);
     Log log = OpenLog(kept);
-    std::map<std::uint64_t, Wait> waits;  // by opening
-    ForEachGroup(log, [&](Group const& group) {
-      if (!waits.contains(group.opening)) waits[group.opening] = FindOut(group);
+    std::map<std::uint64_t, Group> last;  // by opening: where the file's journal was in the end
+    ForEachGroup(log, [&](Group& group) {
+      group.pages.clear();
+      last[group.opening] = group;
     });
     bool const isOld = entry.changed + kLongest < DateTime::Now().GetDaysSinceEpoch();
-    bool const isNeeded = std::any_of(waits.begin(), waits.end(), [&](auto const& one) {
-      return one.second == Wait::kWaits || (one.second == Wait::kMissing && !isOld);
+    bool const isNeeded = std::any_of(last.begin(), last.end(), [&](auto const& one) {
+      Wait const wait = FindOut(one.second);
+      return wait == Wait::kWaits || (wait == Wait::kMissing && !isOld);
     });
     if (!isNeeded && (!log.isDamaged || isOld)) static_cast<void>(kept.DeleteAll());  // or at another start
   }
