@@ -5,11 +5,13 @@
 
 #include "DBRecordCursor.h"
 #include "DBRecordSet.h"
+#include "support/Task.h"
 
 namespace Velmar {
 
 class DBFilterCalc;
 class DBRelationWay;
+class RowSetThread;
 
 // The records of one occurrence that are related to one record of another, however long the way is. They are
 // looked for when the set is made, and again when the record, the tables on the way or the schema have
@@ -18,15 +20,23 @@ class DBRelationWay;
 // A find request has such records, too: those that are related to what it looks for in its match fields.
 class VELMAR_EXPORT DBRelatedSet : public DBRecordSet {
 public:
+  static constexpr std::uint16_t kAcceptsDeferred = 0x4000;  // DBCursor has the other access flags
+
   // With a repetition only that one of the record's match fields counts, otherwise all. 103: no way leads
   // there; 1: cancelled.
   static std::shared_ptr<DBRelatedSet> Create(DBCursor const& parent, HBSerialKey<5> const& related,
                                               std::int16_t repetition = 0, DBError* error = nullptr);
   // With an order other than the relationship's, and with a formula that each record must satisfy; either may be null.
   // The formula reads the fields of both, and is asked again whenever somebody makes the set.
+  //
+  // A cursor with the access flag kAcceptsDeferred does not wait for what takes long: after some milliseconds the error is 7100, and
+  // the set goes on by itself as long as somebody holds it. Its rows are there when it is no longer deferred, and whoever asks
+  // for it again gets them. The session tells `progress` how far it is, and once more when it is done, in ProcessFunctions.
+  // What only the session itself can find is found at once: all while it changes records, and filtered or limited ones.
   static std::shared_ptr<DBRelatedSet> Create(DBCursor const& parent, HBSerialKey<5> const& related,
                                               DBSortSpec const* order, DBFilterCalc const* filter,
-                                              std::int16_t repetition = 0, DBError* error = nullptr);
+                                              std::int16_t repetition = 0, DBError* error = nullptr,
+                                              TaskHandler::UpdateFunction const& progress = {});
   ~DBRelatedSet() override;
   DBCursor const& GetParent() const noexcept { return *mParent; }
   std::int16_t GetParentRepetition() const noexcept { return mRepetition; }
@@ -39,7 +49,7 @@ public:
   bool IsMasterSet() const override { return false; }
   DBAbstractRidList& GetRowIdList() const override;
   void AddRow(DBRow const& row) override;
-  using DBRecordSet::AddRow;
+  void AddRow(DBRow const& row, DBRow const& place) override;
   // Whether the relationship lets users make records here.
   bool CanCreateRelated() const;
   DBError Refresh(bool force = false);
@@ -51,6 +61,17 @@ public:
   bool GetResult(HBAbstractKey const& name, FixPt& number);
   void KeepResult(HBAbstractKey const& name, FixPt const& number);
 
+  // Whether it is still at work, see Create. Its rows are there from the first of these calls on that finds them done. All are
+  // for the thread that works with the session.
+  bool IsDeferred() { return !WaitForDeferredThread(0); }
+  bool WaitForDeferredThread(std::uint32_t milliseconds);  // whether it is done
+  // Waits until it is done, or ends that: then the set has no rows until somebody makes it again. A task shows how far it is,
+  // and ends it when its user wants to stop.
+  void StopDeferredSetup(bool terminate, Task* task = nullptr);
+  std::shared_ptr<TaskHandler> GetDeferredTaskHandler() const;  // null when it is done
+  // What that thread has sorted, when it was these rows by values of this version; otherwise null.
+  std::shared_ptr<DBSortTree> TakeSortedRows(DBAbstractRidList& rows, std::string const& version);
+
   // Finds lie above records, and hand in what looks for the rows of a set's record.
   using Finder = DBError (*)(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& rows);
   static void Install(Finder finder) noexcept { sFinder = finder; }
@@ -60,11 +81,20 @@ private:
                std::int16_t repetition, bool isUnrestricted);
   class Rows;
   std::string GetVersion(DBCursor const& parent) const;
-  DBError Refresh(DBCursor const& parent, bool force);
+  // With somebody to tell of progress, who may be an empty function, 7100 means that it has been deferred.
+  using Progress = TaskHandler::UpdateFunction;
+  DBError Refresh(DBCursor const& parent, bool force, Progress const* progress = nullptr);
+  DBError AwaitSetup(bool accepts);
+  bool MayFindElsewhere(DBCursor const& parent) const;
+  bool MaySupplyValues(DBCursor const& parent) const;
+  bool Defer(DBCursor const* parent, std::string const& version, Progress const& progress);
+  void TakeDeferredRows();
+  void Keep(std::string version);
   DBError ApplyClientOnlyFilterCalc(DBCursor const& parent);
   bool LoadRows(std::string const& version);
   void StoreRows();
   bool IsLimitedByOthers() const;
+  DBSortSpec const* GetWantedOrder() const;
   void SortByRelation();
   void StoreOrder() override {}
 
@@ -78,6 +108,9 @@ private:
   bool const mIsUnrestricted;
   std::optional<DBSortSpec> mOwnOrder;
   std::unique_ptr<DBFilterCalc> mFilter;
+  std::shared_ptr<RowSetThread> mSetup;   // at work, or done and not looked at yet
+  std::shared_ptr<RowSetThread> mSorter;  // has an order that nobody has asked for yet
+  int mDeferrals = 0;                     // in a row
 };
 
 }  // namespace Velmar

@@ -6,10 +6,13 @@
 
 namespace Velmar {
 
+class DBRelatedSet;
+
 // A record as it lies in the file.
 struct DBRecordCursor::StoredRow {
   std::string nodes;
   DBRowValues values;
+  std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
 };
 
 // The values of the record on which a cursor stands, with the changes of its user's transactions; those of

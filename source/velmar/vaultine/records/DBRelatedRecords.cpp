@@ -15,6 +15,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/records/DBCursorValues.h"
 
 namespace Velmar {
 
@@ -49,8 +50,15 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
   // Calculations of two tables may need each other.
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
-  std::shared_ptr<DBRecordSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
+  std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
   if (error == 0) related = std::make_unique<DBRecordCursor>(set);
+  if (error == kErrorWorkDeferred) {
+    // Nobody else holds the set until the caller asks again.
+    if (!mStored) mStored = std::make_unique<StoredRow>();
+    std::erase_if(mStored->awaited,
+                  [&](auto const& other) { return other == set || !other->GetParent().IsSameRow(*this); });
+    mStored->awaited.push_back(set);
+  }
   return error;
 }
 

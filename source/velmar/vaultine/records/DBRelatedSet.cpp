@@ -1,14 +1,22 @@
 #include "DBRelatedSet.h"
 
 #include <algorithm>
+#include <chrono>
+#include <typeinfo>
 
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
+#include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
 #include "vaultine/records/DBPortalFilter.h"
+#include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/RowSetThread.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -49,9 +57,14 @@ DBRelatedSet::DBRelatedSet(DBCursor const& parent, HBSerialKey<5> const& related
       mParent(parent.MakeCursor()),
       mRows(std::make_unique<Rows>(GetFileUser().GetTempFile())),
       mRepetition(repetition),
-      mIsUnrestricted(isUnrestricted) {}
+      mIsUnrestricted(isUnrestricted) {
+  mParent->SetAccessFlags(static_cast<std::uint16_t>(mParent->GetAccessFlags() & ~kAcceptsDeferred));
+}
 
-DBRelatedSet::~DBRelatedSet() = default;
+DBRelatedSet::~DBRelatedSet() {
+  mSetup.reset();
+  mSorter.reset();
+}
 
 DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
 
@@ -80,7 +93,8 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
 
 std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSerialKey<5> const& related,
                                                    DBSortSpec const* order, DBFilterCalc const* filter,
-                                                   std::int16_t repetition, DBError* error) {
+                                                   std::int16_t repetition, DBError* error,
+                                                   Progress const& progress) {
   DBFileUser& fileUser = parent.GetAliasFileUser();
   // Where others have given a match field another type or language, its index has other keys.
   fileUser.FollowSchema();
@@ -102,14 +116,25 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
     if (filter) set->mFilter = std::make_unique<DBFilterCalc>(*filter);
     proxy.AddRowSet(set);
   }
-  // The record as it is now decides, whenever its cursor has read it.
-  bool const isOutdated = !isRequest && static_cast<DBRecordCursor const&>(parent).IsOutdated();
-  DBError const result = isOutdated ? set->Refresh() : set->Refresh(parent, false);
+  // Formulas whose results are stored are calculated within a transaction, and so wait for all records.
+  bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest &&
+                       fileUser.GetSession().GetTransactionList().GetCount() == 0;
+  DBError result = set->mSetup ? set->AwaitSetup(accepts) : DBError();
+  if (result == 0) {
+    // The record as it is now decides, whenever its cursor has read it.
+    bool const isOutdated = !isRequest && static_cast<DBRecordCursor const&>(parent).IsOutdated();
+    std::unique_ptr<DBCursor> const current = isOutdated ? set->mParent->MakeCursor() : nullptr;
+    result = set->Refresh(current ? *current : parent, false, accepts ? &progress : nullptr);
+    if (result == kErrorWorkDeferred) result = set->AwaitSetup(true);
+  }
   if (error) *error = result;
   return set;
 }
 
-DBError DBRelatedSet::Refresh(bool force) { return Refresh(*mParent->MakeCursor(), force); }
+DBError DBRelatedSet::Refresh(bool force) {
+  StopDeferredSetup(false);
+  return Refresh(*mParent->MakeCursor(), force);
+}
 
 // Of all that decides about the rows. Empty when that can't be told.
 std::string DBRelatedSet::GetVersion(DBCursor const& parent) const {
@@ -119,40 +144,54 @@ std::string DBRelatedSet::GetVersion(DBCursor const& parent) const {
   return version.append(reinterpret_cast<char const*>(&changes), sizeof changes);
 }
 
-DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force) {
+DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const* progress) {
   DBError const status = GetTableProxy().GetStatus();
   if (status != 0) return status;
   std::shared_ptr<DBRelationWay const> const former = std::move(mWay);  // until the new one is there
   mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
   std::string version = GetVersion(parent);
-  if (!force && !version.empty() && version == mVersion) return 0;
-  mVersion.clear();
-  if (!force && LoadRows(version)) {
-    SortByRelation();
+  if (!force && !version.empty() && version == mVersion) {
+    mDeferrals = 0;
     return 0;
   }
-  DBError error = !sFinder ? kErrorNotPossible
-                  : mWay   ? sFinder(*this, parent, *mRows)
-                           : DBError(kErrorNoRelationship);
-  if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
-  SetStatus(error);
-  // What was found by half must not pass for the whole.
-  if (error != 0) {
-    mRows->Clear();
-    ClearOrder();
-    return error;
+  mVersion.clear();
+  // Where others commit all the time, somebody must wait in the end.
+  constexpr int kMostDeferrals = 3;
+  if (mDeferrals >= kMostDeferrals) progress = nullptr;
+  if (force || !LoadRows(version)) {
+    if (progress && !version.empty() && MayFindElsewhere(parent) && Defer(&parent, version, *progress))
+      return kErrorWorkDeferred;
+    DBError error = !sFinder ? kErrorNotPossible
+                    : mWay   ? sFinder(*this, parent, *mRows)
+                             : DBError(kErrorNoRelationship);
+    if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
+    SetStatus(error);
+    // What was found by half must not pass for the whole.
+    if (error != 0) {
+      mRows->Clear();
+      ClearOrder();
+      return error;
+    }
+    if (!version.empty() && IsLimitedByOthers()) version.clear();
+    Keep(std::move(version));
   }
-  if (!version.empty() && IsLimitedByOthers()) version.clear();
-  mVersion = version;
-  if (!version.empty() && mRows->GetCount() > kFew) {
-    StoreRows();
-    sHasLargeSets = true;
-    GetPosition().Delete(KSummary);
-    GetPosition().Put(KModified, version.data(), static_cast<std::uint32_t>(version.size()));
-    mWay->hasStoredRows = true;
-  }
+  constexpr std::int64_t kManyToSort = 20000;
+  if (progress && !mVersion.empty() && GetWantedOrder() && mRows->GetCount() > kManyToSort &&
+      Defer(nullptr, mVersion, *progress))
+    return kErrorWorkDeferred;
+  mDeferrals = 0;
   SortByRelation();
   return 0;
+}
+
+void DBRelatedSet::Keep(std::string version) {
+  mVersion = std::move(version);
+  if (mVersion.empty() || mRows->GetCount() <= kFew) return;
+  StoreRows();
+  sHasLargeSets = true;
+  GetPosition().Delete(KSummary);
+  GetPosition().Put(KModified, mVersion.data(), static_cast<std::uint32_t>(mVersion.size()));
+  mWay->hasStoredRows = true;
 }
 
 // One that can't be evaluated hides its record. Among many, an index may tell which ones are worth asking about.
@@ -218,11 +257,16 @@ bool DBRelatedSet::LoadRows(std::string const& version) {
   return true;
 }
 
-// Unless the set has an order of its own, the last relationship on the way says in which one its records stand. They are sorted when somebody asks for
-// the first one.
-void DBRelatedSet::SortByRelation() {
+// Unless the set has an order of its own, the last relationship on the way says in which one its records stand.
+DBSortSpec const* DBRelatedSet::GetWantedOrder() const {
   DBSortSpec const* const order = mOwnOrder ? &*mOwnOrder : mWay->GetOrder();
-  if (order && !order->IsEmpty()) {
+  return order && !order->IsEmpty() ? order : nullptr;
+}
+
+// They are sorted when somebody asks for the first one.
+void DBRelatedSet::SortByRelation() {
+  mSorter.reset();
+  if (DBSortSpec const* const order = GetWantedOrder()) {
     SortLater(*order);
   } else {
     ClearOrder();
@@ -256,8 +300,173 @@ void DBRelatedSet::FlushToDisk() {
 }
 
 void DBRelatedSet::AddRow(DBRow const& row) {
+  StopDeferredSetup(false);
   DBRowSet::AddRow(row);
   ResetCursorOffsets();
+}
+
+void DBRelatedSet::AddRow(DBRow const& row, DBRow const& place) {
+  StopDeferredSetup(false);
+  DBRowSet::AddRow(row, place);
+}
+
+// --- On another thread -------------------------------------------------------------------------------------
+
+// An application's own class may give fields other values than the file has.
+bool DBRelatedSet::MaySupplyValues(DBCursor const& parent) const {
+  DBFileUser& fileUser = GetFileUser();
+  if (typeid(fileUser) == typeid(DBFileUser)) return false;
+  DBRelationWay::Step const& first = mWay->GetSteps()[0];
+  DBTempDataPtr value;
+  return mWay->GetSteps().size() > 1 ||
+         std::any_of(first.predicates.begin(), first.predicates.end(), [&](auto const& predicate) {
+           DBField const given(parent.GetTableProxy().GetFieldCatalog(), predicate.given);
+           return fileUser.OnDataRequest(parent, given, 1, *value) != kErrorMissing;
+         });
+}
+
+namespace {
+
+// One search there finds all records that are related by one value.
+bool HasIndex(DBTableProxy& table, DBRelationWay::Step const& step) {
+  return step.predicates.empty() ||
+         DBIndexTree(table.GetFileUser().GetMainFile(), table.GetTableKey(), step.predicates[0].wanted)
+             .HasIndexFlavor(DBIndexTree::kByValue);
+}
+
+}  // namespace
+
+// Another thread sees all records as they are in this file. It isn't worth its while where little is to be done.
+bool DBRelatedSet::MayFindElsewhere(DBCursor const& parent) const {
+  constexpr std::uint64_t kFewRecords = 5000;
+  if (!mWay || mFilter || DBSessionInfo::Get().hasAccessOverride) return false;
+  DBFileUser& fileUser = GetFileUser();
+  std::uint64_t records = 0;
+  auto const isOpen = [&](HBSerialKey<5> const& table) {
+    DBTableProxy& proxy = fileUser.GetTableProxy(table);
+    records += proxy.GetRowCount();
+    return &proxy.GetFileUser() == &fileUser && IsBaseTableKey(proxy.GetTableKey()) &&
+           (mIsUnrestricted ||
+            DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);
+  };
+  auto const& steps = mWay->GetSteps();
+  if (!isOpen(steps[0].from)) return false;
+  if (steps.size() == 1 && steps[0].predicates.size() <= 1 &&
+      HasIndex(fileUser.GetTableProxy(steps[0].to), steps[0]))
+    return false;
+  for (DBRelationWay::Step const& step : steps) {
+    bool const isHidden =
+        !mIsUnrestricted && std::any_of(step.fields.begin(), step.fields.end(), [&](auto& field) {
+          return DBField(fileUser, field).GetAccessLevel() == DBField::kNoAccess;
+        });
+    if (isHidden || !isOpen(step.to)) return false;
+  }
+  return records >= kFewRecords && !MaySupplyValues(parent);
+}
+
+// Without a record the rows are there, and only have to be sorted.
+bool DBRelatedSet::Defer(DBCursor const* parent, std::string const& version, Progress const& progress) {
+  RowSetThread::Job work;
+  work.version = version;
+  work.rows = std::make_unique<DBTempRidList>(GetFileUser());
+  if (DBSortSpec const* const order = GetWantedOrder()) {
+    work.order = *order;
+    work.orderVersion = GetOrderVersion();
+    // Any thread may sort by what lies in the file.
+    if (DBSortKeys(*this, *order).MayRunInParallel())
+      work.sorted = std::make_shared<DBSortTree>(*this, *order);
+  }
+  if (parent) {
+    mRows->Clear();
+    work.parentTable = parent->GetTableAliasKey();
+    work.parentRow = parent->GetRowKey();
+    work.table = GetTableKey();
+    work.repetition = mRepetition;
+  } else if (work.sorted) {
+    work.rows->Copy(*mRows);
+  } else {
+    return false;
+  }
+  ClearOrder();
+  auto setup = std::make_shared<RowSetThread>(GetFileUser(), std::move(work), progress);
+  if (!setup->Start()) return false;
+  mSetup = std::move(setup);
+  ++mDeferrals;
+  return true;
+}
+
+void DBRelatedSet::TakeDeferredRows() {
+  std::shared_ptr<RowSetThread> const setup = std::move(mSetup);
+  RowSetThread::Job& work = setup->GetJob();
+  if (work.error == 0 && !GetFileUser().IsOpen()) work.error = kErrorFileClosed;
+  SetStatus(work.error);
+  if (work.error != 0) {
+    mRows->Clear();
+    mVersion.clear();
+    return;
+  }
+  if (!(work.parentTable == KUnknown)) {
+    mRows->AndRids(*work.rows, GetTableProxy().GetMasterRecList());  // some may have been deleted since
+    Keep(std::move(work.version));
+  }
+  ResetCursorOffsets();
+  if (!work.order || GetRowOrder() != kUnsorted) return;  // its user has sorted it himself
+  SortLater(*work.order);
+  if (work.sorted) mSorter = setup;
+}
+
+std::shared_ptr<DBSortTree> DBRelatedSet::TakeSortedRows(DBAbstractRidList& rows,
+                                                         std::string const& version) {
+  std::shared_ptr<RowSetThread> const sorter = std::move(mSorter);
+  if (!sorter || sorter->GetJob().orderVersion != version) return nullptr;
+  RowSetThread::Job& job = sorter->GetJob();
+  if (!(*job.order == GetSortSpec())) return nullptr;
+  DBTempRidList both(GetFileUser());
+  both.AndRids(rows, *job.rows);
+  if (both.GetCount() != rows.GetCount() || both.GetCount() != job.rows->GetCount()) return nullptr;
+  return std::move(job.sorted);
+}
+
+bool DBRelatedSet::WaitForDeferredThread(std::uint32_t milliseconds) {
+  if (mSetup && mSetup->WaitFor(milliseconds)) TakeDeferredRows();
+  return !mSetup;
+}
+
+void DBRelatedSet::StopDeferredSetup(bool terminate, Task* task) {
+  std::shared_ptr<RowSetThread> const setup = mSetup;
+  if (!setup) return;
+  TaskHandler& handler = *setup->GetHandler();
+  if (terminate) handler.SetTerminated(true);
+  if (task) handler.AddUpdateFunction(task, [task](TaskData const& data) { task->Set(data); });
+  while (!setup->WaitFor(TaskHandler::kUpdateInterval)) {
+    GetFileUser().GetSession().ProcessFunctions(TaskHandler::kBoth);
+    if (task && !task->Continue()) handler.SetTerminated(true);
+  }
+  if (task) handler.RemoveUpdateFunction(task);
+  if (setup == mSetup) TakeDeferredRows();  // a function may have looked at the set
+}
+
+std::shared_ptr<TaskHandler> DBRelatedSet::GetDeferredTaskHandler() const {
+  return mSetup ? mSetup->GetHandler() : nullptr;
+}
+
+// Who accepts a set that isn't done waits as long as his own caller has time for, the others until it is or they cancel.
+DBError DBRelatedSet::AwaitSetup(bool accepts) {
+  if (accepts) {
+    constexpr std::int64_t kLeast = 5;
+    constexpr std::int64_t kMost = 50;
+    auto const now = std::chrono::duration_cast<std::chrono::milliseconds>(
+        std::chrono::steady_clock::now().time_since_epoch());
+    std::int64_t const left = static_cast<std::int64_t>(Task::GetTimeout()) - now.count();
+    if (!WaitForDeferredThread(static_cast<std::uint32_t>(std::clamp(left, kLeast, kMost))))
+      return kErrorWorkDeferred;
+    return GetStatus();
+  }
+  constexpr int kSetupTask = 130;
+  Task task(kSetupTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  StopDeferredSetup(false, &task);
+  return task.GetError();
 }
 
 bool DBRelatedSet::CanCreateRelated() const {

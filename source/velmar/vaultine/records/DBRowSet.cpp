@@ -5,6 +5,7 @@
 #include "DBCursor.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBRelatedSet.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
@@ -154,11 +155,17 @@ DBError DBRowSet::Resort() {
   RebuildOrderLater();
   mIsSorting = true;
   mSortVersion = GetOrderVersion();
-  auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
   Task task(kSortTask, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
-  DBError error = sorted->Build(*rows, task);
+  // Another thread may have sorted them.
+  auto* const related = dynamic_cast<DBRelatedSet*>(this);
+  std::shared_ptr<DBSortTree> sorted = related ? related->TakeSortedRows(*rows, mSortVersion) : nullptr;
+  DBError error;
+  if (!sorted) {
+    sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
+    error = sorted->Build(*rows, task);
+  }
   // A disk without room has closed it, and everything in it reads as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
   if (error == 0) {

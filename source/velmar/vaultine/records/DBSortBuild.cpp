@@ -8,6 +8,7 @@
 #include "DBSortTree.h"
 #include "support/Machine.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "support/Workers.h"
 #include "vaultine/records/DBSortKeys.h"
 
@@ -301,8 +302,8 @@ private:
       }
       if (rows.empty()) break;
       parcel.Add(rows);
-      // Others are asked when they have done their part.
-      if (mParcels.size() == 1 && !mTask.Continue(mDone)) break;
+      // Only the thread of the task may ask it.
+      if (mParcels.size() == 1 ? !mTask.Continue(mDone) : mOwner.IsTerminated()) break;
     }
     parcel.Sort();
   }
@@ -368,6 +369,7 @@ private:
   DBRidListIter mIterator;
   std::int64_t const mCount;
   Task& mTask;
+  Thread const& mOwner = *Thread::CurrentThread();
   std::mutex mMutex;
   bool mHasAll = false;
   std::int64_t mDone = 0;

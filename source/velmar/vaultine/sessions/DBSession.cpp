@@ -12,6 +12,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -212,6 +213,7 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   if (fileUser.mPauseLock) static_cast<void>(fileUser.Resume());  // others may keep it, and nobody would
   DrainDeferredJobs(fileUser);
+  DBSideThread::EndAll(fileUser);
   {
     LockMutex const lock(mOpeningMutex);  // an opening finds the file user before this, or not at all
     fileUser.SetIsValid(false);

@@ -15,8 +15,8 @@
 #include "support/Debug.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/sessions/DBFileView.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/storage/HBPad.h"
 
 namespace Velmar {
 
@@ -326,15 +326,8 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
 
 // Its temporary file begins with what the file says about itself.
 std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, DBError& error) {
-  auto tempFile = std::make_unique<HBFile>();
-  if (!file.IsEncrypted()) tempFile->SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
-  // What an encrypted file holds stands nowhere in the clear.
-  HBEncryptionInfo const* const encryption =
-      file.IsEncrypted() ? &HBEngine::sEngine->GetDefaultEncryptionInfo() : nullptr;
-  if (Error const failure = tempFile->CreateOpen(nullptr, encryption); failure != 0) {
-    error = DBError(DBFileError(kErrorNoTempFile, failure, tempFile->GetPath(), unistring()));
-    return nullptr;
-  }
+  std::unique_ptr<HBFile> tempFile = DBFileView::MakeTempFile(file, error);
+  if (!tempFile) return nullptr;
   HBPosition root(&file, KNull);
   HBPosition(tempFile.get(), KNull).CopyFrom(root, KStatus, 0, nullptr);
   if (type != kOpenedFile) return tempFile;

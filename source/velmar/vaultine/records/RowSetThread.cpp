@@ -1,0 +1,30 @@
+#include "vaultine/records/RowSetThread.h"
+
+#include "DBSortTree.h"
+#include "vaultine/sessions/DBFileView.h"
+
+namespace Velmar {
+
+RowSetThread::RowSetThread(DBFileUser& fileUser, Job job, TaskHandler::UpdateFunction const& progress)
+    : DBSideThread(fileUser, progress), mFile(*fileUser.GetMainFile()), mJob(std::move(job)) {
+  SetName(u"DSet");
+}
+
+void RowSetThread::Work(Task& task) {
+  if (!(mJob.parentTable == KUnknown)) mJob.error = Find();
+  if (mJob.error == 0 && mJob.sorted) mJob.error = mJob.sorted->Build(*mJob.rows, task);
+  if (GetHandler()->IsTerminated()) mJob.error = kErrorCancelled;
+}
+
+DBError RowSetThread::Find() {
+  DBFileView const view(mFile);
+  if (!view.GetFileUser()) return kErrorNoTempFile;
+  DBError error;
+  DBRecordCursor const parent(*view.GetFileUser(), mJob.parentTable, mJob.parentRow);
+  std::shared_ptr<DBRelatedSet> const found =
+      DBRelatedSet::Create(parent, mJob.table, mJob.repetition, &error);
+  if (error == 0) mJob.rows->Copy(found->GetRowIdList());
+  return error;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,30 @@
+#include "vaultine/sessions/DBFileView.h"
+
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBPad.h"
+
+namespace Velmar {
+
+DBFileView::DBFileView(DBFile& file) {
+  mSession.SetSessionValid(false);  // it is none of the application's
+  DBError error;
+  std::unique_ptr<HBFile> tempFile = MakeTempFile(file, error);
+  if (!tempFile) return;
+  mFileUser = std::make_shared<DBFileUser>(mSession, &file, std::move(tempFile));
+  mAllAccess.emplace(*mFileUser);
+}
+
+std::unique_ptr<HBFile> DBFileView::MakeTempFile(DBFile const& file, DBError& error) {
+  auto tempFile = std::make_unique<HBFile>();
+  if (!file.IsEncrypted()) tempFile->SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
+  // What an encrypted file holds stands nowhere in the clear.
+  HBEncryptionInfo const* const encryption =
+      file.IsEncrypted() ? &HBEngine::sEngine->GetDefaultEncryptionInfo() : nullptr;
+  if (Error const failure = tempFile->CreateOpen(nullptr, encryption); failure != 0) {
+    error = DBError(DBFileError(kErrorNoTempFile, failure, tempFile->GetPath(), unistring()));
+    return nullptr;
+  }
+  return tempFile;
+}
+
+}  // namespace Velmar

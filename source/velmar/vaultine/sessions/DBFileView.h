@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "DBSession.h"
+
+namespace Velmar {
+
+// A file that is open already, for a thread which the engine has beside the application's: a session of its own, which reads
+// all that is committed. Nobody counts it among the file's users, so one of them must stay as long.
+class DBFileView {
+public:
+  explicit DBFileView(DBFile& file);
+  DBFileUser* GetFileUser() const noexcept {
+    return mFileUser.get();
+  }  // null: there is no room for a temporary file
+
+  // What it writes beside the file is encrypted when that is.
+  static std::unique_ptr<HBFile> MakeTempFile(DBFile const& file, DBError& error);
+
+private:
+  DBSession mSession;
+  std::shared_ptr<DBFileUser> mFileUser;
+  std::optional<DBFileUser::FullAccess> mAllAccess;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "DBFileUser.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+
+namespace Velmar {
+
+// A thread that works for a file user while the application's own goes on with him. It looks at the file through a DBFileView,
+// and may read of the file user what any thread may. His session ends it before the file is closed.
+class DBSideThread : public Thread {
+public:
+  DBSideThread(DBFileUser& fileUser, TaskHandler::UpdateFunction const& progress);
+  ~DBSideThread() override;
+
+  // The progress function runs when the session processes its functions, and once more when all is done.
+  std::shared_ptr<TaskHandler> const& GetHandler() const noexcept { return mHandler; }
+  bool WaitFor(std::uint32_t milliseconds);  // whether it is done
+  static void EndAll(DBFileUser const& fileUser);
+
+protected:
+  virtual void Work(Task& task) = 0;
+  void End();  // for the destructors of those who have what it works with
+
+private:
+  void Main() override;
+
+  DBFileUser const& mFileUser;
+  std::shared_ptr<TaskHandler> const mHandler;
+  std::mutex mMutex;
+  std::condition_variable mEnded;
+  bool mHasEnded = false;
+};
+
+}  // namespace Velmar
