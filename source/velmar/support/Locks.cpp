@@ -30,6 +30,11 @@ void WakeOne(std::atomic<std::uint32_t> const& word) noexcept { Futex(word, FUTE
 void WakeAll(std::atomic<std::uint32_t> const& word) noexcept { Futex(word, FUTEX_WAKE_PRIVATE, INT_MAX); }
 
 void MutexWord::WaitForLock() noexcept {
+  // Most that is done under a mutex takes less time than falling asleep, and waking somebody costs its owner as much.
+  for (int pauses = 4; pauses <= 1024; pauses *= 2) {
+    for (int i = 0; i < pauses; ++i) __builtin_ia32_pause();
+    if (mState.load(std::memory_order_relaxed) == kFree && try_lock()) return;
+  }
   // Whoever has waited leaves the word marked, since others may still wait.
   while (mState.exchange(kWaitedFor, std::memory_order_acquire) != kFree) {
     SleepWhile(mState, kWaitedFor);
