@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <optional>
 
 #include "DBFieldCatalog.h"
@@ -23,13 +22,15 @@ namespace {
 
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
-// Numbers may be typed with full-width digits, and with signs that look like a minus.
-void CleanNumber(DBData& value) {
+// Numbers may be typed with full-width digits. All else of their text stays as it was entered.
+void CleanDigits(DBData& value) {
   if (value.IsTyped(kDataNumber)) return;
-  std::u16string_view const text = value.GetAsText().View();
-  bool const isClean = std::all_of(text.begin(), text.end(), [](char16_t c) { return c < 0x80; }) &&
-                       (text.empty() || (text.front() > u' ' && text.back() > u' '));
-  if (!isClean) value->NumberDateTimeCleaner(false);
+  for (std::uint32_t i = 0; i < value.GetAsText().GetLength(); ++i) {
+    char16_t const digit = value.GetAsText().View()[i];
+    if (digit < 0xFF10 || digit > 0xFF19) continue;
+    char16_t const plain = static_cast<char16_t>(digit - 0xFF10 + u'0');
+    value->Replace(i, 1, std::u16string_view(&plain, 1));
+  }
 }
 
 }  // namespace
@@ -400,7 +401,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
         plan = &GetPlan(field);  // the former record may have needed others
       }
       if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
-      if (plan->type == kDataNumber) CleanNumber(value);
+      if (plan->type == kDataNumber) CleanDigits(value);
       if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
       transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
       if (plan->hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan->key, 1);
@@ -437,7 +438,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
     return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
-  if (type == kDataNumber) CleanNumber(value);
+  if (type == kDataNumber) CleanDigits(value);
   if (!isGlobal) {
     if (DBError const error = StoreValue(*mWorking, value, spec, type); error != 0) return error;
   } else {
