@@ -162,9 +162,12 @@ TEST_F(DBPlugInThreadsTest, ComesBackWhileOthersCallIt) {
 TEST_F(DBPlugInThreadsTest, GoesOnBesideCallsThatDoNotReturn) {
   ASSERT_EQ(Enable("Faulty.qnx64"), "");
   ASSERT_EQ(Enable("Twice.qnx64"), "");
+  // It is turned away while the loop below holds the lock, and tries again until it is inside.
   std::thread([] {
-    DBData result;
-    static_cast<void>(DBExpressionEnv().Evaluate(Text(u"Fail(6)"), result));
+    while (true) {
+      DBData result;
+      static_cast<void>(DBExpressionEnv().Evaluate(Text(u"Fail(6)"), result));
+    }
   }).detach();
   while (DBPlugIn::PrepareUnloadPlugin()) {
     DBPlugIn::FinishUnloadPlugin();
