@@ -146,7 +146,7 @@ protected:
     return cursor.GetRowKey().GetValue();
   }
   void Change(DBFileUser& fileUser, Table const& table, std::uint64_t row, Values const& values) {
-    DBTransaction transaction;
+    DBTransaction transaction(false);
     DBRecordCursor cursor(fileUser, table.base, HBSerialKey<9>(row));
     EXPECT_EQ(PutIn(table, cursor, transaction, values), 0);
     EXPECT_EQ(transaction.Commit(), 0);

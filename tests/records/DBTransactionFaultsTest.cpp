@@ -46,5 +46,33 @@ TEST_F(DBTransactionFaultsTest, EachWriteOfACommitMayFail) {
   }
 }
 
+// Long values wait for the commit in the temporary file.
+TEST_F(DBTransactionFaultsTest, WithoutOneOfItsValuesNothingOfACommitIsStored) {
+  AddOrder(u"Ada", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor ada(*file, orders);
+  ASSERT_TRUE(ada.GetNext());
+  ASSERT_EQ(Put(ada, transaction, u"Quantity", u"2"), 0);
+  DBRecordCursor ben(*file, orders);
+  ASSERT_EQ(ben.Create(transaction), 0);
+  unistring const letter(std::u16string(600'000, u'b'));
+  ASSERT_EQ(Put(ben, transaction, u"Customer", letter), 0);
+  HBKey<30> copy;
+  copy.Concat(orders, KItems, ben.GetRowKey());
+  ASSERT_TRUE(HBPosition(file->GetTempFile(), KNull).Delete(copy));
+
+  EXPECT_EQ(transaction.Commit(), kErrorReadWrite);
+  DBRecordCursor stored(*file, orders);
+  stored.SetAccessFlags(DBCursor::kInFile);
+  ASSERT_TRUE(stored.GetNext());
+  EXPECT_EQ(Get(stored, u"Quantity"), "1");
+  EXPECT_EQ(file->GetMainFile()->GetMasterRecList(orders).GetCount(), 1);
+
+  ASSERT_EQ(Put(ben, transaction, u"Customer", letter), 0) << "it can be tried again";
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(ben, u"Customer").size(), 600'000u);
+  EXPECT_EQ(Get(ada, u"Quantity"), "2");
+}
+
 }  // namespace
 }  // namespace Velmar

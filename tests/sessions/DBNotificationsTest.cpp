@@ -59,7 +59,7 @@ protected:
 TEST_F(DBNotificationsTest, ApplicationsHearOfTheirOwnChanges) {
   AddFields({{u"Double", kDataNumber, DBField::kUnstored, 0, u"Quantity * 2"}});
   anna.ProcessNotifications();
-  DBTransaction changes;
+  DBTransaction changes(false);
   DBRecordCursor order(*annas, orders);
   ASSERT_TRUE(order.GetNext());
   Heard();

@@ -26,7 +26,8 @@ class VELMAR_EXPORT DBTransaction {
 public:
   enum RowState : std::uint8_t { kNotHeld = 0, kNew = 1, kModified = 2, kDeleted = 3 };
 
-  DBTransaction();
+  // For its notices, see DeferLocalNotifications.
+  explicit DBTransaction(bool deferLocalNotifications = true);
   ~DBTransaction();
   DBTransaction(DBTransaction const&) = delete;
   DBTransaction& operator=(DBTransaction const&) = delete;
@@ -54,10 +55,10 @@ public:
   bool AllowDirtyWrites() const noexcept { return mAllowsDirtyWrites; }
   void SetAllowDirtyWrites(bool allow) noexcept { mAllowsDirtyWrites = allow; }
 
-  // DBFileUser::OnDataChange hears at once of what is changed here. Deferred, it hears once of each table,
-  // when this is taken back.
+  // What is changed here DBFileUser::OnDataChange hears once for each table, when the transaction goes or this is taken
+  // back. Not deferred, it hears of each change at once.
   void DeferLocalNotifications(bool defer);
-  bool DefersLocalNotifications() const noexcept { return mDefersNotices; }
+  bool AreNotificationsDeferred() const noexcept { return mDefersNotices; }
 
   // The file user of its session that has the file with this serial number open; or null.
   std::shared_ptr<DBFileUser> GetFileUserFromID(std::int32_t fileSerial) const;
@@ -144,7 +145,7 @@ private:
   std::uint64_t mFreeSpace = 0;
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;
-  bool mDefersNotices = false;
+  bool mDefersNotices;
 };
 
 }  // namespace Velmar

@@ -81,7 +81,7 @@ void DBDependencyList::AddWays(List& list, HBSerialKey<5> const& field) const {
 
 void DBDependencyList::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                                        HBSerialKey<9> const* row) {
-  if (transaction.DefersLocalNotifications()) return;
+  if (transaction.AreNotificationsDeferred()) return;
   DBFileUser& fileUser = mCursor.GetFileUser();
   for (auto const& [from, to] : LoadList(field).ways) fileUser.OnRelationChange(from, to, row, nullptr);
 }

@@ -105,12 +105,16 @@ struct DBTransaction::File {
   void AllowCopies(DBTransaction& transaction);
   static DBError LockOutCopiesOfAll(DBTransaction& transaction);
 
+  DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
   DBError Write(DBTransaction& transaction);  // by whoever has the file and the lists of its tables
   DBError WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table);
 };
 
-DBTransaction::DBTransaction() : mId(DBLockMgr::NextTransactionId()), mMemory(std::make_unique<Memory>()) {}
+DBTransaction::DBTransaction(bool deferLocalNotifications)
+    : mId(DBLockMgr::NextTransactionId()),
+      mMemory(std::make_unique<Memory>()),
+      mDefersNotices(deferLocalNotifications) {}
 DBTransaction::~DBTransaction() {
   Abort();
   DeferLocalNotifications(false);
@@ -426,7 +430,10 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (error == 0 && mRowCount != 0) {
     for (auto const& file : mFiles) Finish(*file);
     Calculate();
-    error = File::LockOutCopiesOfAll(*this);
+    for (auto const& file : mFiles) {
+      if (error == 0) error = file->CheckLongValues();
+    }
+    if (error == 0) error = File::LockOutCopiesOfAll(*this);
     for (auto const& file : mFiles) {
       if (error == 0) error = LockForCommit(*file);
     }
@@ -799,6 +806,28 @@ void WriteParts(std::vector<DBCommitLine::Entry*> const& parts) {
 
 }  // namespace
 
+// Those that lie in the temporary file. One that can't be read there any more has to show before the first byte of the
+// database changes.
+DBError DBTransaction::File::CheckLongValues() const {
+  HBFile* const copies = fileUser->GetTempFile();
+  for (auto const& [key, table] : tables) {
+    for (DBHeldRow const& held : table) {
+      if (!held.hasFiles) continue;
+      for (DBRowValues::Value const value : held) {
+        if (value.GetKind() != DBRowValues::kInFile) continue;
+        HBKey<255> path;
+        path.Concat(RowKey(key, held.row), value.GetKey());
+        HBPosition copy(copies, KNull);
+        HBPosition::NodeState const state = copy.Get(path);
+        if (state == HBPosition::kBranchNode && copy.GetAnchor(copies, path))
+          static_cast<void>(copy.SizeOfBelow());  // which reads all of it
+        if (state == HBPosition::kNoNode || !copies->IsOpen()) return kErrorReadWrite;
+      }
+    }
+  }
+  return 0;
+}
+
 // Indexes are changed by cursors of its own session, and large commits would keep the others waiting.
 bool DBTransaction::File::CanBeWrittenByOthers() const {
   constexpr std::size_t kMostRows = 1000;
@@ -857,7 +886,10 @@ DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<
   NewRows made(writer);
   DBError error;
   auto const storeRow = [&](DBHeldRow const& held) {
-    if (!StoreRow(writer, rows, held, copies, key) && error == 0) error = kErrorReadWrite;
+    if (StoreRow(writer, rows, held, copies, key)) return;
+    // Half a commit must not reach the disk, and a closed file keeps what it had before.
+    where->ForceClose(kErrorReadWrite);
+    error = kErrorReadWrite;
   };
   std::uint64_t firstNew = 0;
   std::int64_t newCount = 0;
