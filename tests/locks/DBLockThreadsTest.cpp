@@ -41,6 +41,9 @@ TEST_F(DBLockThreadsTest, WaitsForOthersInTurn) {
   EXPECT_EQ(ahead.GetUserNameList(), u"user 2 (account)") << "stands behind the one who waits";
   EXPECT_EQ(Lock(anna, Record(7), kDBLockW), 0) << "is waited for anyway";
   EXPECT_EQ(Unlock(anna, Record(7), kDBLockW), 0);
+  DBLockUser const annasOther(1, 5, nullptr);  // as an edit of the schema has, for each catalog
+  EXPECT_EQ(Lock(annasOther, Record(7), kDBLockR), 0) << "her session is waited for anyway";
+  EXPECT_EQ(Unlock(annasOther, Record(7), kDBLockR), 0);
   EXPECT_EQ(Unlock(anna, Record(7), kDBLockR), 0);
   EXPECT_EQ(ofBen.Join(), 0);
 

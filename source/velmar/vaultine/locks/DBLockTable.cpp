@@ -5,7 +5,6 @@
 #include <new>
 #include <thread>
 
-#include "support/Debug.h"
 #include "vaultine/locks/DBLockContinueThread.h"
 #include "vaultine/locks/DBLockError.h"
 
@@ -320,7 +319,8 @@ std::vector<DBLockUser> DBLockTable::GetConflicts(Bucket& bucket, DBInternalLock
   return conflicts;
 }
 
-// A request stands back for the first one that waits, unless that one waits for the same user anyway.
+// A request stands back for the first one that waits, unless that one waits for the same session anyway: a transaction
+// or an edit of the schema has several users of its own, and whoever waits for one of them must not hold up the others.
 bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders) {
   DBLockType const group = holders.others.GetGroupType();
   if (DBLockConflicts(lock.type, group) && !(lock.upgradeFrom != kDBLockNone && group == kDBLockRR))
@@ -329,12 +329,7 @@ bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders c
   DBInternalLock const* first = bucket.waiting;
   while (first && !first->IsAt(*lock.path, lock.level)) first = first->next;
   if (!first || first->user == lock.user || !DBLockConflicts(first->type, lock.type)) return true;
-  if (holders.own.Conflicts(first->type)) return true;
-  if (holders.session.Conflicts(first->type)) {
-    DebugPrint(2) << "**LOCKERR: TryLock deadlock detected on " << *lock.path << ", noWaitGrpType "
-                  << DBLockTypeName(group) << " " << lock.user->user;
-  }
-  return false;
+  return holders.own.Conflicts(first->type) || holders.session.Conflicts(first->type);
 }
 
 // Whoever changes a record keeps it for long, so that nobody waits for him.
