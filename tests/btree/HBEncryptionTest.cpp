@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
+#include "../support/Killed.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "support/Debug.h"
@@ -170,29 +169,22 @@ TEST_F(HBEncryptionTest, AChangedByteIsFound) {
 // Killed in the midst of a change that is larger than the cache: the journal lies beside the file then.
 TEST_F(HBEncryptionTest, NothingReadableReachesTheDisk) {
   Create();
-  int reports[2];
-  ASSERT_EQ(::pipe(reports), 0);
-  pid_t const child = ::fork();
-  if (child == 0) {
-    HBEngine::sEngine = nullptr;  // its threads are not here
+  HBEngine::Shutdown();
+  RunAndKill(0, [&](auto&& ready) {
     HBEngine::Startup(true, 0, nullptr, false, false);
     Answers const answers({kPassPhrase});
     HBFile file(path);
-    if (file.Open(File::kPermissionReadWrite) != 0) ::_exit(1);
+    if (file.Open(File::kPermissionReadWrite) != 0) return;
     file.WriterGrab();
     HBPosition at(&file, HBKey<2>(6));
     for (std::uint32_t i = 1; i <= 20000; ++i) at.Put(HBSerialKey<9>(i), ValueOf(i).data(), 300);
     HBPosition root;
     root.SetAnchorToRoot(&file);
     root.Delete(HBKey<2>(5));
-    char const done = 1;
-    static_cast<void>(!::write(reports[1], &done, 1));
+    ready();
     ::pause();
-  }
-  char done = 0;
-  ASSERT_EQ(::read(reports[0], &done, 1), 1);
-  ::kill(child, SIGKILL);
-  ::waitpid(child, nullptr, 0);
+  });
+  HBEngine::Startup(true, 0, nullptr, false, false);
   int files = 0;
   for (auto const& entry : std::filesystem::directory_iterator(folder.GetPath())) {
     std::string const bytes = ReadAll(entry.path());
@@ -334,18 +326,19 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
 
     constexpr std::uint32_t kCounters = 500;
     std::atomic<bool> ends{false};
-    std::uint32_t round = 0;
+    std::atomic<std::uint32_t> round{0};
     std::thread writer([&] {
       HBPosition at(&source, HBKey<2>(6));
       do {
         HBWholeChange const change(&source);
-        ++round;
-        for (std::uint32_t i = 1; i <= kCounters; ++i) at.PutSwapped(HBSerialKey<9>(i * 7), round);
+        std::uint32_t const number = ++round;
+        for (std::uint32_t i = 1; i <= kCounters; ++i) at.PutSwapped(HBSerialKey<9>(i * 7), number);
       } while (!ends);
     });
     std::thread flusher([&] {
       while (!ends) EXPECT_EQ(source.Flush(), 0);
     });
+    while (round < 2) std::this_thread::yield();  // all counters are there
     Error const error = engine.BackupMirroredFile(&source, encrypts);
     engine.EndMirroring();
     ends = true;

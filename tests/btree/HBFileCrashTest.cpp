@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -11,6 +9,7 @@
 #include <utility>
 
 #include "../support/FileFaults.h"
+#include "../support/Killed.h"
 #include "TreeFile.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -39,18 +38,15 @@ std::uint32_t StepThatDeletes(std::uint32_t step) {
 
 // The engine lives in children alone, so that each starts anew.
 template <class Work>
-pid_t Fork(Work const& work) {
-  pid_t const child = ::fork();
-  if (child != 0) return child;
-  HBEngine::Startup(true, 0, nullptr, false, false);
-  int const result = work();
-  std::fflush(stdout);
-  ::_exit(result);
+pid_t Start(Work const& work) {
+  return StartProcess([&] {
+    HBEngine::Startup(true, 0, nullptr, false, false);
+    return work();
+  });
 }
-int Wait(pid_t child) {
-  int status = 0;
-  ::waitpid(child, &status, 0);
-  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+template <class Work>
+int RunInChild(Work const& work) {
+  return WaitForProcess(Start(work));
 }
 
 // What a crash left must verify, with everything in it that was flushed. The first difference, or nothing.
@@ -81,7 +77,7 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
     UniversalPath const path = folder.Get("killed.jkd12");
     int reports[2];
     ASSERT_EQ(::pipe(reports), 0);
-    pid_t const writer = Fork([&] {
+    pid_t const writer = Start([&] {
       HBFile file(path);
       if (file.CreateOpen() != 0) return 1;
       HBPosition root;
@@ -97,19 +93,18 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
     for (unsigned i = random() % 60 + 1; i > 0; --i)
       ASSERT_EQ(::read(reports[0], &flushed, sizeof flushed), 4);
     ::usleep(random() % 5000);
-    ::kill(writer, SIGKILL);
-    Wait(writer);
+    KillProcess(writer);
     while (::read(reports[0], &flushed, sizeof flushed) > 0) {
     }
     ::close(reports[0]);
-    EXPECT_EQ(Wait(Fork([&] {
+    EXPECT_EQ(RunInChild([&] {
                 HBFile file(path);
                 Error const error = file.Open(File::kPermissionReadWrite);
                 std::string const fault =
                     error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
                 std::printf("%s", fault.c_str());
                 return fault.empty() && file.Close() == 0 ? 0 : 1;
-              })),
+              }),
               0);
   }
 }
@@ -120,7 +115,7 @@ TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("killed.jkd12");
   constexpr std::uint32_t kLast = 20000;
-  ASSERT_EQ(Wait(Fork([&] {
+  ASSERT_EQ(RunInChild([&] {
               HBFile file(path);
               if (file.CreateOpen() != 0) return 1;
               HBPosition at(&file, HBKey<2>(5));
@@ -131,9 +126,9 @@ TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {
               HBPosition root;
               root.SetAnchorToRoot(&file);
               ::_exit(root.Delete(HBKey<2>(5)) ? 0 : 1);
-            })),
+            }),
             0);
-  EXPECT_EQ(Wait(Fork([&] {
+  EXPECT_EQ(RunInChild([&] {
               HBFile file(path);
               if (file.Open(File::kPermissionReadWrite) != 0) return 1;
               HBPosition at(&file, HBKey<2>(5));
@@ -141,7 +136,7 @@ TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {
                 if (!at.NodeExists(HBSerialKey<9>(i))) return 2;
               }
               return 0;
-            })),
+            }),
             0);
 }
 
@@ -201,7 +196,7 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("first.jkd12");
   UniversalPath const renamed = folder.Get("second.jkd12");
-  ASSERT_EQ(Wait(Fork([&] {
+  ASSERT_EQ(RunInChild([&] {
               HBFile file(path);
               if (file.CreateOpen() != 0) return 1;
               HBPosition root;
@@ -224,10 +219,10 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
               FileWatcher::sWatcher = &watch;
               static_cast<void>(file.Flush());
               return 1;
-            })),
+            }),
             0);
   std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
-  EXPECT_EQ(Wait(Fork([&] {
+  EXPECT_EQ(RunInChild([&] {
               HBFile other(path);
               if (other.CreateOpen() != 0 || other.Close() != 0) return 1;
               HBFile file(renamed);
@@ -235,7 +230,7 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
               std::string const fault = Check(file, 800);
               std::printf("%s", fault.c_str());
               return fault.empty() && file.Close() == 0 ? 0 : 3;
-            })),
+            }),
             0);
 }
 

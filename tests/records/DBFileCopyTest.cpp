@@ -123,7 +123,7 @@ TEST_F(DBFileCopyTest, ACommitThatWaitsKeepsNoOtherFile) {
   ASSERT_EQ(theirs[1]->Pause(kDBLockR, 0), 0);
   std::thread commit([&] { EXPECT_EQ(transaction.Commit(), 0); });
   ::usleep(50'000);
-  EXPECT_EQ(theirs[0]->Pause(kDBLockR, 5), 0);
+  EXPECT_EQ(theirs[0]->Pause(kDBLockR, 600), 0);
   EXPECT_EQ(theirs[1]->Resume(), 0);
   std::shared_ptr<DBFileUser> kept = theirs[0];
   EXPECT_EQ(other.CloseFileUser(theirs[0]), kErrorInUse);

@@ -293,6 +293,7 @@ TEST_F(DBRecordValuesThreadsTest, RecordsAreReadWhole) {
   AddOrder(u"Ann", u"1", u"7");
   ASSERT_EQ(file->SetShareable(true), 0);
   std::atomic<bool> isDone{false};
+  std::atomic<int> readings{0};
   std::thread writer([&] {
     DBSession other;
     std::shared_ptr<DBFileUser> theirs;
@@ -304,6 +305,8 @@ TEST_F(DBRecordValuesThreadsTest, RecordsAreReadWhole) {
       ASSERT_EQ(Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(i))), 0);
       ASSERT_EQ(Put(cursor, transaction, u"Customer", unistring(static_cast<std::size_t>(i), u'ж')), 0);
       ASSERT_EQ(transaction.Commit(), 0);
+      // However late the reader gets its turn, it sees some of them.
+      for (int const former = readings; i % 400 == 0 && readings < former + 2;) std::this_thread::yield();
     }
     isDone = true;
   });
@@ -320,6 +323,7 @@ TEST_F(DBRecordValuesThreadsTest, RecordsAreReadWhole) {
     EXPECT_EQ(Get(cursor, u"Difference"), "0");
     EXPECT_EQ(customer.size(), quantity == "1" ? 3u : 2 * static_cast<std::size_t>(std::stoi(quantity)));
     seen.insert(quantity);
+    ++readings;
   }
   writer.join();
   EXPECT_GT(seen.size(), 3u);

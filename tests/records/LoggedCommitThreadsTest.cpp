@@ -154,15 +154,12 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
       isLogged = isLogged || (log.OpenToRead() == HBTranLogFileStatus::kOpened && !log.IsEmpty());
     }
     EXPECT_TRUE(isLogged);
-    pid_t const child = ::fork();
-    if (child == 0) {
-      std::string const fault = LoggedShop(folder.GetPath()).Check(reported);
-      std::fprintf(stderr, "%s", fault.c_str());
-      ::_exit(fault.empty() ? 0 : 1);
-    }
-    int status = -1;
-    ::waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+    EXPECT_EQ(WaitForProcess(StartProcess([&] {
+                std::string const fault = LoggedShop(folder.GetPath()).Check(reported);
+                std::printf("%s", fault.c_str());
+                return fault.empty() ? 0 : 1;
+              })),
+              0);
     EXPECT_GT(reported[0], 0);
   }
   ::munmap(memory, sizeof(Reported) * kThreads);
@@ -176,11 +173,7 @@ TEST(LoggedCommitThreadsTest, TransfersAreWholeOrNotAtAll) {
       ::mmap(nullptr, sizeof(Reported), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   Reported& transfers = *static_cast<Reported*>(memory);
   auto const run = [&](auto const& work) {
-    pid_t const child = ::fork();
-    if (child == 0) ::_exit(work(LoggedShop(folder.GetPath())) ? 0 : 1);
-    int status = -1;
-    ::waitpid(child, &status, 0);
-    return status == 0;
+    return WaitForProcess(StartProcess([&] { return work(LoggedShop(folder.GetPath())) ? 0 : 1; })) == 0;
   };
   ASSERT_TRUE(run([](LoggedShop&& shop) { return shop.OpenAccounts(kAccounts); }));
   char const* const wanted = std::getenv("VELMAR_KILLS");

@@ -1,10 +1,6 @@
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <csignal>
-
-#include "../support/TestFolder.h"
 #include "../files/Engine.h"
+#include "../support/Killed.h"
+#include "../support/TestFolder.h"
 #include "support/File.h"
 
 namespace Velmar {
@@ -28,18 +24,15 @@ TEST(NewFileCrashTest, IsWholeOrLeavesItsName) {
   int refused = 0;
   for (int operations = 0, isWhole = 0; !isWhole; operations += 3) {
     SCOPED_TRACE(operations);
-    pid_t const child = ::fork();
-    if (child == 0) {
+    int const result = WaitForProcess(StartProcess([&]() -> int {
       Engine const engine(folder.GetPath());
       DBSession session;
       std::shared_ptr<DBFileUser> file;
       Killer const killer(operations);
       ::_exit(session.CreateFileUser(file, engine.GetPath()) == 0 ? 0 : 1);
-    }
-    int status = 0;
-    ASSERT_EQ(::waitpid(child, &status, 0), child);
-    isWhole = WIFEXITED(status);
-    ASSERT_TRUE(!isWhole || WEXITSTATUS(status) == 0);
+    }));
+    ASSERT_LE(result, 0);
+    isWhole = result == 0;
     Engine const engine(folder.GetPath());
     DBSession session;
     std::shared_ptr<DBFileUser> file;

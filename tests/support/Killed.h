@@ -1,30 +1,68 @@
 #pragma once
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
 
 namespace Velmar {
 
-// Runs work in a process of its own, and kills that so many microseconds after the work has called what it is
-// given: the time until then depends on the machine.
+// Runs work in a process of its own, which exits with what it answers. However the test ends, nothing goes on behind it.
+// Threads are not copied, but the locks that they hold are: so there must be no engine yet.
+template <class Work>
+pid_t StartProcess(Work&& work) {
+  pid_t const child = ::fork();
+  if (child < 0) std::abort();  // to kill -1 would be to kill everything
+  if (child != 0) return child;
+  ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+  int const result = work();
+  std::fflush(stdout);
+  ::_exit(result);
+}
+
+// What the process has answered, -1 when it was killed.
+inline int WaitForProcess(pid_t child) {
+  int status = 0;
+  ::waitpid(child, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+inline void KillProcess(pid_t child) {
+  ::kill(child, SIGKILL);
+  WaitForProcess(child);
+}
+
+// Waits until something is so that the process brings about. False when it has ended without.
+template <class IsSo>
+bool WaitUntil(pid_t child, IsSo const& isSo) {
+  for (bool isOver = false; !isSo(); ::usleep(100)) {
+    if (isOver) return false;
+    siginfo_t info{};
+    isOver = ::waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) != 0 ||
+             info.si_pid != 0;
+  }
+  return true;
+}
+
+// Kills work in a process of its own so many microseconds after it has called what it is given: the time until then
+// depends on the machine.
 template <class Work>
 void RunAndKill(useconds_t after, Work&& work) {
   int ready[2];
-  if (::pipe(ready) != 0) return;
-  pid_t const child = ::fork();
-  if (child == 0) {
+  if (::pipe(ready) != 0) std::abort();
+  pid_t const child = StartProcess([&] {
     work([&] { static_cast<void>(!::write(ready[1], "", 1)); });
-    ::_exit(1);
-  }
+    return 1;
+  });
   ::close(ready[1]);
   char byte;
   static_cast<void>(!::read(ready[0], &byte, 1));
   ::close(ready[0]);
   ::usleep(after);
-  ::kill(child, SIGKILL);
-  ::waitpid(child, nullptr, 0);
+  KillProcess(child);
 }
 
 }  // namespace Velmar

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -11,6 +9,7 @@
 #include <thread>
 
 #include "../support/FileFaults.h"
+#include "../support/Killed.h"
 #include "../support/TestFolder.h"
 #include "HBEncryptionHandler.h"
 #include "HBEncryptionInfo.h"
@@ -48,32 +47,29 @@ protected:
   ~TranLogThreadsTest() override { ::munmap(mReport, sizeof(Report)); }
 
   template <class Work>
-  pid_t Fork(Work const& work, Log use = Log::kWritten) {
-    pid_t const child = ::fork();
-    if (child != 0) return child;
-    ::alarm(60);
-    bool const writes = use == Log::kWritten;
-    HBEngine::Startup(true, 0, nullptr, writes, writes);
-    HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
-    log.SetPrefLogPath(UniversalPath(unistring::FromUTF8(mFolder.GetPath() + "/log/")));
-    log.SetPrefLogSize(2, 1);
-    HBTranLogManagerMain::Install();
-    int result = writes && log.Startup() != 0 ? 99 : 0;
-    if (result == 0) {
-      auto const file = std::make_unique<HBFile>(mPath);
-      result = work(*file);
-    }
-    if (result == 0) {
-      log.Shutdown();
-      HBEngine::Shutdown();
-    }
-    std::fflush(stdout);
-    ::_exit(result);
+  pid_t Start(Work const& work, Log use = Log::kWritten) {
+    return StartProcess([&] {
+      bool const writes = use == Log::kWritten;
+      HBEngine::Startup(true, 0, nullptr, writes, writes);
+      HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+      log.SetPrefLogPath(UniversalPath(unistring::FromUTF8(mFolder.GetPath() + "/log/")));
+      log.SetPrefLogSize(2, 1);
+      HBTranLogManagerMain::Install();
+      int result = writes && log.Startup() != 0 ? 99 : 0;
+      if (result == 0) {
+        auto const file = std::make_unique<HBFile>(mPath);
+        result = work(*file);
+      }
+      if (result == 0) {
+        log.Shutdown();
+        HBEngine::Shutdown();
+      }
+      return result;
+    });
   }
-  static int Wait(pid_t child) {
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  template <class Work>
+  int RunInChild(Work const& work, Log use = Log::kWritten) {
+    return WaitForProcess(Start(work, use));
   }
 
   static HBKey<255> Key(std::uint32_t table, std::uint32_t number) {
@@ -182,67 +178,66 @@ int Rounds(int usual) {
 }
 
 TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurviveKills) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   std::mt19937 random(1);
   for (int round = 0; round < Rounds(5); ++round) {
     mReport->isReady = false;
     pid_t const child =
-        Fork([&](HBFile& file) { return RunTransfers(file, static_cast<std::uint32_t>(round), round % 2); });
-    while (!mReport->isReady && ::waitpid(child, nullptr, WNOHANG) == 0) ::usleep(100);
+        Start([&](HBFile& file) { return RunTransfers(file, static_cast<std::uint32_t>(round), round % 2); });
+    ASSERT_TRUE(WaitUntil(child, [this] { return mReport->isReady.load(); }));
     ::usleep(random() % 300000);
-    ::kill(child, SIGKILL);
-    Wait(child);
+    KillProcess(child);
     ASSERT_EQ(mReport->failures, 0u);
     // The free pages of a file that was brought forward are found when it is closed.
     auto const openAndClose = [](HBFile& file) {
       return file.Open(File::kPermissionReadWrite) == 0 && file.Close() == 0 ? 0 : 1;
     };
     if (round % 2) {
-      ASSERT_EQ(Wait(Fork(openAndClose)), 0) << "round " << round;
+      ASSERT_EQ(RunInChild(openAndClose), 0) << "round " << round;
     }
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "round " << round;
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
   }
 }
 
 TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurvivePowerCuts) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (int round = 1; round <= Rounds(3); ++round) {
-    int const result = Wait(Fork([&](HBFile& file) {
+    int const result = RunInChild([&](HBFile& file) {
       auto* const faults = new FileFaults;
       std::uint64_t const seed = static_cast<std::uint64_t>(round);
       faults->CutPowerAt(round % 2 ? FileFaults::kWrite : FileFaults::kFlush, 5 + round * 7919 % 400, seed);
       return RunTransfers(file, static_cast<std::uint32_t>(round));
-    }));
+    });
     ASSERT_TRUE(result == 4 || result == 3) << result;
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "round " << round;
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
   }
 }
 
 // Each recovery is broken off, at another place every time; the last one comes in an engine that has no log.
 TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (int round = 1; round <= Rounds(1); ++round) {
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) {
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
                 (new FileFaults)->CutPowerAt(FileFaults::kFlush, 9 + round * 31 % 60, 5);
                 return RunTransfers(file, static_cast<std::uint32_t>(round));
-              })),
+              }),
               4);
     for (int call = 1; call <= 12; ++call) {
-      Wait(Fork(
+      RunInChild(
           [&](HBFile& file) {
             auto const kind = call % 2 ? FileFaults::kWrite : FileFaults::kFlush;
             (new FileFaults)->CutPowerAt(kind, call, static_cast<std::uint64_t>(call));
             return file.Open(File::kPermissionReadWrite) == 0 ? 1 : 2;
           },
-          call % 3 ? Log::kWritten : Log::kOnlyRead));
+          call % 3 ? Log::kWritten : Log::kOnlyRead);
     }
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); }, Log::kOnlyRead)), 0) << "round " << round;
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }, Log::kOnlyRead), 0) << "round " << round;
   }
 }
 
 // Who commits in one file does not wait for a long change in another one.
 TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
               HBFile other(mFolder.Get("other.jkd12"));
               if (file.CreateOpen() != 0 || other.CreateOpen() != 0) return 1;
               HBPosition(&file, HBKey<2>(5)).Put(HBSerialKey<9>(1), "text", 4);
@@ -258,14 +253,14 @@ TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
               if (change.End() != 0) return 3;
               waiting.join();
               return file.Close() == 0 && other.Close() == 0 ? 0 : 4;
-            })),
+            }),
             0);
 }
 
 // Killed with its changes in the log alone: there they can't be read, and who knows the pass phrase gets them back.
 TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   std::string const text = "plain and readable";
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
               HBEncryptionInfo info;
               info.GenerateWithUserKeyAndType(u"Harbour", HBEncryptionInfo::kAES256,
                                               HBEncryptionInfo::kFromPassPhrase);
@@ -275,7 +270,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
               root.Put(Key(1, 1), text.data(), static_cast<std::uint32_t>(text.size()));
               if (HardenChanges(file) != 0) return 2;
               ::_exit(42);
-            })),
+            }),
             42);
   int files = 0;
   for (auto const& entry : std::filesystem::recursive_directory_iterator(mFolder.GetPath())) {
@@ -286,7 +281,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
     ++files;
   }
   EXPECT_GE(files, 4);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
               auto const events = std::make_shared<MsgQ>();
               EngineEventSender::SetEngineEventQ(events);
               enum : int { kRecoveryStarts = 110, kWaitsForKey = 112 };
@@ -311,14 +306,14 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
               if (root.Get(Key(1, 1), value, size, sizeof value) == HBPosition::kNoNode) return 2;
               return std::string(value, size) == text && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0
                                                                                                         : 3;
-            })),
+            }),
             0);
 }
 
 // Two engines write to logs in one folder, and each file finds its own.
 TEST_F(TranLogThreadsTest, ProcessesShareTheFolderOfTheLog) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  pid_t const other = Fork([&](HBFile&) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  pid_t const other = Start([&](HBFile&) {
     HBFile file(mFolder.Get("other.jkd12"));
     if (file.CreateOpen() != 0) return 1;
     mReport->isReady = true;
@@ -329,18 +324,15 @@ TEST_F(TranLogThreadsTest, ProcessesShareTheFolderOfTheLog) {
       if (HardenChanges(file) != 0) return 2;
     }
   });
-  while (!mReport->isReady) ::usleep(100);
+  ASSERT_TRUE(WaitUntil(other, [this] { return mReport->isReady.load(); }));
   mReport->isReady = false;
-  pid_t const child = Fork([&](HBFile& file) { return RunTransfers(file, 1); });
-  while (!mReport->isReady || mReport->commits[0] == 0) ::usleep(100);
+  pid_t const child = Start([&](HBFile& file) { return RunTransfers(file, 1); });
+  ASSERT_TRUE(WaitUntil(child, [this] { return mReport->commits[0] > 0; }));
   ::usleep(200000);
-  ::kill(child, SIGKILL);
-  Wait(child);
-  EXPECT_GT(mReport->commits[0], 0u);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+  KillProcess(child);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
   EXPECT_EQ(::waitpid(other, nullptr, WNOHANG), 0);
-  ::kill(other, SIGKILL);
-  Wait(other);
+  KillProcess(other);
 }
 
 // As after a power cut: what all of them have left goes to the archive at the same time.
@@ -348,13 +340,14 @@ TEST_F(TranLogThreadsTest, ProcessesThatStartTogetherKeepTheirLogs) {
   auto const inEach = [&](auto const& work) {
     std::vector<pid_t> children;
     for (std::uint32_t i = 0; i < Report::kThreads; ++i) {
-      children.push_back(Fork([&, i](HBFile&) {
+      children.push_back(Start([&, i](HBFile&) {
         HBFile file(mFolder.Get("file" + std::to_string(i)));
         return work(file, mReport->commits[i]);
       }));
     }
     return children;
   };
+  std::uint32_t checked[Report::kThreads] = {};
   for (std::uint32_t round = 0; round < 4; ++round) {
     std::vector<pid_t> const children = inEach([&](HBFile& file, std::atomic<std::uint32_t>& commits) {
       if ((round == 0 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
@@ -366,17 +359,21 @@ TEST_F(TranLogThreadsTest, ProcessesThatStartTogetherKeepTheirLogs) {
         commits = number;
       }
     });
-    ::usleep(100000);
+    for (std::uint32_t i = 0; i < children.size(); ++i) {
+      std::uint32_t const before = checked[i];
+      ASSERT_TRUE(WaitUntil(children[i], [&] { return mReport->commits[i] > before + 20; }))
+          << "round " << round;
+    }
     for (pid_t const child : children) ::kill(child, SIGKILL);
-    for (pid_t const child : children) Wait(child);
+    for (pid_t const child : children) WaitForProcess(child);
+    for (std::uint32_t i = 0; i < children.size(); ++i) checked[i] = mReport->commits[i];
     for (pid_t const child : inEach([](HBFile&file, std::atomic<std::uint32_t> const&commits) {
-           if (commits == 0) return 0;
            if (file.Open(File::kPermissionReadWrite) != 0) return 3;
            HBPosition root;
            root.SetAnchorToRoot(&file);
            return root.NodeExists(Key(10, commits)) && file.Close() == 0 ? 0 : 4;
          }))
-      ASSERT_EQ(Wait(child), 0) << "round " << round;
+      ASSERT_EQ(WaitForProcess(child), 0) << "round " << round;
   }
 }
 
@@ -384,8 +381,8 @@ TEST_F(TranLogThreadsTest, ProcessesThatStartTogetherKeepTheirLogs) {
 TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
   constexpr std::uint32_t kValues = 20000;
   for (bool const isAnswered : {false, true}) {
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return isAnswered ? 0 : Create(file); })), 0);
-    int const result = Wait(Fork([&](HBFile& file) {
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return isAnswered ? 0 : Create(file); }), 0);
+    int const result = RunInChild([&](HBFile& file) {
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
       root.SetAnchorToRoot(&file);
@@ -394,9 +391,9 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
       for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
       if (isAnswered && (change.End() != 0 || HardenChanges(file) != 0)) return 4;
       ::_exit(42);
-    }));
+    });
     ASSERT_EQ(result, 42);
-    EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+    EXPECT_EQ(RunInChild([&](HBFile& file) {
                 if (int const fault = Check(file); fault != 0) return fault;
                 if (file.Open(File::kPermissionReadWrite) != 0) return 3;
                 HBPosition root;
@@ -405,7 +402,7 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
                 for (std::uint32_t i = 0; i < kValues; ++i)
                   count += root.Get(Key(50, i)) != HBPosition::kNoNode;
                 return count == (isAnswered ? kValues : 0) ? 0 : 10;
-              })),
+              }),
               0)
         << isAnswered;
   }
@@ -413,8 +410,8 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
 
 // What a damaged log still holds is no state that the file ever had. Once it can be read again, nothing is lost.
 TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               HBPosition root;
               root.SetAnchorToRoot(&file);
@@ -424,7 +421,7 @@ TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
                 mReport->commits[0] = number;
               }
               ::_exit(42);
-            })),
+            }),
             42);
   std::string const log = mFolder.GetPath() + "/log/restore_001.qntl";
   auto const change = [&](std::string const& path) {
@@ -434,12 +431,12 @@ TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
     stream.seekp(4096).put(static_cast<char>(~byte));
   };
   change(log);
-  EXPECT_EQ(Wait(Fork([](HBFile& file) { return file.Open(File::kPermissionReadWrite) == 805 ? 0 : 1; })), 0);
+  EXPECT_EQ(RunInChild([](HBFile& file) { return file.Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
   // The next start has put it aside.
   std::string const kept = mFolder.GetPath() + "/log/Archive/1/restore_001.qntl";
   ASSERT_TRUE(std::filesystem::exists(kept));
   change(kept);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
@@ -447,9 +444,9 @@ TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
 // it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
   enum Trouble { kOneWriteFails, kNoFolder, kFullDisk };
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (Trouble const trouble : {kOneWriteFails, kNoFolder, kFullDisk}) {
-    int const result = Wait(Fork([&](HBFile& file) {
+    int const result = RunInChild([&](HBFile& file) {
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
       root.SetAnchorToRoot(&file);
@@ -465,18 +462,18 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
         if (!isFull) mReport->commits[0] = number;
       }
       ::_exit(HBTranLogManagerMain::instance().IsDisabled() ? 42 : 5);
-    }));
+    });
     ASSERT_EQ(result, 42) << trouble;
-    EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << trouble;
+    EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << trouble;
   }
   EXPECT_EQ(mReport->commits[0], 55u);
 }
 
 // The flush that takes the place of a failed log may be broken off, too: until its end only the log has the last commits.
 TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (int write = 2; write <= 13; ++write) {
-    int const result = Wait(Fork([&](HBFile& file) {
+    int const result = RunInChild([&](HBFile& file) {
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
       root.SetAnchorToRoot(&file);
@@ -489,16 +486,16 @@ TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
         if (HardenChanges(file) != 0) ::_exit(42);
         mReport->commits[0] = number;
       }
-    }));
+    });
     ASSERT_EQ(result, 42);
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0) << "write " << write;
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "write " << write;
   }
 }
 
 // What a failed flush may have lost of the journal is written once more.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               HBPosition root;
@@ -516,9 +513,9 @@ TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
               file.ForceClose(kErrorReadWrite);
               if (HBFile(mPath).Open(File::kPermissionReadWrite) == 0) return 6;
               ::_exit(42);
-            })),
+            }),
             42);
-  EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
 }
 
 // Whoever takes the place of a file, while it is open or after its kill, leaves it the way to its log.
@@ -536,22 +533,21 @@ TEST_F(TranLogThreadsTest, OthersInItsPlaceLeaveAFileItsLog) {
     fs::remove(moved);
     for (auto& commits : mReport->commits) commits = 0;
     mReport->isReady = false;
-    ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
-    pid_t const child = Fork([&](HBFile& file) { return RunTransfers(file, 1); });
-    while (!mReport->isReady || mReport->commits[0] < 5) ::usleep(100);
+    ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+    pid_t const child = Start([&](HBFile& file) { return RunTransfers(file, 1); });
+    ASSERT_TRUE(WaitUntil(child, [this] { return mReport->commits[0] >= 5; }));
     if (isOpen) {
       fs::rename(usual, moved);
-      EXPECT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+      EXPECT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
     }
     ::usleep(50000);
-    ::kill(child, SIGKILL);
-    Wait(child);
+    KillProcess(child);
     if (!isOpen) {
       fs::rename(usual, moved);
       fs::copy_file(moved, usual);
-      EXPECT_EQ(Wait(Fork([&](HBFile& file) { return Check(file); })), 0);
+      EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
     }
-    EXPECT_EQ(Wait(Fork(checkMoved)), 0) << isOpen;
+    EXPECT_EQ(RunInChild(checkMoved), 0) << isOpen;
   }
 }
 
@@ -560,7 +556,7 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   namespace fs = std::filesystem;
   fs::path const folder = mFolder.GetPath();
   fs::create_directory(folder / "elsewhere");
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (std::uint32_t const later : {0u, 1u, 2u}) {  // commits at the other place
     bool const comesBack = later == 2;
     auto const work = [&](HBFile& file) {
@@ -579,11 +575,11 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
       if (comesBack) fs::rename(folder / "elsewhere/accounts.jkd12", folder / "accounts.jkd12");
       ::_exit(42);
     };
-    ASSERT_EQ(Wait(Fork(work)), 42);
-    EXPECT_EQ(Wait(Fork([&](HBFile&) {
+    ASSERT_EQ(RunInChild(work), 42);
+    EXPECT_EQ(RunInChild([&](HBFile&) {
                 HBFile moved(mFolder.Get(comesBack ? "accounts.jkd12" : "elsewhere/accounts.jkd12"));
                 return Check(moved);
-              })),
+              }),
               0)
         << later;
     EXPECT_FALSE(fs::exists(folder / "accounts.jkd12.flush"));
@@ -595,7 +591,7 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
 TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   namespace fs = std::filesystem;
   fs::path const folder = mFolder.GetPath();
-  ASSERT_EQ(Wait(Fork([](HBFile& file) { return Create(file); })), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   auto const commit = [&](HBFile& file) {
     if (file.Open(File::kPermissionReadWrite) != 0) return 3;
     HBPosition root;
@@ -608,13 +604,13 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
     }
     ::_exit(42);
   };
-  ASSERT_EQ(Wait(Fork(commit)), 42);
+  ASSERT_EQ(RunInChild(commit), 42);
 
   // The next start makes the folder anew, and nothing of the file is there.
   fs::rename(folder / "log", folder / "lost");
-  EXPECT_EQ(Wait(Fork([](HBFile& file) {
+  EXPECT_EQ(RunInChild([](HBFile& file) {
               return file.Open(File::kPermissionReadWrite) == kErrorDoesNotExist ? 0 : 1;
-            })),
+            }),
             0);
   fs::remove_all(folder / "log");
   fs::rename(folder / "lost", folder / "log");
@@ -622,10 +618,10 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   // Nor is a log whole without one of its files. A start that was broken off can have left it in the archive. After a late
   // flush nobody needs it.
   fs::rename(folder / "log/restore_001.qntl", folder / "lost");
-  EXPECT_EQ(Wait(Fork([](HBFile& file) {
+  EXPECT_EQ(RunInChild([](HBFile& file) {
               Error const error = file.Open(File::kPermissionReadWrite);
               return error == kErrorDoesNotExist || (error == 0 && file.Close() == 0) ? 0 : 1;
-            })),
+            }),
             0);
   fs::create_directories(folder / "log/Archive/7");
   fs::rename(folder / "lost", folder / "log/Archive/7/restore_001.qntl");
@@ -633,10 +629,10 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   // Another file takes the name, and works there.
   fs::rename(folder / "accounts.jkd12", folder / "old.jkd12");
   for (int start = 0; start < 2; ++start) {
-    ASSERT_EQ(Wait(Fork([&](HBFile& file) {
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
                 if (start == 0) return Create(file);
                 return file.Open(File::kPermissionReadWrite) == 0 && file.Close() == 0 ? 0 : 1;
-              })),
+              }),
               0);
   }
   fs::remove(folder / "accounts.jkd12");
@@ -647,11 +643,11 @@ TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
       return work(file);
     };
   };
-  EXPECT_EQ(Wait(Fork(withNew([&](HBFile& file) { return Check(file); }))), 0);
+  EXPECT_EQ(RunInChild(withNew([&](HBFile& file) { return Check(file); })), 0);
   EXPECT_EQ(mReport->commits[0], 10u);
   // What was followed once must not come back over later changes.
-  EXPECT_EQ(Wait(Fork(withNew(commit), Log::kOnlyRead)), 42);
-  EXPECT_EQ(Wait(Fork(withNew([&](HBFile& file) { return Check(file); }))), 0);
+  EXPECT_EQ(RunInChild(withNew(commit), Log::kOnlyRead), 42);
+  EXPECT_EQ(RunInChild(withNew([&](HBFile& file) { return Check(file); })), 0);
 }
 
 }  // namespace
