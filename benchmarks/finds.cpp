@@ -1,8 +1,6 @@
 // Finds beside SQLite with indexes on the same columns, over a million people and their orders. Each round
 // finds something else, from the text that people type to the number of every record found; SQLite has
 // prepared its statements. Words are looked for in its full-text index.
-#include <sqlite3.h>
-
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -19,6 +17,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -175,15 +174,14 @@ private:
 
 class SQLiteStore {
 public:
-  SQLiteStore(std::string const& path, Data const& data) {
-    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
+  SQLiteStore(std::string const& path, Data const& data) : file(path, 900 << 10) {
     for (char const* const statement :
-         {"PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL", "PRAGMA cache_size = -921600",
+         {"PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL",
           "CREATE TABLE people (id INTEGER PRIMARY KEY, city TEXT COLLATE NOCASE, amount INTEGER, plain "
           "INTEGER, plainText TEXT COLLATE NOCASE)",
           "CREATE VIRTUAL TABLE notes USING fts5(note, content='')",
           "CREATE TABLE orders (buyer INTEGER, sum INTEGER)", "BEGIN"})
-      Run(statement);
+      file.Run(statement);
     Fill("INSERT INTO people VALUES (?, ?, ?, ?, ?)", kPeople, [&](sqlite3_stmt* row, int i) {
       sqlite3_bind_int(row, 1, i + 1);
       sqlite3_bind_text(row, 2, data.cityNames[data.cities[i]].c_str(), -1, SQLITE_STATIC);
@@ -202,13 +200,7 @@ public:
     for (char const* const statement :
          {"COMMIT", "CREATE INDEX byCity ON people (city)", "CREATE INDEX byAmount ON people (amount)",
           "CREATE INDEX bySum ON orders (sum)", "CREATE INDEX byBuyer ON orders (buyer)", "ANALYZE"})
-      Run(statement);
-  }
-  sqlite3_stmt* Prepare(char const* sql) {
-    sqlite3_stmt* statement = nullptr;
-    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &statement, nullptr) == SQLITE_OK,
-          sqlite3_errmsg(mDatabase));
-    return statement;
+      file.Run(statement);
   }
   static std::uint64_t Find(sqlite3_stmt* statement, std::vector<std::string> const& values) {
     int number = 0;
@@ -221,21 +213,17 @@ public:
     return sum;
   }
 
+  SQLite file;
+
 private:
-  void Run(char const* sql) {
-    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sql);
-  }
   template <class Bind>
   void Fill(char const* sql, int count, Bind&& bind) {
-    sqlite3_stmt* const statement = Prepare(sql);
+    SQLite::Statement statement(file, sql);
     for (int i = 0; i < count; ++i) {
       bind(statement, i);
-      Check(sqlite3_step(statement) == SQLITE_DONE, "sqlite: can't insert");
-      sqlite3_reset(statement);
+      statement.Run();
     }
-    sqlite3_finalize(statement);
   }
-  sqlite3* mDatabase = nullptr;
 };
 
 }  // namespace
@@ -255,7 +243,7 @@ int main() {
     // A row: what our side looks for, and the same in SQL, by a number that both draw alike.
     auto const compare = [&](char const* row, char const* sql, auto makeOurs, auto makeTheirs,
                              bool areAlternatives) {
-      sqlite3_stmt* const statement = theirs.Prepare(sql);
+      SQLite::Statement const statement(theirs.file, sql);
       for (unsigned i = 0; i < 3; ++i)
         Check(ours.Find(makeOurs(i), areAlternatives) == SQLiteStore::Find(statement, makeTheirs(i)), row);
       CompareWithPeer(

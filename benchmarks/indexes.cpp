@@ -1,6 +1,5 @@
 // Indexes and sorted sets beside SQLite, with the same million records, the same cache and texts in German
 // order on both sides: ICU compares them there. SQLite keeps a write-ahead log, so that both survive a kill.
-#include <sqlite3.h>
 #include <unicode/ucol.h>
 
 #include <chrono>
@@ -21,6 +20,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
@@ -171,54 +171,48 @@ private:
 
 class SQLiteStore {
 public:
-  SQLiteStore(std::string const& path, Data const& data) : mData(data) {
-    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
-    Run("PRAGMA journal_mode = WAL");
-    Run("PRAGMA synchronous = NORMAL");
-    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
+  SQLiteStore(std::string const& path, Data const& data) : mData(data), mFile(path, kCacheKB) {
+    mFile.Run("PRAGMA journal_mode = WAL");
+    mFile.Run("PRAGMA synchronous = NORMAL");
     UErrorCode status = U_ZERO_ERROR;
     mCollator = ucol_open("de", &status);
     Check(U_SUCCESS(status), "no collator");
-    sqlite3_create_collation(mDatabase, "german", SQLITE_UTF8, mCollator,
+    sqlite3_create_collation(mFile, "german", SQLITE_UTF8, mCollator,
                              [](void* collator, int lengthA, void const* a, int lengthB, void const* b) {
                                UErrorCode status = U_ZERO_ERROR;
                                return static_cast<int>(ucol_strcollUTF8(
                                    static_cast<UCollator*>(collator), static_cast<char const*>(a), lengthA,
                                    static_cast<char const*>(b), lengthB, &status));
                              });
-    Run("CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT COLLATE german, number INTEGER, grp "
+    mFile.Run(
+        "CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT COLLATE german, number INTEGER, grp "
         "INTEGER)");
   }
-  ~SQLiteStore() {
-    sqlite3_close(mDatabase);
-    ucol_close(mCollator);
-  }
+  ~SQLiteStore() { ucol_close(mCollator); }
   void Create(int from, int to) {
-    sqlite3_stmt* const insert = Prepare("INSERT INTO people (name, number, grp) VALUES (?, ?, ?)");
-    Run("BEGIN");
+    SQLite::Statement insert(mFile, "INSERT INTO people (name, number, grp) VALUES (?, ?, ?)");
+    mFile.Run("BEGIN");
     for (int i = from; i < to; ++i) {
       Bind(insert, i);
-      Step(insert);
-      if (i % kBatch == kBatch - 1) Run("COMMIT; BEGIN");
+      insert.Run();
+      if (i % kBatch == kBatch - 1) mFile.Run("COMMIT; BEGIN");
     }
-    Run("COMMIT");
-    sqlite3_finalize(insert);
+    mFile.Run("COMMIT");
   }
   void Change(std::vector<int> const& rows) {
-    sqlite3_stmt* const update = Prepare("UPDATE people SET name = ?, number = ?, grp = ? WHERE id = ?");
-    Run("BEGIN");
+    SQLite::Statement update(mFile, "UPDATE people SET name = ?, number = ?, grp = ? WHERE id = ?");
+    mFile.Run("BEGIN");
     for (int i = 0; i < static_cast<int>(rows.size()); ++i) {
       Bind(update, kRecords + i);
       sqlite3_bind_int64(update, 4, rows[i] + 1);
-      Step(update);
-      if (i % kBatch == kBatch - 1) Run("COMMIT; BEGIN");
+      update.Run();
+      if (i % kBatch == kBatch - 1) mFile.Run("COMMIT; BEGIN");
     }
-    Run("COMMIT");
-    sqlite3_finalize(update);
+    mFile.Run("COMMIT");
   }
   void Build(int field) {
     char const* const columns[] = {"name", "number", "grp"};
-    Run((std::string("CREATE INDEX by_") + columns[field] + " ON people (" + columns[field] + ")").c_str());
+    mFile.Run(std::string("CREATE INDEX by_") + columns[field] + " ON people (" + columns[field] + ")");
   }
   std::int64_t LookUp(std::vector<int> const& rows) {
     return Select("SELECT count(*) FROM people WHERE number = ?1", rows);
@@ -227,28 +221,14 @@ public:
     return Select("SELECT count(*) FROM people WHERE number BETWEEN ?1 AND ?1 + 200", rows);
   }
   std::uint64_t Sort() {
-    sqlite3_stmt* const select = Prepare("SELECT id FROM people NOT INDEXED ORDER BY grp, name DESC, id");
+    SQLite::Statement const select(mFile, "SELECT id FROM people NOT INDEXED ORDER BY grp, name DESC, id");
     std::uint64_t sum = 0;
     while (sqlite3_step(select) == SQLITE_ROW)
       sum = sum * 31 + static_cast<std::uint64_t>(sqlite3_column_int64(select, 0));
-    sqlite3_finalize(select);
     return sum;
   }
 
 private:
-  void Run(char const* sql) {
-    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
-  }
-  sqlite3_stmt* Prepare(char const* sql) {
-    sqlite3_stmt* statement = nullptr;
-    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &statement, nullptr) == SQLITE_OK,
-          sqlite3_errmsg(mDatabase));
-    return statement;
-  }
-  void Step(sqlite3_stmt* statement) {
-    Check(sqlite3_step(statement) == SQLITE_DONE, "sqlite: a statement failed");
-    sqlite3_reset(statement);
-  }
   void Bind(sqlite3_stmt* statement, int i) {
     sqlite3_bind_text(statement, 1, mData.names[i].data(), static_cast<int>(mData.names[i].size()),
                       SQLITE_STATIC);
@@ -256,7 +236,7 @@ private:
     sqlite3_bind_int64(statement, 3, mData.groups[i]);
   }
   std::int64_t Select(char const* sql, std::vector<int> const& rows) {
-    sqlite3_stmt* const select = Prepare(sql);
+    SQLite::Statement const select(mFile, sql);
     std::int64_t found = 0;
     for (int const row : rows) {
       sqlite3_bind_int64(select, 1, mData.numbers[row]);
@@ -264,12 +244,11 @@ private:
       found += sqlite3_column_int64(select, 0);
       sqlite3_reset(select);
     }
-    sqlite3_finalize(select);
     return found;
   }
 
   Data const& mData;
-  sqlite3* mDatabase = nullptr;
+  SQLite mFile;
   UCollator* mCollator = nullptr;
 };
 

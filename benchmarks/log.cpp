@@ -1,9 +1,9 @@
 // Commits of one small record that wait for the transaction log, beside SQLite with its write-ahead log synced at
 // each commit. The last row is the cost of the log alone: no sync, beside a file that is not logged.
 #include <fcntl.h>
-#include <sqlite3.h>
 #include <unistd.h>
 
+#include <deque>
 #include <string>
 #include <thread>
 
@@ -16,6 +16,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "HBTranLogManagerMain.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
@@ -82,35 +83,24 @@ private:
 
 class TheirShop {
 public:
-  TheirShop(std::string const& path, int sessions) : mSessions(sessions) {
+  TheirShop(std::string const& path, int sessions) {
+    constexpr std::uint32_t kCacheKB = 2000;
     for (int i = 0; i < sessions; ++i) {
-      Check(sqlite3_open(path.c_str(), &mSessions[i]) == SQLITE_OK, "sqlite: open");
-      sqlite3_busy_timeout(mSessions[i], 60'000);
-      Run(i, "PRAGMA journal_mode = WAL");
-      Run(i, "PRAGMA synchronous = FULL");
-      if (i == 0) Run(0, "CREATE TABLE orders (id INTEGER PRIMARY KEY, customer TEXT)");
+      SQLite& session = mSessions.emplace_back(path, kCacheKB);
+      sqlite3_busy_timeout(session, 60'000);
+      session.Run("PRAGMA journal_mode = WAL");
+      session.Run("PRAGMA synchronous = FULL");
+      if (i == 0) session.Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer TEXT)");
     }
-  }
-  ~TheirShop() {
-    for (sqlite3* const session : mSessions) sqlite3_close(session);
   }
   void Commit(int session, int commits) {
-    sqlite3_stmt* insert = nullptr;
-    Check(sqlite3_prepare_v2(mSessions[session], "INSERT INTO orders VALUES (NULL, 'Rose')", -1, &insert,
-                             nullptr) == SQLITE_OK,
-          "sqlite: prepare");
-    for (int i = 0; i < commits; ++i) {
-      Check(sqlite3_step(insert) == SQLITE_DONE, "sqlite: insert");
-      sqlite3_reset(insert);
-    }
-    sqlite3_finalize(insert);
+    SQLite::Statement insert(mSessions[static_cast<std::size_t>(session)],
+                             "INSERT INTO orders VALUES (NULL, 'Rose')");
+    for (int i = 0; i < commits; ++i) insert.Run();
   }
 
 private:
-  void Run(int session, char const* sql) {
-    Check(sqlite3_exec(mSessions[session], sql, nullptr, nullptr, nullptr) == SQLITE_OK, sql);
-  }
-  std::vector<sqlite3*> mSessions;
+  std::deque<SQLite> mSessions;
 };
 
 void PrintSyncTime(std::string const& path) {

@@ -2,8 +2,6 @@
 // through prepared statements there and cursors here. Both sides keep a sound file when they are killed:
 // SQLite by its write-ahead log, the engine by the journal of its flushes. Neither waits for the disk but at
 // the end of each row of the table, and what counts is the processor's time.
-#include <sqlite3.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -20,6 +18,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -176,104 +175,81 @@ private:
 
 class SQLiteStore final : public Store {
 public:
-  SQLiteStore(Shape const& shape, std::string const& path) : mShape(shape) {
-    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
-    Run("PRAGMA journal_mode = WAL");
-    Run("PRAGMA synchronous = NORMAL");
-    Run("PRAGMA cache_size = -" + std::to_string(kCacheKB));
+  SQLiteStore(Shape const& shape, std::string const& path) : mShape(shape), mFile(path, kCacheKB) {
+    mFile.Run("PRAGMA journal_mode = WAL");
+    mFile.Run("PRAGMA synchronous = NORMAL");
     std::string columns = "id INTEGER PRIMARY KEY";
     for (int i = 0; i < shape.texts; ++i) columns += ", text" + std::to_string(i) + " TEXT";
     for (int i = 0; i < shape.numbers; ++i) columns += ", number" + std::to_string(i) + " NUMERIC";
     for (int i = 0; i < shape.dates; ++i) columns += ", date" + std::to_string(i) + " TEXT";
-    Run("CREATE TABLE orders (" + columns +
-        ", total NUMERIC GENERATED ALWAYS AS (number0 * number1) STORED)");
+    mFile.Run("CREATE TABLE orders (" + columns +
+              ", total NUMERIC GENERATED ALWAYS AS (number0 * number1) STORED)");
   }
-  ~SQLiteStore() override { sqlite3_close(mDatabase); }
 
   void Create() override {
     std::string sql = "INSERT INTO orders VALUES (NULL";
     for (int i = 1; i < mShape.CountFields(); ++i) sql += ", ?";
-    Statement insert(mDatabase, (sql + ")").c_str());
+    SQLite::Statement insert(mFile, sql + ")");
     char date[16];
     for (int i = 0; i < mShape.records; ++i) {
-      if (i % kBatch == 0) Run("BEGIN");
+      if (i % kBatch == 0) mFile.Run("BEGIN");
       int place = 0;
       for (int text = 0; text < mShape.texts; ++text) {
         std::string const value = TextOf(mShape, i + text);
-        sqlite3_bind_text(insert.Get(), ++place, value.data(), static_cast<int>(value.size()),
-                          SQLITE_TRANSIENT);
+        sqlite3_bind_text(insert, ++place, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT);
       }
       for (int number = 0; number < mShape.numbers; ++number)
-        sqlite3_bind_int64(insert.Get(), ++place, NumberOf(number, i));
+        sqlite3_bind_int64(insert, ++place, NumberOf(number, i));
       std::snprintf(date, sizeof date, "2024-%02d-%02d", 1 + i % 12, 1 + i % 28);
       for (int day = 0; day < mShape.dates; ++day)
-        sqlite3_bind_text(insert.Get(), ++place, date, 10, SQLITE_STATIC);
-      insert.Step(SQLITE_DONE);
-      if (i % kBatch == kBatch - 1) Run("COMMIT");
+        sqlite3_bind_text(insert, ++place, date, 10, SQLITE_STATIC);
+      insert.Run();
+      if (i % kBatch == kBatch - 1) mFile.Run("COMMIT");
     }
     Flush();
   }
   double Read(std::vector<int> const& rows) override {
-    Statement select(mDatabase, "SELECT * FROM orders WHERE id = ?");
+    SQLite::Statement select(mFile, "SELECT * FROM orders WHERE id = ?");
     int const total = mShape.CountFields();
     double sum = 0;
-    Run("BEGIN");
+    mFile.Run("BEGIN");
     for (int const row : rows) {
-      sqlite3_bind_int64(select.Get(), 1, row + 1);
-      Check(sqlite3_step(select.Get()) == SQLITE_ROW, "sqlite: can't read");
-      for (int field = 1; field < total; ++field) Consume(*sqlite3_column_text(select.Get(), field));
-      sum += static_cast<double>(sqlite3_column_int64(select.Get(), total));
-      sqlite3_reset(select.Get());
+      sqlite3_bind_int64(select, 1, row + 1);
+      Check(sqlite3_step(select) == SQLITE_ROW, "sqlite: can't read");
+      for (int field = 1; field < total; ++field) Consume(*sqlite3_column_text(select, field));
+      sum += static_cast<double>(sqlite3_column_int64(select, total));
+      sqlite3_reset(select);
     }
-    Run("COMMIT");
+    mFile.Run("COMMIT");
     return sum;
   }
   void Change() override {
-    Statement update(mDatabase, "UPDATE orders SET number0 = ? WHERE id = ?");
+    SQLite::Statement update(mFile, "UPDATE orders SET number0 = ? WHERE id = ?");
     for (int i = 0; i < mShape.records; ++i) {
-      if (i % kBatch == 0) Run("BEGIN");
-      sqlite3_bind_int64(update.Get(), 1, i % 77);
-      sqlite3_bind_int64(update.Get(), 2, i + 1);
-      update.Step(SQLITE_DONE);
-      if (i % kBatch == kBatch - 1) Run("COMMIT");
+      if (i % kBatch == 0) mFile.Run("BEGIN");
+      sqlite3_bind_int64(update, 1, i % 77);
+      sqlite3_bind_int64(update, 2, i + 1);
+      update.Run();
+      if (i % kBatch == kBatch - 1) mFile.Run("COMMIT");
     }
     Flush();
   }
   void DeleteHalf() override {
-    Statement remove(mDatabase, "DELETE FROM orders WHERE id = ?");
+    SQLite::Statement remove(mFile, "DELETE FROM orders WHERE id = ?");
     for (int i = 0; i < mShape.records; i += 2) {
-      if (i % kBatch == 0) Run("BEGIN");
-      sqlite3_bind_int64(remove.Get(), 1, i + 1);
-      remove.Step(SQLITE_DONE);
-      if (i % kBatch == kBatch - 2) Run("COMMIT");
+      if (i % kBatch == 0) mFile.Run("BEGIN");
+      sqlite3_bind_int64(remove, 1, i + 1);
+      remove.Run();
+      if (i % kBatch == kBatch - 2) mFile.Run("COMMIT");
     }
     Flush();
   }
 
 private:
-  class Statement {
-  public:
-    Statement(sqlite3* database, char const* sql) {
-      Check(sqlite3_prepare_v2(database, sql, -1, &mStatement, nullptr) == SQLITE_OK, sql);
-    }
-    ~Statement() { sqlite3_finalize(mStatement); }
-    sqlite3_stmt* Get() const { return mStatement; }
-    void Step(int expected) {
-      Check(sqlite3_step(mStatement) == expected, "sqlite: a statement failed");
-      sqlite3_reset(mStatement);
-    }
-
-  private:
-    sqlite3_stmt* mStatement = nullptr;
-  };
-  void Run(std::string const& sql) {
-    Check(sqlite3_exec(mDatabase, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK,
-          sqlite3_errmsg(mDatabase));
-  }
-  void Flush() { Run("PRAGMA wal_checkpoint(TRUNCATE)"); }
+  void Flush() { mFile.Run("PRAGMA wal_checkpoint(TRUNCATE)"); }
 
   Shape const& mShape;
-  sqlite3* mDatabase = nullptr;
+  SQLite mFile;
 };
 
 // --------------------------------------------------------------------------------------------------------------

@@ -1,7 +1,5 @@
 // Related records beside SQLite with an index on the foreign key: customers and their orders, ten for each.
 // Both keep a write-ahead log and have the same cache.
-#include <sqlite3.h>
-
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -18,6 +16,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -157,23 +156,28 @@ private:
 
 class SQLiteStore {
 public:
-  SQLiteStore(std::string const& path, Data const& data) {
-    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open a file");
-    Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF; PRAGMA foreign_keys = ON");
-    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
-    Run("CREATE TABLE customers (id INTEGER PRIMARY KEY)");
-    Run("CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER REFERENCES customers ON DELETE "
+  SQLiteStore(std::string const& path, Data const& data) : mFile(path, kCacheKB) {
+    mFile.Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF; PRAGMA foreign_keys = ON");
+    mFile.Run("CREATE TABLE customers (id INTEGER PRIMARY KEY)");
+    mFile.Run(
+        "CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER REFERENCES customers ON DELETE "
         "CASCADE, "
         "sum INTEGER)");
-    Run("BEGIN");
-    for (int i = 1; i <= kCustomers; ++i) Insert("INSERT INTO customers VALUES (?1)", i, 0);
-    for (int i = 0; i < kOrders; ++i)
-      Insert("INSERT INTO orders (customer, sum) VALUES (?1, ?2)", data.customers[i], data.sums[i]);
-    Run("COMMIT; CREATE INDEX by_customer ON orders (customer)");
-  }
-  ~SQLiteStore() {
-    sqlite3_finalize(mInsert);
-    sqlite3_close(mDatabase);
+    mFile.Run("BEGIN");
+    {
+      SQLite::Statement customer(mFile, "INSERT INTO customers VALUES (?1)");
+      for (int i = 1; i <= kCustomers; ++i) {
+        sqlite3_bind_int(customer, 1, i);
+        customer.Run();
+      }
+      SQLite::Statement order(mFile, "INSERT INTO orders (customer, sum) VALUES (?1, ?2)");
+      for (int i = 0; i < kOrders; ++i) {
+        sqlite3_bind_int(order, 1, data.customers[i]);
+        sqlite3_bind_int(order, 2, data.sums[i]);
+        order.Run();
+      }
+    }
+    mFile.Run("COMMIT; CREATE INDEX by_customer ON orders (customer)");
   }
   std::int64_t AddUp(char16_t const* name) {
     std::u16string_view const what(name);
@@ -182,50 +186,25 @@ public:
                                      : "SELECT sum FROM orders WHERE customer = ?1 ORDER BY id LIMIT 1");
   }
   std::int64_t Delete() {
-    Run(("DELETE FROM customers WHERE id <= " + std::to_string(kDeleted)).c_str());
-    sqlite3_stmt* const count = Prepare("SELECT count(*) FROM orders");
+    mFile.Run("DELETE FROM customers WHERE id <= " + std::to_string(kDeleted));
+    SQLite::Statement const count(mFile, "SELECT count(*) FROM orders");
     sqlite3_step(count);
-    std::int64_t const left = sqlite3_column_int64(count, 0);
-    sqlite3_finalize(count);
-    return left;
+    return sqlite3_column_int64(count, 0);
   }
 
 private:
-  void Run(char const* sql) {
-    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
-  }
-  sqlite3_stmt* Prepare(char const* sql) {
-    sqlite3_stmt* statement = nullptr;
-    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &statement, nullptr) == SQLITE_OK,
-          sqlite3_errmsg(mDatabase));
-    return statement;
-  }
-  void Insert(char const* sql, int first, int second) {
-    if (sql != mInsertText) {
-      sqlite3_finalize(mInsert);
-      mInsert = Prepare(sql);
-      mInsertText = sql;
-    }
-    sqlite3_bind_int(mInsert, 1, first);
-    sqlite3_bind_int(mInsert, 2, second);
-    Check(sqlite3_step(mInsert) == SQLITE_DONE, "sqlite: can't insert");
-    sqlite3_reset(mInsert);
-  }
   std::int64_t Select(char const* sql) {
-    sqlite3_stmt* const select = Prepare(sql);
+    SQLite::Statement const select(mFile, sql);
     std::int64_t sum = 0;
     for (int i = 1; i <= kCustomers; ++i) {
       sqlite3_bind_int(select, 1, i);
       if (sqlite3_step(select) == SQLITE_ROW) sum += sqlite3_column_int64(select, 0);
       sqlite3_reset(select);
     }
-    sqlite3_finalize(select);
     return sum;
   }
 
-  sqlite3* mDatabase = nullptr;
-  sqlite3_stmt* mInsert = nullptr;
-  char const* mInsertText = nullptr;
+  SQLite mFile;
 };
 
 }  // namespace

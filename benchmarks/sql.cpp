@@ -1,7 +1,5 @@
 // Statements beside SQLite with the same tables and indexes, each read once and run with other values every
 // time. Results are read whole.
-#include <sqlite3.h>
-
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -11,6 +9,7 @@
 #include "Benchmark.h"
 #include "DBSession.h"
 #include "DBTransaction.h"
+#include "SQLite.h"
 #include "VQLParserDriver.h"
 #include "VaultineController.h"
 #include "support/Task.h"
@@ -65,10 +64,7 @@ private:
 
 class TheirStatement {
 public:
-  TheirStatement(sqlite3* file, std::string const& sql) {
-    Check(sqlite3_prepare_v2(file, sql.c_str(), -1, &mStatement, nullptr) == SQLITE_OK, sql.c_str());
-  }
-  ~TheirStatement() { sqlite3_finalize(mStatement); }
+  TheirStatement(SQLite const& file, std::string const& sql) : mStatement(file, sql) {}
   void Bind(unsigned number, int value) { sqlite3_bind_int(mStatement, static_cast<int>(number) + 1, value); }
   double Run() {
     double sum = 0;
@@ -78,16 +74,14 @@ public:
   }
 
 private:
-  sqlite3_stmt* mStatement = nullptr;
+  SQLite::Statement const mStatement;
 };
 
 struct Files {
-  explicit Files(std::string const& folder) {
+  explicit Files(std::string const& folder) : theirs(folder + "/sql.sqlite", kCacheKB) {
     UniversalPath const path(unistring::FromUTF8(folder + "/sql.jkd12"));
     Check(session.CreateFileUser(ours, path) == 0, "can't create a file");
-    Check(sqlite3_open((folder + "/sql.sqlite").c_str(), &theirs) == SQLITE_OK, "can't create a file");
-    Both("PRAGMA journal_mode = WAL", "");
-    Both("PRAGMA cache_size = -" + std::to_string(kCacheKB), "");
+    theirs.Run("PRAGMA journal_mode = WAL");
     Both("CREATE TABLE people (id INT, city INT, amount INT)");
     Both("CREATE TABLE orders (buyer INT, price INT)");
     std::mt19937 random(7);
@@ -100,12 +94,10 @@ struct Files {
     Both("CREATE INDEX i1 ON people (id)", "CREATE INDEX ON people (id)");
     Both("CREATE INDEX i2 ON people (amount)", "CREATE INDEX ON people (amount)");
   }
-  ~Files() { sqlite3_close(theirs); }
 
   void Both(std::string const& their, std::string const& our) {
-    char* message = nullptr;
-    Check(sqlite3_exec(theirs, their.c_str(), nullptr, nullptr, &message) == SQLITE_OK, their.c_str());
-    if (!our.empty()) OurStatement(*ours, our).Run();
+    theirs.Run(their);
+    OurStatement(*ours, our).Run();
   }
   void Both(std::string const& sql) { Both(sql, sql); }
   void Fill(std::string const& table, int count, auto&& makeRow) {
@@ -136,7 +128,7 @@ struct Files {
 
   DBSession session;
   std::shared_ptr<DBFileUser> ours;
-  sqlite3* theirs = nullptr;
+  SQLite theirs;
 };
 
 }  // namespace
@@ -181,9 +173,9 @@ int main() {
             Check(transaction.Commit() == 0, "can't commit");
           },
           [&] {
-            files.Both("BEGIN", "");
+            files.theirs.Run("BEGIN");
             insert(their, [&] { their.Run(); });
-            files.Both("COMMIT", "");
+            files.theirs.Run("COMMIT");
           });
     }
     Check(files.session.CloseFileUser(files.ours) == 0, "can't close the file");

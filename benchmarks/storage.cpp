@@ -1,7 +1,6 @@
 // Files of stored values beside SQLite and LMDB: the same million values of 100 bytes under the same numbers.
 // No peer keeps a journal or waits for the disk before the end, as we don't either.
 #include <lmdb.h>
-#include <sqlite3.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -23,6 +22,7 @@
 #include "HBBulkPosition.h"
 #include "HBFile.h"
 #include "HBPosition.h"
+#include "SQLite.h"
 #include "support/Thread.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -148,22 +148,21 @@ public:
   }
   void Read(Keys const& keys) override { ReadAll(mMain, keys); }
   std::size_t Walk() override {
-    Statement walk(mMain, "SELECT k, v FROM t ORDER BY k");
+    SQLite::Statement walk(mMain, "SELECT k, v FROM t ORDER BY k");
     Value value;
     std::size_t count = 0;
-    for (; sqlite3_step(walk.Get()) == SQLITE_ROW; ++count) {
-      std::memcpy(value.bytes, sqlite3_column_blob(walk.Get(), 1), kValueSize);
+    for (; sqlite3_step(walk) == SQLITE_ROW; ++count) {
+      std::memcpy(value.bytes, sqlite3_column_blob(walk, 1), kValueSize);
     }
     return count;
   }
   void Delete(Keys const& keys) override {
     mMain.Run("BEGIN");
     {
-      Statement remove(mMain, "DELETE FROM t WHERE k = ?");
+      SQLite::Statement remove(mMain, "DELETE FROM t WHERE k = ?");
       for (std::uint32_t const key : keys) {
-        sqlite3_bind_int64(remove.Get(), 1, key);
-        Check(sqlite3_step(remove.Get()) == SQLITE_DONE, "sqlite: can't delete");
-        sqlite3_reset(remove.Get());
+        sqlite3_bind_int64(remove, 1, key);
+        remove.Run();
       }
     }
     Commit();
@@ -184,51 +183,32 @@ public:
   }
 
 private:
-  struct Connection {
-    explicit Connection(std::string const& path) {
-      Check(sqlite3_open(path.c_str(), &database) == SQLITE_OK, "sqlite: can't open");
+  struct Connection : SQLite {
+    explicit Connection(std::string const& path) : SQLite(path, kCacheKB) {
       Run("PRAGMA synchronous = OFF");
       Run("PRAGMA journal_mode = OFF");
-      Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
     }
-    ~Connection() { sqlite3_close(database); }
-    void Run(char const* sql) {
-      Check(sqlite3_exec(database, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(database));
-    }
-    sqlite3* database = nullptr;
-  };
-  class Statement {
-  public:
-    Statement(Connection& connection, char const* sql) {
-      Check(sqlite3_prepare_v2(connection.database, sql, -1, &mStatement, nullptr) == SQLITE_OK, sql);
-    }
-    ~Statement() { sqlite3_finalize(mStatement); }
-    sqlite3_stmt* Get() const { return mStatement; }
-
-  private:
-    sqlite3_stmt* mStatement = nullptr;
   };
 
   void PutAll(Keys const& keys, std::uint32_t seed) {
-    Statement put(mMain, "REPLACE INTO t VALUES (?, ?)");
+    SQLite::Statement put(mMain, "REPLACE INTO t VALUES (?, ?)");
     for (std::uint32_t const key : keys) {
       Value const value(key + seed);
-      sqlite3_bind_int64(put.Get(), 1, key);
-      sqlite3_bind_blob(put.Get(), 2, value.bytes, kValueSize, SQLITE_STATIC);
-      Check(sqlite3_step(put.Get()) == SQLITE_DONE, "sqlite: can't put");
-      sqlite3_reset(put.Get());
+      sqlite3_bind_int64(put, 1, key);
+      sqlite3_bind_blob(put, 2, value.bytes, kValueSize, SQLITE_STATIC);
+      put.Run();
     }
   }
   static void ReadAll(Connection& connection, Keys const& keys) {
     connection.Run("BEGIN");
     {
-      Statement get(connection, "SELECT v FROM t WHERE k = ?");
+      SQLite::Statement get(connection, "SELECT v FROM t WHERE k = ?");
       Value value;
       for (std::uint32_t const key : keys) {
-        sqlite3_bind_int64(get.Get(), 1, key);
-        Check(sqlite3_step(get.Get()) == SQLITE_ROW, "sqlite: can't read");
-        std::memcpy(value.bytes, sqlite3_column_blob(get.Get(), 0), kValueSize);
-        sqlite3_reset(get.Get());
+        sqlite3_bind_int64(get, 1, key);
+        Check(sqlite3_step(get) == SQLITE_ROW, "sqlite: can't read");
+        std::memcpy(value.bytes, sqlite3_column_blob(get, 0), kValueSize);
+        sqlite3_reset(get);
       }
     }
     connection.Run("COMMIT");

@@ -1,7 +1,5 @@
 // The values of a field beside SQLite's SELECT DISTINCT ... ORDER BY on an indexed column: 100,000 different
 // texts out of a million records. SQLite compares bytes, we in the order of a language.
-#include <sqlite3.h>
-
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -16,6 +14,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
+#include "SQLite.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -94,42 +93,31 @@ private:
 
 class Theirs {
 public:
-  explicit Theirs(std::string const& path) {
-    Check(sqlite3_open(path.c_str(), &mDatabase) == SQLITE_OK, "sqlite: can't open");
-    Run("PRAGMA journal_mode = WAL");
-    Run(("PRAGMA cache_size = -" + std::to_string(kCacheKB)).c_str());
-    Run("CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT)");
+  explicit Theirs(std::string const& path) : mFile(path, kCacheKB) {
+    mFile.Run("PRAGMA journal_mode = WAL");
+    mFile.Run("CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT)");
   }
-  ~Theirs() { sqlite3_close(mDatabase); }
   void Fill(std::vector<int> const& values) {
-    sqlite3_stmt* insert = nullptr;
-    sqlite3_prepare_v2(mDatabase, "INSERT INTO people (name) VALUES (?)", -1, &insert, nullptr);
-    Run("BEGIN");
+    SQLite::Statement insert(mFile, "INSERT INTO people (name) VALUES (?)");
+    mFile.Run("BEGIN");
     for (int const value : values) {
       std::string const name = NameOf(value);
       sqlite3_bind_text(insert, 1, name.data(), static_cast<int>(name.size()), SQLITE_TRANSIENT);
-      Check(sqlite3_step(insert) == SQLITE_DONE, "sqlite: can't insert");
-      sqlite3_reset(insert);
+      insert.Run();
     }
-    sqlite3_finalize(insert);
-    Run("COMMIT");
-    Run("CREATE INDEX by_name ON people (name)");
+    mFile.Run("COMMIT");
+    mFile.Run("CREATE INDEX by_name ON people (name)");
   }
   int Read(char const* sql = "SELECT DISTINCT name FROM people ORDER BY name", std::string const& from = {}) {
-    sqlite3_stmt* select = nullptr;
-    Check(sqlite3_prepare_v2(mDatabase, sql, -1, &select, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
+    SQLite::Statement const select(mFile, sql);
     sqlite3_bind_text(select, 1, from.data(), static_cast<int>(from.size()), SQLITE_TRANSIENT);
     int count = 0;
     for (; sqlite3_step(select) == SQLITE_ROW; ++count) Consume(sqlite3_column_text(select, 0));
-    sqlite3_finalize(select);
     return count;
   }
 
 private:
-  void Run(char const* sql) {
-    Check(sqlite3_exec(mDatabase, sql, nullptr, nullptr, nullptr) == SQLITE_OK, sqlite3_errmsg(mDatabase));
-  }
-  sqlite3* mDatabase = nullptr;
+  SQLite mFile;
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "../records/Shop.h"
+#include "Accounts.h"
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
 #include "DBFileReference.h"
@@ -9,7 +10,6 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"
-#include "DBUserAccount.h"
 #include "DBValueListIter.h"
 
 namespace Velmar {
@@ -24,22 +24,23 @@ protected:
   void SetUp() override {
     Shop::SetUp();
     ASSERT_EQ(file->SetShareable(true), 0);
-    AddAccount(u"Office", AddSet(u"Managers", 0x6314));
-    AddAccount(u"Host", AddSet(u"Sharers", 0x6308));
-    AddAccount(u"Ann", DBPrivileges::KReadOnly());
-    AddAccount(u"Foreigner", AddSet(u"Without orders", 0x6300,
-                                    [&](DBPrivileges& set) { set.SetTableAccess(orders, DBAccess()); }));
-    AddAccount(u"Limited", AddSet(u"Only Ben's", 0x6300, [&](DBPrivileges& set) {
-                 for (auto const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete}) {
-                   DBAccess access = set.GetTableAccess(orders);
-                   access.SetRowAccessLevel(selector, DBAccess::kLimitedRows);
-                   set.SetTableAccess(orders, access);
-                   EXPECT_EQ(set.SetCalculation(orders, selector,
-                                                file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
-                                                Text(unistring(u"Customer = \"Ben\"")), Locale()),
-                             0);
-                 }
-               }));
+    AddAccount(*file, u"Office", u"x", AddSet(u"Managers", 0x6314));
+    AddAccount(*file, u"Host", u"x", AddSet(u"Sharers", 0x6308));
+    AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
+    AddAccount(*file, u"Foreigner", u"x", AddSet(u"Without orders", 0x6300, [&](DBPrivileges& set) {
+      set.SetTableAccess(orders, DBAccess());
+    }));
+    AddAccount(*file, u"Limited", u"x", AddSet(u"Only Ben's", 0x6300, [&](DBPrivileges& set) {
+      for (auto const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete}) {
+        DBAccess access = set.GetTableAccess(orders);
+        access.SetRowAccessLevel(selector, DBAccess::kLimitedRows);
+        set.SetTableAccess(orders, access);
+        EXPECT_EQ(
+            set.SetCalculation(orders, selector, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                               Text(unistring(u"Customer = \"Ben\"")), Locale()),
+            0);
+      }
+    }));
     DBUserAccount guest(*file, DBUserAccount::KGuestAccount());
     ASSERT_EQ(guest.Open(), 0);
     guest.SetEnabled(true);
@@ -57,14 +58,6 @@ protected:
     list = colours.GetKey();
   }
 
-  void AddAccount(unistring const& name, HBSerialKey<7> const& privileges) {
-    DBUserAccount account(*file, KUnknown);
-    ASSERT_EQ(account.Create(), 0);
-    ASSERT_EQ(account.SetName(name), 0);
-    account.SetPrivilegesKey(privileges);
-    ASSERT_EQ(account.SetPassword(u"x", false), 0);
-    ASSERT_EQ(account.Commit(), 0);
-  }
   HBSerialKey<7> AddSet(
       unistring const& name, std::uint16_t options,
       std::function<void(DBPrivileges&)> const& define = [](DBPrivileges&) {}) {
@@ -378,8 +371,10 @@ TEST_F(AccessTest, WhoMayDoWhat) {
     std::string may;
     for (char const* const name :
          {"Admin", "Office", "Host", "Limited", "Foreigner", "Reader", "Guest", "Nobody"}) {
-      if (!DBUserAccount(*file, u"Victim").Exists()) AddAccount(u"Victim", DBPrivileges::KReadOnly());
-      if (!DBUserAccount(*file, u"Reader").Exists()) AddAccount(u"Reader", DBPrivileges::KReadOnly());
+      if (!DBUserAccount(*file, u"Victim").Exists())
+        AddAccount(*file, u"Victim", u"x", DBPrivileges::KReadOnly());
+      if (!DBUserAccount(*file, u"Reader").Exists())
+        AddAccount(*file, u"Reader", u"x", DBPrivileges::KReadOnly());
       unistring const login = unistring::FromASCII(name);
       DBSession mine;
       std::shared_ptr<DBFileUser> user;
@@ -415,7 +410,7 @@ TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   ChangeAdmin(admin, 9, [](DBUserAccount& account) { account.SetUserType(DBUserAccount::kZOROUser); });
   EXPECT_EQ(DBUserAccount(*file, admin).Delete(), 9);
   EXPECT_TRUE(DBUserAccount(*file, admin).IsEnabled());
-  AddAccount(u"Other", DBPrivileges::KFullAccess());
+  AddAccount(*file, u"Other", u"x", DBPrivileges::KFullAccess());
   ChangeAdmin(admin, 0, disable);
   EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 9);
 }

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "Accounts.h"
 #include "DBMetaTree.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -28,14 +29,6 @@ protected:
     int error;
   };
 
-  void AddAccount(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
-    DBUserAccount account(*file, KUnknown);
-    ASSERT_EQ(account.Create(), 0);
-    ASSERT_EQ(account.SetName(name), 0);
-    account.SetPrivilegesKey(privileges);
-    ASSERT_EQ(account.SetPassword(password, false), 0);
-    ASSERT_EQ(account.Commit(), 0);
-  }
   template <class Change>
   void ChangeAccount(unistring const& name, Change change) {
     DBUserAccount account(*file, name);
@@ -126,12 +119,12 @@ TEST_F(DBUserAccountTest, PasswordGuardsTheFileAndIsNotInIt) {
 
 TEST_F(DBUserAccountTest, ChecksLogins) {
   HBSerialKey<7> const monthly = AddSet(u"Monthly", 0x6304, 30);
-  AddAccount(u"Ann", u"one", DBPrivileges::KReadOnly());
-  AddAccount(u"Off", u"one", DBPrivileges::KReadOnly());
-  AddAccount(u"New", u"one", DBPrivileges::KReadOnly());
-  AddAccount(u"Late", u"one", monthly);
-  AddAccount(u"Timely", u"one", monthly);
-  AddAccount(u"Elsewhere", u"one", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Ann", u"one", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Off", u"one", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"New", u"one", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Late", u"one", monthly);
+  AddAccount(*file, u"Timely", u"one", monthly);
+  AddAccount(*file, u"Elsewhere", u"one", DBPrivileges::KReadOnly());
   ChangeAccount(u"Off", [](DBUserAccount& account) { account.SetEnabled(false); });
   ChangeAccount(u"New", [](DBUserAccount& account) { account.SetForceExpire(true); });
   ChangeAccount(u"Elsewhere",
@@ -174,8 +167,8 @@ TEST_F(DBUserAccountTest, ChecksLogins) {
 }
 
 TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
-  AddAccount(u"Ann", u"Sunflower", AddSet(u"Eight", 0x6304, 0, 8));
-  AddAccount(u"Ben", u"Sunflower", AddSet(u"Fixed", 0x6300));
+  AddAccount(*file, u"Ann", u"Sunflower", AddSet(u"Eight", 0x6304, 0, 8));
+  AddAccount(*file, u"Ben", u"Sunflower", AddSet(u"Fixed", 0x6300));
   ChangeAccount(u"Ann", [](DBUserAccount& account) { account.SetForceExpire(true); });
   ChangeAccount(u"Ann",
                 [](DBUserAccount& account) { EXPECT_EQ(account.SetPassword(u"Sunflower", false), 0); });
@@ -212,8 +205,8 @@ TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
 }
 
 TEST_F(DBUserAccountTest, OnlyFullAccessGivesFullAccess) {
-  AddAccount(u"Office", u"x", AddSet(u"Managers", 0x6314));
-  AddAccount(u"Ann", u"x", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Office", u"x", AddSet(u"Managers", 0x6314));
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
   Login office(*this, u"Office", u"x");
   ASSERT_EQ(office.error, 0);
   DBUserAccount account(*office.file, u"Ann");
@@ -257,7 +250,7 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   EXPECT_TRUE(DBUserAccount(*file, u"Admin").IsEnabled());
 
   HBSerialKey<7> const used = AddSet(u"Used", 0x6304);
-  AddAccount(u"Ben", u"", used);
+  AddAccount(*file, u"Ben", u"", used);
   EXPECT_EQ(DBPrivileges(*file, used).Delete(), 8401);
   EXPECT_EQ(DBPrivileges(*file, DBPrivileges::KReadOnly()).Open(), 217);
   EXPECT_EQ(DBPrivileges(*file, KUnknown).Duplicate(DBPrivileges(*file, KIndex)), 8402);

@@ -13,8 +13,8 @@
 #include "support/Thread.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
-#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {

@@ -1,7 +1,6 @@
-#include <atomic>
 #include <random>
-#include <thread>
 
+#include "../files/Meanwhile.h"
 #include "../records/Shop.h"
 #include "DBFind.h"
 #include "DBIndexSet.h"
@@ -18,6 +17,17 @@ protected:
     Shop::SetUp();
     InstallFinds();
   }
+  // Orders that have this field alone.
+  template <class Value>
+  void Add(DBFileUser& user, char16_t const* field, int count, Value value) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(user, orders);
+    for (int i = 0; i < count; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(Put(cursor, transaction, field, value(i)), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
 };
 
 // Records that match all the time are found, however often others move them within what is looked for, and drop the index or
@@ -25,35 +35,20 @@ protected:
 TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
   constexpr int kRecords = 3000;
   constexpr int kFinds = 60;
-  {
-    DBTransaction transaction;
-    DBRecordCursor cursor(*file, orders);
-    for (int i = 0; i < kRecords; ++i) {
-      ASSERT_EQ(cursor.Create(transaction), 0);
-      ASSERT_EQ(Put(cursor, transaction, u"Quantity", FixPt(i).AsUnistring(Locale(Locale::kExact))), 0);
-    }
-    ASSERT_EQ(transaction.Commit(), 0);
-  }
+  Add(*file, u"Quantity", kRecords, [](int i) { return FixPt(i).AsUnistring(Locale(Locale::kExact)); });
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread writer([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    std::mt19937 random(4);
-    HBSerialKey<5> const quantity(FieldOf(DBRecordCursor(*user, orders), u"Quantity").GetKey());
-    auto const indexes = DBIndexSet::Create(*user, orders, quantity);
-    while (!isDone) {
-      if (random() % 50 == 0) {
-        ASSERT_EQ(indexes->IndexAll(random() % 2 ? std::uint32_t{DBField::kIndexed} : 0), 0);
-      }
-      DBTransaction transaction;
-      DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
-      ASSERT_EQ(Put(cursor, transaction, u"Quantity",
-                    FixPt(static_cast<int>(random() % kRecords)).AsUnistring(Locale(Locale::kExact))),
-                0);
-      ASSERT_EQ(transaction.Commit(), 0);
+  Meanwhile const moving(engine, [&, random = std::mt19937(4)](DBFileUser& user) mutable {
+    DBTransaction transaction;
+    DBRecordCursor cursor(user, orders, HBSerialKey<9>(1 + random() % kRecords));
+    if (random() % 50 == 0) {
+      HBSerialKey<5> const quantity(FieldOf(cursor, u"Quantity").GetKey());
+      std::uint32_t const kinds = random() % 2 ? std::uint32_t{DBField::kIndexed} : 0;
+      ASSERT_EQ(DBIndexSet::Create(user, orders, quantity)->IndexAll(kinds), 0);
     }
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity",
+                  FixPt(static_cast<int>(random() % kRecords)).AsUnistring(Locale(Locale::kExact))),
+              0);
+    ASSERT_EQ(transaction.Commit(), 0);
   });
   DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Quantity");
   DBFinder finder(DBFieldSpec(orders, field.GetKey()), DBFixPtKey(0, false), DBFixPtKey(kRecords, false));
@@ -64,36 +59,19 @@ TEST_F(DBFindThreadsTest, FindWhatOthersMove) {
     EXPECT_EQ(finder.Find(*file, found, file->GetTableProxy(orders).GetMasterRecList(), task), 0);
     EXPECT_EQ(found.GetCount(), kRecords);
   }
-  isDone = true;
-  writer.join();
 }
 
 // A record matches one request or the other, but always one of them, however often others change it between the two.
 TEST_F(DBFindThreadsTest, FindWhatMatchesOneRequestOrTheOther) {
   constexpr int kRecords = 400;
   constexpr int kFinds = 300;
-  {
-    DBTransaction transaction;
-    DBRecordCursor cursor(*file, orders);
-    for (int i = 0; i < kRecords; ++i) {
-      ASSERT_EQ(cursor.Create(transaction), 0);
-      ASSERT_EQ(Put(cursor, transaction, u"Customer", i % 2 ? u"Ann" : u"Bob"), 0);
-    }
-    ASSERT_EQ(transaction.Commit(), 0);
-  }
+  Add(*file, u"Customer", kRecords, [](int i) { return i % 2 ? u"Ann" : u"Bob"; });
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread writer([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    std::mt19937 random(4);
-    while (!isDone) {
-      DBTransaction transaction;
-      DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1 + random() % kRecords));
-      ASSERT_EQ(Put(cursor, transaction, u"Customer", random() % 2 ? u"Ann" : u"Bob"), 0);
-      ASSERT_EQ(transaction.Commit(), 0);
-    }
+  Meanwhile const changing(engine, [&, random = std::mt19937(4)](DBFileUser& user) mutable {
+    DBTransaction transaction;
+    DBRecordCursor cursor(user, orders, HBSerialKey<9>(1 + random() % kRecords));
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", random() % 2 ? u"Ann" : u"Bob"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
   });
   auto const count = [&](bool omits) {
     DBFind find(*file, orders);
@@ -119,32 +97,16 @@ TEST_F(DBFindThreadsTest, FindWhatMatchesOneRequestOrTheOther) {
     EXPECT_EQ(count(false), kRecords);
     EXPECT_EQ(count(true), 0);
   }
-  isDone = true;
-  writer.join();
 }
 
 // Records that come while others are looked at are none of those that an omitting request leaves.
 TEST_F(DBFindThreadsTest, OmitWhatOthersAdd) {
   constexpr int kRecords = 3000;
   constexpr int kFinds = 100;
-  auto const add = [this](DBFileUser& user, char16_t const* customer, int count) {
-    DBTransaction transaction;
-    DBRecordCursor cursor(user, orders);
-    for (int i = 0; i < count; ++i) {
-      ASSERT_EQ(cursor.Create(transaction), 0);
-      ASSERT_EQ(Put(cursor, transaction, u"Customer", customer), 0);
-    }
-    ASSERT_EQ(transaction.Commit(), 0);
-  };
-  add(*file, u"Ann", kRecords);
+  Add(*file, u"Customer", kRecords, [](int) { return u"Ann"; });
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread writer([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    while (!isDone) add(*user, u"Bob", 2);
-  });
+  Meanwhile const adding(engine,
+                         [&](DBFileUser& user) { Add(user, u"Customer", 2, [](int) { return u"Bob"; }); });
   for (int i = 0; i < kFinds; ++i) {
     DBFind find(*file, orders);
     auto request = std::make_unique<DBFindRow>(find, true);
@@ -158,8 +120,6 @@ TEST_F(DBFindThreadsTest, OmitWhatOthersAdd) {
     EXPECT_EQ(find.Find(found), 0);
     EXPECT_EQ(found.GetCount(), kRecords);
   }
-  isDone = true;
-  writer.join();
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
-#include <atomic>
 #include <random>
 #include <set>
-#include <thread>
 
-#include "../records/Shop.h"
+#include "../files/Accounts.h"
+#include "../files/Meanwhile.h"
 #include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
@@ -12,11 +11,9 @@
 #include "DBQueryProgramRunner.h"
 #include "DBQuickFind.h"
 #include "DBRelatedSet.h"
-#include "DBRelation.h"
 #include "DBRequestSet.h"
-#include "DBUserAccount.h"
+#include "RelatedTables.h"
 #include "support/Task.h"
-#include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
 namespace {
@@ -24,20 +21,14 @@ namespace {
 using Rows = std::set<std::uint64_t>;
 using Criteria = std::vector<std::pair<char16_t const*, char16_t const*>>;
 
-// Customers, their orders, and the items of these.
-class DBRelatedFindTest : public Shop {
+class DBRelatedFindTest : public RelatedTables {
 protected:
   struct Record {
     std::vector<unistring> values;
   };
-  struct Table {
-    HBSerialKey<5> base;
-    HBSerialKey<5> alias;
-  };
 
   void SetUp() override {
-    Shop::SetUp();
-    InstallFinds();
+    RelatedTables::SetUp();
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     customers =
@@ -46,40 +37,9 @@ protected:
         AddTable(schema, u"Sales",
                  {{u"Who", kDataText}, {u"Sum", kDataNumber}, {u"Paid", kDataText}, {u"Id", kDataNumber}});
     items = AddTable(schema, u"Items", {{u"Sale", kDataNumber}, {u"What", kDataText}});
-    Relate(schema, customers, u"Name", sales, u"Who");
-    Relate(schema, sales, u"Id", items, u"Sale");
+    Relate(schema, customers, sales, {{u"Name", u"Who"}});
+    Relate(schema, sales, items, {{u"Id", u"Sale"}});
     ASSERT_EQ(schema.Commit(), 0);
-  }
-
-  Table AddTable(DBSchema& schema, char16_t const* name, std::vector<Field> const& fields) {
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(name), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    HBSerialKey<5> const key(table.GetKey());
-    std::swap(orders, const_cast<HBSerialKey<5>&>(key));  // fields are added to the fixture's table
-    AddFields(schema, fields);
-    std::swap(orders, const_cast<HBSerialKey<5>&>(key));
-    return {key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
-  }
-
-  static HBSerialKey<5> FieldKey(DBFieldCatalog& fields, char16_t const* name) {
-    HBSerialKey<7> key;
-    fields.GetKeyByName(name, key, true);
-    return HBSerialKey<5>(key);
-  }
-
-  void Relate(DBSchema& schema, Table const& left, char16_t const* leftField, Table const& right,
-              char16_t const* rightField, DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
-    DBRelationCatalog& relations = schema.GetRelationCatalog();
-    ASSERT_EQ(relations.Open(), 0);
-    DBRelation relation(relations, KUnknown);
-    ASSERT_EQ(relation.Create(), 0);
-    ASSERT_EQ(relation.SetTables(left.alias, right.alias), 0);
-    relation.AddJoinPredicate(DBJoinPred(type, FieldKey(schema.GetFieldCatalog(left.base), leftField),
-                                         FieldKey(schema.GetFieldCatalog(right.base), rightField)));
-    ASSERT_EQ(relation.Commit(), 0);
   }
 
   void AddRecords(Table const& table, std::vector<char16_t const*> const& names,
@@ -89,16 +49,9 @@ protected:
     for (Record const& record : records) {
       ASSERT_EQ(cursor.Create(transaction), 0);
       for (std::size_t i = 0; i < names.size(); ++i)
-        ASSERT_EQ(PutIn(table, cursor, transaction, names[i], record.values[i]), 0);
+        ASSERT_EQ(PutIn(table, cursor, transaction, {{names[i], record.values[i]}}), 0);
     }
     ASSERT_EQ(transaction.Commit(), 0);
-  }
-  DBError PutIn(Table const& table, DBRecordCursor& cursor, DBTransaction& transaction, char16_t const* name,
-                unistring const& text) {
-    DBField const field = FieldOf(cursor, name);
-    DBData value;
-    static_cast<void>(value.SetAsText(text, file->GetLocale(), field.GetDataType()));
-    return cursor.PutData(transaction, value, DBFieldSpec(table.base, field.GetKey()), field);
   }
 
   // Adds a request; fields are named with their table, as "Sales::Sum".
@@ -146,10 +99,6 @@ protected:
     AddRecords(items, {u"Sale", u"What"},
                {{{u"1", u"Apple"}}, {{u"2", u"Pear"}}, {{u"3", u"Pear"}}, {{u"4", u"Apple pie"}}});
   }
-
-  Table customers;
-  Table sales;
-  Table items;
 };
 
 TEST_F(DBRelatedFindTest, FindsByWhatRelatedRecordsHave) {
@@ -264,11 +213,11 @@ TEST_F(DBRelatedFindTest, FindsWhatIsNotCommittedYet) {
   EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{3}));
   DBTransaction transaction;
   DBRecordCursor cursor(*file, customers.base, HBSerialKey<9>(1));
-  ASSERT_EQ(PutIn(customers, cursor, transaction, u"City", u"Bergen"), 0);
+  ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"City", u"Bergen"}}), 0);
   cursor.Set(HBSerialKey<9>(3));
-  ASSERT_EQ(PutIn(customers, cursor, transaction, u"Name", u"Bob"), 0);
+  ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"Name", u"Bob"}}), 0);
   ASSERT_EQ(cursor.Create(transaction), 0);
-  ASSERT_EQ(PutIn(customers, cursor, transaction, u"City", u"Bergen"), 0);
+  ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"City", u"Bergen"}}), 0);
   EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{1, 3, 5}));
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"300"}}), (Rows{2, 3}));
 }
@@ -322,7 +271,7 @@ TEST_F(DBRelatedFindTest, RelatedSetsMayBeSortedAndFiltered) {
     EXPECT_EQ(count(3), 1);
     DBTransaction transaction;
     customer.Set(HBSerialKey<9>(1));
-    ASSERT_EQ(PutIn(customers, customer, transaction, u"Limit", u"10"), 0);
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"Limit", u"10"}}), 0);
     EXPECT_EQ(count(1), 2);
   }
 }
@@ -372,7 +321,7 @@ TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
     unistring const number = FixPt(type).AsUnistring(Locale(Locale::kExact));
     customers = AddTable(schema, (u"L" + number).c_str(), {{u"Name", kDataText}, {u"Limit", kDataNumber}});
     sales = AddTable(schema, (u"R" + number).c_str(), {{u"Who", kDataText}, {u"Sum", kDataNumber}});
-    Relate(schema, customers, u"Limit", sales, u"Sum", static_cast<DBJoinPred::Type>(type));
+    Relate(schema, customers, sales, {{u"Limit", u"Sum", static_cast<DBJoinPred::Type>(type)}});
     ASSERT_EQ(schema.Commit(), 0);
     AddRecords(customers, {u"Name", u"Limit"}, left);
     AddRecords(sales, {u"Who", u"Sum"}, right);
@@ -513,12 +462,7 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   ASSERT_EQ(set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(u"Paid = \"yes\""), Locale()),
             0);
   ASSERT_EQ(set.Commit(), 0);
-  DBUserAccount account(*file, KUnknown);
-  ASSERT_EQ(account.Create(), 0);
-  ASSERT_EQ(account.SetName(u"Eve"), 0);
-  account.SetPrivilegesKey(set.GetKey());
-  ASSERT_EQ(account.SetPassword(u"x", false), 0);
-  ASSERT_EQ(account.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
   DBSession other;
   std::shared_ptr<DBFileUser> reader;
   ASSERT_EQ(other.OpenFileUser(reader, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
@@ -604,30 +548,21 @@ TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
   AddRecords(customers, {u"Name"}, names);
   AddRecords(sales, {u"Who", u"Sum"}, orders);
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread writer([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    std::mt19937 random(4);
-    while (!isDone) {
-      DBTransaction transaction;
-      DBRecordCursor one(*user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
-      DBRecordCursor other(*user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
-      DBField const who = FieldOf(one, u"Who");
-      DBFieldSpec const spec(sales.base, who.GetKey());
-      DBData ones;
-      DBData others;
-      ASSERT_EQ(one.GetData(ones, spec, who), 0);
-      ASSERT_EQ(other.GetData(others, spec, who), 0);
-      ASSERT_EQ(one.PutData(transaction, others, spec, who), 0);
-      ASSERT_EQ(other.PutData(transaction, ones, spec, who), 0);
-      ASSERT_EQ(transaction.Commit(), 0);
-    }
+  Meanwhile const writing(engine, [&, random = std::mt19937(4)](DBFileUser& user) mutable {
+    DBTransaction transaction;
+    DBRecordCursor one(user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
+    DBRecordCursor other(user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
+    DBField const who = FieldOf(one, u"Who");
+    DBFieldSpec const spec(sales.base, who.GetKey());
+    DBData ones;
+    DBData others;
+    ASSERT_EQ(one.GetData(ones, spec, who), 0);
+    ASSERT_EQ(other.GetData(others, spec, who), 0);
+    ASSERT_EQ(one.PutData(transaction, others, spec, who), 0);
+    ASSERT_EQ(other.PutData(transaction, ones, spec, who), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
   });
   for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}).size(), kCustomers);
-  isDone = true;
-  writer.join();
 }
 
 }  // namespace

@@ -3,11 +3,11 @@
 #include <atomic>
 #include <thread>
 
+#include "../files/Accounts.h"
 #include "DBFunction.h"
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
-#include "DBUserAccount.h"
 #include "Shop.h"
 #include "vaultine/records/DBRowReader.h"
 
@@ -35,12 +35,7 @@ protected:
     return set.GetKey();
   }
   void LogIn(unistring const& name, HBSerialKey<7> const& privileges) {
-    DBUserAccount account(*file, KUnknown);
-    ASSERT_EQ(account.Create(), 0);
-    ASSERT_EQ(account.SetName(name), 0);
-    account.SetPrivilegesKey(privileges);
-    ASSERT_EQ(account.SetPassword(u"x", false), 0);
-    ASSERT_EQ(account.Commit(), 0);
+    AddAccount(*file, name, u"x", privileges);
     ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
   }
   void Limit(DBPrivileges& set, DBAccess::Selector selector, char16_t const* formula) {

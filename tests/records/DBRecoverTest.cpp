@@ -1,13 +1,13 @@
 #include <fstream>
 #include <random>
 
+#include "../files/Accounts.h"
 #include "DBCalc.h"
 #include "DBDamagedFile.h"
 #include "DBFileReference.h"
 #include "DBLogger.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"
-#include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "Shop.h"
 #include "support/ApplicationInfo.h"
@@ -254,13 +254,8 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   managers.SetTableAccess(orders, DBAccess());
   ASSERT_EQ(managers.Commit(), 0);
   auto const add = [&](char16_t const* name, HBSerialKey<7> const& set) {
-    DBUserAccount account(*file, KUnknown);
-    EXPECT_EQ(account.Create(), 0);
-    EXPECT_EQ(account.SetName(name), 0);
-    account.SetPrivilegesKey(set);
-    EXPECT_EQ(account.SetPassword(u"x", false), 0);
-    EXPECT_EQ(account.Commit(), 0);
-    return HBKey<5>(account.GetKey());
+    AddAccount(*file, name, u"x", set);
+    return HBKey<5>(DBUserAccount(*file, name).GetKey());
   };
   HBKey<5> const ann = add(u"Ann", managers.GetKey());
   add(u"Ben", managers.GetKey());
@@ -310,12 +305,7 @@ TEST_F(DBRecoverTest, AFileThatHasLostItsAccountsGetsNewOnes) {
     ASSERT_EQ(opened, 0);
     Recover();
     EXPECT_EQ(file->GetUserAccountCatalog().HasEnabledAccountType(DBUserAccount::kInternal), false);
-    DBUserAccount boss(*file, KUnknown);
-    ASSERT_EQ(boss.Create(), 0);
-    ASSERT_EQ(boss.SetName(keepsNames ? u"Zoe" : u"Ben"), 0);
-    boss.SetPrivilegesKey(DBPrivileges::KFullAccess());
-    ASSERT_EQ(boss.SetPassword(u"x", false), 0);
-    ASSERT_EQ(boss.Commit(), 0);
+    AddAccount(*file, keepsNames ? u"Zoe" : u"Ben", u"x", DBPrivileges::KFullAccess());
     ASSERT_EQ(session.CloseFileUser(file), 0);
     EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), keepsNames ? 210 : 212);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {keepsNames ? u"Zoe" : u"Ben", u"x"}), 0);

@@ -1,11 +1,10 @@
 #include "DBSortTree.h"
 
 #include <algorithm>
-#include <atomic>
 #include <random>
 #include <set>
-#include <thread>
 
+#include "../files/Meanwhile.h"
 #include "Shop.h"
 #include "support/Task.h"
 
@@ -298,27 +297,19 @@ TEST_F(DBSortTreeThreadsTest, BearsTextsThatOthersChange) {
   for (unsigned i = 0; i < kRecords; ++i) data.emplace_back(makeText(i), u"1");
   AddOrders(data);
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone = false;
-  std::thread changer([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> theirs;
-    if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
-    for (unsigned i = 1; !isDone;) {
-      DBTransaction transaction;
-      for (unsigned const end = i + 200; i < end; ++i) {
-        DBRecordCursor cursor(*theirs, orders, HBSerialKey<9>(i * 31 % kRecords + 1));
-        EXPECT_EQ(Put(cursor, transaction, u"Customer", makeText(i)), 0);
-      }
-      EXPECT_EQ(transaction.Commit(), 0);
+  Meanwhile const others(engine, [&, i = 1u](DBFileUser& theirs) mutable {
+    DBTransaction transaction;
+    for (unsigned const end = i + 200; i < end; ++i) {
+      DBRecordCursor cursor(theirs, orders, HBSerialKey<9>(i * 31 % kRecords + 1));
+      ASSERT_EQ(Put(cursor, transaction, u"Customer", makeText(i)), 0);
     }
+    ASSERT_EQ(transaction.Commit(), 0);
   });
   for (int i = 0; i < 4; ++i) {
     Rows const rows = Sort({By(u"Customer", i % 2)});
     EXPECT_EQ(rows.size(), kRecords);
     EXPECT_EQ(std::set<std::uint64_t>(rows.begin(), rows.end()).size(), kRecords);
   }
-  isDone = true;
-  changer.join();
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <atomic>
 #include <thread>
 
+#include "../files/Meanwhile.h"
 #include "DBIndexSet.h"
 #include "Shop.h"
 #include "vaultine/records/DBUniqueValues.h"
@@ -146,18 +147,13 @@ TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
       }
     });
   }
-  std::atomic<bool> isDone = false;
-  std::thread dropper([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> theirs;
-    if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
-    HBSerialKey<5> const code(FieldOf(DBRecordCursor(*theirs, orders), u"Code").GetKey());
-    auto const index = DBIndexSet::Create(*theirs, orders, code);
-    while (!isDone) EXPECT_EQ(index->DeleteIndex(), 0);
-  });
-  for (std::thread& thread : threads) thread.join();
-  isDone = true;
-  dropper.join();
+  {
+    Meanwhile const dropping(engine, [&](DBFileUser& theirs) {
+      HBSerialKey<5> const code(FieldOf(DBRecordCursor(theirs, orders), u"Code").GetKey());
+      EXPECT_EQ(DBIndexSet::Create(theirs, orders, code)->DeleteIndex(), 0);
+    });
+    for (std::thread& thread : threads) thread.join();
+  }
   EXPECT_EQ(taken, kCodes);
   EXPECT_EQ(other, 0);
 }

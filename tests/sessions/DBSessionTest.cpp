@@ -5,11 +5,12 @@
 
 #include <fstream>
 
+#include "../files/Accounts.h"
+#include "../files/Engine.h"
 #include "DBExpressionEnv.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
-#include "../files/Engine.h"
 #include "HBEncryptionHandler.h"
 #include "support/Debug.h"
 
@@ -19,15 +20,6 @@ namespace {
 class DBSessionTest : public ::testing::Test {
 protected:
   void SetUp() override { ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0); }
-
-  void AddAccount(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
-    DBUserAccount account(*file, KUnknown);
-    ASSERT_EQ(account.Create(), 0);
-    ASSERT_EQ(account.SetName(name), 0);
-    account.SetPrivilegesKey(privileges);
-    ASSERT_EQ(account.SetPassword(password, false), 0);
-    ASSERT_EQ(account.Commit(), 0);
-  }
 
   Engine engine;
   DBSession session;
@@ -159,7 +151,7 @@ TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
   gDebugger.SetOutput([&](std::string_view line) { log += line; });
   for (int level = 0; level < Debug::kLevels; ++level) gDebugger.SetBit(level, true);
 
-  AddAccount(u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
   DBUserAccount admin(*file, u"Admin");  // who has no password is let in without a question
   ASSERT_EQ(admin.Open(), 0);
   ASSERT_EQ(admin.SetPassword(u"Abracadabra", false), 0);
@@ -199,7 +191,7 @@ TEST_F(DBSessionTest, FilesOfOthersAreOnlyRead) {
 }
 
 TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
-  AddAccount(u"Ann", u"x", DBPrivileges::KReadOnly());
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
   file->GetPreferences().numbers[1] = 7;
   file->SavePreferences();
   ASSERT_EQ(session.CloseFileUser(file), 0);

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <thread>
 
+#include "../files/Accounts.h"
+#include "../files/Meanwhile.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -11,7 +13,6 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
-#include "DBUserAccount.h"
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
@@ -327,12 +328,7 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   set.SetFieldAccess(table, HBSerialKey<5>(amount), DBAccessLevel::kNone);
   ASSERT_EQ(set.SetCalculation(table, DBAccess::kView, HBSerialKey<5>(alias), Text(u"id < 3"), Locale()), 0);
   ASSERT_EQ(set.Commit(), 0);
-  DBUserAccount account(*file, KUnknown);
-  ASSERT_EQ(account.Create(), 0);
-  ASSERT_EQ(account.SetName(u"Kim"), 0);
-  account.SetPrivilegesKey(set.GetKey());
-  ASSERT_EQ(account.SetPassword(u"x", false), 0);
-  ASSERT_EQ(account.Commit(), 0);
+  AddAccount(*file, u"Kim", u"x", set.GetKey());
   DBSession otherSession;
   std::shared_ptr<DBFileUser> clerk;
   ASSERT_EQ(otherSession.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
@@ -380,24 +376,16 @@ TEST_F(VQLQueryThreadsTest, IndexesGoWhileTheyAreRead) {
   for (int i = 1; i < 600; ++i) rows += ", (" + std::to_string(i) + ", 'x', " + std::to_string(i) + ")";
   ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread other([&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    DBExpressionEnv const env(user.get());
+  Meanwhile const others(engine, [i = 0](DBFileUser& user) mutable {
+    DBExpressionEnv const env(&user);
     DBData result;
-    for (int i = 0; !isDone; ++i) {
-      Text const sql(unistring(i % 2 ? u"CREATE INDEX ON stock (id)" : u"DROP INDEX ON stock (id)"));
-      static_cast<void>(ExecuteFileSQLTextResult(&env, sql, Text(), {}, result, u',', u'|'));
-    }
+    Text const sql(unistring(++i % 2 ? u"DROP INDEX ON stock (id)" : u"CREATE INDEX ON stock (id)"));
+    static_cast<void>(ExecuteFileSQLTextResult(&env, sql, Text(), {}, result, u',', u'|'));
   });
   for (int i = 0; i < 60; ++i) {
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock WHERE id >= 0"), "600");
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock a JOIN stock b ON b.id = a.amount"), "600");
   }
-  isDone = true;
-  other.join();
 }
 
 // Who closes a file while a query reads it leaves it to that: it gives all its rows, or an error.

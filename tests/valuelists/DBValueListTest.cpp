@@ -3,10 +3,10 @@
 #include <atomic>
 #include <thread>
 
+#include "../files/Accounts.h"
 #include "../records/Shop.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
-#include "DBUserAccount.h"
 #include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
@@ -303,13 +303,7 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   EXPECT_TRUE(DBValueListCatalog::AllPrivilegesDefaulted(set));
   DBValueListCatalog::SetPrivileges(set, seen, DBAccessLevel::kReadOnly);
   ASSERT_EQ(set.Commit(), 0);
-  DBUserAccount account(*file, KUnknown);
-  ASSERT_EQ(account.Create(), 0);
-  ASSERT_EQ(account.SetName(u"Clerk"), 0);
-  ASSERT_EQ(account.SetPassword(u"pen", false), 0);
-  account.SetPrivilegesKey(set.GetKey());
-  account.SetEnabled(true);
-  ASSERT_EQ(account.Commit(), 0);
+  AddAccount(*file, u"Clerk", u"pen", set.GetKey());
   ASSERT_EQ(session.CloseFileUser(file), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
 

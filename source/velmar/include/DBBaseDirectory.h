@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "DBMemberOrdering.h"
-#include "DocumentPrefs.h"
 #include "support/Path.h"
 
 namespace Velmar {

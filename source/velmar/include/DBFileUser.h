@@ -51,9 +51,9 @@ class Task;
 template <int N>
 class StatsItem;
 
-// One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees
-// them. Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody
-// else uses it. Applications may derive their own and return it from their session.
+// One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees them.
+// Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody else uses it.
+// Applications may derive their own. The engine below `files` works for it, too, and calls what is virtual or inline.
 class VELMAR_EXPORT DBFileUser : public std::enable_shared_from_this<DBFileUser> {
 public:
   // Either file may be missing: then nothing is open, and temporary data lie in the engine's own file.

@@ -69,8 +69,6 @@ public:
   // and ends it when its user wants to stop.
   void StopDeferredSetup(bool terminate, Task* task = nullptr);
   std::shared_ptr<TaskHandler> GetDeferredTaskHandler() const;  // null when it is done
-  // What that thread has sorted, when it was these rows by values of this version; otherwise null.
-  std::shared_ptr<DBSortTree> TakeSortedRows(DBAbstractRidList& rows, std::string const& version);
 
   // Finds lie above records, and hand in what looks for the rows of a set's record.
   using Finder = DBError (*)(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& rows);
@@ -97,6 +95,7 @@ private:
   DBSortSpec const* GetWantedOrder() const;
   void SortByRelation();
   void StoreOrder() override {}
+  std::shared_ptr<DBSortTree> TakeSortedRows(DBAbstractRidList& rows, std::string const& version) override;
 
   static Finder sFinder;
   static inline std::atomic<bool> sHasLargeSets{false};

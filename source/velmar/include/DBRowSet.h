@@ -100,6 +100,11 @@ protected:
            RowSetKeyType type);
   HBPosition& GetPosition();  // of its node, which is made with the first call
   bool FindPosition();        // whether there is one
+  // What another thread has sorted for it, when it was these rows by values of this version; otherwise null.
+  virtual std::shared_ptr<DBSortTree> TakeSortedRows(DBAbstractRidList& /*rows*/,
+                                                     std::string const& /*version*/) {
+    return nullptr;
+  }
   virtual void StoreOrder();
   void SortLater(DBSortSpec const& spec);            // when somebody asks for the order
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs

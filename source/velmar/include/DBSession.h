@@ -28,8 +28,8 @@ class QNCertVerifyCallBackInfo;
 
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and
 // lets it process its notifications; it may derive its own to take part in logins. Sessions must be gone
-// before the engine stops.
-//
+// before the engine stops. One thread at a time works with a session and with all that was made through it, unless a
+// header says otherwise; other sessions work beside it, also in the same file.
 // What files ask of the session that has them open is virtual: they know no more of it.
 class VELMAR_EXPORT DBSession {
 public:

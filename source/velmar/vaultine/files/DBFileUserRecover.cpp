@@ -7,10 +7,12 @@
 #include "DBLogger.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "DBResource.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
+#include "support/Directory.h"
 #include "support/Task.h"
 
 namespace Velmar {
@@ -31,7 +33,23 @@ void RecoverIndexes(DBFileUser& fileUser, Task& task, RecoverInfo& info) {
   }
 }
 
+UniversalPath GetWritablePath(DBFileUser const& fileUser, int category, int id) {
+  unistring const name =
+      DBResource::GetResourceString(static_cast<std::uint32_t>(category), static_cast<std::uint64_t>(id), 1);
+  if (!fileUser.IsRemote()) {
+    UniversalPath path = fileUser.GetUniversalPath();
+    path.SetName(name);
+    if (FindWritableFile(path)) return path;
+  }
+  UniversalPath path = Directory::GetDirectory(6).MakeUniversalPath(name);
+  FindWritableFile(path);
+  return path;
+}
+
 }  // namespace
+
+DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append)
+    : DBLogger(GetWritablePath(fileUser, category, id), append) {}
 
 void DBFileUser::Recover(Task& task, RecoverInfo& info) {
   constexpr std::uint32_t kFonts = 21;

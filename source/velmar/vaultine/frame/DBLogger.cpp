@@ -1,8 +1,8 @@
 #include "DBLogger.h"
 
-#include "DBFileUser.h"
 #include "DBResource.h"
-#include "support/Directory.h"
+#include "support/DateTime.h"
+#include "support/File.h"
 
 namespace Velmar {
 
@@ -11,19 +11,6 @@ namespace {
 constexpr std::uint32_t kTexts = 129;
 constexpr std::uint32_t kHeaderText = 98;  // "@" stands between its columns
 constexpr std::int64_t kPracticallyEmpty = 5;
-
-UniversalPath GetWritablePath(DBFileUser const& fileUser, int category, int id) {
-  unistring const name =
-      DBResource::GetResourceString(static_cast<std::uint32_t>(category), static_cast<std::uint64_t>(id), 1);
-  if (!fileUser.IsRemote()) {
-    UniversalPath path = fileUser.GetUniversalPath();
-    path.SetName(name);
-    if (FindWritableFile(path)) return path;
-  }
-  UniversalPath path = Directory::GetDirectory(6).MakeUniversalPath(name);
-  FindWritableFile(path);
-  return path;
-}
 
 unistring Number(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
 
@@ -34,9 +21,6 @@ DBLogger::DBLogger(UniversalPath const& path, bool append) : Logger(path, append
   SetPrintHeader(kTexts, kHeaderText);
   mHeader.ReplaceAll(u"@", u"\t");
 }
-
-DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append)
-    : DBLogger(GetWritablePath(fileUser, category, id), append) {}
 
 void DBLogger::SetPrintHeader(std::uint32_t category, std::uint32_t id) {
   mHeader = DBResource::GetResourceString(category, id, 1);

@@ -158,9 +158,7 @@ DBError DBRowSet::Resort() {
   Task task(kSortTask, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
-  // Another thread may have sorted them.
-  auto* const related = dynamic_cast<DBRelatedSet*>(this);
-  std::shared_ptr<DBSortTree> sorted = related ? related->TakeSortedRows(*rows, mSortVersion) : nullptr;
+  std::shared_ptr<DBSortTree> sorted = TakeSortedRows(*rows, mSortVersion);
   DBError error;
   if (!sorted) {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);

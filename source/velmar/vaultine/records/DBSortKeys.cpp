@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
+#include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBValueListIter.h"
 #include "support/Collation.h"
@@ -273,6 +274,45 @@ int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64
   unistring const a = read(rowA);
   int const order = CompareCollation(level.language, a, read(rowB));
   return level.isDescending ? -order : order;
+}
+
+// --- Whether anything can be sorted so ----------------------------------------------------------------------
+
+DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
+  constexpr int kNothingToSee = 204;
+  constexpr int kNotSortable = 404;
+  DBFileUser& fileUser = occurrences.GetFileUser();
+  auto const fieldOf = [&](DBFieldSpec const& spec) {
+    DBSchema* const schema = occurrences.GetSchemaPtr();
+    return DBField(schema ? schema->GetFieldCatalog(spec.GetTableKey())
+                          : fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
+                   spec.GetFieldKey());
+  };
+  bool hasHidden = false;
+  bool hasVisible = false;
+  for (auto entry = mEntries.begin(); entry != mEntries.end();) {
+    DBField const field = fieldOf(entry->GetFieldSpec());
+    if (field.GetDataType() == kDataNone || field.GetDataType() == kDataContainer ||
+        field.GetFieldType() == DBField::kSummary) {
+      if (field.GetAccessError(0) != kErrorNoField) return kNotSortable;
+      entry = mEntries.erase(entry);
+      continue;
+    }
+    bool isHidden = field.GetAccessLevel() == DBField::kNoAccess;
+    if (!isHidden) {
+      if (!entry->GetValueListKey().IsEmpty() &&
+          !fileUser.GetValueListCatalog().MemberExists(entry->GetValueListKey()))
+        return kNotSortable;
+      if (!(entry->GetSummarySpec().GetTableKey() == KUnknown)) {
+        DBField const summary = fieldOf(entry->GetSummarySpec());
+        if (summary.GetFieldType() != DBField::kSummary) return kNotSortable;
+        isHidden = summary.GetAccessLevel() == DBField::kNoAccess;
+      }
+    }
+    (isHidden ? hasHidden : hasVisible) = true;
+    ++entry;
+  }
+  return hasHidden && !hasVisible ? DBError(kNothingToSee) : DBError();
 }
 
 }  // namespace Velmar

@@ -1,6 +1,5 @@
 #include "DBField.h"
 
-#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
@@ -599,21 +598,6 @@ DBError DBField::GetAccessError(DBError const& error) const {
 }
 
 std::int8_t DBField::GetEncryptionType() const { return HasOptions(kOpenContainer) ? 0 : 1; }
-
-// The number stands low byte first, unlike all others.
-std::uint32_t DBField::GetBaseDirectoryID() const {
-  unsigned char bytes[4] = {};
-  std::uint32_t size = 0;
-  if (!GetMemberData(KBaseDirectories, bytes, size, sizeof bytes)) return 0xFFFFFFFF;
-  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<std::uint32_t>(bytes[3]) << 24;
-}
-
-bool DBField::SetBaseDirectoryID(std::uint32_t id) {
-  unsigned char const bytes[4] = {static_cast<unsigned char>(id), static_cast<unsigned char>(id >> 8),
-                                  static_cast<unsigned char>(id >> 16), static_cast<unsigned char>(id >> 24)};
-  SetMemberData(KBaseDirectories, bytes, sizeof bytes);
-  return static_cast<DBCatalog&>(GetFileUser().GetBaseDirectoryCatalog()).MemberExists(HBInt32Key(id));
-}
 
 unistring DBField::GetOpenStoragePath() const {
   if (GetDataType() != kDataContainer) return {};

@@ -6,7 +6,6 @@
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
-#include "DBValueList.h"
 #include "HBStreams.h"
 
 namespace Velmar {
@@ -148,45 +147,6 @@ bool DBSortSpec::RemoveEntry(DBFieldSpec const& field) {
   std::uint16_t const level = FindEntryLevel(field);
   if (level != 0) mEntries.erase(mEntries.end() - level);
   return level != 0;
-}
-
-// --- Checking ----------------------------------------------------------------------------------------------
-
-DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
-  constexpr int kNothingToSee = 204;
-  constexpr int kNotSortable = 404;
-  DBFileUser& fileUser = occurrences.GetFileUser();
-  auto const fieldOf = [&](DBFieldSpec const& spec) {
-    DBSchema* const schema = occurrences.GetSchemaPtr();
-    return DBField(schema ? schema->GetFieldCatalog(spec.GetTableKey())
-                          : fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
-                   spec.GetFieldKey());
-  };
-  bool hasHidden = false;
-  bool hasVisible = false;
-  for (auto entry = mEntries.begin(); entry != mEntries.end();) {
-    DBField const field = fieldOf(entry->GetFieldSpec());
-    if (field.GetDataType() == kDataNone || field.GetDataType() == kDataContainer ||
-        field.GetFieldType() == DBField::kSummary) {
-      if (field.GetAccessError(0) != kErrorNoField) return kNotSortable;
-      entry = mEntries.erase(entry);
-      continue;
-    }
-    bool isHidden = field.GetAccessLevel() == DBField::kNoAccess;
-    if (!isHidden) {
-      if (!entry->GetValueListKey().IsEmpty() &&
-          !fileUser.GetValueListCatalog().MemberExists(entry->GetValueListKey()))
-        return kNotSortable;
-      if (!(entry->GetSummarySpec().GetTableKey() == KUnknown)) {
-        DBField const summary = fieldOf(entry->GetSummarySpec());
-        if (summary.GetFieldType() != DBField::kSummary) return kNotSortable;
-        isHidden = summary.GetAccessLevel() == DBField::kNoAccess;
-      }
-    }
-    (isHidden ? hasHidden : hasVisible) = true;
-    ++entry;
-  }
-  return hasHidden && !hasVisible ? DBError(kNothingToSee) : DBError();
 }
 
 }  // namespace Velmar

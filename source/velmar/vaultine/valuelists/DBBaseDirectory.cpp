@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "DBField.h"
 #include "DBFileUser.h"
 #include "support/File.h"
 #include "vaultine/storage/BigEndian.h"
@@ -289,6 +290,23 @@ Error DBBaseDirectoryFileHeaderUtility::ReadFile(UniversalPath const& file,
     folders.push_back(isRelative ? UniversalPath(unistring(beside.GetCommandLineFormat() + path))
                                  : FilePlatformSpec(path));
   });
+}
+
+// --- The folder of a field ---------------------------------------------------------------------------------
+
+// The number stands low byte first, unlike all others.
+std::uint32_t DBField::GetBaseDirectoryID() const {
+  unsigned char bytes[4] = {};
+  std::uint32_t size = 0;
+  if (!GetMemberData(KBaseDirectories, bytes, size, sizeof bytes)) return 0xFFFFFFFF;
+  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<std::uint32_t>(bytes[3]) << 24;
+}
+
+bool DBField::SetBaseDirectoryID(std::uint32_t id) {
+  unsigned char const bytes[4] = {static_cast<unsigned char>(id), static_cast<unsigned char>(id >> 8),
+                                  static_cast<unsigned char>(id >> 16), static_cast<unsigned char>(id >> 24)};
+  SetMemberData(KBaseDirectories, bytes, sizeof bytes);
+  return GetFileUser().GetBaseDirectoryCatalog().MemberExists(HBInt32Key(id));
 }
 
 }  // namespace Velmar

@@ -1,0 +1,322 @@
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "DBSortSpec.h"
+#include "DBTempTableMgr.h"
+#include "RelatedRecords.h"
+
+namespace Velmar {
+namespace {
+
+class DBSummaryTest : public RelatedRecords {};
+
+// What they come to is kept then, but only for as long as nothing changes.
+TEST_F(DBSummaryTest, TotalsOfManyRecordsFollowThem) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 1; i <= 1200; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u".1"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const read = [&] {
+    char16_t const* const formula =
+        u"Sum ( Sales::Sum ) & \" \" & Count ( Sales::Sum ) & \" \" & Max ( Sales::Sum )";
+    std::string const totals = Evaluate(customers, ann, formula);
+    EXPECT_EQ(Evaluate(customers, ann, formula), totals);
+    return totals;
+  };
+  EXPECT_EQ(read(), "120 1200 .1");
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  Change(*second, sales, 7, {{u"Sum", u"2.35"}});
+  EXPECT_EQ(read(), "122.25 1200 2.35");
+  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"10.1"}}), 0);
+  EXPECT_EQ(read(), "132.25 1200 10.1");
+  transaction.Abort();
+  EXPECT_EQ(read(), "122.25 1200 2.35");
+  Change(*second, sales, 8, {{u"Who", u"Bob"}});
+  EXPECT_EQ(read(), "122.15 1199 2.35");
+}
+
+// Whatever session changes what, and though nobody asks for news: sums are those of plain maps.
+TEST_F(DBSummaryTest, SumsFollowEveryChangeOfEverySession) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  std::mt19937 random(3);
+  std::vector<unistring> const names = {u"Ann", u"Bob", u"Cid"};
+  std::vector<std::uint64_t> rows;
+  for (unistring const& name : names) rows.push_back(Add(customers, {{u"Name", name}}));
+  std::map<std::uint64_t, std::pair<std::size_t, int>> model;
+  for (int step = 0; step < 150; ++step) {
+    std::size_t const who = random() % names.size();
+    int const sum = static_cast<int>(random() % 100) + 1;
+    unistring const text = unistring::FromASCII(std::to_string(sum));
+    if (model.size() < 5 || random() % 3 == 0) {
+      model[Add(sales, {{u"Who", names[who]}, {u"Sum", text}})] = {who, sum};
+    } else {
+      auto const changed = std::next(model.begin(), static_cast<long>(random() % model.size()));
+      if (random() % 4 == 0) {
+        ASSERT_EQ(Delete(sales, changed->first), 0);
+        model.erase(changed);
+      } else {
+        Change(random() % 2 ? *file : *second, sales, changed->first, {{u"Who", names[who]}, {u"Sum", text}});
+        changed->second = {who, sum};
+      }
+    }
+    std::vector<int> sums(names.size());
+    for (auto const& [row, sale] : model) sums[sale.first] += sale.second;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      std::string const expected = sums[i] ? std::to_string(sums[i]) : "";
+      ASSERT_EQ(Read(*file, customers, rows[i], u"Total"), expected) << step;
+      ASSERT_EQ(Read(*second, customers, rows[i], u"Total"), expected) << step;
+    }
+  }
+}
+
+// What a transaction has changed counts for its own session at once.
+TEST_F(DBSummaryTest, SumsFollowWhatIsNotCommitted) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(ann));
+  EXPECT_EQ(Get(customer, customers, u"Total"), "5");
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, sales.base, HBSerialKey<9>(sale));
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Sum", u"6"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "6");
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Sum", u"7"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "7");
+    ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Who", u"Bob"}}), 0);
+    EXPECT_EQ(Get(customer, customers, u"Total"), "");
+  }
+  EXPECT_EQ(Get(customer, customers, u"Total"), "5");
+}
+
+// Over all records, over those that are related, and up to each.
+TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
+  using Def = DBField::SummaryDef;
+  struct {
+    char16_t const* name;
+    std::uint8_t type;
+    std::uint8_t flags;
+    std::string expected;    // at the last of 1, 2, 3 and 4
+    std::string afterwards;  // when that is 14
+  } const kFields[] = {
+      {u"SumTotal", Def::kTotal, 0, "10", "20"},
+      {u"SumAverage", Def::kAverage, 0, "2.5", "5"},
+      {u"SumCount", Def::kCount, 0, "4", "4"},
+      {u"SumLeast", Def::kMinimum, 0, "1", "1"},
+      {u"SumMost", Def::kMaximum, 0, "4", "14"},
+      {u"SumShare", Def::kFraction, 0, "0.4", "0.7"},
+      {u"SumList", Def::kList, 0, "1\r2\r3\r4", "1\r2\r3\r14"},
+      {u"SumSoFar", Def::kTotal, Def::kRunning, "10", "20"},
+  };
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    for (auto const& wanted : kFields) {
+      DBField field(fields, KUnknown);
+      ASSERT_EQ(field.Create(), 0);
+      ASSERT_EQ(field.SetName(wanted.name), 0);
+      field.SetFieldType(DBField::kSummary);
+      field.SetDataType(wanted.type == Def::kList ? kDataText : kDataNumber);
+      Def summary;
+      summary.type = wanted.type;
+      summary.flags = wanted.flags;
+      summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
+      field.SetSummaryDef(summary);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (char16_t const* const sum : {u"1", u"2", u"3", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  for (auto const& wanted : kFields)
+    EXPECT_EQ(Read(sales, 4, wanted.name), wanted.expected) << unistring(wanted.name).ToUTF8();
+  EXPECT_EQ(Read(sales, 2, u"SumSoFar"), "3");
+  DBSession other;
+  Change(*OpenSecond(other), sales, 4, {{u"Sum", u"14"}});
+  for (auto const& wanted : kFields)
+    EXPECT_EQ(Read(sales, 4, wanted.name), wanted.afterwards) << unistring(wanted.name).ToUTF8();
+
+  // Of one customer's alone.
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"100"}});
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
+  DBField const total(fields, FieldKey(fields, u"SumTotal"));
+  DBData value;
+  ASSERT_EQ(customer.GetData(value, DBFieldSpec(sales.alias, total.GetKey()), total), 0);
+  EXPECT_EQ(value.GetAsNumber(), FixPt(20));
+  EXPECT_EQ(Read(sales, 5, u"SumTotal"), "120");
+
+  // Of a group of a sorted set.
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldKey(fields, u"Who"))});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  DBRecordCursor const first(sorted, HBSerialKey<9>(1));
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; SumTotal )"), "120");
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "20");
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Sum )"), "");  // it is not sorted by that
+  EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
+            "100");
+  Change(*file, sales, 2, {{u"Who", u"Bob"}});
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "18");
+  EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
+            "102");
+}
+
+// Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
+TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField total(fields, KUnknown);
+    ASSERT_EQ(total.Create(), 0);
+    ASSERT_EQ(total.SetName(u"Total"), 0);
+    total.SetFieldType(DBField::kSummary);
+    total.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.type = DBField::SummaryDef::kTotal;
+    summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
+    total.SetSummaryDef(summary);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Łódź"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"東京"}});
+  for (auto const& [who, sum] :
+       {std::pair(u"Ann", u"1"), std::pair(u"Ann", u"2"), std::pair(u"Bob", u"4"), std::pair(u"Bob", u"8")})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  std::weak_ptr<DBRowSet> former;
+  for (auto const& [table, name, formula] :
+       {std::tuple(sales, u"Who", u"GetSummary ( Total ; Who )"),
+        std::tuple(customers, u"City", u"GetSummary ( Total ; Customers::City )")}) {
+    auto const sorted = DBResultSet::Create(*file, sales.alias);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending,
+               DBFieldSpec(table.alias, FieldKey(file->GetTableProxy(table.base).GetFieldCatalog(), name))});
+    ASSERT_EQ(sorted->Sort(order), 0);
+    auto const sums = [&, text = formula] {
+      std::string all;
+      for (std::uint64_t row = 1; row <= 4; ++row)
+        all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, text) + " ";
+      return all;
+    };
+    EXPECT_EQ(sums(), "3 3 12 12 ");
+    {
+      DBTransaction own;
+      DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(2));
+      ASSERT_EQ(PutIn(sales, sale, own, {{u"Who", u"Bob"}}), 0);
+      EXPECT_EQ(sums(), "1 14 14 14 ");
+    }
+    EXPECT_EQ(sums(), "3 3 12 12 ");
+    Change(*second, sales, 3, {{u"Who", u"Ann"}});
+    EXPECT_EQ(sums(), "7 7 7 8 ");
+    Change(*second, sales, 3, {{u"Who", u"Bob"}});
+    if (table.base == customers.base) {
+      Change(*second, customers, bob, {{u"City", u"Łódź"}});
+      EXPECT_EQ(sums(), "15 15 15 15 ");
+    }
+    EXPECT_TRUE(former.expired());
+    former = sorted;
+  }
+  EXPECT_TRUE(former.expired());
+}
+
+// They are another user's business neither when they are made nor afterwards.
+TEST_F(DBSummaryTest, SummariesForOneUserAlone) {
+  for (char16_t const* const sum : {u"1", u"2", u"6"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBRecordCursor const sale(*file, sales.base, HBSerialKey<9>(1));
+  DBFieldSpec const source(sales.base, FieldOf(sale, u"Sum").GetKey());
+  HBSerialKey<5> table;
+  {
+    DBTempSummaryFieldMgr fields(*file);
+    auto const read = [&](DBFieldSpec const& spec) {
+      DBField const field(*fields.GetFieldCatalog(sales.base), spec.GetFieldKey());
+      DBData value;
+      EXPECT_EQ(sale.GetData(value, spec, field), 0);
+      return value.GetAsNumber().AsLongLong();
+    };
+    DBFieldSpec total, average;
+    ASSERT_EQ(fields.CreateTempField(source, total, 0), 0);
+    ASSERT_EQ(fields.CreateTempField(source, average, 2), 0);
+    EXPECT_NE(fields.CreateTempField(source, average, 99), 0);
+    EXPECT_EQ(total.GetTableKey(), sales.base);
+    EXPECT_EQ(read(total), 9);
+    EXPECT_EQ(read(average), 3);
+    Change(*file, sales, 3, {{u"Sum", u"12"}});
+    EXPECT_EQ(read(total), 15);
+    EXPECT_EQ(fields.DestroyTempField(total), 0);
+    EXPECT_FALSE(fields.FieldExists(total));
+    EXPECT_TRUE(fields.FieldExists(average));
+    table = fields.GetFieldCatalog(sales.base)->GetTableKey();
+    EXPECT_TRUE(DBTempTableMgr::TableExists(*file, table));
+  }
+  EXPECT_FALSE(DBTempTableMgr::TableExists(*file, table));
+  HBSerialKey<5> next;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*file, next), 0);
+  EXPECT_EQ(next.GetValue(), table.GetValue() + 1);
+  DBTempTableMgr::DestroyTempTable(*file, next);
+}
+
+class DBSummaryThreadsTest : public DBSummaryTest {};
+
+// Money moves from order to order: no total has a commit by half.
+TEST_F(DBSummaryThreadsTest, TotalsHaveWholeCommits) {
+  constexpr int kSales = 300;
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 0; i < kSales; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u"10"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isDone{false};
+  std::thread moving([&] {
+    DBSession other;
+    std::shared_ptr<DBFileUser> second;
+    ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+    for (int i = 0; i < 1500; ++i) {
+      DBTransaction both;
+      DBRecordCursor first(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(i % 20 + 1)));
+      DBRecordCursor last(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(kSales - i % 20)));
+      EXPECT_EQ(PutIn(sales, first, both, {{u"Sum", i / 20 % 2 ? u"10" : u"3"}}), 0);
+      EXPECT_EQ(PutIn(sales, last, both, {{u"Sum", i / 20 % 2 ? u"10" : u"17"}}), 0);
+      EXPECT_EQ(both.Commit(), 0);
+    }
+    isDone = true;
+  });
+  int torn = 0;
+  while (!isDone) torn += Read(customers, ann, u"Total") != "3000";
+  moving.join();
+  EXPECT_EQ(torn, 0);
+}
+
+// Small numbers are not lost beside large ones that cancel each other.
+TEST_F(DBSummaryTest, TotalsAreExactInAnyOrder) {
+  std::vector<char16_t const*> sums = {u"100000000000000000000", u".01", u"-100000000000000000000"};
+  std::sort(sums.begin(), sums.end());
+  do {
+    unistring const name = unistring(sums[0]) + sums[1];
+    std::uint64_t const row = Add(customers, {{u"Name", name}});
+    for (char16_t const* const sum : sums) Add(sales, {{u"Who", name}, {u"Sum", sum}});
+    EXPECT_EQ(Read(customers, row, u"Total"), "0.01");
+  } while (std::next_permutation(sums.begin(), sums.end()));
+}
+
+}  // namespace
+}  // namespace Velmar

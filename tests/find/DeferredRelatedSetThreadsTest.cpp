@@ -1,0 +1,166 @@
+#include <algorithm>
+#include <random>
+#include <thread>
+
+#include "DBSortSpec.h"
+#include "RelatedRecords.h"
+#include "support/Thread.h"
+
+namespace Velmar {
+namespace {
+
+// The items of a customer, by way of his sales, are found by another thread.
+class DeferredRelatedSetThreadsTest : public RelatedRecords {
+protected:
+  static constexpr std::size_t kSales = 2600;  // with one item each
+
+  void SetUp() override {
+    RelatedRecords::SetUp();
+    for (char16_t const* const name : {u"Ann", u"Bob", u"Cid"}) Add(customers, {{u"Name", name}});
+    DBTransaction transaction;
+    DBRecordCursor sale(*file, sales.base);
+    DBRecordCursor item(*file, items.base);
+    for (std::size_t i = 0; i < kSales; ++i) {
+      ASSERT_EQ(sale.Create(transaction), 0);
+      ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", kNames[i % 3]}}), 0);
+      ASSERT_EQ(item.Create(transaction), 0);
+      ASSERT_EQ(PutIn(items, item, transaction,
+                      {{u"Sale", ToText(i + 1)}, {u"What", ToText(1000 + i * 7 % kSales)}}),
+                0);
+      owners.push_back(i % 3);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+    DBRecordCursor const any(*file, items.base);
+    byWhat.Add({DBSortSpec::Entry::kDescending, DBFieldSpec(items.alias, FieldOf(any, u"What").GetKey())});
+    Thread::CurrentThread()->SetTaskHandler(&screen);
+  }
+  void TearDown() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+
+  static unistring ToText(std::size_t number) { return unistring::FromASCII(std::to_string(number)); }
+  DBRecordCursor CustomerWithoutTime(DBFileUser& fileUser, std::size_t who) {
+    DBRecordCursor customer(fileUser, customers.alias, HBSerialKey<9>(who + 1));
+    customer.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+    return customer;
+  }
+  // Nobody finds items while somebody has their list.
+  struct Hold {
+    explicit Hold(DBRidList& list) : list(list) { list.Grab(); }
+    ~Hold() { list.Release(); }
+    DBRidList& list;
+  };
+  DBRidList& AllItems() { return file->GetMainFile()->GetMasterRecList(items.base); }
+  void ExpectItemsOf(std::size_t who, DBRelatedSet& set) {
+    std::vector<std::pair<std::size_t, std::size_t>> expected;  // by what they are, from the last on
+    for (std::size_t i = 0; i < kSales; ++i) {
+      if (owners[i] == who) expected.emplace_back(kSales - i * 7 % kSales, i + 1);
+    }
+    std::sort(expected.begin(), expected.end());
+    ASSERT_EQ(set.GetRowCount(), static_cast<std::int64_t>(expected.size()));
+    std::unique_ptr<DBCursor> const cursor = set.MakeCursor();
+    for (auto const& [place, row] : expected) {
+      ASSERT_TRUE(cursor->GetNext());
+      ASSERT_EQ(cursor->GetRowKey().GetValue(), row);
+    }
+  }
+
+  struct Screen : TaskHandler {
+    bool CanPresentUI() override { return true; }
+  } screen;
+  unistring const kNames[3] = {u"Ann", u"Bob", u"Cid"};
+  std::vector<std::size_t> owners;  // of the sales
+  DBSortSpec byWhat;
+};
+
+TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
+  DBRecordCursor const ann = CustomerWithoutTime(*file, 0);
+  int news = 0;
+  DBError error;
+  std::shared_ptr<DBRelatedSet> set;
+  {
+    Hold const hold(AllItems());
+    set =
+        DBRelatedSet::Create(ann, items.alias, &byWhat, nullptr, 0, &error, [&](TaskData const&) { ++news; });
+    EXPECT_EQ(error, 7100);
+    EXPECT_TRUE(set->IsDeferred());
+    EXPECT_TRUE(set->IsEmpty());
+    EXPECT_EQ(Evaluate(ann, customers, u"Items::What"), "#7100");
+  }
+  while (set->IsDeferred()) std::this_thread::yield();
+  ExpectItemsOf(0, *set);
+  while (news == 0) session.ProcessFunctions(TaskHandler::kAsynchronous);
+  // Others wait, and so does whoever changes something.
+  std::string const first = Read(customers, 2, u"Things").substr(0, 4);
+  EXPECT_EQ(first, "1007");
+  DBRecordCursor const bob = CustomerWithoutTime(*file, 1);
+  {
+    Hold const hold(AllItems());
+    EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "#7100");
+  }
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(2));
+  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
+  EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "1028");
+}
+
+// Whatever it and others do meanwhile.
+TEST_F(DeferredRelatedSetThreadsTest, SessionsGoOnWhileRecordsAreFound) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
+  std::mt19937 random(5);
+  for (int round = 0; round < 12; ++round) {
+    std::size_t const who = random() % 3;
+    DBRecordCursor const customer = CustomerWithoutTime(round % 2 ? *file : *second, who);
+    std::shared_ptr<DBRelatedSet> set;
+    DBError error = kErrorWorkDeferred;
+    for (int i = 0; error == kErrorWorkDeferred; ++i) {
+      set = DBRelatedSet::Create(customer, items.alias, &byWhat, nullptr, 0, &error);
+      if (i > 2) continue;
+      std::size_t const sale = random() % kSales;
+      owners[sale] = random() % 3;
+      Change(random() % 2 ? *file : *second, sales, sale + 1, {{u"Who", kNames[owners[sale]]}});
+      Read(customers, 1 + random() % 3, u"Count");
+      session.ProcessNotifications();
+      error = kErrorWorkDeferred;
+    }
+    ASSERT_EQ(error, 0);
+    ExpectItemsOf(who, *set);
+  }
+}
+
+// The set, the file and the session may go while it is at work; a set that was stopped is made anew.
+TEST_F(DeferredRelatedSetThreadsTest, RecordsThatNobodyWaitsForAreLeft) {
+  DBError error;
+  for (int i = 0; i < 2; ++i) {
+    std::shared_ptr<DBRelatedSet> set;
+    {
+      Hold const hold(AllItems());
+      set = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias, &byWhat, nullptr, 0, &error);
+      EXPECT_EQ(error, 7100);
+      set->GetDeferredTaskHandler()->SetTerminated(true);
+    }
+    if (i == 0) continue;  // it goes at once
+    set->StopDeferredSetup(true);
+    EXPECT_FALSE(set->IsDeferred());
+    EXPECT_EQ(set->GetStatus(), 1);
+    set = DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(1)), items.alias,
+                               &byWhat, nullptr, 0, &error);
+    EXPECT_EQ(error, 0);
+    ExpectItemsOf(0, *set);
+  }
+  std::shared_ptr<DBRelatedSet> late;
+  auto other = std::make_unique<DBSession>();
+  std::shared_ptr<DBFileUser> second = OpenSecond(*other);
+  {
+    Hold const hold(AllItems());
+    late = DBRelatedSet::Create(CustomerWithoutTime(*second, 1), items.alias, &byWhat, nullptr, 0, &error);
+    EXPECT_EQ(error, 7100);
+  }
+  second.reset();
+  other.reset();
+  EXPECT_FALSE(late->IsDeferred());
+  late.reset();
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+}
+
+}  // namespace
+}  // namespace Velmar
