@@ -197,79 +197,95 @@ bool VerifyLinks(HFrame& frame, HLinkMaps* maps) {
 
 // --- An index page and the pages below it ------------------------------------------------------------------
 
+namespace {
+
+// What an entry proves to be. One that leads nowhere ends the verification of its page.
+enum class Entry : std::uint8_t { kSound, kWrong, kLost };
+
+// The key of an entry beside the keys of its page. `lastKey` is that of the page before, where it had to be asked.
+Entry CompareKeys(HBFile* file, HPage const& page, std::uint32_t number, HBAbstractKey const& entryKey,
+                  HBKey<255> const& firstKey, HBKey<255>& lastKey) {
+  int const order = entryKey.Compare(firstKey);
+  if (order == 0) return Entry::kSound;
+  if (order < 0 && page.GetPreviousPage()) {
+    // The page's first nodes may have been deleted since the entry was made.
+    PinnedPage const previous(file, page.GetPreviousPage());
+    if (!previous) {
+      DebugPrint(14) << "VERIFY INDEX: Data page #" << number << " has missing previous page #"
+                     << page.GetPreviousPage();
+      EngineEventSender::Send(72, *file, number, page.GetPreviousPage(), 0);
+      return Entry::kLost;
+    }
+    if (previous->IsFree()) {
+      DebugPrint(14) << "VERIFY INDEX: Data page #" << number << "'s previous page #"
+                     << page.GetPreviousPage() << " is free.";
+      return Entry::kLost;
+    }
+    previous->GetLastKey(lastKey);
+    return lastKey.Compare(entryKey) < 0 ? Entry::kSound : Entry::kWrong;
+  }
+  if (order < 0 || firstKey.Length() > 253) return Entry::kWrong;
+  HBKey<255> begin(firstKey);
+  begin.Append(HBKey<2>(2, 0x00, 0x01, 0));
+  if (!(begin == entryKey)) return Entry::kWrong;
+  DebugPrint(14) << "VERIFY INDEX: Data page #" << number
+                 << " has the parent of begin hierarchy issue (you can safely ignore this).";
+  EngineEventSender::Send(73, *file, number, 0, 0);
+  return Entry::kSound;
+}
+
+Entry VerifyEntry(HFrame& frame, HSlotPos entry, std::uint32_t named, BitList* referenced) {
+  HPage const& index = frame.GetPage();
+  HBFile* const file = frame.GetFile();
+  std::uint32_t const number = frame.GetPageNumber();
+  PinnedPage const page(file, named);
+  if (!page) {
+    DebugPrint(14) << "VERIFY INDEX: Index page #" << number << " points to missing data page #" << named;
+    EngineEventSender::Send(71, *file, number, named, 0);
+    return Entry::kLost;
+  }
+  if (page->IsFree()) {
+    DebugPrint(14) << "VERIFY INDEX: Index page #" << number << " pointing to free page #" << named;
+    return Entry::kLost;
+  }
+  HBKey<255> entryKey;
+  HBKey<255> firstKey;
+  HBKey<255> lastKey(KNull);
+  index.GetKeyOfSlot(entry, entryKey);
+  page->GetFirstKey(firstKey);
+  Entry const found = CompareKeys(file, *page, named, entryKey, firstKey, lastKey);
+  if (found == Entry::kWrong) {
+    DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
+                   << " doesn't match first leaf of data page #" << named;
+    EngineEventSender::Send(74, *file, number, named, 0);
+    DebugPrint(14) << "Index Path: " << HConvertKeyToHex(entryKey);
+    DebugPrint(14) << "Data Path: " << HConvertKeyToHex(firstKey);
+    if (!lastKey.IsEmpty()) DebugPrint(14) << "Prev Page Data Path: " << HConvertKeyToHex(lastKey);
+    DumpPage(index, file, number, "Index page is");
+    DumpPage(*page, file, named, "Data page is");
+  } else if (found == Entry::kSound && referenced && !referenced->Add(named)) {
+    DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
+                   << " duplicates an index entry to data page #" << named;
+    EngineEventSender::Send(64, *file, number, named, 0);
+    return Entry::kWrong;
+  }
+  return found;
+}
+
+}  // namespace
+
 bool VerifyIndexPages(HFrame& frame, BitList* referenced) {
   HPage const& index = frame.GetPage();
   if (index.IsFree() || !index.IsIndex()) return true;
   HBFile* const file = frame.GetFile();
-  std::uint32_t const number = frame.GetPageNumber();
   bool sound = true;
   for (HSlotPos entry = index.FirstLeafBelow({0, 0}); entry; entry = index.NextLeaf(entry)) {
     std::uint32_t const named = index.GetNode(entry).DataLength() == 4 ? index.GetEntryPage(entry) : 0;
-    {
-      PinnedPage const page(file, named);
-      if (!page) {
-        DebugPrint(14) << "VERIFY INDEX: Index page #" << number << " points to missing data page #" << named;
-        EngineEventSender::Send(71, *file, number, named, 0);
-        return false;
-      }
-      if (page->IsFree()) {
-        DebugPrint(14) << "VERIFY INDEX: Index page #" << number << " pointing to free page #" << named;
-        return false;
-      }
-      HBKey<255> entryKey;
-      HBKey<255> firstKey;
-      HBKey<255> lastKey(KNull);
-      index.GetKeyOfSlot(entry, entryKey);
-      page->GetFirstKey(firstKey);
-      int const order = entryKey.Compare(firstKey);
-      bool accepted = order == 0;
-      if (order < 0 && page->GetPreviousPage()) {
-        // The page's first nodes may have been deleted since the entry was made.
-        PinnedPage const previous(file, page->GetPreviousPage());
-        if (!previous) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << " has missing previous page #"
-                         << page->GetPreviousPage();
-          EngineEventSender::Send(72, *file, named, page->GetPreviousPage(), 0);
-          return false;
-        }
-        if (previous->IsFree()) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named << "'s previous page #"
-                         << page->GetPreviousPage() << " is free.";
-          return false;
-        }
-        previous->GetLastKey(lastKey);
-        accepted = lastKey.Compare(entryKey) < 0;
-      }
-      if (order > 0 && firstKey.Length() <= 253) {
-        HBKey<255> begin(firstKey);
-        begin.Append(HBKey<2>(2, 0x00, 0x01, 0));
-        accepted = begin == entryKey;
-        if (accepted) {
-          DebugPrint(14) << "VERIFY INDEX: Data page #" << named
-                         << " has the parent of begin hierarchy issue (you can safely ignore this).";
-          EngineEventSender::Send(73, *file, named, 0, 0);
-        }
-      }
-      if (!accepted) {
-        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
-                       << " doesn't match first leaf of data page #" << named;
-        EngineEventSender::Send(74, *file, number, named, 0);
-        DebugPrint(14) << "Index Path: " << HConvertKeyToHex(entryKey);
-        DebugPrint(14) << "Data Path: " << HConvertKeyToHex(firstKey);
-        if (!lastKey.IsEmpty()) DebugPrint(14) << "Prev Page Data Path: " << HConvertKeyToHex(lastKey);
-        DumpPage(index, file, number, "Index page is");
-        DumpPage(*page, file, named, "Data page is");
-        sound = false;
-      } else if (referenced && !referenced->Add(named)) {
-        DebugPrint(14) << "VERIFY INDEX: Index entry in page #" << number
-                       << " duplicates an index entry to data page #" << named;
-        EngineEventSender::Send(64, *file, number, named, 0);
-        sound = false;
-      }
-    }
-    if (named < number && ApplicationInfo::GetApplicationType() != ApplicationInfo::kTool) {
+    Entry const found = VerifyEntry(frame, entry, named, referenced);
+    if (found == Entry::kLost) return false;
+    sound = sound && found == Entry::kSound;
+    if (named < frame.GetPageNumber() && ApplicationInfo::GetApplicationType() != ApplicationInfo::kTool)
       HBEngine::sEngine->GetCacheMgr()->Invalidate(file, named);
-    }
   }
   return sound;
 }

@@ -78,27 +78,15 @@ bool HPosChange::PutValue(HBAbstractKey const& key, void const* data, std::uint3
     return !LeaveToWholeFile() && InsertKey(list);
   }
   std::uint32_t const before = mSlot.currentPage;
-  bool found = Locate(search, Nearby::kYes);
+  bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();
     return false;
   }
   mSlot.state = HBAMSlot::kOnNode;
-  if (found) mSlot.currentKey = key;
-  if (found && !GetPage().GetChildRange(search.parent).IsEmpty()) {
-    if (LeaveToWholeFile()) return false;
-    mSlot.current = search.parent;
-    if (!DeleteChildren()) return false;
-  }
   if (found) {
-    std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
-    std::int32_t const newSize =
-        static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
-    mSlot.current = search.parent;
-    return ChangePage(newSize - size, [&](HPageChange page) {
-      page.ReplaceData(search.parent, data, length);
-      return search.parent;
-    });
+    mSlot.currentKey = key;
+    return ReplaceValue(search, data, length);
   }
   std::int32_t room = 2;
   for (int i = search.depth; i < search.keys.count; ++i) {
@@ -109,35 +97,7 @@ bool HPosChange::PutValue(HBAbstractKey const& key, void const* data, std::uint3
   if (!GetPage().HasRoom(room) && !mMadeRoom) {
     mAscends = mAscends || ((before == mSlot.currentPage || before == GetPage().GetPreviousPage()) &&
                             mSlot.currentKey.Compare(key) < 0);
-    bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
-    if (mMayOutgrow && !mAscends && !isLast && GetPage().MayOutgrow(room) && mCache.AddOutgrownPage()) {
-      InsertChain(Change(), search, data, length, false);
-      mSlot.currentKey = key;
-      mSlot.current = {};
-      return mHasOutgrown = true;
-    }
-    if (LeaveToWholeFile()) return false;
-    bool const listEnds = search.index < search.siblings.end;
-    mMadeRoom = true;
-    if (mAscends && !(isLast && listEnds) && LendToNeighbours(search)) return PutValue(key, data, length);
-    HPageSplit const split = HPageSplit::ForValue(GetPage(), search, mAscends || mSlot.file->AreCompressing(),
-                                                  search.depth + 1 == search.keys.count);
-    if (split.how == HPageSplit::kNextPage) {
-      BeginNextPage(search, [&](HPageChange page) {
-        if (listEnds) return InsertChain(page, search, data, length, false);
-        page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
-        return HSlotPos{static_cast<std::uint16_t>(search.parent.level + 1), 0};
-      });
-      mSlot.currentKey = key;
-      return true;
-    }
-    // To split a page where it is takes less than to let it outgrow its block first. Afterwards a value
-    // mostly has room; one that still has none makes the page outgrow it.
-    if (split.lastLeft && SplitPage(mFrame, GetPage(), split.lastLeft)) return PutValue(key, data, length);
-    if (!mSlot.file->IsOpen()) {
-      Lose();
-      return false;
-    }
+    if (std::optional<bool> const done = PutWithoutRoom(search, room, key, data, length)) return *done;
   }
   mSlot.currentKey = key;
   return ChangePage(room, [&](HPageChange page) {
@@ -146,6 +106,54 @@ bool HPosChange::PutValue(HBAbstractKey const& key, void const* data, std::uint3
     if (search.depth + 1 < search.keys.count) mSlot.current = {};
     return top;
   });
+}
+
+bool HPosChange::ReplaceValue(Search const& search, void const* data, std::uint32_t length) {
+  if (!GetPage().GetChildRange(search.parent).IsEmpty()) {
+    if (LeaveToWholeFile()) return false;
+    mSlot.current = search.parent;
+    if (!DeleteChildren()) return false;
+  }
+  std::int32_t const size = static_cast<std::int32_t>(GetPage().GetNode(search.parent).Size());
+  std::int32_t const newSize =
+      static_cast<std::int32_t>(HNode::SizeFor(search.keys.keys[search.depth - 1].length, length));
+  mSlot.current = search.parent;
+  return ChangePage(newSize - size, [&](HPageChange page) {
+    page.ReplaceData(search.parent, data, length);
+    return search.parent;
+  });
+}
+
+std::optional<bool> HPosChange::PutWithoutRoom(Search& search, std::int32_t room, HBAbstractKey const& key,
+                                               void const* data, std::uint32_t length) {
+  bool const isLast = GetPage().OnlyEndsFollow(search.parent, search.index);
+  if (mMayOutgrow && !mAscends && !isLast && GetPage().MayOutgrow(room) && mCache.AddOutgrownPage()) {
+    InsertChain(Change(), search, data, length, false);
+    mSlot.currentKey = key;
+    mSlot.current = {};
+    return mHasOutgrown = true;
+  }
+  if (LeaveToWholeFile()) return false;
+  bool const listEnds = search.index < search.siblings.end;
+  mMadeRoom = true;
+  if (mAscends && !(isLast && listEnds) && LendToNeighbours(search)) return PutValue(key, data, length);
+  HPageSplit const split = HPageSplit::ForValue(GetPage(), search, mAscends || mSlot.file->AreCompressing(),
+                                                search.depth + 1 == search.keys.count);
+  if (split.how == HPageSplit::kNextPage) {
+    BeginNextPage(search, [&](HPageChange page) {
+      if (listEnds) return InsertChain(page, search, data, length, false);
+      page.InsertNode(search.parent, 0, search.keys.keys[search.depth], data, length);
+      return HSlotPos{static_cast<std::uint16_t>(search.parent.level + 1), 0};
+    });
+    mSlot.currentKey = key;
+    return true;
+  }
+  // To split a page where it is takes less than to let it outgrow its block first. Afterwards a value
+  // mostly has room; one that still has none makes the page outgrow it.
+  if (split.lastLeft && SplitPage(mFrame, GetPage(), split.lastLeft)) return PutValue(key, data, length);
+  if (mSlot.file->IsOpen()) return std::nullopt;
+  Lose();
+  return false;
 }
 
 void HPosChange::SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages) {
@@ -394,6 +402,55 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
   return done;
 }
 
+namespace {
+
+// What a patch does to one child of a node.
+struct PatchedChild {
+  unsigned char const* bytes;  // as it will be
+  std::uint32_t size;          // with what lies below it; 0: it goes
+  std::uint32_t index;
+  bool exists;
+};
+
+void Apply(HPageChange page, HSlotPos parent, PatchedChild const& child) {
+  HNode const value(child.bytes);
+  std::uint16_t const level = static_cast<std::uint16_t>(parent.level + 1);
+  HSlotPos const at{level, static_cast<std::uint16_t>(child.index)};
+  bool const isLeaf = !value.HasChildren() && (!child.exists || page->GetChildRange(at).IsEmpty());
+  if (child.exists && isLeaf && child.size != 0) {
+    page.ReplaceData(at, value.Data(), value.DataLength());
+    return;
+  }
+  if (child.exists) page.RemoveNodes(level, {child.index, child.index + 1});
+  if (child.size == 0) return;
+  if (value.HasChildren()) {
+    page.InsertTree(parent, child.index, value.GetBytes(child.size));
+  } else {
+    page.InsertNode(parent, child.index, HSubKey(value.KeyBytes(), value.KeyLength()), value.Data(),
+                    value.DataLength());
+  }
+}
+
+// The node of a counter with its next number.
+std::string CountUp(HPage const& page, std::uint16_t level, HPage::Range siblings, HBAbstractKey const& key) {
+  HBSerialKey<9> number(0);
+  std::uint32_t index = 0;
+  if (page.SearchLevel(HSubKey(key.GetKeyString() + 1), level, siblings, index)) {
+    HNode const stored = page.GetNode({level, static_cast<std::uint16_t>(index)});
+    if (stored.DataLength() < 10) {
+      number.GetKeyString()[0] = static_cast<unsigned char>(stored.DataLength());
+      std::memcpy(number.GetKeyString() + 1, stored.Data(), stored.DataLength());
+    }
+  }
+  number.IncrementSerialKey(1);
+  std::string counted;
+  HNode::AppendTo(counted, HSubKey(key.GetKeyString() + 1),
+                  {reinterpret_cast<char const*>(number.GetKeyString() + 1), number.Length()});
+  return counted;
+}
+
+}  // namespace
+
 bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::size_t kMostValues = 64;
@@ -406,25 +463,20 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
   std::uint16_t const level = static_cast<std::uint16_t>(node.level + 1);
   if (children.IsEmpty() || page.ContinuedFromPrevious(node) || page.ContinuesToNext(node)) return false;
 
-  struct Place {
-    unsigned char const* bytes;
-    std::uint32_t size;  // with what lies below it; 0: it goes
-    std::uint32_t index;
-    bool exists;
-  };
-  Place places[kMostValues + 1];
+  PatchedChild patched[kMostValues + 1];
   std::size_t count = 0;
   std::int32_t room = 0;
   auto const add = [&](unsigned char const* bytes, std::uint32_t size) {
-    Place& place = places[count++];
-    place.bytes = bytes;
-    HNode const node(bytes);
-    place.size = HNode::IsNote(bytes, size) ? 0 : size;
-    place.exists = page.SearchLevel(HSubKey(node.KeyBytes(), node.KeyLength()), level, children, place.index);
-    room += static_cast<std::int32_t>(place.size);
-    if (place.exists)
+    PatchedChild& child = patched[count++];
+    child.bytes = bytes;
+    HNode const value(bytes);
+    child.size = HNode::IsNote(bytes, size) ? 0 : size;
+    child.exists =
+        page.SearchLevel(HSubKey(value.KeyBytes(), value.KeyLength()), level, children, child.index);
+    room += static_cast<std::int32_t>(child.size);
+    if (child.exists)
       room -=
-          static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(place.index)}).Size());
+          static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(child.index)}).Size());
   };
   for (std::size_t at = 0; at < nodes.size();) {
     auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data()) + at;
@@ -435,39 +487,11 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
   }
   std::string counted;
   if (!counter.IsEmpty()) {
-    HBSerialKey<9> number(0);
-    std::uint32_t index = 0;
-    if (page.SearchLevel(HSubKey(counter.GetKeyString() + 1), level, children, index)) {
-      HNode const stored = page.GetNode({level, static_cast<std::uint16_t>(index)});
-      if (stored.DataLength() < 10) {
-        number.GetKeyString()[0] = static_cast<unsigned char>(stored.DataLength());
-        std::memcpy(number.GetKeyString() + 1, stored.Data(), stored.DataLength());
-      }
-    }
-    number.IncrementSerialKey(1);
-    HNode::AppendTo(counted, HSubKey(counter.GetKeyString() + 1),
-                    {reinterpret_cast<char const*>(number.GetKeyString() + 1), number.Length()});
+    counted = CountUp(page, level, children, counter);
     add(reinterpret_cast<unsigned char const*>(counted.data()), static_cast<std::uint32_t>(counted.size()));
   }
   if (!page.HasRoom(room)) return false;
-  while (count > 0) {
-    Place const& place = places[--count];
-    HNode const value(place.bytes);
-    HSlotPos const at{level, static_cast<std::uint16_t>(place.index)};
-    bool const isLeaf = !value.HasChildren() && (!place.exists || page.GetChildRange(at).IsEmpty());
-    if (place.exists && isLeaf && place.size != 0) {
-      Change().ReplaceData(at, value.Data(), value.DataLength());
-      continue;
-    }
-    if (place.exists) Change().RemoveNodes(level, {place.index, place.index + 1});
-    if (place.size == 0) continue;
-    if (value.HasChildren()) {
-      Change().InsertTree(node, place.index, value.GetBytes(place.size));
-    } else {
-      Change().InsertNode(node, place.index, HSubKey(value.KeyBytes(), value.KeyLength()), value.Data(),
-                          value.DataLength());
-    }
-  }
+  while (count > 0) Apply(Change(), node, patched[--count]);
   mSlot.current = {};
   mSlot.currentKey = key;
   return true;

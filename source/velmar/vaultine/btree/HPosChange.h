@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -73,6 +74,11 @@ private:
   bool LeaveToWholeFile() noexcept { return mNeedsWholeFile = mAccess != Access::kWholeFile; }
 
   // Data pages.
+  bool ReplaceValue(Search const& search, void const* data, std::uint32_t length);
+  // For a new value that has no room in its page. Answers whether it could be put, or nothing: there is room now, or the
+  // page has to outgrow its block.
+  std::optional<bool> PutWithoutRoom(Search& search, std::int32_t room, HBAbstractKey const& key,
+                                     void const* data, std::uint32_t length);
   static HSlotPos InsertChain(HPageChange page, Search const& search, void const* data, std::uint32_t length,
                               bool withList);
   template <class Action>

@@ -85,6 +85,9 @@ private:
   void MarkPureCalcs();
   void SetAggregateDependencies();
   void ConstructTriggerTable(HBPosition& node);
+  void FollowUnstored(DBField& field, HBPosition& direct);
+  void WriteTrigger(HBPosition& node, DBField& field, std::uint64_t number, HBKey<15> const& used,
+                    DBDependType type);
   void MakeUnstored(DBField& field);
 
   static bool FindDependency(HBPosition const& dependencies, HBAbstractKey const& list,

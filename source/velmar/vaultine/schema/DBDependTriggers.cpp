@@ -25,6 +25,7 @@ constexpr unsigned char kVersion[] = {2, 0, 10};
 constexpr std::uint32_t kCurrentVersion = 10;
 
 HBSerialKey<9> PlaceAfter(std::uint64_t number) { return HBSerialKey<9>(number + 1); }
+bool IsField(HBAbstractKey const& used) { return !DBFieldSpec::IsPackedKey(used) && used < KAll; }
 
 }  // namespace
 
@@ -89,74 +90,76 @@ void DBDepend::MakeUnstored(DBField& field) {
   field.OverrideOptions(options, mFields.IsOpen());
 }
 
+// Fields that its formula itself names count, and not those that only find related records.
+void DBDepend::FollowUnstored(DBField& field, HBPosition& direct) {
+  if (field.GetFieldType() != DBField::kCalculation) return;
+  for (auto const& [used, type] : mClosures[field.GetKey()]) {
+    if (field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) return;
+    HBKey<30> reference;
+    reference.Concat(field.GetKey(), used);
+    if (!IsField(used) || !direct.NodeExists(reference)) continue;
+    DBField const source(mFields, used);
+    if (source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) ||
+        source.GetFieldType() == DBField::kSummary)
+      MakeUnstored(field);
+  }
+}
+
+void DBDepend::WriteTrigger(HBPosition& node, DBField& field, std::uint64_t number, HBKey<15> const& used,
+                            DBDependType type) {
+  bool const isCalculation = field.GetFieldType() == DBField::kCalculation;
+  HBKey<30> place;
+  auto const follow = [&](DBField const& source) {
+    if (source.HasOptions(DBField::kForeignData))
+      field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
+  };
+  if (DBFieldSpec::IsPackedKey(used)) {
+    DBFieldSpec const other{used};
+    std::uint8_t const fieldType = field.GetFieldType();
+    for (HBAbstractKey const* const what : {static_cast<HBAbstractKey const*>(&other.GetFieldKey()),
+                                            static_cast<HBAbstractKey const*>(&KAll)}) {
+      place.Concat(KBegin, other.GetTableKey(), *what, field.GetKey());
+      node.Put(place, &fieldType, 1);
+    }
+    if (isCalculation) follow(DBField(mFields.GetFieldCatalog(other.GetTableKey()), other.GetFieldKey()));
+    return;
+  }
+  if (used == KSummaryFields) {
+    place.Concat(KSummaryFields, field.GetKey());
+    node.Put(place, nullptr, 0);
+    return;
+  }
+  DBTriggerRec trigger;
+  trigger.type = type;
+  trigger.SetField(field);
+  if (IsField(used) && isCalculation) {
+    DBField const source(mFields, used);
+    if (field.HasOptions(DBField::kUnstored) && source.HasOptions(DBField::kGlobal))
+      trigger.flags |= DBTriggerRec::kGlobalScope;
+    follow(source);
+  }
+  if (used == field.GetKey()) {
+    place.Concat(used, KOne);
+  } else {
+    place.Concat(used, PlaceAfter(number));
+  }
+  trigger.Write(node, place);
+}
+
 void DBDepend::ConstructTriggerTable(HBPosition& node) {
   std::uint64_t number = 0;
-  HBPosition stored;
+  HBPosition direct;
   HBKey<5> list;
   list.Concat(KDependencies, KDirect);
-  bool const hasStored = mFields.GetDataPos(stored, list, false);
+  bool const hasDirect = mFields.GetDataPos(direct, list, false);
   for (auto const& [size, key] : mOrder) {
     ++number;
     DBField field(mFields, key);
-    bool const isCalculation = field.GetFieldType() == DBField::kCalculation;
-    Closure const& closure = mClosures[key];
-    auto const isField = [](HBAbstractKey const& used) {
-      return !DBFieldSpec::IsPackedKey(used) && used < KAll;
-    };
-    for (auto const& [used, type] : closure) {
-      if (!isCalculation || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) break;
-      HBKey<30> reference;  // by the formula itself: not a field that only finds the related records
-      reference.Concat(key, used);
-      if (!isField(used) || !hasStored || !stored.NodeExists(reference)) continue;
-      DBField const source(mFields, used);
-      if (source.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) ||
-          source.GetFieldType() == DBField::kSummary)
-        MakeUnstored(field);
-    }
-    DBTriggerRec trigger;
-    trigger.SetField(field);
-    std::uint8_t const flags = trigger.flags;
-
+    if (hasDirect) FollowUnstored(field, direct);
     HBKey<30> place;
     place.Concat(KAll, key);
     node.Put(place, HBSerialKey<9>(number));
-    for (auto const& [used, type] : closure) {
-      trigger.type = type;
-      trigger.flags = flags;
-      if (DBFieldSpec::IsPackedKey(used)) {
-        DBFieldSpec const other{HBKey<15>(used)};
-        std::uint8_t const fieldType = field.GetFieldType();
-        for (HBAbstractKey const* const what : {static_cast<HBAbstractKey const*>(&other.GetFieldKey()),
-                                                static_cast<HBAbstractKey const*>(&KAll)}) {
-          place.Concat(KBegin, other.GetTableKey(), *what, key);
-          node.Put(place, &fieldType, 1);
-        }
-        if (isCalculation && DBField(mFields.GetFieldCatalog(other.GetTableKey()), other.GetFieldKey())
-                                 .HasOptions(DBField::kForeignData)) {
-          field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
-        }
-        continue;
-      }
-      if (!isField(used)) {
-        if (used == KSummaryFields) {
-          place.Concat(KSummaryFields, key);
-          node.Put(place, nullptr, 0);
-          continue;
-        }
-      } else if (isCalculation) {
-        DBField const source(mFields, used);
-        if (field.HasOptions(DBField::kUnstored) && source.HasOptions(DBField::kGlobal))
-          trigger.flags |= DBTriggerRec::kGlobalScope;
-        if (source.HasOptions(DBField::kForeignData))
-          field.OverrideOptions(field.GetOptions() | DBField::kForeignData, mFields.IsOpen());
-      }
-      if (used == key) {
-        place.Concat(used, KOne);
-      } else {
-        place.Concat(used, PlaceAfter(number));
-      }
-      trigger.Write(node, place);
-    }
+    for (auto const& [used, type] : mClosures[key]) WriteTrigger(node, field, number, used, type);
   }
 }
 
