@@ -36,14 +36,14 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions of containers and queries.
+// NOT BUILT YET: functions of containers.
 DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
 DBError (*gExecuteSQL)(DBArguments const&) = NotBuilt;
 DBError ExecuteSQL(DBArguments const& arguments) { return gExecuteSQL(arguments); }
 
-constexpr DBFunctionInfo kNotBuilt[] = {
+constexpr DBFunctionInfo kQueriesAndContainers[] = {
     {2300, "", kVarArgs, NotBuilt, {1, 2}},
-    {2302, "ExecuteSQL", kVarArgs, ExecuteSQL, {3, 1000}},
+    {2302, "ExecuteSQL", kVarArgs, ExecuteSQL, {3, 1000}},  // once its floor has installed it
     {3204, "GetWidth", kOneArg, NotBuilt},
     {3205, "GetHeight", kOneArg, NotBuilt},
     {3206, "VerifyContainer", kOneArg, NotBuilt},
@@ -297,9 +297,8 @@ std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
   static std::vector<DBFunctionInfo> const functions = [] {
     std::vector<DBFunctionInfo> all;
     std::vector<std::span<DBFunctionInfo const>> groups = {
-        kForms,          kNotBuilt,      gOperators,           gMathFunctions,
-        gTextFunctions,  gListFunctions, gConversionFunctions, gDateFunctions,
-        gRecordFunctions};
+        kForms,         kQueriesAndContainers, gOperators,     gMathFunctions,  gTextFunctions,
+        gListFunctions, gConversionFunctions,  gDateFunctions, gRecordFunctions};
     groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
     for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;
