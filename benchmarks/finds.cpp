@@ -8,16 +8,15 @@
 #include <vector>
 
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -61,7 +60,7 @@ public:
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
           "can't create a file");
     DBSchema schema(*mFile);
-    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
+    Check(schema.Open() == 0, "can't open the schema");
     AddTable(schema, u"People",
              {{u"Id", kDataNumber},
               {u"City", kDataText},
@@ -124,21 +123,15 @@ public:
 private:
   void AddTable(DBSchema& schema, char16_t const* name,
                 std::vector<std::pair<char16_t const*, DBDataType>> const& fields) {
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(name) == 0 && table.Commit() == 0, "can't create a table");
-    mTables.emplace_back(table.GetKey());
-    mAliases.push_back(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(table.GetKey());
-    Check(catalog.Open() == 0, "can't open the fields");
-    mKeys.emplace_back();
+    HBSerialKey<5> const table = Velmar::AddTable(schema, name);
+    mTables.push_back(table);
+    mAliases.push_back(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table));
+    std::vector<HBSerialKey<5>>& keys = mKeys.emplace_back();
     for (auto const& [fieldName, type] : fields) {
-      DBField field(catalog, KUnknown);
-      Check(field.Create() == 0 && field.SetName(fieldName) == 0, "can't create a field");
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(type);
-      if (std::u16string_view(fieldName).starts_with(u"Unindexed")) field.SetOptions(DBField::kNotIndexable);
-      Check(field.Commit() == 0, "can't commit a field");
-      mKeys.back().emplace_back(field.GetKey());
+      bool const isIndexed = !std::u16string_view(fieldName).starts_with(u"Unindexed");
+      keys.push_back(AddField(schema, table, fieldName, type, [isIndexed](DBField& field) {
+        if (!isIndexed) field.SetOptions(DBField::kNotIndexable);
+      }));
     }
   }
   template <class Row>

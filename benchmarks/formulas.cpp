@@ -8,14 +8,13 @@
 #include "Benchmark.h"
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
-#include "DBFieldCatalog.h"
 #include "DBFunction.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "Tables.h"
 #include "VaultineController.h"
 #include "vaultine/calc/DBProgram.h"
 
@@ -123,23 +122,9 @@ public:
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))), "create a file");
     DBSchema schema(*mFile);
     Check(schema.Open(), "open the schema");
-    Check(schema.GetTableCatalog().Open(), "open the tables");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create(), "create a table");
-    Check(table.SetName(u"Orders"), "name a table");
-    Check(table.Commit(), "keep a table");
-    mTable = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-    Check(fields.Open(), "open the fields");
-    for (char16_t const* name : {u"Price", u"Quantity"}) {
-      DBField field(fields, KUnknown);
-      Check(field.Create(), "create a field");
-      Check(field.SetName(name), "name a field");
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(kDataNumber);
-      Check(field.Commit(), "keep a field");
-      mFields.emplace_back(field.GetKey());
-    }
+    mTable = AddTable(schema, u"Orders");
+    for (char16_t const* name : {u"Price", u"Quantity"})
+      mFields.push_back(AddField(schema, mTable, name, kDataNumber));
     Check(schema.Commit(), "keep the schema");
     DBFunction function(mFile->GetFunctionCatalog(), KUnknown);
     Check(function.Create(), "create a function");

@@ -10,17 +10,16 @@
 #include <vector>
 
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBRecordCursor.h"
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "DBSortTree.h"
-#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
@@ -60,23 +59,12 @@ public:
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
           "can't create a file");
     DBSchema schema(*mFile);
-    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(u"People") == 0 && table.Commit() == 0,
-          "can't create a table");
-    mTable = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-    Check(fields.Open() == 0, "can't open the fields");
-    for (auto const& [name, type] :
-         {std::pair(u"Name", kDataText), {u"Number", kDataNumber}, {u"Group", kDataNumber}}) {
-      DBField field(fields, KUnknown);
-      Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(type);
-      if (type == kDataText) field.SetIndexLanguage(Locale::kGerman);
-      Check(field.Commit() == 0, "can't commit a field");
-      mKeys.emplace_back(field.GetKey());
-    }
+    Check(schema.Open() == 0, "can't open the schema");
+    mTable = AddTable(schema, u"People");
+    mKeys = {AddField(schema, mTable, u"Name", kDataText,
+                      [](DBField& field) { field.SetIndexLanguage(Locale::kGerman); }),
+             AddField(schema, mTable, u"Number", kDataNumber),
+             AddField(schema, mTable, u"Group", kDataNumber)};
     Check(schema.Commit() == 0, "can't commit the schema");
     DBFieldCatalog& committed = mFile->GetTableProxy(mTable).GetFieldCatalog();
     for (HBSerialKey<5> const& key : mKeys) mFields.push_back(std::make_unique<DBField>(committed, key));

@@ -9,14 +9,13 @@
 
 #include "../tests/support/TestFolder.h"
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "HBTranLogManagerMain.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
@@ -38,18 +37,9 @@ public:
     auto& first = mUsers.emplace_back();
     Check(first.session->CreateFileUser(first.file, UniversalPath(unistring::FromUTF8(path))) == 0, "create");
     DBSchema schema(*first.file);
-    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "schema");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(u"Orders") == 0 && table.Commit() == 0, "table");
-    mTable = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-    Check(fields.Open() == 0, "fields");
-    DBField field(fields, KUnknown);
-    Check(field.Create() == 0 && field.SetName(u"Customer") == 0, "field");
-    field.SetFieldType(DBField::kDataField);
-    field.SetDataType(kDataText);
-    Check(field.Commit() == 0, "field");
-    mField = HBSerialKey<5>(field.GetKey());
+    Check(schema.Open() == 0, "schema");
+    mTable = AddTable(schema, u"Orders");
+    mField = AddField(schema, mTable, u"Customer", kDataText);
     Check(schema.Commit() == 0 && first.file->SetShareable(true) == 0, "schema");
     for (int i = 1; i < sessions; ++i) {
       auto& user = mUsers.emplace_back();

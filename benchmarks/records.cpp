@@ -12,13 +12,12 @@
 #include <vector>
 
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -65,28 +64,17 @@ public:
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
           "can't create a file");
     DBSchema schema(*mFile);
-    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(u"Orders") == 0 && table.Commit() == 0,
-          "can't create a table");
-    mTable = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-    Check(fields.Open() == 0, "can't open the fields");
-    for (int i = 0; i < shape.CountFields(); ++i) {
-      DBField field(fields, KUnknown);
-      bool const isTotal = i + 1 == shape.CountFields();
-      bool const isNumber = isTotal || (i >= shape.texts && i < shape.texts + shape.numbers);
-      Check(field.Create() == 0 && field.SetName(NameOf(i)) == 0, "can't create a field");
-      field.SetFieldType(isTotal ? DBField::kCalculation : DBField::kDataField);
-      field.SetDataType(isNumber ? kDataNumber : i < shape.texts ? kDataText : kDataDate);
-      if (isTotal) {
-        unistring const formula = NameOf(shape.texts) + u" * " + NameOf(shape.texts + 1);
-        Check(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula)) == 0,
-              "can't set a formula");
-      }
-      Check(field.Commit() == 0, "can't commit a field");
-      mKeys.emplace_back(field.GetKey());
+    Check(schema.Open() == 0, "can't open the schema");
+    mTable = AddTable(schema, u"Orders");
+    int const total = shape.CountFields() - 1;
+    for (int i = 0; i < total; ++i) {
+      DBDataType const type = i < shape.texts                   ? kDataText
+                              : i < shape.texts + shape.numbers ? kDataNumber
+                                                                : kDataDate;
+      mKeys.push_back(AddField(schema, mTable, NameOf(i), type));
     }
+    mKeys.push_back(AddCalculation(schema, mTable, NameOf(total),
+                                   NameOf(shape.texts) + u" * " + NameOf(shape.texts + 1)));
     Check(schema.Commit() == 0, "can't commit the schema");
     DBFieldCatalog& committed = mFile->GetTableProxy(mTable).GetFieldCatalog();
     for (HBSerialKey<5> const& key : mKeys) mFields.push_back(std::make_unique<DBField>(committed, key));

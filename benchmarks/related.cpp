@@ -8,15 +8,14 @@
 #include <vector>
 
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBRelation.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -54,11 +53,13 @@ public:
           "can't create a file");
     DBSchema schema(*mFile);
     Check(schema.Open() == 0, "can't open the schema");
-    mCustomers = AddTable(schema, u"Customers");
-    mOrders = AddTable(schema, u"Orders");
-    HBSerialKey<5> const id = AddField(schema, mCustomers, u"Id", nullptr);
-    HBSerialKey<5> const customer = AddField(schema, mOrders, u"Customer", nullptr);
-    AddField(schema, mOrders, u"Sum", nullptr);
+    for (auto const& [table, name] : {std::pair(&mCustomers, u"Customers"), {&mOrders, u"Orders"}}) {
+      table->base = AddTable(schema, name);
+      table->alias = schema.GetTableAliasCatalog().GetFirstTableAliasKey(table->base);
+    }
+    HBSerialKey<5> const id = AddField(schema, mCustomers.base, u"Id", kDataNumber);
+    HBSerialKey<5> const customer = AddField(schema, mOrders.base, u"Customer", kDataNumber);
+    AddField(schema, mOrders.base, u"Sum", kDataNumber);
     Check(schema.GetRelationCatalog().Open() == 0, "can't open the relationships");
     DBRelation relation(schema.GetRelationCatalog(), KUnknown);
     Check(relation.Create() == 0 && relation.SetTables(mCustomers.alias, mOrders.alias) == 0,
@@ -66,9 +67,9 @@ public:
     relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, id, customer));
     relation.SetOption(DBRelation::kCascadeDeletes, true, true);
     Check(relation.Commit() == 0, "can't commit a relationship");
-    AddField(schema, mCustomers, u"Total", u"Sum ( Orders::Sum )");
-    AddField(schema, mCustomers, u"Count", u"Count ( Orders::Sum )");
-    AddField(schema, mCustomers, u"First", u"Orders::Sum");
+    AddCalculation(schema, mCustomers.base, u"Total", u"Sum ( Orders::Sum )");
+    AddCalculation(schema, mCustomers.base, u"Count", u"Count ( Orders::Sum )");
+    AddCalculation(schema, mCustomers.base, u"First", u"Orders::Sum");
     Check(schema.Commit() == 0, "can't commit the schema");
     Fill(mCustomers, {u"Id"}, kCustomers, [](int row, int) { return row + 1; });
     Fill(mOrders, {u"Customer", u"Sum"}, kOrders,
@@ -102,27 +103,6 @@ public:
   }
 
 private:
-  static Table AddTable(DBSchema& schema, char16_t const* name) {
-    Check(schema.GetTableCatalog().Open() == 0, "can't open the tables");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(name) == 0 && table.Commit() == 0, "can't create a table");
-    HBSerialKey<5> const key(table.GetKey());
-    return {key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
-  }
-  static HBSerialKey<5> AddField(DBSchema& schema, Table const& table, char16_t const* name,
-                                 char16_t const* formula) {
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
-    Check(fields.Open() == 0, "can't open the fields");
-    DBField field(fields, KUnknown);
-    Check(field.Create() == 0 && field.SetName(name) == 0, "can't create a field");
-    field.SetFieldType(formula ? DBField::kCalculation : DBField::kDataField);
-    field.SetDataType(kDataNumber);
-    if (formula)
-      Check(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))) == 0,
-            "can't set a formula");
-    Check(field.Commit() == 0, "can't commit a field");
-    return HBSerialKey<5>(field.GetKey());
-  }
   template <class Get>
   void Fill(Table const& table, std::vector<char16_t const*> const& names, int count, Get&& get) {
     DBFieldCatalog& catalog = mFile->GetTableProxy(table.base).GetFieldCatalog();

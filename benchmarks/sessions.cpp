@@ -3,14 +3,13 @@
 
 #include "../tests/support/TestFolder.h"
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBRelation.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "Tables.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -35,23 +34,9 @@ public:
     Try(session.CreateFileUser(file, UniversalPath(unistring::FromUTF8(path))));
     DBSchema schema(*file);
     Try(schema.Open());
-    Try(schema.GetTableCatalog().Open());
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Try(table.Create());
-    Try(table.SetName(u"Orders"));
-    Try(table.Commit());
-    orders = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    Try(fields.Open());
-    for (char16_t const* const name : {u"Customer", u"Amount"}) {
-      DBField field(fields, KUnknown);
-      Try(field.Create());
-      Try(field.SetName(name));
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(kDataText);
-      Try(field.Commit());
-      keys.emplace_back(field.GetKey());
-    }
+    orders = AddTable(schema, u"Orders");
+    for (char16_t const* const name : {u"Customer", u"Amount"})
+      keys.push_back(Velmar::AddField(schema, orders, name, kDataText));
     Try(schema.Commit());
     Try(file->SetShareable(true));
   }
@@ -60,47 +45,27 @@ public:
   void AddTables(int count) {
     DBSchema schema(*file);
     Try(schema.Open());
-    Try(schema.GetTableCatalog().Open());
     Try(schema.GetRelationCatalog().Open());
     HBSerialKey<5> former = schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders);
     HBSerialKey<5> formerField = keys.front();
     for (int i = 0; i < count; ++i) {
-      DBTable table(schema.GetTableCatalog(), KUnknown);
-      Try(table.Create());
-      Try(table.SetName(u"Table" + unistring::FromASCII(std::to_string(i))));
-      Try(table.Commit());
-      HBSerialKey<5> const key(table.GetKey());
-      DBFieldCatalog& fields = schema.GetFieldCatalog(key);
-      Try(fields.Open());
-      DBField field(fields, KUnknown);
-      Try(field.Create());
-      Try(field.SetName(u"Id"));
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(kDataText);
-      Try(field.Commit());
-      HBSerialKey<5> const alias = schema.GetTableAliasCatalog().GetFirstTableAliasKey(key);
+      HBSerialKey<5> const table = AddTable(schema, u"Table" + unistring::FromASCII(std::to_string(i)));
+      HBSerialKey<5> const field = Velmar::AddField(schema, table, u"Id", kDataText);
+      HBSerialKey<5> const alias = schema.GetTableAliasCatalog().GetFirstTableAliasKey(table);
       DBRelation relation(schema.GetRelationCatalog(), KUnknown);
       Try(relation.Create());
       Try(relation.SetTables(former, alias));
-      relation.AddJoinPredicate(
-          DBJoinPred(DBJoinPred::kJoinEqual, formerField, HBSerialKey<5>(field.GetKey())));
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, formerField, field));
       Try(relation.Commit());
       former = alias;
-      formerField = HBSerialKey<5>(field.GetKey());
+      formerField = field;
     }
     Try(schema.Commit());
   }
   void AddField() {
     DBSchema schema(*file);
     Try(schema.Open());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    Try(fields.Open());
-    DBField field(fields, KUnknown);
-    Try(field.Create());
-    Try(field.SetName(u"New" + unistring::FromASCII(std::to_string(++mAdded))));
-    field.SetFieldType(DBField::kDataField);
-    field.SetDataType(kDataText);
-    Try(field.Commit());
+    Velmar::AddField(schema, orders, u"New" + unistring::FromASCII(std::to_string(++mAdded)), kDataText);
     Try(schema.Commit());
   }
 

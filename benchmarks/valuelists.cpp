@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "Benchmark.h"
-#include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
-#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
 #include "SQLite.h"
+#include "Tables.h"
 #include "VaultineController.h"
 
 using namespace Velmar;
@@ -40,18 +39,10 @@ public:
     Check(mSession.CreateFileUser(mFile, UniversalPath(unistring::FromUTF8(path))) == 0,
           "can't create a file");
     DBSchema schema(*mFile);
-    Check(schema.Open() == 0 && schema.GetTableCatalog().Open() == 0, "can't open the schema");
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    Check(table.Create() == 0 && table.SetName(u"People") == 0 && table.Commit() == 0,
-          "can't create a table");
-    mTable = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(mTable);
-    DBField field(fields, KUnknown);
-    Check(fields.Open() == 0 && field.Create() == 0 && field.SetName(u"Name") == 0, "can't create a field");
-    field.SetFieldType(DBField::kDataField);
-    field.SetDataType(kDataText);
-    mSpec = DBFieldSpec(mTable, field.GetKey());
-    Check(field.Commit() == 0 && schema.Commit() == 0, "can't commit the schema");
+    Check(schema.Open() == 0, "can't open the schema");
+    mTable = AddTable(schema, u"People");
+    mSpec = DBFieldSpec(mTable, AddField(schema, mTable, u"Name", kDataText));
+    Check(schema.Commit() == 0, "can't commit the schema");
   }
   void Fill(std::vector<int> const& values) {
     DBTransaction transaction;
