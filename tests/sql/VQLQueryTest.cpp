@@ -1,6 +1,10 @@
 #include "VQLQuery.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "../files/Accounts.h"
@@ -16,6 +20,14 @@
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
+
+#if defined __has_feature
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+#define VELMAR_SANITIZED
+#endif
+#elif defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+#define VELMAR_SANITIZED
+#endif
 
 namespace VQL {
 namespace {
@@ -131,6 +143,35 @@ TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
   EXPECT_EQ(Ask(queries), "1");
   queries += " AND EXISTS (SELECT id FROM items o WHERE o.id = i.id)";
   EXPECT_TRUE(Ask(queries).starts_with("ERROR: VQL0004/"));
+}
+
+// Rows of literals take hardly more than their text. What is too large for the memory is refused.
+TEST_F(VQLQueryTest, LongTextsNeedLittleMemory) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "the sanitizers want all addresses for themselves";
+#endif
+  constexpr int kValues = 300'000;
+  constexpr long kMost = 300 << 20;
+  std::string rows = "INSERT INTO items (id) VALUES (0)";
+  std::string columns = "SELECT id";
+  for (int i = 1; i < kValues; ++i) {
+    rows += ", (" + std::to_string(i) + ")";
+    columns += ", ?";
+  }
+  VQLParserDriver insert(unistring::FromUTF8(rows), *file);
+  VQLParserDriver select(unistring::FromUTF8(columns + " FROM items"), *file);
+  long pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  rlimit former{};
+  ASSERT_EQ(::getrlimit(RLIMIT_AS, &former), 0);
+  rlimit little = former;
+  little.rlim_cur = static_cast<rlim_t>(pages * ::getpagesize() + kMost);
+  ASSERT_EQ(::setrlimit(RLIMIT_AS, &little), 0);
+  DBError const inserted = insert.ParseQuery();
+  DBError const selected = select.ParseQuery();
+  ASSERT_EQ(::setrlimit(RLIMIT_AS, &former), 0);
+  EXPECT_EQ(inserted, 0);
+  EXPECT_EQ(selected, kErrorOutOfMemory);
 }
 
 TEST_F(VQLQueryTest, CursorsStandOnRecords) {

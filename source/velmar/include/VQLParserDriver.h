@@ -1,11 +1,8 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "VQLQuery.h"
-
-struct ANTLR3_BASE_RECOGNIZER_struct;  // of the generated lexer and parser
 
 namespace Velmar {
 class DBFileUser;
@@ -34,20 +31,14 @@ public:
   DBError GetParamValue(DBData& value);
 
 private:
-  struct Recognizers;
-
   DBError Read(bool parseOnly);
-  // From here on the lexer and its tokens stand ready.
-  DBError CreateTokenStream();
-  static void CaptureError(ANTLR3_BASE_RECOGNIZER_struct* recognizer, unsigned char** tokenNames);
+  DBError ReadValue(DBData& value) const;
 
   unistring const mText;
   DBFileUser& mFileUser;
   std::shared_ptr<Parameters> const mParameters;
   SQLCursors* const mCursors;
   std::unique_ptr<Query> mQuery;
-  std::unique_ptr<Recognizers> mRecognizers;    // while a text is read
-  std::optional<VQLError::Place> mSyntaxError;  // the first one
 };
 
 }  // namespace VQL

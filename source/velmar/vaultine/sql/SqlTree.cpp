@@ -99,6 +99,42 @@ constexpr Row kFunctions[] = {{CHR, kChr},
 constexpr Row kAggregates[] = {{AVG, kAggAvg},     {SUM, kAggSum},     {MIN_, kAggMin}, {MAX_, kAggMax},
                                {COUNT, kAggCount}, {EVERY, kAggEvery}, {SOME, kAggSome}};
 
+// One that the parser was not shown, perhaps with a sign.
+ExprNode* ReadLiteral(Token const*& at, std::deque<ExprNode>& nodes) {
+  auto const add = [&](ExprNode::Kind kind, Token const* token) {
+    ExprNode& node = nodes.emplace_back();
+    node.kind = kind;
+    node.token = token;
+    return &node;
+  };
+  Token const* const first = at++;
+  switch (first->type) {
+    case PLUS:
+    case MINUS: {
+      ExprNode* const number = add(ExprNode::kNumber, at++);
+      ExprNode* const sign = add(ExprNode::kOperation, first);
+      sign->type = first->type == MINUS ? kNegate : kPositive;
+      sign->operands = {number};
+      return sign;
+    }
+    case DATE:
+    case TIME:
+    case TIMESTAMP: {
+      ExprNode* const time = add(ExprNode::kTime, at++);
+      time->dataType.type = first->type == DATE   ? kDataDate
+                            : first->type == TIME ? kDataTime
+                                                  : kDataTimeStamp;
+      return time;
+    }
+    case STRING_CONST:
+      return add(ExprNode::kText, first);
+    case NULL_:
+      return add(ExprNode::kNull, first);
+    default:
+      return add(ExprNode::kNumber, first);
+  }
+}
+
 int ReadSize(Token const& token) { return FixPt(token.text, GetSqlLocale()).ToInt(); }
 
 }  // namespace
@@ -147,12 +183,16 @@ public:
 private:
   // --- Tokens ---
 
+  // What the parser was not shown behind a node.
+  std::span<Token const> GetHiddenAfter(Node const& node) const noexcept {
+    return mTree.mTokens.GetHidden(static_cast<std::size_t>(GetCommonTree(node).stopIndex) + 1);
+  }
   // A node that was made of no token stands where its rule began, behind the parentheses around it.
   Token const* At(Node const& node) const noexcept {
     ANTLR3_COMMON_TREE const& tree = GetCommonTree(node);
     if (tree.token->line != 0) return &mTree.mTokens[static_cast<std::size_t>(tree.token->index)];
     Token const* token = &mTree.mTokens[static_cast<std::size_t>(tree.startIndex)];
-    while (token->type == OPAREN || token->type == WS || token->type == COMMENT) ++token;
+    while (token->type == OPAREN) ++token;
     return token;
   }
   // Null for a number that the grammar has put there itself.
@@ -304,6 +344,9 @@ private:
       comparison->query = ReadQuery(GetChild(target, 0));
     } else {
       for (ExprNode* const value : ReadAll(target)) comparison->operands.push_back(value);
+      std::span<Token const> const others = GetHiddenAfter(GetChild(target, 0));
+      for (Token const* at = others.data(); at != others.data() + others.size();)
+        comparison->operands.push_back(ReadLiteral(++at, mTree.mExpressions));
     }
     return comparison;
   }
@@ -516,7 +559,7 @@ private:
                 {At(GetChild(part, k)), AtNumber(GetChild(GetChild(part, k + 1), 0))});
           break;
         case VALUES:
-          statement.rows.push_back(ReadAll(part));
+          statement.rows.push_back({ReadAll(part), GetHiddenAfter(part)});
           break;
         case DEFAULT:
           statement.defaultValues = At(part);
@@ -616,7 +659,20 @@ private:
   SqlTree& mTree;
 };
 
-DBError SqlTree::Read(std::vector<Token> tokens, ANTLR3_BASE_TREE& root) {
+// Before each row stands a comma, and each of its values has a parenthesis or a comma before it.
+bool LiteralRows::Next() {
+  mNodes.clear();
+  mValues.clear();
+  if (mAt == mEnd) return false;
+  ++mAt;
+  do {
+    mValues.push_back(ReadLiteral(++mAt, mNodes));
+  } while (mAt->type == COMMA);
+  ++mAt;
+  return true;
+}
+
+DBError SqlTree::Read(TokenList tokens, ANTLR3_BASE_TREE& root) {
   mTokens = std::move(tokens);
   try {
     SqlTreeReader(*this).ReadStatement(root);

@@ -2,22 +2,16 @@
 
 #include <cstdint>
 #include <deque>
+#include <span>
 #include <string_view>
 #include <vector>
 
 #include "DBData.h"
-#include "VQLError.h"
+#include "vaultine/sql/TokenList.h"
 
 struct ANTLR3_BASE_TREE_struct;  // of the generated parser
 
 namespace VQL {
-
-// A word or sign as it stands in the statement.
-struct Token {
-  unsigned type;  // its number in the grammar
-  std::u16string_view text;
-  VQLError::Place place;
-};
 
 // A name without its quotes, and the characters of a string.
 unistring Unquote(std::u16string_view text);
@@ -192,7 +186,11 @@ struct StatementNode {
     Token const* repetition;
   };
   std::vector<InsertColumn> insertColumns;
-  std::vector<std::vector<ExprNode*>> rows;
+  struct Row {
+    std::vector<ExprNode*> values;
+    std::span<Token const> literals;  // more rows behind it, see LiteralRows
+  };
+  std::vector<Row> rows;
   Token const* defaultValues = nullptr;
   std::vector<ColumnNode> columns;
   bool isAbsolute = false;  // a fetch
@@ -200,15 +198,30 @@ struct StatementNode {
   std::uint32_t count = 1;
 };
 
+// Rows of nothing but literals, of which there may be more than trees have room for.
+class LiteralRows {
+public:
+  explicit LiteralRows(std::span<Token const> tokens) noexcept
+      : mAt(tokens.data()), mEnd(tokens.data() + tokens.size()) {}
+  bool Next();
+  std::vector<ExprNode*> const& GetValues() const noexcept { return mValues; }  // until the next one
+
+private:
+  Token const* mAt;
+  Token const* const mEnd;
+  std::deque<ExprNode> mNodes;
+  std::vector<ExprNode*> mValues;
+};
+
 class SqlTree {
 public:
-  // What the parser has made of the text, of which these are all tokens. 7: it is nested too deeply.
-  DBError Read(std::vector<Token> tokens, ANTLR3_BASE_TREE_struct& root);
+  // What the parser has made of these tokens. 7: it is nested too deeply.
+  DBError Read(TokenList tokens, ANTLR3_BASE_TREE_struct& root);
   StatementNode const& GetStatement() const noexcept { return mStatement; }
 
 private:
   friend class SqlTreeReader;
-  std::vector<Token> mTokens;
+  TokenList mTokens;
   std::deque<ExprNode> mExpressions;
   std::deque<TableNode> mTables;
   std::deque<QueryNode> mQueries;

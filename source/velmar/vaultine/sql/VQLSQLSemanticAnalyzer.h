@@ -7,6 +7,7 @@
 
 namespace VQL {
 
+class InsertStatement;
 class SQLCursors;
 struct FieldDescription;
 
@@ -45,6 +46,7 @@ private:
   std::unique_ptr<TableInfo> OpenTable(Token const& nameToken, Token const* label);
   std::unique_ptr<TableInfo> OpenTarget(Token const& nameToken);
   std::unique_ptr<Statement> MakeInsert(StatementNode const& node);
+  void AddRow(std::vector<ExprNode*> const& row, InsertStatement& statement);
   std::unique_ptr<Statement> MakeUpdate(StatementNode const& node);
   std::unique_ptr<Statement> MakeDelete(StatementNode const& node);
   // Over the one table whose records are changed. Its first columns have their numbers and modification counts.

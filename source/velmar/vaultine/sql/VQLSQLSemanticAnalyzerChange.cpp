@@ -75,21 +75,28 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode cons
   }
 
   mTarget = table.GetKey();
-  for (std::vector<ExprNode*> const& row : node.rows) {
-    Token const& at = *row[0]->token;
-    std::vector<Expression*> values;
-    for (ExprNode const* const value : row) values.push_back(&Make(*value));
-    if (values.size() != targets.size()) Fail(at, kWrongValueCount);
-    if (mReadsTarget) Fail(at, kReadsTarget);
-    for (std::size_t i = 0; i < targets.size(); ++i) {
-      bool lacksValue = false;
-      bool const isAssignable = IsAssignable(*targets[i].column, *values[i], &lacksValue);
-      if (lacksValue) throw DBError(kErrorMustNotBeEmpty);
-      if (!isAssignable) Fail(at, kWrongType);
-    }
-    statement->AddRow(std::move(values));
+  for (StatementNode::Row const& row : node.rows) {
+    AddRow(row.values, *statement);
+    for (LiteralRows literals(row.literals); literals.Next();) AddRow(literals.GetValues(), *statement);
   }
   return statement;
+}
+
+void VQLSQLSemanticAnalyzer::AddRow(std::vector<ExprNode*> const& row, InsertStatement& statement) {
+  std::vector<TargetField> const& targets = statement.GetTargets();
+  Token const& at = *row[0]->token;
+  std::vector<Expression*> values;
+  values.reserve(row.size());
+  for (ExprNode const* const value : row) values.push_back(&Make(*value));
+  if (values.size() != targets.size()) Fail(at, kWrongValueCount);
+  if (mReadsTarget) Fail(at, kReadsTarget);
+  for (std::size_t i = 0; i < targets.size(); ++i) {
+    bool lacksValue = false;
+    bool const isAssignable = IsAssignable(*targets[i].column, *values[i], &lacksValue);
+    if (lacksValue) throw DBError(kErrorMustNotBeEmpty);
+    if (!isAssignable) Fail(at, kWrongType);
+  }
+  statement.AddRow(std::move(values));
 }
 
 // --- UPDATE and DELETE -------------------------------------------------------------------------------------

@@ -71,12 +71,12 @@ static void FreeWithTrials(pVQLSQLParser ctx) {
 // The runtime's own memory of trials forgets those that fail, and is slow in long texts.
 @parser::members {
 static bool WasTried(pVQLSQLParser ctx, unsigned rule) {
-  std::int64_t const* const end = ctx->trials->Begin(rule, INDEX());
-  if (!end) return false;
-  if (*end == VQL::Trials::kFailed) {
+  std::int32_t const end = ctx->trials->Begin(rule, INDEX());
+  if (end == VQL::Trials::kUntried) return false;
+  if (end == VQL::Trials::kFailed) {
     FAILEDFLAG = ANTLR3_TRUE;
   } else {
-    SEEK(*end);
+    SEEK(end);
   }
   return true;
 }
