@@ -90,7 +90,9 @@ public:
       Check(cursor.Create(transaction) == 0, "can't create a record");
       int field = 0;
       for (int text = 0; text < mShape.texts; ++text) {
-        static_cast<void>(value.SetAsText(unistring::FromUTF8(TextOf(mShape, i + text)), locale));
+        std::string const bytes = TextOf(mShape, i + text);
+        static_cast<void>(
+            value.SetAsText(bytes.data(), static_cast<std::uint32_t>(bytes.size()), Unicode::kUTF8, locale));
         Put(transaction, cursor, field++, value);
       }
       for (int number = 0; number < mShape.numbers; ++number) {

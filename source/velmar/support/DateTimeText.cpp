@@ -193,6 +193,17 @@ class Writer {
 public:
   void Write(char16_t c) noexcept { mText[mLength++] = c; }
   void Write(std::int64_t number, int digits) noexcept {
+    // The parts of dates and times.
+    if (number >= 0 && number < 100 && digits <= 2) {
+      if (digits == 2 || number >= 10) Write(static_cast<char16_t>(u'0' + number / 10));
+      Write(static_cast<char16_t>(u'0' + number % 10));
+      return;
+    }
+    if (number >= 1000 && number < 10000 && digits <= 4) {
+      Write(number / 100, 2);
+      Write(number % 100, 2);
+      return;
+    }
     char16_t reversed[20];
     int count = 0;
     if (number < 0) Write(u'-');
@@ -202,9 +213,10 @@ public:
     while (count > 0) Write(reversed[--count]);
   }
   std::u16string_view GetText() const noexcept { return {mText, mLength}; }
+  static constexpr std::size_t kMost = 80;  // more than five numbers, a fraction and their separators take
 
 private:
-  char16_t mText[80];  // more than five numbers, a fraction and their separators take
+  char16_t mText[kMost];
   std::size_t mLength = 0;
 };
 
@@ -298,12 +310,13 @@ unistring DateTime::AsUnistring(Locale const& locale) const {
 bool DateTime::GetBytes(Locale const& locale, std::string& out) const {
   auto const writer = WriteText(*this, locale);
   std::u16string_view const units = writer.GetText();
-  out.resize(units.size());
+  char bytes[Writer::kMost];
   bool isPlain = !units.empty();
   for (std::size_t i = 0; i < units.size(); ++i) {
     isPlain &= units[i] >= 0x20 && units[i] < 0x7F;
-    out[i] = static_cast<char>(units[i]);
+    bytes[i] = static_cast<char>(units[i]);
   }
+  out.assign(bytes, units.size());
   return isPlain;
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory>
 
 namespace Velmar {
@@ -80,44 +81,81 @@ void AppendCodePoint(std::u16string& text, std::uint32_t codePoint) {
   }
 }
 
+namespace {
+
+// Bytes that are characters by themselves, in blocks that compilers turn into vectors; how many there were.
+std::size_t WidenPlain(char const* from, std::size_t size, char16_t* to) noexcept {
+  constexpr std::size_t kBlock = 8;
+  std::size_t done = 0;
+  for (; size - done >= kBlock; done += kBlock) {
+    std::uint64_t word;
+    std::memcpy(&word, from + done, sizeof word);
+    if (word & 0x8080808080808080) break;
+    unsigned char block[kBlock];
+    char16_t units[kBlock];
+    std::memcpy(block, &word, sizeof block);
+    for (std::size_t i = 0; i < kBlock; ++i) units[i] = block[i];
+    std::memcpy(to + done, units, sizeof units);
+  }
+  return done;
+}
+
+}  // namespace
+
+char16_t* DecodeUTF8(std::string_view bytes, char16_t* to, bool goOn) {
+  for (std::size_t i = 0; i < bytes.size();) {
+    unsigned char const first = static_cast<unsigned char>(bytes[i]);
+    if (first < 0x80) {
+      *to++ = first;
+      ++i;
+      std::size_t const plain = WidenPlain(bytes.data() + i, bytes.size() - i, to);
+      to += plain;
+      i += plain;
+      continue;
+    }
+    std::size_t const length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+    if (length == 2 && first >= 0xC2 && i + 1 < bytes.size() && (bytes[i + 1] & 0xC0) == 0x80) {
+      *to++ = static_cast<char16_t>((first & 0x1F) << 6 | (bytes[i + 1] & 0x3F));
+      i += 2;
+      continue;
+    }
+    std::uint32_t code = first & (0x7Fu >> length);
+    bool isSound = first >= 0xC0 && first < 0xF8 && length <= bytes.size() - i;
+    for (std::size_t k = 1; isSound && k < length; ++k) {
+      unsigned char const next = static_cast<unsigned char>(bytes[i + k]);
+      isSound = (next & 0xC0) == 0x80;
+      code = code << 6 | (next & 0x3F);
+    }
+    // Longer forms than needed, halves of pairs and numbers beyond the last character are invalid too.
+    constexpr std::uint32_t kLowest[] = {0x80, 0x800, 0x10000};
+    isSound = isSound && code >= kLowest[length - 2] && code <= 0x10FFFF && (code & 0xFFFFF800) != 0xD800;
+    if (!isSound) {
+      if (!goOn) return nullptr;
+      *to++ = 0xFFFD;
+      ++i;
+      continue;
+    }
+    if (code >= 0x10000) {
+      *to++ = static_cast<char16_t>(0xD7C0 + (code >> 10));
+      code = 0xDC00 | (code & 0x3FF);
+    }
+    *to++ = static_cast<char16_t>(code);
+    i += length;
+  }
+  return to;
+}
+
 bool DecodeUTF8(std::string_view bytes, std::u16string& out, bool goOn) {
   char16_t buffer[kBuffered];
   out.clear();
-  for (std::size_t i = 0; i < bytes.size();) {
-    char16_t* to = buffer;
-    std::size_t const end = std::min(bytes.size(), i + kBuffered / 2);
-    while (i < end) {
-      unsigned char const first = static_cast<unsigned char>(bytes[i]);
-      if (first < 0x80) {
-        *to++ = first;
-        ++i;
-        continue;
-      }
-      std::size_t const length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
-      std::uint32_t code = first & (0x7Fu >> length);
-      bool isSound = first >= 0xC0 && first < 0xF8 && length <= bytes.size() - i;
-      for (std::size_t k = 1; isSound && k < length; ++k) {
-        unsigned char const next = static_cast<unsigned char>(bytes[i + k]);
-        isSound = (next & 0xC0) == 0x80;
-        code = code << 6 | (next & 0x3F);
-      }
-      // Longer forms than needed, halves of pairs and numbers beyond the last character are invalid too.
-      constexpr std::uint32_t kLowest[] = {0x80, 0x800, 0x10000};
-      isSound = isSound && code >= kLowest[length - 2] && code <= 0x10FFFF && (code & 0xFFFFF800) != 0xD800;
-      if (!isSound) {
-        if (!goOn) return false;
-        *to++ = 0xFFFD;
-        ++i;
-        continue;
-      }
-      if (code >= 0x10000) {
-        *to++ = static_cast<char16_t>(0xD7C0 + (code >> 10));
-        code = 0xDC00 | (code & 0x3FF);
-      }
-      *to++ = static_cast<char16_t>(code);
-      i += length;
-    }
-    out.append(buffer, static_cast<std::size_t>(to - buffer));
+  while (!bytes.empty()) {
+    // No character is cut: its other bytes begin with the bits 10.
+    std::size_t size = std::min(bytes.size(), kBuffered);
+    for (int i = 0; i < 3 && size < bytes.size() && (bytes[size] & 0xC0) == 0x80; ++i) --size;
+    char16_t* const end = DecodeUTF8(bytes.substr(0, size), buffer, goOn);
+    if (!end) return false;
+    out.append(buffer, static_cast<std::size_t>(end - buffer));
+    bytes.remove_prefix(size);
   }
   return true;
 }

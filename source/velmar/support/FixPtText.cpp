@@ -274,12 +274,21 @@ unistring FixPt::GetFormattedText(unsigned options, int decimals, Locale const& 
 }
 
 std::size_t FixPt::WriteText(Locale const& locale, char16_t* room) const {
+  // Most numbers are short and whole.
+  if (mScale.flags == kNumber && mScale.exponent == 0 && GetMagnitude() < kShortLimit) {
+    char16_t* to = room;
+    if (IsNegative()) *to++ = u'-';
+    std::uint64_t const number = GetMagnitude();
+    int const digits = std::max(1, CountDigits(number));
+    WriteDigits(to + digits, number, digits);
+    return static_cast<std::size_t>(to + digits - room);
+  }
   return Format(kFormatGeneral, 0, GetSeparators(locale), room);
 }
 
 void FixPt::GetText(Locale const& locale, Text& text) const {
   char16_t units[kLongestText];
-  text.Set(std::u16string_view(units, Format(kFormatGeneral, 0, GetSeparators(locale), units)));
+  text.Set(std::u16string_view(units, WriteText(locale, units)));
 }
 
 FixPt::FixPt(std::u16string_view text, Locale const& locale) : FixPt() { Set(text, locale); }

@@ -72,25 +72,14 @@ constexpr bool IsPlain(char16_t c) noexcept {
 
 constexpr std::size_t kBuffered = 2048;
 
-// Converts units one by one until `convert` refuses one; how many were done. Where a run is long it goes on
-// in blocks, which compilers turn into vectors.
+// Converts units until `convert` refuses one; how many were done. As far as that goes it works in blocks, which
+// compilers turn into vectors.
 template <class From, class To, class Convert>
 std::size_t ConvertRun(std::basic_string_view<From> from, To*& to, Convert convert) noexcept {
   using Unit = std::make_unsigned_t<From>;
   using Converted = std::make_unsigned_t<To>;
   constexpr std::size_t kBlock = 16;
   std::size_t size = 0;
-  auto const convertSome = [&](std::size_t end) {
-    for (Converted unit; size < end && !convert(static_cast<Unit>(from[size]), unit); ++size) {
-      *to++ = static_cast<To>(unit);
-    }
-    return size == end;
-  };
-  if (from.size() < 2 * kBlock) {
-    convertSome(from.size());
-    return size;
-  }
-  if (!convertSome(kBlock / 4)) return size;
   for (; from.size() - size >= kBlock; size += kBlock) {
     Unit block[kBlock];
     Converted converted[kBlock];
@@ -101,7 +90,9 @@ std::size_t ConvertRun(std::basic_string_view<From> from, To*& to, Convert conve
     std::memcpy(to, converted, sizeof converted);
     to += kBlock;
   }
-  convertSome(from.size());
+  for (Converted unit; size < from.size() && !convert(static_cast<Unit>(from[size]), unit); ++size) {
+    *to++ = static_cast<To>(unit);
+  }
   return size;
 }
 
@@ -211,21 +202,36 @@ void SCSUCompress::Put(std::u16string_view text, std::string& bytes) {
   unsigned char byte;
   while (NextByte(byte)) bytes += static_cast<char>(byte);
   for (std::size_t i = 0; i < text.size();) {
-    char* to = buffer;
     std::size_t const end = std::min(text.size(), i + kBuffered / 4);
-    while ((i += WriteRun(text.substr(i, end - i), to)) < end) {
-      to = Write(text[i], text[std::min(i + 1, text.size() - 1)], to);
-      ++i;
-    }
+    char* const to = PutSome(text, i, end, buffer);
     bytes.append(buffer, static_cast<std::size_t>(to - buffer));
+    i = end;
   }
 }
 
+char* SCSUCompress::Put(std::u16string_view text, char* room) noexcept {
+  return PutSome(text, 0, text.size(), room);
+}
+
+// From one unit to another: what comes behind them decides, too.
+char* SCSUCompress::PutSome(std::u16string_view text, std::size_t i, std::size_t end, char* to) noexcept {
+  while ((i += WriteRun(text.substr(i, end - i), to)) < end) {
+    to = Write(text[i], text[std::min(i + 1, text.size() - 1)], to);
+    ++i;
+  }
+  return to;
+}
+
 std::string SCSUCompressFromUnistring(std::u16string_view text, bool* longUnits) {
-  std::string bytes;
-  bytes.reserve(text.size());
   SCSUCompress compress;
-  compress.Put(text, bytes);
+  std::string bytes;
+  if (text.size() <= kBuffered / 4) {
+    char buffer[kBuffered];
+    bytes.assign(buffer, compress.Put(text, buffer));
+  } else {
+    bytes.reserve(text.size());
+    compress.Put(text, bytes);
+  }
   if (longUnits) *longUnits = compress.HasLongUnits();
   return bytes;
 }

@@ -22,12 +22,15 @@ public:
   bool NextByte(unsigned char& byte) noexcept;
   // A run of units at once: appends their bytes, after any that wait.
   void Put(std::u16string_view text, std::string& bytes);
+  // The same into room for four bytes a unit, when none wait. Returns their end.
+  char* Put(std::u16string_view text, char* room) noexcept;
   // Set from the first unit on that did not become exactly one byte.
   bool HasLongUnits() const noexcept { return mLongUnits; }
 
 private:
   char* Write(char16_t c, char16_t next, char* to) noexcept;
   std::size_t WriteRun(std::u16string_view text, char*& to) noexcept;
+  char* PutSome(std::u16string_view text, std::size_t i, std::size_t end, char* to) noexcept;
   int FindWindow(char16_t c) const noexcept;
   bool IsInWindow(char16_t c) const noexcept {
     return c >= mWindows[mWindow] && c < mWindows[mWindow] + 0x80;

@@ -50,7 +50,10 @@ int TextBuffer::Reset() {
 int TextBuffer::Set(std::u16string_view text) {
   if (text.data() >= mUnits && text.data() < mUnits + mCapacity) return Set(std::u16string(text));
   Reset();
-  return Replace(0, 0, text);
+  if (text.size() > mCapacity) return Append(text);
+  std::char_traits<char16_t>::copy(mUnits, text.data(), text.size());
+  mLength = static_cast<std::uint32_t>(text.size());
+  return 0;
 }
 
 void TextBuffer::ReplaceUnits(std::uint32_t start, std::uint32_t count, std::u16string_view text) {

@@ -162,8 +162,7 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, H
     HBKey<10> key;
     DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
-    char const note[2] = {!isSameRepetition, 0};
-    if (!values.FindStale(key) || !isSameRepetition) values.Set(key, DBRowValues::kStale, {note, 2});
+    values.NoteStale(key, !isSameRepetition);
   }
 }
 

@@ -234,9 +234,17 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
-  transaction.AddRow(*this, DBTransaction::kNew);
+  DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kNew);
   FollowRights();
   mFlags |= kCheckedAccess;
+  if (mFileUser->IsOpen()) {  // all of it is at hand
+    mWorking = &held;
+    mIsRead = false;
+    std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+    mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
+    mTableStamp = mProxy->GetDirtyCount();
+    mIsSetUp = true;
+  }
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
       record && IsSameBaseTable(*record))
@@ -362,11 +370,16 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
   if (version != mPlansVersion) mPlans.clear();
   mPlansVersion = version;
-  // Mostly it is the same field again, or the one that came after it before.
-  for (std::size_t i = 0; i < mPlans.size(); ++i, ++mLastPlan) {
-    if (mLastPlan >= mPlans.size()) mLastPlan = 0;
-    FieldPlan& plan = mPlans[mLastPlan];
-    if (plan.field == &field && plan.key == field.GetKey()) return plan;
+  // Mostly it is the one that came behind the last one before, or the same again.
+  std::size_t const count = mPlans.size();
+  for (std::size_t i = 0, at = mLastPlan + 1; count != 0 && i <= count; ++i, ++at) {
+    if (i == 1) at = mLastPlan;
+    if (at >= count) at = 0;
+    FieldPlan& plan = mPlans[at];
+    if (plan.field == &field && plan.key == field.GetKey()) {
+      mLastPlan = at;
+      return plan;
+    }
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
@@ -508,11 +521,8 @@ void DBRecordCursor::Calculate() const {
   if (SetupRow() != 0 || !mWorking || !mWorking->HasStale()) return;
   std::uint16_t const former = mFlags;
   mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  for (DBHeldRow& held = *mWorking; held.HasStale();) {
-    auto value = held.begin();
-    while ((*value).GetKind() != DBRowValues::kStale) ++value;
-    GetDependencies().Calculate(held, (*value).GetKey());
-  }
+  while (DBRowValues::Value const stale = mWorking->GetStale())
+    GetDependencies().Calculate(*mWorking, stale.GetKey());
   mFlags = former;
 }
 

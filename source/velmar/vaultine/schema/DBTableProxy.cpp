@@ -300,10 +300,17 @@ void DBTableProxy::GetRowSetPtrList(std::vector<std::shared_ptr<DBRowSet>>& sets
 void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except) {
   NoteRow(row, true);
   std::vector<std::shared_ptr<DBRowSet>> sets;
-  GetRowSetPtrList(sets);
-  for (auto const& set : sets) {
-    if (set.get() != except) set->IncludeRow(row);
+  {
+    // Mostly there is none but the one that the row was made in.
+    std::weak_ptr<DBRowSet const> const known =
+        except ? except->weak_from_this() : std::weak_ptr<DBRowSet const>();
+    std::lock_guard const lock(mRowSetsMutex);
+    for (OpenSet const& open : mRowSets) {
+      if (except && !open.set.owner_before(known) && !known.owner_before(open.set)) continue;
+      if (std::shared_ptr<DBRowSet> set = open.set.lock()) sets.push_back(std::move(set));
+    }
   }
+  for (auto const& set : sets) set->IncludeRow(row);
 }
 
 void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {

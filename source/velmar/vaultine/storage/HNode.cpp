@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "vaultine/storage/HPage.h"
 
@@ -18,22 +19,8 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t DataCode(std::uint32_t length) noexcept {
-  switch (length) {
-    case 0:
-      return 0;
-    case 1:
-      return 1;
-    case 2:
-      return 2;
-    case 4:
-      return 3;
-    case 6:
-      return 4;
-    case 8:
-      return 5;
-    default:
-      return length <= 255 ? 6 : 7;
-  }
+  constexpr std::uint8_t kCodes[] = {0, 1, 2, 6, 3, 6, 4, 6, 5};
+  return length < std::size(kCodes) ? kCodes[length] : length <= 255 ? 6 : 7;
 }
 
 }  // namespace
@@ -75,10 +62,17 @@ unsigned char* HNode::Write(unsigned char* to, HSubKey const& key, void const* d
   std::uint32_t const code = DataCode(dataLength);
   bool const implicit = key.length >= 1 && key.length <= 3;
   *to++ = static_cast<unsigned char>((implicit ? key.length - 1 : 3) << 3 | code);
-  if (!implicit) *to++ = key.length;
-  std::uint32_t const keyBytes = key.length ? key.length : 1;
-  std::memcpy(to, key.bytes, keyBytes);
-  to += keyBytes;
+  if (implicit) {
+    to[0] = key.bytes[0];
+    if (key.length > 1) to[1] = key.bytes[1];
+    if (key.length > 2) to[2] = key.bytes[2];
+    to += key.length;
+  } else {
+    *to++ = key.length;
+    std::uint32_t const keyBytes = key.length ? key.length : 1;
+    std::memcpy(to, key.bytes, keyBytes);
+    to += keyBytes;
+  }
   if (code == 6) *to++ = static_cast<unsigned char>(dataLength);
   if (code == 7) {
     PutBig16(to, static_cast<std::uint16_t>(dataLength));

@@ -1,7 +1,9 @@
 #include "DBData.h"
 
+#include <iterator>
 #include <new>
 
+#include "support/Encodings.h"
 #include "support/Unicode.h"
 #include "vaultine/values/DBValueContext.h"
 
@@ -183,13 +185,17 @@ DBError DBData::SetAsText(Text const& text, Locale const& locale, DBDataType typ
 }
 
 DBError DBData::SetAsUnits(std::u16string_view text, Locale const& locale, DBDataType type) {
-  // Units alone would look like those that they replace.
-  GetTextObj().Reset();
   return TakeText(GetTextObj().Set(text), locale, type);
 }
 
 DBError DBData::SetAsText(char const* bytes, std::uint32_t length, Unicode::Encoding encoding,
                           Locale const& locale, DBDataType type) {
+  char16_t units[1000];
+  if (encoding == Unicode::kUTF8 && length <= std::size(units)) {
+    char16_t const* const end = DecodeUTF8({bytes, length}, units, false);
+    if (!end) return kNoText;
+    return SetAsUnits({units, static_cast<std::size_t>(end - units)}, locale, type);
+  }
   unistring text;
   if (!text.ConvertFromNonUnichars(bytes, length, encoding)) return kNoText;
   return SetAsUnits(text, locale, type);

@@ -144,10 +144,11 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
       if (mDate.GetBytes(DBValueContext::Get().GetLocale(fileUser), bytes)) return true;
     } else {
       char16_t units[1500];
+      char plain[kMostInNode];
       std::size_t const length = mNumber.WriteText(DBValueContext::Get().GetLocale(fileUser), units);
       if (length != 0 && length <= kMostInNode) {
-        bytes.resize(length);
-        for (std::size_t i = 0; i < length; ++i) bytes[i] = static_cast<char>(units[i]);
+        std::copy_n(units, length, plain);
+        bytes.assign(plain, length);
         return true;
       }
     }
@@ -161,17 +162,23 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
   bytes.clear();
   if (IsEmpty()) return true;
   std::u16string_view const units = text.View();
+  if (units.front() > 0xFF) return false;  // the first of another script takes two bytes
   // Most values are ASCII, which the compression leaves as it is.
-  bytes.resize(units.size());
-  bool isPlain = true;
-  char16_t all = 0;
+  char plain[kMostInNode];
+  std::uint16_t others = 0;
+  std::uint16_t all = 0;
   for (std::size_t i = 0; i < units.size(); ++i) {
-    isPlain &= (units[i] >= 0x20 && units[i] < 0x7F) || units[i] == u'\r';
-    all |= units[i];
-    bytes[i] = static_cast<char>(units[i]);
+    std::uint16_t const unit = units[i];
+    bool const isOther = (static_cast<std::uint16_t>(unit - 0x20) >= 0x5F) & (unit != u'\r');
+    others |= isOther;
+    all |= unit;
+    plain[i] = static_cast<char>(unit);
   }
-  if (isPlain) return true;
-  if (all > 0xFF) return false;  // the first of another script takes two bytes
+  if (others == 0) {
+    bytes.assign(plain, units.size());
+    return true;
+  }
+  if (all > 0xFF) return false;
   bool longUnits = false;
   bytes = SCSUCompressFromUnistring(units, &longUnits);
   return !longUnits && bytes.size() <= kMostInNode;
@@ -233,13 +240,22 @@ void BeginBranch(std::string& nodes, HBAbstractKey const& key) {
 }
 void EndBranch(std::string& nodes) { nodes += static_cast<char>(HNode::kEnd); }
 
-// The header and the pieces.
+// Before the pieces.
+struct Header {
+  Header(std::size_t bytes, std::uint32_t units, std::uint32_t metadata) noexcept
+      : words{__builtin_bswap32(static_cast<std::uint32_t>(bytes)), __builtin_bswap32(units),
+              __builtin_bswap32(metadata)},
+        size(units == 0 || (units == bytes && metadata == 0) ? 4
+             : metadata                                      ? 12
+                                                             : 8) {}
+  std::uint32_t words[3];
+  std::uint32_t size;
+};
+
 void AppendPieces(std::string& nodes, std::string_view bytes, std::uint32_t units, std::uint32_t metadata) {
-  std::uint32_t const words[3] = {__builtin_bswap32(static_cast<std::uint32_t>(bytes.size())),
-                                  __builtin_bswap32(units), __builtin_bswap32(metadata)};
-  std::size_t const count = units == 0 || (units == bytes.size() && metadata == 0) ? 1 : metadata ? 3 : 2;
+  Header const header(bytes.size(), units, metadata);
   HNode::AppendTo(nodes, HSubKey(KBegin.GetKeyString() + 1),
-                  {reinterpret_cast<char const*>(words), 4 * count});
+                  {reinterpret_cast<char const*>(header.words), header.size});
   for (HBSerialKey<5> piece(1); !bytes.empty(); piece.IncrementSerialKey(1)) {
     HNode::AppendTo(nodes, HSubKey(piece.GetKeyString() + 1), bytes.substr(0, kMostInNode));
     bytes.remove_prefix(std::min<std::size_t>(bytes.size(), kMostInNode));
@@ -295,6 +311,26 @@ std::string_view GatherPieces(DBRowValues::Value const& value, std::string& join
   return bytes;
 }
 
+constexpr std::size_t kShortText = kMostInNode / 4;  // units: their bytes surely fit one piece
+
+// What SaveTree makes of a short text without styles. Answers whether some unit takes more than one byte.
+bool WriteShortTree(HBAbstractKey const& key, std::u16string_view text, std::string& tree) {
+  char bytes[kMostInNode];
+  SCSUCompress compress;
+  std::uint32_t const size = static_cast<std::uint32_t>(compress.Put(text, bytes) - bytes);
+  Header const header(size, static_cast<std::uint32_t>(text.size()),
+                      compress.HasLongUnits() ? 0 : kSingleBytes);
+  unsigned char nodes[kMostInNode + 300];
+  unsigned char* to = HNode::Write(nodes, HSubKey(key.GetKeyString() + 1), nullptr, 0);
+  nodes[0] |= HNode::kChildren;
+  *to++ = HNode::kBegin;
+  to = HNode::Write(to, HSubKey(KBegin.GetKeyString() + 1), header.words, header.size);
+  to = HNode::Write(to, HSubKey(HBSerialKey<5>(1).GetKeyString() + 1), bytes, size);
+  *to++ = HNode::kEnd;
+  tree.assign(reinterpret_cast<char const*>(nodes), static_cast<std::size_t>(to - nodes));
+  return compress.HasLongUnits();
+}
+
 }  // namespace
 
 bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
@@ -302,6 +338,10 @@ bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
   if (mNative == kDataContainer || text.GetLength() > kMostInMemory || FullyLoadFromStream() != 0)
     return false;
   int const styles = text.HasNonDefaultStyle();
+  if (styles == 0 && text.GetLength() <= kShortText && !text.IsEmpty()) {
+    text.SetSingleByte(!WriteShortTree(key, text.View(), tree));
+    return true;
+  }
   bool longUnits = false;
   std::string const bytes = SCSUCompressFromUnistring(text.View(), &longUnits);
   text.SetSingleByte(!longUnits);

@@ -119,17 +119,22 @@ std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noe
   auto const nodeAt = [&](std::uint32_t at) {
     return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
   };
-  auto const compare = [&](std::uint32_t at) {
-    HNode const node = nodeAt(at);
+  auto const compare = [&](HNode node) {
     std::uint32_t const other = node.KeyLength();
-    if (other != 0 && length != 0 && *node.KeyBytes() != *bytes) return *node.KeyBytes() - *bytes;
-    int const order = std::memcmp(node.KeyBytes(), bytes, std::min(other, length));
+    unsigned char const* const otherBytes = node.KeyBytes();
+    // Mostly the first bytes tell, or are all.
+    if (other != 0 && length != 0) {
+      if (*otherBytes != *bytes) return *otherBytes - *bytes;
+      if (other == 1 && length == 1) return 0;
+    }
+    int const order = std::memcmp(otherBytes, bytes, std::min(other, length));
     return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
   };
   if (mLast >= mLength) mLast = 0;
   std::uint32_t at = mLast;
   while (at < mLength) {
-    int const order = compare(at);
+    HNode const node = nodeAt(at);
+    int const order = compare(node);
     if (order == 0) {
       found = true;
       mLast = at;
@@ -141,7 +146,6 @@ std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noe
       continue;
     }
     mLast = at;
-    HNode const node = nodeAt(at);
     at += node.HasChildren() ? static_cast<std::uint32_t>(ValueAt(at).GetTree().size()) : node.Size();
   }
   return at;
@@ -158,6 +162,29 @@ DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexce
   return first && first.GetKind() == kStale && first.GetBytes()[0] != 0 ? first : Value();
 }
 
+DBRowValues::Value DBRowValues::GetStale() const noexcept {
+  if (!HasStale()) return {};
+  if (Value const last = ValueAt(mLastStale); last.GetKind() == kStale) return last;
+  auto value = begin();
+  while ((*value).GetKind() != kStale) ++value;
+  return *value;
+}
+
+// Several values lead to one calculation, and are mostly set one after the other.
+void DBRowValues::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
+  if (HasStale()) {
+    Value const last = ValueAt(mLastStale);
+    if (last.GetKind() == kStale && last.GetKey() == key && (!allRepetitions || last.GetBytes()[0] != 0))
+      return;
+  }
+  if (!allRepetitions && FindStale(key)) return;
+  std::uint32_t const former = mLast;
+  char const note[2] = {allRepetitions, 0};
+  Set(key, kStale, {note, 2});
+  mLastStale = mLast;
+  if (former < mLastStale) mLast = former;  // values go on from there
+}
+
 // Makes a node of so many bytes in the place of the one with this key, if there is one.
 char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
   bool found = false;
@@ -171,10 +198,13 @@ char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
   std::uint32_t const length = mLength - former + size;
   if (length > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, length);
   char* const place = mBytes + at;
-  if (size != former) std::memmove(place + size, place + former, mLength - at - former);
+  if (size != former && at + former != mLength)
+    std::memmove(place + size, place + former, mLength - at - former);
+  if (mLastStale > at || (mLastStale == at && !found)) mLastStale += size - former;
   mLength = length;
   if (size != 0) mLast = at;
   if (mLast >= mLength) mLast = 0;
+  if (mLastStale >= mLength) mLastStale = 0;
   return place;
 }
 

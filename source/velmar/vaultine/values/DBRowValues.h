@@ -110,9 +110,11 @@ public:
   bool HasStale() const noexcept { return mStaleCount != 0; }
   // The calculation to which a value belongs, while it is still to be made.
   Value FindStale(HBAbstractKey const& key) const noexcept;
+  Value GetStale() const noexcept;  // one of those that are still to be made, if there is any
+  void NoteStale(HBAbstractKey const& key, bool allRepetitions);
 
   void Clear() noexcept {
-    mLength = mLast = 0;
+    mLength = mLast = mLastStale = 0;
     mStaleCount = 0;
     hasFiles = false;
   }
@@ -128,7 +130,7 @@ public:
   void GiveMemoryBack() noexcept {
     if (mBytes) mMemory->Give(mBytes);
     mBytes = nullptr;
-    mLength = mCapacity = 0;
+    mLength = mCapacity = mLastStale = 0;
   }
 
 private:
@@ -141,6 +143,7 @@ private:
   std::uint32_t mLength = 0;
   std::uint32_t mCapacity = 0;
   mutable std::uint32_t mLast = 0;  // the node that was asked for last: mostly the next one follows it
+  std::uint32_t mLastStale = 0;     // the one that was noted last, unless that has gone
 
   std::uint16_t mStaleCount = 0;
 
