@@ -1,0 +1,134 @@
+#include "vaultine/storage/FlushJournalFile.h"
+
+#include "HBFile.h"
+#include "support/Directory.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBTranLogSeam.h"
+
+namespace Velmar::FlushJournalFile {
+
+UniversalPath JournalPath(File const& file) {
+  UniversalPath path = file.GetResolvedPath();
+  path.SetName(path.GetName() + u".flush");
+  return path;
+}
+
+UniversalPath SparePath(HBFile const& file) {
+  return Directory::GetTemporaryDirectory().MakeUniversalPath(
+      unistring::FromASCII(std::to_string(file.GetFileIdentifier())) + u".flushing");
+}
+
+namespace {
+
+// The database that still needs it, 0 for none.
+std::uint64_t GetOwner(File const& journal, bool isInUse = false) {
+  unsigned char state[kStateSize];
+  bool const isNeeded =
+      ReadBlock(journal, state) && (isInUse || GetBig32(state + 8) != kIdle || GetBig64(state + 56) != 0);
+  return isNeeded ? GetBig64(state + 48) : 0;
+}
+
+Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
+  UniversalPath aside = path;
+  aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
+  return File(path).Rename(aside);
+}
+
+// The journal of a database, at the usual place or under another name beside it. Not valid when there is none.
+UniversalPath FindJournalAt(UniversalPath const& usual, std::uint64_t identifier) {
+  auto const belongs = [&](UniversalPath const& path) {
+    File journal(path);
+    if (journal.Open(File::kPermissionRead) != 0) return false;
+    std::uint64_t const owner = GetOwner(journal);
+    static_cast<void>(journal.Close());
+    return owner == identifier;
+  };
+  if (usual.Exists() && belongs(usual)) return usual;
+  UniversalPath found;
+  static_cast<void>(Directory(usual).ProcessFiles(
+      [&](UniversalPath const& path) {
+        if (!path.GetExtension().CaseInsensitiveEqual(u"flush") || !belongs(path)) return Error();
+        found = path;
+        return Error(kErrorCancelled);  // that is enough
+      },
+      1));
+  return found;
+}
+
+}  // namespace
+
+void Discard(UniversalPath const& path) {
+  File journal(path);
+  if (journal.Open(File::kPermissionReadWrite) == 0) {
+    unsigned char state[kStateSize];
+    std::uint32_t written = 0;
+    if (ReadBlock(journal, state) && GetBig64(state + 56) != 0) {
+      std::fill(std::begin(state), std::end(state), 0);
+      static_cast<void>(journal.Write(state, kStateSize, 0, written));
+      static_cast<void>(journal.Flush(false));
+    }
+    static_cast<void>(journal.Close());
+  }
+  static_cast<void>(path.Delete());
+}
+
+void MakeWay(UniversalPath const& path, std::uint64_t user) {
+  File journal(path);
+  if (!journal.Exists()) return;
+  bool const isInUse =
+      journal.Open(File::kPermissionRead) == kErrorPermission && journal.Open(File::kPermissionProbe) == 0;
+  std::uint64_t owner = GetOwner(journal, isInUse);
+  if (isInUse && owner == 0) owner = journal.GetFileIdentifier();  // it has said nothing yet
+  static_cast<void>(journal.Close());
+  if (isInUse && owner == user) return;  // a database that was closed by force, and not yet for good
+  if (owner == 0 || owner == user) {
+    Discard(path);
+  } else {
+    static_cast<void>(RenameFor(owner, path));
+  }
+}
+
+UniversalPath FindJournal(File const& file) {
+  UniversalPath const usual = JournalPath(file);
+  std::uint64_t const identifier = file.GetFileIdentifier();
+  UniversalPath found = FindJournalAt(usual, identifier);
+  HBTranLog* const log = HBTranLog::sLog;
+  if (!found.IsValid() && log) {
+    UniversalPath const former = log->FindFormerPlace(file);
+    if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), identifier);
+  }
+  return found.IsValid() ? found : usual;
+}
+
+Error ShareWithOwner(UniversalPath const& path, File const& database) {
+  std::uint64_t const identifier = database.GetFileIdentifier();
+  File journal(path);
+  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  std::uint64_t const owner = GetOwner(journal);
+  if (owner == 0 || owner == identifier) return 0;
+  Error const found = Directory(path).ProcessFiles(
+      [owner](UniversalPath const& other) {
+        return Error(File(other).GetFileIdentifier() == owner ? kErrorCancelled : 0);
+      },
+      1);
+  if (found != kErrorCancelled) return 0;
+  UniversalPath own = path;
+  own.SetName(path.GetName() + u"~");
+  File copy(own);
+  static_cast<void>(copy.Delete());
+  Error error = copy.Create();
+  if (error == 0) error = copy.Open(File::kPermissionReadWrite);
+  if (error == 0) error = journal.CopyData(copy, 0, nullptr);
+  unsigned char bytes[8];
+  PutBig64(bytes, identifier);
+  std::uint32_t written = 0;
+  if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
+  if (error == 0) error = copy.Flush(false);
+  static_cast<void>(copy.Close());
+  if (error == 0) error = RenameFor(owner, path);
+  if (error == 0) error = copy.Rename(path);
+  if (error != 0) static_cast<void>(copy.Delete());
+  return error;
+}
+
+}  // namespace Velmar::FlushJournalFile

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "support/File.h"
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+class HBFile;
+}
+
+// The file of a flush journal: where it lies, and what its first block says.
+namespace Velmar::FlushJournalFile {
+
+// "Sales.jkd12.flush" beside "Sales.jkd12", whatever links lead there; when that was renamed after a kill, it
+// is found by what it says of its database. It has blocks of 4096 bytes, and numbers are big-endian. The
+// first block:
+//
+//      0  "HBAMFLSH"
+//      8  state: 0 nothing to do, 1 begun, 2 committed
+//     12  length of the database in pages, after the flush
+//     16  number of pages of the flush
+//     20  the block where their table begins
+//     24  the database's last change
+//     32  check sum of the table
+//     40  the newest change that the database held before the flush
+//     48  the system's number for the database, which stays when it is renamed
+//     56  the opening under which the database's changes are logged, 0 when they are not
+//     64  number of the flush, which counts in a logged database,
+//     72  and of the last one that is in the database as a whole
+//     80  the page that has the newest change
+//     84  the last group of changes that the log has for sure
+//    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
+//
+// Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
+// in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
+//
+// Page 7 in block 1 has 00 00 00 07  00 00 00 01, and its sum.
+
+constexpr std::uint32_t kBlock = HPage::kBlockSize;
+constexpr std::uint32_t kStateSize = 84;
+constexpr std::uint32_t kLastGroupAt = 84;
+constexpr std::uint32_t kFolderAt = 512;
+constexpr std::uint32_t kIdle = 0;
+constexpr std::uint32_t kBegun = 1;
+constexpr std::uint32_t kCommitted = 2;
+
+UniversalPath JournalPath(File const& file);  // the usual place
+// Where a flush finds room for its journal when the disk of the database is full.
+UniversalPath SparePath(HBFile const& file);
+
+inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+  std::uint32_t count = 0;
+  return file.Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
+  return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
+}
+
+// A power cut could bring it back beside a database that has changed since, so it says first that it is over.
+void Discard(UniversalPath const& path);
+// The journal of a database whose name is used by another one now goes on under its number. That database may even be
+// open.
+void MakeWay(UniversalPath const& path, std::uint64_t user);
+// Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It can't follow
+// one that is moved to another folder just before its process is killed, but the log knows where that lay.
+UniversalPath FindJournal(File const& file);
+// Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
+Error ShareWithOwner(UniversalPath const& path, File const& database);
+
+}  // namespace Velmar::FlushJournalFile

@@ -1,0 +1,281 @@
+#include <memory>
+
+#include "HBFile.h"
+#include "support/Debug.h"
+#include "support/Directory.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/CheckSum.h"
+#include "vaultine/storage/FlushJournalFile.h"
+#include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HFlushJournal.h"
+
+namespace Velmar {
+
+// What the next opening does with the journal of a database that was not closed.
+
+using namespace FlushJournalFile;
+
+namespace {
+
+// The newest change in a database. After a power cut the journal on the disk can be older than it, which must
+// not go back then; and an older copy may have taken its place, to which the journal's pages do not fit.
+std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
+  std::uint64_t newest = 0;
+  constexpr std::uint32_t kAtOnce = 64;
+  auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
+  for (std::uint32_t first = begin; first < end; first += kAtOnce) {
+    std::uint32_t count = 0;
+    static_cast<void>(
+        file.Read(blocks.get(), std::min(kAtOnce, end - first) * kBlock, file.GetPageOffset(first), count));
+    for (std::uint32_t i = 0; i < count / kBlock; ++i)
+      newest = std::max(newest, file.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], first + i));
+  }
+  return newest;
+}
+
+// Pages behind the last one that the root knows of are from a flush that was not committed. This asks the
+// file alone: what the journal says of its length may be older than a flush that has reached the disk.
+Error CutToLastPage(HBFile& file) {
+  unsigned char root[kBlock];
+  std::uint32_t pages = 0;
+  if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
+  if (!ReadWhole(file, root, sizeof root, file.GetPageOffset(1))) return kErrorReadWrite;
+  // The first flush of a new file: it had two empty pages.
+  if (std::all_of(root, root + sizeof root, [](unsigned char byte) { return byte == 0; }))
+    return file.SetPagedEOF(3, kBlock);
+  if (Error const error = file.DecryptBlock(root, 1); error != 0) return error;
+  std::uint32_t const last = GetBig32(root + 8);
+  return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);
+}
+
+std::uint32_t CountPages(HBFile const& file) {
+  std::int64_t length = 0;
+  return file.GetEOF(length) == 0 ? static_cast<std::uint32_t>(length / kBlock) : 0;
+}
+
+struct Broken {
+  std::uint32_t state = kIdle;
+  std::uint32_t length = 0;
+  std::uint64_t scn = 0;
+  std::uint64_t newestBefore = 0;
+  std::uint32_t newestPage = 0;
+  std::uint64_t opening = 0;
+  std::uint64_t flush = 0;
+  std::uint64_t endedFlush = 0;
+  bool fits = true;                  // the database
+  std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
+};
+
+Broken ReadState(File const& journal) {
+  Broken broken;
+  unsigned char state[kStateSize];
+  std::int64_t size = 0;
+  if (!ReadBlock(journal, state)) return broken;
+  broken.state = GetBig32(state + 8);
+  broken.length = GetBig32(state + 12);
+  broken.scn = GetBig64(state + 24);
+  broken.newestBefore = GetBig64(state + 40);
+  broken.opening = GetBig64(state + 56);
+  broken.flush = GetBig64(state + 64);
+  broken.endedFlush = GetBig64(state + 72);
+  broken.newestPage = GetBig32(state + 80);
+  std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
+  std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
+  if (broken.state != kCommitted || journal.GetEOF(size) != 0 || at + static_cast<std::int64_t>(bytes) > size)
+    return broken;
+  broken.table.resize((bytes + kBlock - 1) / kBlock * kBlock);
+  if (!ReadWhole(journal, broken.table.data(), static_cast<std::uint32_t>(broken.table.size()), at) ||
+      CheckSum(0, broken.table.data(), broken.table.size()) != GetBig64(state + 32))
+    broken.table.clear();
+  broken.table.resize(broken.table.empty() ? 0 : bytes);
+  return broken;
+}
+
+// Calls `use` with each page of the flush; false when one is damaged.
+template <class Use>
+bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
+  auto const block = std::make_unique<unsigned char[]>(kBlock);
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
+    std::uint32_t const page = GetBig32(&broken.table[i]);
+    if (page == 0 || page >= broken.length ||
+        !ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4])) ||
+        CheckSum(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8]) || !use(page, block.get()))
+      return false;
+  }
+  return true;
+}
+
+// Whether it is still the database that the journal was written for, and not an older copy in its place. That of a
+// logged one was on the disk before each of its flushes, so that a single page tells. Only the flush that was broken off
+// can have cut that page off.
+bool Fits(HBFile const& file, Broken const& broken) {
+  std::uint32_t const pages = CountPages(file);
+  std::uint32_t const page = broken.newestPage;
+  if (broken.opening != 0 && page >= pages)
+    return broken.state == kCommitted && page >= broken.length && pages == broken.length;
+  if (broken.opening != 0) return page == 0 || FindNewestChange(file, page, page + 1) >= broken.newestBefore;
+  // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
+  // up.
+  std::uint32_t const end = std::min(pages, broken.length);
+  std::uint64_t const newest = FindNewestChange(file, 1, end);
+  return newest <= broken.scn && std::max(newest, FindNewestChange(file, end, pages)) >= broken.newestBefore;
+}
+
+Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
+  Error error;
+  ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
+    std::uint32_t written = 0;
+    error = file.Write(block, kBlock, file.GetPageOffset(page), written);
+    return error == 0;
+  });
+  if (error == 0) error = file.SetPagedEOF(broken.length, kBlock);
+  DebugPrint(2) << "Ended a flush of " << broken.table.size() / 16 << " pages in "
+                << file.GetPath().GetUserEntryFormat() << ", error " << error.GetCode();
+  return error;
+}
+
+// Ends what the journal holds, or takes it back.
+Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
+  bool const isCommitted = broken.state == kCommitted;
+  if (!isCommitted && broken.opening == 0) return broken.state == kBegun ? CutToLastPage(file) : Error(0);
+  if (!Fits(file, broken)) {
+    DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
+    broken.opening = 0;
+    broken.fits = false;
+    return 0;
+  }
+  // A power cut may have left any part of the journal.
+  bool const isWhole =
+      isCommitted && !broken.table.empty() && ForEachPage(journal, broken, [](auto, auto) { return true; });
+  if (!isWhole) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  broken.endedFlush = broken.flush;
+  return WriteFlush(file, journal, broken);
+}
+
+// The journal of a logged database goes on until its log has been read: it names that.
+Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
+  unsigned char state[kStateSize];
+  unsigned char text[kBlock - kFolderAt] = {};  // older journals end behind the folder
+  std::uint32_t count = 0;
+  static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
+  std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
+  if (!ReadBlock(journal, state) || length + 2 > count || length + 10 > sizeof text) return kErrorReadWrite;
+  std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
+  unsigned char group[4] = {};
+  static_cast<void>(journal.Read(group, sizeof group, kLastGroupAt, count));
+  logged = {broken.opening,
+            broken.endedFlush,
+            GetBig32(group),
+            broken.scn,
+            UniversalPath(unistring::FromUTF8(folder)),
+            GetBig64(text + 2 + length)};
+  if (broken.state == kIdle) return 0;
+  PutBig32(state + 8, kIdle);
+  PutBig64(state + 64, broken.endedFlush);
+  PutBig64(state + 72, broken.endedFlush);
+  Error const error = journal.Write(state, kStateSize, 0, count);
+  return error != 0 ? error : journal.Flush(false);
+}
+
+}  // namespace
+
+void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
+void HFlushJournal::DeleteFollowed(HBFile const& file) { Discard(FindJournal(file)); }
+
+Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged) {
+  if (closedCleanly) {
+    if (writes) MakeWayFor(file);
+    return 0;
+  }
+  UniversalPath const spare = SparePath(file);
+  File usual(FindJournal(file));
+  File journal(spare.Exists() ? spare : usual.GetPath());
+  if (!journal.Exists()) return 0;
+  if (writes && usual.Exists()) {
+    Error const error = ShareWithOwner(usual.GetPath(), file);
+    if (error == kErrorPermission)
+      MakeWayFor(file);  // somebody works with it, perhaps for a database that was here
+    if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
+  }
+  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  Broken broken = ReadState(journal);
+  if (broken.state != kIdle && !writes) return 20402;
+  Error error = EndFlush(file, journal, broken);
+  if (error == 0 && writes) error = file.File::Flush(false);
+  static_cast<void>(journal.Close());
+  if (error != 0) return error;  // the journal stays for another attempt
+  if (broken.opening != 0) {
+    error = usual.Open(writes ? File::kPermissionReadWrite : File::kPermissionRead);
+    if (error == 0) error = KeepName(usual, broken, logged);
+    if (error != 0) return error;
+  }
+  if (!writes) return 0;
+  static_cast<void>(spare.Delete());
+  if (!broken.fits) {
+    MakeWayFor(file);
+  } else if (broken.opening == 0) {
+    Discard(usual.GetPath());
+  }
+  return 0;
+}
+
+Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length) {
+  File journal(FindJournal(file));
+  unsigned char state[kStateSize];
+  Error error = journal.Open(File::kPermissionReadWrite);
+  if (error == 0 && !ReadBlock(journal, state)) error = kErrorReadWrite;
+  std::vector<unsigned char> table;
+  unsigned char block[kBlock];
+  std::uint32_t at = 0;
+  std::uint32_t written = 0;
+  for (auto const& [page, image] : pages) {
+    if (page >= length) break;
+    if (error != 0) return error;
+    std::fill(std::copy(image.begin(), image.end(), block), std::end(block), 0);
+    error = journal.Write(block, kBlock, std::int64_t{kBlock} * ++at, written);
+    table.resize(table.size() + 16);
+    PutBig32(&table[table.size() - 16], page);
+    PutBig32(&table[table.size() - 12], at);
+    PutBig64(&table[table.size() - 8], CheckSum(0, block, kBlock));
+  }
+  table.resize((table.size() + kBlock - 1) / kBlock * kBlock);
+  if (error == 0)
+    error = journal.Write(table.data(), static_cast<std::uint32_t>(table.size()),
+                          std::int64_t{kBlock} * (at + 1), written);
+  PutBig32(state + 8, kCommitted);
+  PutBig32(state + 12, length);
+  PutBig32(state + 16, at);
+  PutBig32(state + 20, at + 1);
+  PutBig64(state + 32, CheckSum(0, table.data(), table.size()));
+  PutBig32(state + 80, 0);  // all newer pages are here
+  if (error == 0) error = journal.Write(state, kStateSize, 0, written);
+  if (error == 0) error = journal.Flush(false);
+  if (error == 0) error = WriteFlush(file, journal, ReadState(journal));
+  return error == 0 ? file.File::Flush(false) : error;
+}
+
+bool HFlushJournal::HasLog(HBFile const& file) {
+  File journal(FindJournal(file));
+  unsigned char state[kStateSize];
+  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) && GetBig64(state + 56) != 0;
+}
+
+bool HFlushJournal::IsNamed(std::uint64_t opening, File const& database) {
+  auto const names = [opening](UniversalPath const& path) {
+    File journal(path);
+    unsigned char state[kStateSize];
+    return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
+           GetBig64(state + 56) == opening;
+  };
+  UniversalPath const usual = JournalPath(database);
+  if (names(usual)) return true;
+  Error const found = Directory(usual).ProcessFiles(
+      [&](UniversalPath const& path) {
+        bool const isIt = path.GetExtension().CaseInsensitiveEqual(u"flush") && names(path);
+        return Error(isIt ? kErrorCancelled : 0);
+      },
+      1);
+  return found == kErrorCancelled;
+}
+
+}  // namespace Velmar
