@@ -80,6 +80,12 @@ public:
   RecoverInfo& operator=(RecoverInfo const&) = delete;
 
   DBLogger& GetLogger() const noexcept { return *mLogger; }
+  // Lines of its log, by the numbers of their texts.
+  void Log(std::size_t text, int code, std::vector<unistring> const& parameters) const;
+  void Log(std::size_t text, int code, unistring const& parameter = {}) const {
+    Log(text, code, std::vector{parameter});
+  }
+  void LogFailure(Error const& error) const;  // of a step; nothing when there is none
   void AddOptions(std::uint32_t options) noexcept { mOptions |= options; }
   void RemoveOptions(std::uint32_t options) noexcept { mOptions &= ~options; }
   void AssignOptions(std::uint32_t options, bool on) noexcept {

@@ -157,7 +157,6 @@ DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handl
 }
 
 bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
-  constexpr unsigned kLogTexts = 151;
   constexpr int kDamagedEntry = 8464;
   if (!IsSealed(*this)) RemoveAllPrivilegeSets();  // nobody gets it by what was damaged
   bool repaired = DBCatalogMember::DoRecover(task, info);
@@ -170,8 +169,7 @@ bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
   }
   for (HBKey<255> const& set : damaged) {
     list.Delete(set);
-    info.GetLogger().Log(kLogTexts, 69u, kDamagedEntry,
-                         unistring::FromASCII(std::to_string(set.GetSerialKeyValue())));
+    info.Log(69, kDamagedEntry, unistring::FromASCII(std::to_string(set.GetSerialKeyValue())));
   }
   return repaired || !damaged.empty();
 }

@@ -6,6 +6,7 @@
 #include "DBTableAlias.h"
 #include "vaultine/calc/DBFunctionTable.h"
 #include "vaultine/calc/DBLetVarHelper.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -21,8 +22,6 @@ namespace Velmar {
 // Names are therefore always those of today.
 
 namespace {
-
-constexpr std::uint32_t kMessages = 129;
 enum Placeholder : std::uint32_t {
   kHidden = 55,
   kTableGone = 59,
@@ -31,7 +30,7 @@ enum Placeholder : std::uint32_t {
   kHiddenFunction = 102
 };
 
-unistring GetPlaceholder(Placeholder id) { return DBResource::GetResourceString(kMessages, id, 1); }
+unistring GetPlaceholder(Placeholder id) { return DBResource::GetResourceString(kMessageTexts, id, 1); }
 
 // The next token; false at the end. Without a node when its bytes are damaged.
 bool ReadToken(SwapIStream& stream, std::uint16_t& opcode, DBCalc::Ptr& node) {

@@ -11,8 +11,6 @@ namespace Velmar {
 // Formulas that a damaged file has left. How their tokens are stored is in DBCalcTokens.cpp.
 
 namespace {
-
-constexpr unsigned kLogTexts = 151;
 constexpr unsigned kKeepAsText =
     DBCalcFormula::kQuoteAll | DBCalcFormula::kAnySummary | DBCalcFormula::kAllowSelf;
 
@@ -42,7 +40,7 @@ public:
 
 private:
   void Repaired(unsigned text, int code) {
-    mInfo.GetLogger().Log(kLogTexts, text, code, unistring());
+    mInfo.Log(text, code);
     mHasRepaired = true;
   }
 
@@ -178,7 +176,7 @@ bool DBCalcFormula::Recover(HBPosition const& position, HBAbstractKey const& key
     static_cast<void>(Set(node, key, text, context, &names, locale, kKeepAsText));
     repaired = true;
   }
-  if (repaired) info.GetLogger().Log(kLogTexts, 99u, 8477, unistring());
+  if (repaired) info.Log(99, 8477);
   return repaired;
 }
 

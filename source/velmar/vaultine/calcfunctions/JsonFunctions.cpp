@@ -7,6 +7,7 @@
 #include "DBResource.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/calcfunctions/JsonDocument.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -15,8 +16,7 @@ namespace {
 constexpr int kWrongArguments = 65535;
 
 [[noreturn]] void Refuse(std::uint64_t message) {
-  constexpr std::uint32_t kMessages = 129;
-  throw Json::RuntimeError(DBResource::GetResourceString(kMessages, message, 1).ToUTF8());
+  throw Json::RuntimeError(DBResource::GetResourceString(kMessageTexts, message, 1).ToUTF8());
 }
 constexpr std::uint64_t kBadIndex = 1330;
 constexpr std::uint64_t kTooDeep = 1331;

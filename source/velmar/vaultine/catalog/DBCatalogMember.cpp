@@ -9,17 +9,12 @@
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
-
-namespace {
-
-constexpr std::uint32_t kMessages = 129;
-
-}  // namespace
 
 unistring const DBCatalogMember::FolderEndName = u"--";
 
@@ -369,7 +364,7 @@ DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
     Unicode::StripTrailingSpaces(name);
   }
   if (!IsValidNameLength(name)) Unicode::TruncateGraphemes(name, kMaxNameLength);
-  if (name.empty()) name = DBResource::GetResourceString(kMessages, 161, 1);
+  if (name.empty()) name = DBResource::GetResourceString(kMessageTexts, 161, 1);
   return error;
 }
 

@@ -7,6 +7,7 @@
 #include "DBResource.h"
 #include "support/Task.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -15,13 +16,6 @@ namespace Velmar {
 // member repairs itself. All of this is one edit of the catalog; without its commit the file keeps what it has.
 
 namespace {
-
-constexpr unsigned kLogTexts = 151;
-constexpr std::uint32_t kMessages = 129;
-
-void Log(RecoverInfo& info, unsigned text, int code, unistring const& parameter = {}) {
-  info.GetLogger().Log(kLogTexts, text, code, parameter);
-}
 
 unistring KeyToDecimal(HBAbstractKey const& key) {
   bool const isOneSubKey = key.SubKeyCount() == 1;
@@ -44,7 +38,7 @@ unistring KeyToDecimal(HBAbstractKey const& key) {
 // --- Catalogs ----------------------------------------------------------------------------------------------
 
 bool DBCatalog::Recover(Task& task, std::uint32_t name, RecoverInfo& info) {
-  return Recover(task, name == 0 ? unistring() : DBResource::GetResourceString(kMessages, name, 1), info);
+  return Recover(task, name == 0 ? unistring() : DBResource::GetResourceString(kMessageTexts, name, 1), info);
 }
 
 bool DBCatalog::Recover(Task& task, unistring const& name, RecoverInfo& info) {
@@ -57,14 +51,14 @@ bool DBCatalog::Recover(Task& task, unistring const& name, RecoverInfo& info) {
     return false;
   }
   DBError const error = Commit(true, nullptr);
-  if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+  info.LogFailure(error);
   return error == 0;
 }
 
 bool DBCatalog::BeginRecovery(RecoverInfo& info) {
-  Log(info, 7, 0, GetCatalogName());
+  info.Log(7, 0, GetCatalogName());
   DBError const error = Open(true);
-  if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+  info.LogFailure(error);
   return error == 0;
 }
 
@@ -102,7 +96,7 @@ bool DBCatalog::RecoverMemberList(RecoverInfo& info) {
   }
   for (HBKey<255> const& key : damaged) {
     GetNode(KItems).Delete(key);
-    Log(info, 82, 8468);
+    info.Log(82, 8468);
     repaired = true;
   }
 
@@ -160,9 +154,9 @@ bool DBCatalog::RecoverMembers(Task& task, RecoverInfo& info) {
     ++info.GetCounts().repairedItems;
     DBError const error = member->Commit(true, nullptr);  // nothing for one that has deleted itself
     if (error == 0) {
-      Log(info, 98, 8476);
+      info.Log(98, 8476);
     } else {
-      info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+      info.LogFailure(error);
     }
     repaired = true;
   }
@@ -204,7 +198,7 @@ bool DBCatalog::RecoverBalancedFolders(Task& task, RecoverInfo& info) {
   }
   if (repaired) {
     ++info.GetCounts().repairedItems;
-    Log(info, 149, 8496);
+    info.Log(149, 8496);
   }
   return repaired;
 }
@@ -221,7 +215,7 @@ bool DBCatalogCommon::RecoverModCount(RecoverInfo& info) {
       (state == HBPosition::kLeafNode && (count.IsEmpty() || count.IsValidSerialKey())))
     return false;
   SetMemberData(KModCount, HBSerialKey<9>(1));
-  Log(info, 101, 8478);
+  info.Log(101, 8478);
   return true;
 }
 
@@ -233,11 +227,11 @@ bool DBCatalogMember::DoRecover(Task&, RecoverInfo& info) {
     // Names of accounts are for those who may see them.
     constexpr std::uint32_t kHidden = 55;
     bool const isHidden = catalog == KUserAccounts || catalog == KAuthFiles;
-    info.GetLogger().Log(
-        kLogTexts, std::size_t{53}, 0,
-        std::vector<unistring>{GetCatalogName(),
-                               isHidden ? DBResource::GetResourceString(kMessages, kHidden, 1) : GetName(),
-                               KeyToDecimal(GetKey())});
+    info.Log(
+        53, 0,
+        std::vector<unistring>{
+            GetCatalogName(), isHidden ? DBResource::GetResourceString(kMessageTexts, kHidden, 1) : GetName(),
+            KeyToDecimal(GetKey())});
   }
   bool repaired = RecoverModCount(info);
   if (HasMemberFlags(kMFolderBegin | kMFolderEnd)) {
@@ -264,9 +258,9 @@ bool DBCatalogMember::RecoverName(RecoverInfo& info, M_DBNameList const& names) 
   unistring name = GetName();
   if (!name.empty() && names.IsNameUnique(name, GetKey())) return false;
   if (name.empty()) {
-    name = DBResource::GetResourceString(kMessages, kRecovered, 1);
+    name = DBResource::GetResourceString(kMessageTexts, kRecovered, 1);
   } else {
-    Log(info, 62, 0, name);
+    info.Log(62, 0, name);
   }
   if (SetName(name) != kErrorNameInUse) return true;
   DBCatalogUniqueName(kMaxNameLength, &names, GetKey()).MakeName(name, false, false);
@@ -298,8 +292,8 @@ void DBMemberOrdering::LogRecovery(RecoverInfo& info) const {
   constexpr std::uint32_t kOrderings = 150;
   HBKey<2> const list = GetOrderedListKey();
   std::uint32_t const name = list == KGlobal ? 0 : list == KCustomList ? 1 : list == KTypeList ? 3 : 2;
-  info.GetLogger().Log(
-      kLogTexts, std::size_t{96}, 0,
+  info.Log(
+      96, 0,
       std::vector<unistring>{mCatalog.GetCatalogName(), DBResource::GetResourceString(kOrderings, name, 1)});
 }
 

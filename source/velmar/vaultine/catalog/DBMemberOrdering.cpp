@@ -9,6 +9,7 @@
 #include "DBResource.h"
 #include "support/Collation.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -230,16 +231,13 @@ bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
 
 // --- Unique names ------------------------------------------------------------------------------------------
 
-namespace {
-constexpr std::uint32_t kMessages = 129;
-}
-
 void DBUniqueName::RequestNewName(unistring& name) {
-  name = DBResource::GetResourceString(kMessages, 105, 1);
+  name = DBResource::GetResourceString(kMessageTexts, 105, 1);
 }
 
 void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool truncate) {
-  unistring separator = resourceSeparator ? DBResource::GetResourceString(kMessages, 103, 1) : unistring();
+  unistring separator =
+      resourceSeparator ? DBResource::GetResourceString(kMessageTexts, 103, 1) : unistring();
   if (separator.empty()) separator = u" ";
   std::size_t room = name.size();
   if (truncate && room > mMaxLength) {

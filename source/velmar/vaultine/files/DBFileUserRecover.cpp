@@ -19,16 +19,14 @@ namespace Velmar {
 
 namespace {
 
-constexpr unsigned kLogTexts = 151;
-
 void RecoverIndexes(DBFileUser& fileUser, Task& task, RecoverInfo& info) {
   DBCatalog::DBMemberIterator tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
   while (task.Continue() && tables.Next()) {
-    info.GetLogger().Log(kLogTexts, 56u, 0, tables.Current().GetName());
+    info.Log(56, 0, tables.Current().GetName());
     DBTableProxy& table = fileUser.GetTableProxy(tables.CurrentKey());
     DBError const error = table.GetFieldCatalog().RebuildAllIndexes(info);
-    if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+    info.LogFailure(error);
     table.ClearCachedData();
   }
 }
@@ -54,28 +52,28 @@ DBLogger::DBLogger(DBFileUser const& fileUser, int category, int id, bool append
 void DBFileUser::Recover(Task& task, RecoverInfo& info) {
   constexpr std::uint32_t kFonts = 21;
   if (!IsLocal() || !HasGlobalAccess()) {
-    info.GetLogger().Log(kLogTexts, 66u, 0, unistring());
+    info.Log(66, 0);
     return;
   }
   if (info.HasAnyOption(RecoverInfo::kFonts) && task.Continue()) mFontCatalog->Recover(task, kFonts, info);
   SetAllowCatalogMods(true);
   SavePreferences();
   if (info.HasAnyOption(RecoverInfo::kSchema)) {
-    info.GetLogger().Log(kLogTexts, 57u, 0, unistring());
+    info.Log(57, 0);
     if (task.Continue()) DBSchema(*this).Recover(task, info);
   } else {
-    info.GetLogger().Log(kLogTexts, 59u, 0, unistring());
+    info.Log(59, 0);
   }
   // An index that still names what was removed finds the wrong records.
   RecoverInfo::Counts const& counts = info.GetCounts();
   if (info.HasAnyOption(RecoverInfo::kIndexes) || counts.removedRecords + counts.removedValues != 0) {
     RecoverIndexes(*this, task, info);
   } else {
-    info.GetLogger().Log(kLogTexts, 60u, 0, unistring());
+    info.Log(60, 0);
   }
   if (info.HasAnyOption(RecoverInfo::kSecurity) && task.Continue()) {
     DBError const error = mUserAccountCatalog->CreateLost();
-    if (error != 0) info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+    info.LogFailure(error);
   }
   struct {
     DBCatalog& catalog;
@@ -95,7 +93,7 @@ void DBFileUser::Recover(Task& task, RecoverInfo& info) {
     if (info.HasAnyOption(option)) {
       catalog.Recover(task, name, info);
     } else {
-      info.GetLogger().Log(kLogTexts, 61u, 0, catalog.GetCatalogName());
+      info.Log(61, 0, catalog.GetCatalogName());
     }
   }
 }

@@ -3,6 +3,7 @@
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "support/Thread.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -111,8 +112,7 @@ DBFontManager& DBFontManager::Init() {
 }
 
 void DBFontManager::InitDefaults() {
-  constexpr std::uint32_t kMessages = 129;
-  auto const get = [](std::uint64_t id) { return DBResource::GetResourceString(kMessages, id, 1); };
+  auto const get = [](std::uint64_t id) { return DBResource::GetResourceString(kMessageTexts, id, 1); };
   unistring const usual(u"Arial");
   if (unistring const name = get(1506); !name.empty()) mDocumentFont = GetFontByName(name, true);
   if (!mDocumentFont) mDocumentFont = GetFontByName(usual, true);

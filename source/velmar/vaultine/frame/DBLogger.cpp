@@ -3,12 +3,12 @@
 #include "DBResource.h"
 #include "support/DateTime.h"
 #include "support/File.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kTexts = 129;
 constexpr std::uint32_t kHeaderText = 98;  // "@" stands between its columns
 constexpr std::int64_t kPracticallyEmpty = 5;
 
@@ -18,7 +18,7 @@ unistring Number(std::int64_t number) { return unistring::FromASCII(std::to_stri
 
 DBLogger::DBLogger(UniversalPath const& path, bool append) : Logger(path, append) {
   SetOptions(GetOptions() | kFlushEachLine | kWithTime | kWithFileName | kWithSeparators | kWithCode);
-  SetPrintHeader(kTexts, kHeaderText);
+  SetPrintHeader(kMessageTexts, kHeaderText);
   mHeader.ReplaceAll(u"@", u"\t");
 }
 
@@ -74,6 +74,15 @@ void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first,
 RecoverInfo::RecoverInfo(UniversalPath const& log)
     : mOwnLogger(std::make_unique<DBLogger>(log, false)), mLogger(mOwnLogger.get()) {
   mLogger->SetPrintFileName(log.GetName());
+}
+
+void RecoverInfo::Log(std::size_t text, int code, std::vector<unistring> const& parameters) const {
+  mLogger->Log(kLogTexts, text, code, parameters);
+}
+
+void RecoverInfo::LogFailure(Error const& error) const {
+  constexpr unsigned kStepFailed = 34;
+  if (error != 0) mLogger->Log(kLogTexts, kStepFailed, error.GetCode(), std::int64_t{error.GetCode()});
 }
 
 }  // namespace Velmar

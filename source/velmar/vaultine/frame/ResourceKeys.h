@@ -9,6 +9,7 @@ namespace Velmar {
 //   [129][5][1][1]                      the English name of the language of all texts
 // So text 119 of category 129, in its variant 1, lies under 80 01 · 05 · 78 · 01.
 inline constexpr std::uint32_t kMessageTexts = 129;
+inline constexpr std::uint32_t kLogTexts = 151;  // of verifications and recoveries
 
 inline HBKey<10> MakeTextListKey(std::uint32_t category) {
   HBKey<10> key;

@@ -7,6 +7,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RCSerialize.h"
 
@@ -26,7 +27,6 @@ namespace {
 
 constexpr std::uint32_t kDefinitionSize = 26;
 constexpr std::uint32_t kKeySize = 6;
-constexpr std::uint32_t kMessages = 129;
 
 class RecordWriter : public BufferSwapOStream {
 public:
@@ -380,7 +380,6 @@ void DBField::SetLookupDef(LookupDef const& lookup) {
 
 // Records with keys are read with all that is none as unknown. Written again, that is what they say.
 bool DBField::RecoverReferences(RecoverInfo& info) {
-  constexpr unsigned kLogTexts = 151;
   auto const read = [&](HBAbstractKey const& key) {
     char bytes[64];
     std::uint32_t length = 0;
@@ -392,14 +391,14 @@ bool DBField::RecoverReferences(RecoverInfo& info) {
     std::string const before = read(key);
     write();
     if (read(key) == before) return;
-    info.GetLogger().Log(kLogTexts, 122u, 8490, unistring());
+    info.Log(122, 8490);
     repaired = true;
   };
   if (LookupDef lookup; GetLookupDef(lookup)) {
     if (!(lookup.context == KUnknown) && !IsAliasTableKey(lookup.context)) {
       lookup.context = KUnknown;
       SetLookupDef(lookup);
-      info.GetLogger().Log(kLogTexts, 125u, 8493, unistring());
+      info.Log(125, 8493);
       repaired = true;
     }
     if (lookup.source.GetFieldKey() == KUnknown) lookup.source = DBFieldSpec();
@@ -466,7 +465,7 @@ bool DBField::SummaryDef::SetSubTotalFunction(unsigned function, std::uint8_t& t
 }
 
 unistring DBField::SummaryDef::GetSubTotalFunctionName(unsigned function) {
-  return function < std::size(kSubTotals) ? DBResource::GetResourceString(kMessages, 825 + function, 1)
+  return function < std::size(kSubTotals) ? DBResource::GetResourceString(kMessageTexts, 825 + function, 1)
                                           : unistring();
 }
 

@@ -15,8 +15,6 @@
 namespace Velmar {
 
 namespace {
-
-constexpr unsigned kLogTexts = 151;
 constexpr std::uint32_t kTableChanged = 0x201;
 constexpr HBKey<2> KIncarnationID(0xFD);
 
@@ -50,7 +48,7 @@ public:
         mTable.Get(KSerNum, known, 15) == HBPosition::kLeafNode && DBBitmap::IsRowKey(known);
     if (!last.IsEmpty() && !(isCounted && !(known < last))) {
       mTable.Put(KSerNum, last);
-      Log(101, 8478, {});
+      mInfo.Log(101, 8478);
       mHasRepaired = true;
     }
     DBRidList& all = fileUser.GetMainFile()->GetMasterRecList(mFields.GetTableKey());
@@ -63,10 +61,6 @@ public:
   }
 
 private:
-  void Log(unsigned text, int code, unistring const& parameter) {
-    mInfo.GetLogger().Log(kLogTexts, text, code, parameter);
-  }
-
   bool CheckRecords(DBTempRidList& rows, HBSerialKey<9>& last) {
     HBPosition records;
     if (!records.GetAnchor(mTable, KItems)) return true;
@@ -86,7 +80,7 @@ private:
     for (HBKey<255> const& gone : damaged) {
       records.Delete(gone);
       ++mInfo.GetCounts().removedRecords;
-      Log(63, 8460, {});
+      mInfo.Log(63, 8460);
       mHasRepaired = true;
     }
     return true;
@@ -123,7 +117,7 @@ private:
     for (HBKey<255> const& key : mDamaged) {
       record.Delete(key);
       ++mInfo.GetCounts().removedValues;
-      Log(64, 8461, {});
+      mInfo.Log(64, 8461);
       mHasRepaired = true;
     }
     for (auto const& [field, repetitions] : mValues) {
@@ -167,11 +161,11 @@ private:
       }
       if (error != 0) return field.Abort();
       ++mInfo.GetCounts().restoredFields;
-      Log(89, 8474, name);
+      mInfo.Log(89, 8474, name);
     } else {
       unistring const name = field.GetName();
       if (field.Commit(true, nullptr) != 0) return;
-      Log(102, 8479, name);
+      mInfo.Log(102, 8479, name);
     }
     mHasRepaired = true;
   }
@@ -198,10 +192,10 @@ bool DBFieldCatalog::DoRecover(Task& task, RecoverInfo& info) {
   path.Concat(GetTableKey(), KItems);
   DBLock lock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockXR);
   if (lock.Lock(0) != 0) {
-    info.GetLogger().Log(kLogTexts, 66u, 0, unistring());
+    info.Log(66, 0);
     return repaired;
   }
-  info.GetLogger().Log(kLogTexts, 100u, 0, GetTableCatalog().GetMemberName(GetTableKey()));
+  info.Log(100, 0, GetTableCatalog().GetMemberName(GetTableKey()));
   bool const hasRepaired = RecordRecovery(*this, task, info).Run();
   static_cast<void>(lock.Unlock(kTableChanged));
   if (hasRepaired && !repaired) ++info.GetCounts().repairedItems;
@@ -223,7 +217,7 @@ DBError DBFieldCatalog::RebuildAllIndexes(RecoverInfo& info) {
       drops = true;
       error = 0;
     } else if (drops) {
-      info.GetLogger().Log(kLogTexts, 97u, 0, field.GetName());
+      info.Log(97, 0, field.GetName());
     }
     if (error != 0) return error;
     if (drops) {
@@ -233,10 +227,9 @@ DBError DBFieldCatalog::RebuildAllIndexes(RecoverInfo& info) {
     auto const after = indexes.CountKeys(field);
     for (unsigned kind = 0; kind < after.size(); ++kind) {
       if (before[kind] == 0 || after[kind] == 0) continue;
-      info.GetLogger().Log(
-          kLogTexts, std::size_t{kFirstCount + kind}, 0,
-          std::vector<unistring>{field.GetName(), unistring::FromASCII(std::to_string(after[kind])),
-                                 unistring::FromASCII(std::to_string(after[kind] - before[kind]))});
+      info.Log(kFirstCount + kind, 0,
+               std::vector<unistring>{field.GetName(), unistring::FromASCII(std::to_string(after[kind])),
+                                      unistring::FromASCII(std::to_string(after[kind] - before[kind]))});
     }
   }
   return error;

@@ -8,6 +8,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Unicode.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -174,7 +175,6 @@ DBError DBSchema::StripAllCalculationText() {
 }
 
 DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
-  constexpr std::uint32_t kMessages = 129;
   if (DBError const error = mTables->Open(); error != 0) return error;
   DBTable table(*mTables, KUnknown);
   if (DBError const error = table.Create(); error != 0) return error;
@@ -184,7 +184,7 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
   if (name.size() > DBCatalogMember::kMaxNameLength) name.TruncateTo(DBCatalogMember::kMaxNameLength);
   DBError const refused = table.ValidateName(name);
   table.DBCatalogCommon::SetMemberData(
-      KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessages, 99, 1));
+      KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessageTexts, 99, 1));
   HBSerialKey<5> const created(table.GetKey());
   DBError const error = table.Commit(true, nullptr);
   if (key) *key = created;

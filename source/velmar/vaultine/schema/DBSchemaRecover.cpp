@@ -7,6 +7,7 @@
 #include "DBTableAlias.h"
 #include "support/Task.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
@@ -16,13 +17,6 @@ namespace Velmar {
 // which members there are and what they are called, since the members name each other, and then each one by itself.
 
 namespace {
-
-constexpr unsigned kLogTexts = 151;
-constexpr std::uint32_t kMessages = 129;
-
-void Log(RecoverInfo& info, unsigned text, int code, unistring const& parameter = {}) {
-  info.GetLogger().Log(kLogTexts, text, code, parameter);
-}
 
 HBPosition RootOf(DBFileUser const& fileUser) { return HBPosition(fileUser.GetMainFile(), KNull); }
 
@@ -34,15 +28,14 @@ bool IsOccurrence(DBTableAliasCatalog const& aliases, HBAbstractKey const& key) 
 
 bool DBSchema::Recover(Task& task, RecoverInfo& info) {
   if (Open() != 0) {
-    Log(info, 66, 0);
+    info.Log(66, 0);
     return false;
   }
-  Log(info, 58, 0);
+  info.Log(58, 0);
   RecoverCatalogs(task, info);
   DBError const error = task.Continue() ? Commit(nullptr) : DBError(kErrorCancelled);
   if (error == 0) return true;
-  if (error != kErrorCancelled)
-    info.GetLogger().Log(kLogTexts, 34u, error.GetCode(), std::int64_t{error.GetCode()});
+  if (error != kErrorCancelled) info.LogFailure(error);
   Abort();
   return false;
 }
@@ -59,18 +52,18 @@ void DBSchema::RecoverCatalogs(Task& task, RecoverInfo& info) {
     catalog.RecoverLists(task, info);
   };
   // Tables that come back get an occurrence, whose name must be free.
-  begin(*mAliases, DBResource::GetResourceString(kMessages, kTables, 1));
-  begin(*mTables, DBResource::GetResourceString(kMessages, kTables, 1));
-  begin(*mRelations, DBResource::GetResourceString(kMessages, kRelations, 1));
+  begin(*mAliases, DBResource::GetResourceString(kMessageTexts, kTables, 1));
+  begin(*mTables, DBResource::GetResourceString(kMessageTexts, kTables, 1));
+  begin(*mRelations, DBResource::GetResourceString(kMessageTexts, kRelations, 1));
   DBCatalog::DBMemberIterator tables(*mTables, DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
   while (tables.Next()) {
     HBSerialKey<7> const key = tables.CurrentKey();
     if (!RootOf(mFileUser).NodeExists(key)) continue;
     unistring const name = tables.Current().GetName();
-    Log(info, 55, 0, name);
+    info.Log(55, 0, name);
     fields.push_back(&FindFieldCatalog(key));
-    begin(*fields.back(), DBResource::SetParamText(kMessages, kFields, 1, std::vector{name}));
+    begin(*fields.back(), DBResource::SetParamText(kMessageTexts, kFields, 1, std::vector{name}));
   }
   // Occurrences come behind the relationships, of which they keep links.
   for (DBCatalog* const catalog :
@@ -88,7 +81,7 @@ void DBSchema::RecoverCatalogs(Task& task, RecoverInfo& info) {
 bool DBTable::DoRecover(Task& task, RecoverInfo& info) {
   bool const repaired = DBSchemaMember::DoRecover(task, info);
   if (RootOf(GetFileUser()).NodeExists(GetKey())) return RecoverName(info, GetTableCatalog()) || repaired;
-  Log(info, 81, 8467);
+  info.Log(81, 8467);
   return Delete() == 0 || repaired;
 }
 
@@ -109,7 +102,7 @@ bool DBTableCatalog::DoRecover(Task& task, RecoverInfo& info) {
     table.RecoverName(info, *this);
     unistring const name = table.GetName();
     if (table.Commit(true, nullptr) != 0) continue;
-    Log(info, 88, 8473, name);
+    info.Log(88, 8473, name);
     repaired = true;
   }
   return repaired;
@@ -137,7 +130,7 @@ bool DBTableAlias::DoRecover(Task& task, RecoverInfo& info) {
 // The graph goes, and the relationships build it anew when they recover. So do the lists of what depends on what.
 bool DBTableAliasCatalog::DoRecover(Task& task, RecoverInfo& info) {
   bool const repaired = DBSchemaCatalog::DoRecover(task, info);
-  Log(info, 65, 0);
+  info.Log(65, 0);
   GetList(KGlobal).Clear();
   HBPosition lists;
   HBKey<15> path;
@@ -160,13 +153,13 @@ bool DBRelation::DoRecover(Task& task, RecoverInfo& info) {
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   HBSerialKey<5> const left = GetLeftTable();
   HBSerialKey<5> const right = GetRightTable();
-  info.GetLogger().Log(
-      kLogTexts, std::size_t{54}, 0,
+  info.Log(
+      54, 0,
       std::vector<unistring>{DBTableAlias(aliases, left).GetName(), DBTableAlias(aliases, right).GetName()});
   bool const repaired = DBSchemaMember::DoRecover(task, info);
   if (IsOccurrence(aliases, left) && IsOccurrence(aliases, right) && SetTables(left, right) == 0)
     return repaired;
-  Log(info, 70, 8465);
+  info.Log(70, 8465);
   return Delete() == 0 || repaired;
 }
 
@@ -178,7 +171,7 @@ bool DBField::DoRecover(Task& task, RecoverInfo& info) {
   if (GetDataType() == kDataNone) {
     SetFieldType(kDataField);
     SetDataType(kDataText);
-    Log(info, 120, 8488);
+    info.Log(120, 8488);
     repaired = true;
   }
   repaired |= RecoverName(info, GetFieldCatalog());
@@ -189,12 +182,12 @@ bool DBField::DoRecover(Task& task, RecoverInfo& info) {
   }
   if (GetFieldDefinition().maxRepetitions > kMaxRepetitions) {
     SetMaxRepetitions(kMaxRepetitions);
-    Log(info, 121, 8489);
+    info.Log(121, 8489);
     repaired = true;
   }
   repaired |= RecoverReferences(info);
   if (!repaired && NormalizeOptions()) {
-    Log(info, 114, 8483);
+    info.Log(114, 8483);
     repaired = true;
   }
   return repaired || wasRepaired;

@@ -3,13 +3,12 @@
 #include "DBKeys.h"
 #include "DBResource.h"
 #include "DBTableAlias.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
 
 namespace {
-
-constexpr unsigned kLogTexts = 151;
 constexpr unsigned kItemNames = 149;
 
 // How an event of the storage engine reads in the log.
