@@ -135,12 +135,12 @@ public:
   // A new row, behind its own in the set or at the end; with a source, it has the values of that.
   virtual DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr,
                          bool atEnd = false) = 0;
-  virtual DBError Delete(
-      DBTransaction& transaction, std::int64_t count = 1,
-      InteractiveErrorHandler* handler = nullptr) = 0;  // from its row on, in the order of the set
+  // From its row on, in the order of the set.
+  virtual DBError Delete(DBTransaction& transaction, std::int64_t count = 1,
+                         InteractiveErrorHandler* handler = nullptr) = 0;
   virtual DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) = 0;
-  virtual DBError OpenRow(
-      DBTransaction& transaction) = 0;  // for changes, which do it themselves when it was not done
+  // For changes, which do it themselves when it was not done.
+  virtual DBError OpenRow(DBTransaction& transaction) = 0;
 
   DBData& GetUtilityBuffer() const;  // for values on their way
 

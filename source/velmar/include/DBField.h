@@ -297,8 +297,8 @@ private:
   void PutEntryRecord(EntryRecord const& record);
 
   mutable FieldDefinition mDefinition;
-  mutable std::atomic<bool> mIsLoaded{
-      false};  // a session may close its file while a query of another thread ends
+  // A session may close its file while a query of another thread ends.
+  mutable std::atomic<bool> mIsLoaded{false};
   struct Formula {
     std::atomic<bool> isLoaded{false};
     RefCountedObjPtr<DBCalcFormula> code;

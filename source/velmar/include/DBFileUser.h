@@ -158,8 +158,8 @@ public:
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
   // Makes that state; an application may have its own kind.
   virtual DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const;
-  DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
-  void RemoveTempTableProxy(HBSerialKey<5> const& table);          // unless some set still has its rows
+  virtual DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
+  virtual void RemoveTempTableProxy(HBSerialKey<5> const& table);  // unless some set still has its rows
   // The next ones of tables in the temporary file, and of fields in these; see DBTempTableMgr.
   struct TempKeys {
     std::mutex mutex;
@@ -236,7 +236,7 @@ public:
   AllAccess GetAllAccess(std::uint16_t cursorFlags = 0) const;
   AllAccess GetAllFieldAccess(std::uint16_t cursorFlags) const;  // to fields that the set hides or protects
   virtual bool HasGlobalAccess() const;
-  bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
+  virtual bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   bool HasNormalMenuAccess() const;
   bool HasExtendedPrivilege(unistring const& keyword) const;
   // Those that any privilege set has, with a "*" before those whose files are shared by themselves.
@@ -281,7 +281,7 @@ public:
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   bool HasDocumentPref(std::uint32_t flags) const noexcept { return mPreferences.flags & flags; }
-  void SavePreferences() const;  // for everybody, so it takes full access
+  virtual void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
   static constexpr int kLangOption = 76;

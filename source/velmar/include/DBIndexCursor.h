@@ -23,8 +23,8 @@ public:
   // Of the kind that it walks by: rows under all entries, and entries. Nothing of a field that its user may not see.
   long long TotalEntriesCounts() const { return GetCounts().first; }
   long long UniqueEntriesCounts() const { return GetCounts().second; }
-  bool GetIndexPosition(
-      HBPosition& position) const;  // on the list of its entries; for who may see all records
+  // On the list of its entries, for who may see all records.
+  bool GetIndexPosition(HBPosition& position) const;
 
   // The entry where it stands, and the rows there. 9: the field is hidden from its user; 101: the record has none;
   // 107: there is no such index; 200: the record is hidden.

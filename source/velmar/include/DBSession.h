@@ -175,7 +175,7 @@ public:
   LockableList<DBTransaction*>& GetTransactionList() noexcept { return mTransactions; }
 
   // A folder of its own, made when it is first asked for and deleted with the session.
-  Directory const& GetTempSessionDirectory() const;
+  virtual Directory const& GetTempSessionDirectory() const;
   void DeleteTempSessionDirectory() const;
   void DeleteAllTempSessionDirectories() const;
 

@@ -33,8 +33,8 @@ public:
   DBError CreateTempField(DBFieldSpec const& source, DBFieldSpec& result, unsigned function,
                           std::uint8_t options = 0);
   DBError DestroyTempField(DBFieldSpec const& field);
-  DBFieldCatalog* GetFieldCatalog(
-      HBSerialKey<5> const& table) const;  // of a summarized table; null: it has none
+  // Of a summarized table; null: it has none.
+  DBFieldCatalog* GetFieldCatalog(HBSerialKey<5> const& table) const;
   bool FieldExists(DBFieldSpec const& field) const;
 
 protected:

@@ -39,8 +39,8 @@ public:
   // The byte form; see DBMesg.cpp. Bytes from outside are taken only when every length in them is true.
   void Marshall() noexcept;
   bool SetAndUnmarshall(RCConnection* connection, void const* bytes, std::uint32_t length);
-  std::uint32_t TakeData(
-      std::unique_ptr<unsigned char[]>& bytes) noexcept;  // leaves the message without a buffer
+  // Leaves the message without a buffer.
+  std::uint32_t TakeData(std::unique_ptr<unsigned char[]>& bytes) noexcept;
 
   // An item that does not fit is left out, and the answer is false.
   bool Push(std::uint8_t value) { return PushNumber(value, 1); }

@@ -12,9 +12,8 @@ namespace Velmar {
 // one of them. A set keeps what was asked for until its rows or their values change, whoever changes them.
 class DBSummary {
 public:
-  static constexpr std::uint16_t kGrand = 0;  // all records
-  static constexpr std::uint16_t kRecord =
-      0xFFFF;  // up to the cursor's record, where the field asks for that
+  static constexpr std::uint16_t kGrand = 0;        // all records
+  static constexpr std::uint16_t kRecord = 0xFFFF;  // up to the cursor's, where the field asks for that
   // Any other level is that of a group in the order of the set, the last field by which it is sorted being 1.
   // 1: the session computes no summaries at present. 15: there are too few values.
   static DBError GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,

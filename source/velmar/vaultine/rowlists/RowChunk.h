@@ -77,8 +77,8 @@ private:
   Run* Runs() const noexcept { return reinterpret_cast<Run*>(mData.get()); }
   void Reserve(std::uint32_t bytes);  // loses what is there
   void Grow(std::uint32_t bytes);
-  Run const* FindRun(
-      std::uint32_t place) const noexcept;  // the last that begins at or before it; null for none
+  // The last that begins at or before the place; null for none.
+  Run const* FindRun(std::uint32_t place) const noexcept;
   bool TestPlace(std::uint32_t place) const noexcept;
   static void Sort(std::span<std::uint16_t> places) noexcept;  // at most kMostPlaces
   void Unfold();                                               // from runs to what can be changed row by row

@@ -39,8 +39,8 @@ private:
 // Used under the lock of its list; a chunk that it gave out holds until it is asked for the next one.
 class RowChunks {
 public:
-  static constexpr std::size_t kMostBytes =
-      16 << 20;  // of one list: for some 8 million scattered rows, or 130 million in a row
+  // Of one list: for some 8 million scattered rows, or 130 million in a row.
+  static constexpr std::size_t kMostBytes = 16 << 20;
 
   explicit RowChunks(std::size_t mostBytes = kMostBytes,
                      RowListMemory& memory = RowListMemory::sOfEngine) noexcept

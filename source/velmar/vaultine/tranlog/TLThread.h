@@ -10,8 +10,7 @@ namespace Velmar {
 class TLThread {
 public:
   TLThread(char16_t const* name, std::function<void()> work) : mThread(name, std::move(work)) {
-    static_cast<void>(
-        mThread.Start());  // without it others do the work when they can't wait for it any longer
+    static_cast<void>(mThread.Start());  // or else others do the work when they can't wait any longer
   }
   ~TLThread();
   TLThread(TLThread const&) = delete;
