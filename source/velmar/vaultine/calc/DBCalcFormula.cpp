@@ -84,8 +84,8 @@ DBCalcFormula* DBCalcFormula::Get(DBFileUser const& fileUser, HBPosition const& 
   if (!formula.GetAnchor(position, key)) return nullptr;
   std::string polish;
   HBSerialKey<5> context;
-  static_cast<void>(
-      Read(position, key, KPolish, polish, context));  // without it there is nothing to evaluate
+  // Without it there is nothing to evaluate.
+  static_cast<void>(Read(position, key, KPolish, polish, context));
   return new DBCalcFormula(fileUser, std::move(polish), context);
 }
 

@@ -136,8 +136,8 @@ struct DBProgram::Task {
   std::uint32_t a = kNone;
   std::uint32_t b = kNone;
   std::uint32_t place = kNone;
-  std::uint32_t chain =
-      kNone;  // of jumps to its end, linked through their targets; of a loop, the place of its condition
+  // Of jumps to its end, linked through their targets; of a loop, the place of its condition.
+  std::uint32_t chain = kNone;
   std::uint32_t exit = kNone;
   std::uint32_t variable = kNone;  // that is being defined
 

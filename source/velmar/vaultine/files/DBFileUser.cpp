@@ -374,8 +374,8 @@ void DBFileUser::HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& e
 // --- Access ------------------------------------------------------------------------------------------------
 
 void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
-  mLocalSchemaVersion.fetch_add(1,
-                                std::memory_order_relaxed);  // what was found out about access was another's
+  // What was found out about access was another's.
+  mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
   if (accountKey.IsEmpty() && !fullAccess) {
     mPrivileges.reset();

@@ -335,8 +335,8 @@ std::uint64_t DBBitmap::NextRow(std::uint64_t row) const noexcept {
 
 std::uint64_t DBBitmap::PrevRow(std::uint64_t row) const noexcept {
   if (row <= mFirst) return kEndRow;
-  std::uint32_t const end =
-      static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst, kRows));  // not looked at itself
+  // Not looked at itself.
+  std::uint32_t const end = static_cast<std::uint32_t>(std::min<std::uint64_t>(row - mFirst, kRows));
   std::uint32_t word = (end - 1) / 32;
   std::uint32_t bits = Bits(word) & ~0u >> (31 - (end - 1) % 32);
   while (bits == 0) {

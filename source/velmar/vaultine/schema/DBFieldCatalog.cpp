@@ -17,8 +17,8 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint64_t kLastForeignColumn =
-    8320;  // fields of the engine in an external table come after its columns
+// Fields of the engine in an external table come after its columns.
+constexpr std::uint64_t kLastForeignColumn = 8320;
 
 HBKey<15> CatalogPath(HBAbstractKey const& table) {
   HBKey<15> path(table);

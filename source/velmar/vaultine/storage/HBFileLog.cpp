@@ -42,8 +42,8 @@ void HBFile::LogPagedEOF(std::uint32_t pages) {
   MutexHolder lock(mRedoLogMutex);
   if (!mRedoLog) return;
   mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HBLogRecord::kNewEOF, pages, GetSCN()));
-  static_cast<void>(
-      mRedoLog->File::Flush(false));  // a log that can't be written ends short, and readers see it
+  // A log that can't be written ends short, and readers see it.
+  static_cast<void>(mRedoLog->File::Flush(false));
 }
 
 Error HBFile::ApplyRedoLog(HBLogRecord const& record) {

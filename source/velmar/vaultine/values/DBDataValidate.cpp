@@ -126,8 +126,8 @@ int DBData::FindValueInList(DBData const& value, int& index, bool remove, bool b
   TextIterator iterator(list.View(), Locale());
   DBTempDataPtr item;
   for (index = 0; iterator.GetNextValue(); ++index) {
-    static_cast<void>(
-        item->SetAsText(iterator.GetValueView(), mLocale, mNative));  // fails only without memory
+    // Fails only without memory.
+    static_cast<void>(item->SetAsText(iterator.GetValueView(), mLocale, mNative));
     item->Translate(nullptr, mNative, value.mLocale);
     bool const same =
         byIndexKeys ? IndexCompare(*item, value.GetAsText(), kDataText, item->mLocale.international()) == 0

@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::uint32_t kFirstBlock = 8 << 10;
 constexpr std::uint32_t kBlock = 256 << 10;
-constexpr std::uint32_t kLargeBlock =
-    2 << 20;  // straight from the system, and back to it: one of its large pages
+// Straight from the system, and back to it: one of its large pages.
+constexpr std::uint32_t kLargeBlock = 2 << 20;
 constexpr std::size_t kMostOfOneSize = 8;
 
 // Each first touch of a small page costs more than the record in it.
