@@ -14,6 +14,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"
+#include "DBRowSet.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTable.h"
@@ -22,6 +23,7 @@
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "support/Digest.h"
+#include "support/Task.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -369,6 +371,31 @@ void DBFileUser::HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& e
       kind = true;
     }
   }
+}
+
+// Related records that were found stay there for the next one who asks, and can be found again.
+void DBFileUser::PurgeTempFile(Task& task) const {
+  std::vector<HBKey<30>> used;
+  for (DBTableProxy* const table : GetTableProxyList()) {
+    if (!task.Continue()) return;
+    HBKey<15> library;
+    library.Concat(table->GetTableKey(), KLibrary);
+    if (!mSafeDeleteMgr->Exist(library)) HBPosition(mTempFile.get(), KNull).Delete(library);
+    std::vector<std::shared_ptr<DBRowSet>> sets;
+    table->GetRowSetPtrList(sets);
+    for (auto const& set : sets) used.push_back(set->GetKeyPath());
+  }
+  HBPosition found;
+  if (!found.GetAnchor(mTempFile.get(), KJoinResults)) return;
+  std::vector<HBKey<255>> unused;
+  for (HBKey<255> from; found.GetNext(from) != HBPosition::kNoNode;) {
+    HBKey<255> path(KJoinResults);
+    if (from.Length() > 5) continue;
+    path.Append(from);
+    if (std::none_of(used.begin(), used.end(), [&](auto const& set) { return set.Contains(path); }))
+      unused.push_back(from);
+  }
+  for (HBKey<255> const& from : unused) found.Delete(from);
 }
 
 // --- Access ------------------------------------------------------------------------------------------------

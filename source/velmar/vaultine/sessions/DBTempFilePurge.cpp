@@ -1,11 +1,7 @@
 #include <algorithm>
 
-#include "DBKeys.h"
-#include "DBRowSet.h"
 #include "DBSession.h"
-#include "DBTableProxy.h"
 #include "support/Debug.h"
-#include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -41,32 +37,25 @@ std::int64_t GetSize(HBFile const* file) {
   return file && file->GetEOF(size) == 0 ? size : 0;
 }
 
-}  // namespace
+struct Purge {
+  std::uint64_t free;        // bytes of the disk, before it
+  std::uint64_t total;       // of all temporary files
+  std::uint32_t files = 1;   // the engine's own
+  std::uint64_t purged = 0;  // bytes that came back
+  std::uint32_t purgedFiles = 0;
+};
 
-// Related records that were found stay there for the next one who asks, and can be found again.
-void DBFileUser::PurgeTempFile(Task& task) const {
-  std::vector<HBKey<30>> used;
-  for (DBTableProxy* const table : GetTableProxyList()) {
-    if (!task.Continue()) return;
-    HBKey<15> library;
-    library.Concat(table->GetTableKey(), KLibrary);
-    if (!mSafeDeleteMgr->Exist(library)) HBPosition(mTempFile.get(), KNull).Delete(library);
-    std::vector<std::shared_ptr<DBRowSet>> sets;
-    table->GetRowSetPtrList(sets);
-    for (auto const& set : sets) used.push_back(set->GetKeyPath());
-  }
-  HBPosition found;
-  if (!found.GetAnchor(mTempFile.get(), KJoinResults)) return;
-  std::vector<HBKey<255>> unused;
-  for (HBKey<255> from; found.GetNext(from) != HBPosition::kNoNode;) {
-    HBKey<255> path(KJoinResults);
-    if (from.Length() > 5) continue;
-    path.Append(from);
-    if (std::none_of(used.begin(), used.end(), [&](auto const& set) { return set.Contains(path); }))
-      unused.push_back(from);
-  }
-  for (HBKey<255> const& from : unused) found.Delete(from);
+void WarnOfFullDisk(HBFile& engineFile, Purge const& purge) {
+  DebugPrint(2) << "PurgeTempFile kErrorDiskFull WARNING: low temp disk space " << purge.free / 1024
+                << "KB; total pre-purge " << purge.total / 1024 << "KB in " << purge.files
+                << " temp files; purged " << purge.purged / 1024 << "KB from " << purge.purgedFiles;
+  auto const inKB = [](std::uint64_t bytes) {
+    return static_cast<std::uint32_t>(std::min<std::uint64_t>(bytes / 1024, 0xFFFFFFFF));
+  };
+  EngineEventSender::Send(kPurgeEvent, engineFile, inKB(purge.free), purge.purgedFiles, inKB(purge.purged));
 }
+
+}  // namespace
 
 void DBSession::PurgeTempFile(bool force) {
   PurgeMark const mark;
@@ -96,10 +85,7 @@ void DBSession::PurgeTempFile(bool force) {
   } const paused(*this);
   mLastPurge = Tick::CurrentTick();
   std::uint64_t const worthIt = std::max(sUsualSize, leastSize);
-  std::uint64_t total = static_cast<std::uint64_t>(GetSize(engineFile));
-  std::uint64_t purged = 0;
-  std::uint32_t files = 1;
-  std::uint32_t purgedFiles = 0;
+  Purge purge{free, static_cast<std::uint64_t>(GetSize(engineFile))};
   Task task(kPurgeTask, Task::kCancellable, 0, 0);
   task.Begin();
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
@@ -107,8 +93,8 @@ void DBSession::PurgeTempFile(bool force) {
     std::uint64_t const size = static_cast<std::uint64_t>(GetSize(file));
     if (size == 0) continue;
     sUsualSize = std::max(sUsualSize < size ? (size + sUsualSize) / 2 : size, leastSize);
-    ++files;
-    total += size;
+    ++purge.files;
+    purge.total += size;
     if (!force && size < worthIt) continue;
     DebugPrint(10) << "Session " << mSessionId << " Purge tmpfile " << file->GetPath().GetName()
                    << " fileEnd " << size << " minPurgeSize " << worthIt << " fname "
@@ -116,25 +102,19 @@ void DBSession::PurgeTempFile(bool force) {
     fileUser->PurgeTempFile(task);
     // What can't be given back now is free for new pages all the same.
     static_cast<void>(file->RemoveFreeBlocks());
-    ++purgedFiles;
-    purged += size - std::min(size, static_cast<std::uint64_t>(GetSize(file)));
+    ++purge.purgedFiles;
+    purge.purged += size - std::min(size, static_cast<std::uint64_t>(GetSize(file)));
     if (!task.Continue()) break;
   }
   task.End();
-  if (purgedFiles != 0) {
+  if (purge.purgedFiles != 0) {
     DebugPrint(10) << "Session " << mSessionId << " low disk free space KB " << free / 1024 << " minSpaceKB "
-                   << warnLevel / 1024 << " totalTempKB " << total / 1024 << " purgedFiles " << purgedFiles
-                   << " purgedKB " << purged / 1024;
+                   << warnLevel / 1024 << " totalTempKB " << purge.total / 1024 << " purgedFiles "
+                   << purge.purgedFiles << " purgedKB " << purge.purged / 1024;
   }
   if (force || free >= sWarnBelow) return;
   PostError(kErrorDiskFull);
-  DebugPrint(2) << "PurgeTempFile kErrorDiskFull WARNING: low temp disk space " << free / 1024
-                << "KB; total pre-purge " << total / 1024 << "KB in " << files << " temp files; purged "
-                << purged / 1024 << "KB from " << purgedFiles;
-  auto const inKB = [](std::uint64_t bytes) {
-    return static_cast<std::uint32_t>(std::min<std::uint64_t>(bytes / 1024, 0xFFFFFFFF));
-  };
-  EngineEventSender::Send(kPurgeEvent, *engineFile, inKB(free), purgedFiles, inKB(purged));
+  WarnOfFullDisk(*engineFile, purge);
   sWarnBelow = std::min(free, warnLevel);
 }
 
