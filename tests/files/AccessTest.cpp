@@ -11,6 +11,7 @@
 #include "DBPrivileges.h"
 #include "DBRelation.h"
 #include "DBValueListIter.h"
+#include "vaultine/locks/DBLockType.h"
 
 namespace Velmar {
 namespace {
@@ -41,6 +42,15 @@ protected:
             0);
       }
     }));
+    auto const forbid = [&](DBAccess::Selector selector) {
+      return [&, selector](DBPrivileges& set) {
+        DBAccess access = set.GetTableAccess(orders);
+        access.SetRowAccessLevel(selector, DBAccess::kNoRows);
+        set.SetTableAccess(orders, access);
+      };
+    };
+    AddAccount(*file, u"Cleaner", u"x", AddSet(u"Delete only", 0x6100, forbid(DBAccess::kEdit)));
+    AddAccount(*file, u"Editor", u"x", AddSet(u"Change only", 0x6300, forbid(DBAccess::kDelete)));
     DBUserAccount guest(*file, DBUserAccount::KGuestAccount());
     ASSERT_EQ(guest.Open(), 0);
     guest.SetEnabled(true);
@@ -183,6 +193,11 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          HBKey<7> key(KNull);
          return user.GetFunctionCatalog().GenerateMemberKey(key);
        }},
+      {"AOHLFERG", "keep others from writing for a while",
+       [](DBFileUser& user) {
+         DBError const error = user.Pause(kDBLockR, 0);
+         return error == 0 ? user.Resume() : error;
+       }},
       {"A", "have the file deleted when it is closed",
        [](DBFileUser& user) {
          user.SetDeleteOnClose();
@@ -281,7 +296,7 @@ TEST_F(AccessTest, WhoMayDoWhat) {
        }},
       {"A", "change what a value list is",
        [&](DBFileUser& user) { return Change(DBValueList(user, list), KDescription, KIndex); }},
-      {"AOHLFRG", "change its typed values",
+      {"AOHLFCERG", "change its typed values",
        [&](DBFileUser& user) {
          DBValueList colours(user, list);
          DBError const error = colours.OpenCustomListEdit();
@@ -298,24 +313,24 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          lists.Abort();
          return error;
        }},
-      {"AOHL", "leave a global value to all",
+      {"AOHLE", "leave a global value to all",
        [&](DBFileUser& user) {
          DBTransaction transaction;
          DBRecordCursor cursor(user, orders);
          DBError const error = Put(cursor, transaction, u"Rate", u"7");
          return error == 0 ? user.GetTableProxy(orders).UploadGlobalRecord() : error;
        }},
-      {"AOHLRG", "read a record",
+      {"AOHLCERG", "read a record",
        [&](DBFileUser& user) {
          DBRecordCursor cursor(user, orders);
          return cursor.GetNext() && Get(cursor, u"Customer") == "Ben" ? DBError() : DBError(200);
        }},
-      {"AOHRG", "read a record of somebody else",
+      {"AOHCERG", "read a record of somebody else",
        [&](DBFileUser& user) {
          DBRecordCursor cursor(user, orders, HBSerialKey<9>(2));
          return Get(cursor, u"Customer") == "Zoe" ? DBError() : DBError(200);
        }},
-      {"AOHRG", "find it in a list of values",
+      {"AOHCERG", "find it in a list of values",
        [&](DBFileUser& user) {
          DBFieldSpec const customer(orders, FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
          DBValueListIterPtr values;
@@ -325,17 +340,22 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          }
          return DBError(200);
        }},
-      {"AOH", "delete it",
+      {"AOHC", "delete it",
        [&](DBFileUser& user) {
          DBTransaction transaction;  // and goes without a commit
          return DBRecordCursor(user, orders, HBSerialKey<9>(2)).Delete(transaction);
        }},
-      {"AOHL", "add a record",
+      {"AOHC", "delete all",
+       [&](DBFileUser& user) {
+         DBTransaction transaction;
+         return DBRecordCursor(user, orders).DeleteAll(transaction);
+       }},
+      {"AOHLCE", "add a record",
        [&](DBFileUser& user) {
          DBTransaction transaction;
          return DBRecordCursor(user, orders).Create(transaction);
        }},
-      {"AOH", "copy a record of somebody else",
+      {"AOHCE", "copy a record of somebody else",
        [&](DBFileUser& user) {
          DBTransaction transaction;
          DBRecordCursor copy(user, orders);
@@ -350,7 +370,7 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          DBError const error = DBRecordCursor(user, orders).CreateWithKey(transaction, HBSerialKey<9>(2));
          return error == 0 ? transaction.Commit() : error;
        }},
-      {"AOHL", "change a record",
+      {"AOHLE", "change a record",
        [&](DBFileUser& user) {
          DBTransaction transaction;
          DBRecordCursor cursor(user, orders);
@@ -369,8 +389,8 @@ TEST_F(AccessTest, WhoMayDoWhat) {
   AddOrder(u"Zoe", u"2", u"3");
   for (auto const& c : cases) {
     std::string may;
-    for (char const* const name :
-         {"Admin", "Office", "Host", "Limited", "Foreigner", "Reader", "Guest", "Nobody"}) {
+    for (char const* const name : {"Admin", "Office", "Host", "Limited", "Foreigner", "Cleaner", "Editor",
+                                   "Reader", "Guest", "Nobody"}) {
       if (!DBUserAccount(*file, u"Victim").Exists())
         AddAccount(*file, u"Victim", u"x", DBPrivileges::KReadOnly());
       if (!DBUserAccount(*file, u"Reader").Exists())

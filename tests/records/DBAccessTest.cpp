@@ -87,6 +87,35 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   EXPECT_EQ(DBRecordCursor(*user, orders).Create(transaction), 200);
 }
 
+// Some may delete what they may not change. Who can't delete all that he asks for deletes nothing.
+TEST_F(DBAccessTest, DeletingTakesARightOfItsOwn) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kDelete, u"Total < 50");
+        }));
+  struct Asked : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      errors.push_back(error.GetCode());
+      error = 0;
+    }
+    std::vector<int> errors;
+  } handler;
+  DBTransaction transaction;
+  DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(cursor.HoldRow(transaction, DBRecordCursor::kToDelete), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 200);
+  EXPECT_EQ(cursor.Delete(transaction), 0);
+  EXPECT_EQ(DBRecordCursor(*user, orders).DeleteAll(transaction), 200);
+  EXPECT_EQ(transaction.GetRowCount(), 1);
+  EXPECT_EQ(DBRecordCursor(*user, orders).DeleteAll(transaction, &handler), 0);
+  EXPECT_EQ(handler.errors, std::vector{200});
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), Orders{"3 Ann 1 x 100 = 100"});
+}
+
 TEST_F(DBAccessTest, IndexesShowWhatTheirUserMaySee) {
   HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
@@ -299,6 +328,36 @@ TEST_F(DBAccessThreadsTest, RightsChangeWhileOthersRead) {
   }
   ends = true;
   reader.join();
+}
+
+// A formula decides by the record as it is once nobody else can change it.
+TEST_F(DBAccessThreadsTest, RecordsChangeWhileOthersDeleteThem) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kDelete, u"Total < 50");
+        }));
+  std::atomic<bool> ends{false};
+  std::thread changing([&] {
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+    for (int i = 0; !ends; ++i) {
+      DBTransaction transaction;
+      if (Put(cursor, transaction, u"Price", i % 2 ? u"7" : u"700") != 0) continue;
+      EXPECT_EQ(transaction.Commit(), 0);
+    }
+  });
+  int held = 0;
+  for (int i = 0; i < 3000 || held == 0; ++i) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*user, orders, HBSerialKey<9>(1));
+    if (cursor.HoldRow(transaction, DBRecordCursor::kToDelete) != 0) continue;
+    ++held;
+    EXPECT_EQ(Get(cursor, u"Total"), "21");
+  }
+  ends = true;
+  changing.join();
 }
 
 TEST_F(DBAccessTest, ReadersChangeNothing) {

@@ -409,6 +409,24 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   ASSERT_EQ(set.Commit(), 0);
   otherSession.ProcessNotifications();
   EXPECT_EQ(VQLError(query->Execute(transaction, task)).GetMessageNumber(), 47);
+
+  // Some may delete what they may not change.
+  ASSERT_EQ(set.Open(), 0);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(table, access);
+  ASSERT_EQ(set.SetCalculation(table, DBAccess::kDelete, HBSerialKey<5>(alias), Text(u"id > 2"), Locale()),
+            0);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+  set.SetTableAccess(table, access);
+  ASSERT_EQ(set.Commit(), 0);
+  for (auto const& [sql, error] :
+       {std::pair("UPDATE items SET name = 'x'", 200), std::pair("DELETE FROM items", 200),
+        std::pair("DELETE FROM items WHERE id > 2", 0), std::pair("DELETE FROM items WHERE id = 1", 200)}) {
+    Ask(*clerk, sql);
+    EXPECT_EQ(lastError, error) << sql;
+  }
+  EXPECT_EQ(Items(), "1,nail,70|2,saw,3");
 }
 
 // An index that goes while it is read hides no record.

@@ -64,8 +64,10 @@ public:
                  InteractiveErrorHandler* handler = nullptr) override;
   DBError DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler = nullptr) override;
   DBError OpenRow(DBTransaction& transaction) override;
-  // From then on nobody else changes the record. It is read when somebody asks for its values, or at once.
-  DBError HoldRow(DBTransaction& transaction, bool toRead = false);
+  // From then on nobody else changes the record. It is read when somebody asks for its values, or at once. 200: its user may
+  // not do with it what it is held for.
+  enum HoldPurpose : std::uint8_t { kToChange, kToChangeAtOnce, kToDelete };
+  DBError HoldRow(DBTransaction& transaction, HoldPurpose purpose = kToChange);
 
 private:
   friend class DBDependencyList;
@@ -94,7 +96,7 @@ private:
 
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
-  DBError LockRow(DBTransaction& transaction, bool toRead);
+  DBError LockRow(DBTransaction& transaction, HoldPurpose purpose);
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
                      InteractiveErrorHandler* handler);
   bool HasCascades() const;

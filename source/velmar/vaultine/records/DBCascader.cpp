@@ -93,8 +93,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
   cursor.Set(row);
   bool const wasHeld = mTransaction.IsHeld(cursor);
   for (;;) {
-    bool const mayDelete = cursor.IsDeleteable();
-    DBError error = mayDelete ? cursor.HoldRow(mTransaction, false) : DBError(kErrorNoRecordAccess);
+    DBError error = cursor.HoldRow(mTransaction, DBRecordCursor::kToDelete);
     if (error == 0) break;
     // Somebody else has deleted it since it was found.
     isLeftOut = mIsFollowing && error == kErrorNoRecord;
@@ -103,7 +102,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
     int const code = error.GetCode();
     mHandler->Process(error);
     if (error != 0) return error;
-    isLeftOut = !mayDelete || code == kErrorNoRecord;
+    isLeftOut = code == kErrorNoRecordAccess || code == kErrorNoRecord;
     if (isLeftOut) return 0;  // otherwise it is asked for again
   }
   if (!wasHeld) table.held.push_back(row.GetValue());

@@ -43,22 +43,29 @@ DBDependencyList& DBRecordCursor::GetDependencies() const {
 // --- Records for change ------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
-  if (DBError const error = HoldRow(transaction, true); error != 0) return error;
+  if (DBError const error = HoldRow(transaction, kToChangeAtOnce); error != 0) return error;
   DBError const error = SetupRow();
   if (error == 0) mHeldBy = transaction.GetId();
   return error;
 }
 
-// Its new values stay with the transaction.
-DBError DBRecordCursor::HoldRow(DBTransaction& transaction, bool toRead) {
-  DBTransaction::RowState const state = transaction.GetRowState(*this);
+// Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
+DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
+  DBHeldRow* const former = transaction.Find(*this);
   if (!mFileUser->IsOpen()) return kErrorFileClosed;
-  if (state == DBTransaction::kDeleted) return kErrorNoRecord;
-  if (state != DBTransaction::kNotHeld) return 0;
+  if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
+  if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
+  if (former && former->state != DBTransaction::kNotHeld) {
+    if (purpose == kToDelete || !former->isToDelete) return 0;
+    ResetState();
+    if (!IsWriteable()) return kErrorNoRecordAccess;
+    former->isToDelete = false;
+    return 0;
+  }
   if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
-    DBError const error = LockRow(transaction, toRead);
+    DBError const error = LockRow(transaction, purpose);
     if (error != 0) {
       transaction.ReleaseIfIdle();
       return error;
@@ -67,6 +74,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, bool toRead) {
   bool const isAtHand =
       mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
+  held.isToDelete = purpose == kToDelete;
   held.isUnlocked = HasAccessFlag(kNoLocking);
   if (held.isUnlocked) held.isFinished = true;  // no person has changed it
   if (isAtHand) {
@@ -86,17 +94,18 @@ bool DBRecordCursor::ReadLocked() {
   return mIsSetUp = true;
 }
 
-DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
+DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   // Without locks: the caller has the table.
+  auto const mayDo = [&] { return purpose == kToDelete ? IsDeleteable() : IsWriteable(); };
   DBError error = HasAccessFlag(kNoLocking) ? DBError() : transaction.LockTable(*mProxy);
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   if (HasAccessFlag(kNoLocking)) {
     // Another transaction of the session would have the same values.
     if (mProxy->FindWorkingValues(mRow.GetKey())) return kErrorRecordInUse;
-    return !RowExists() ? kErrorNoRecord : IsWriteable() ? DBError() : DBError(kErrorNoRecordAccess);
+    return !RowExists() ? kErrorNoRecord : mayDo() ? DBError() : DBError(kErrorNoRecordAccess);
   }
   std::uint64_t const row = mRow.GetKey().GetValue();
   DBRowLocks& locks = mProxy->GetRowLocks();
@@ -110,9 +119,9 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, bool toRead) {
     locks.NoteMoved(row, transaction.GetId());
   }
   ResetState();  // it may have changed since it was read
-  if (!(toRead ? ReadLocked() : RowExists())) {
+  if (!(purpose == kToChangeAtOnce ? ReadLocked() : RowExists())) {
     error = kErrorNoRecord;
-  } else if (!IsWriteable()) {
+  } else if (!mayDo()) {
     error = kErrorNoRecordAccess;
   }
   if (error != 0 && locks.Unlock(row, transaction.GetId()))
@@ -308,7 +317,7 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
   for (std::uint64_t const number : rows) {
     row.Set(HBSerialKey<9>(number));
     bool const wasHeld = transaction.IsHeld(row);
-    error = row.IsDeleteable() ? row.HoldRow(transaction, false) : DBError(kErrorNoRecordAccess);
+    error = row.HoldRow(transaction, kToDelete);
     if (error != 0) break;
     if (!wasHeld) held.push_back(number);
   }

@@ -90,7 +90,10 @@ DBError UpdateStatement::Run() {
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  if (!GetEnv().task->Continue()) return kErrorCancelled;
+  if (!GetEnv().task->Continue()) {
+    ReleaseRows(query);
+    return kErrorCancelled;
+  }
   ResultRows const& rows = query.GetRows();
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
     HBSerialKey<9> const key = GetRowKey(rows[row][0]);
@@ -130,8 +133,13 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
 
 DBError DeleteStatement::Run() {
   auto& query = static_cast<SelectQuery&>(*GetResult());
-  if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  if (!GetEnv().task->Continue()) return kErrorCancelled;
+  if (DBError const error = HoldRows(query, 0, DBRecordCursor::kToDelete); error != 0) return error;
+  DBError const error = GetEnv().task->Continue() ? DeleteHeld(query) : DBError(kErrorCancelled);
+  if (error != 0) ReleaseRows(query);
+  return error;
+}
+
+DBError DeleteStatement::DeleteHeld(SelectQuery& query) {
   ResultRows const& rows = query.GetRows();
   if (rows.GetCount() == 0) return 0;
   TableInfo const& table = *query.GetTables()[0];

@@ -76,6 +76,9 @@ public:
 
 protected:
   DBError Run() override;
+
+private:
+  DBError DeleteHeld(SelectQuery& query);
 };
 
 // The number of the record on which a cursor stands when the statement runs.

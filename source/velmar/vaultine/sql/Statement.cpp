@@ -53,10 +53,9 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
 
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
 // those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more.
-DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
+DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
   constexpr int kMostRuns = 3;
-  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
-  DBFile const* const file = cursor.GetFileUser().GetMainFile();
+  DBFile const* const file = query.GetTables()[0]->GetFileUser().GetMainFile();
   if (!file) return kErrorFileClosed;
   DBError error;
   for (int run = 1;; ++run, ++mEnv.run) {
@@ -66,28 +65,33 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column) {
     if (error == 0 && run == kMostRuns) {
       KeepHeld(query, column);
     } else if (error == 0) {
-      error = HoldResult(query, column, isNew);
+      error = HoldResult(query, column, purpose, isNew);
     }
     if (error != 0 || !isNew || file->GetRecordStamp() == stamp) break;
   }
   std::sort(mHeldRows.begin(), mHeldRows.end());
-  if (error == 0) return 0;
+  if (error != 0) ReleaseRows(query);
+  return error;
+}
+
+void Statement::ReleaseRows(SelectQuery& query) {
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   for (std::uint64_t const held : mHeldRows) {
     cursor.Set(HBSerialKey<9>(held));
     static_cast<void>(mEnv.transaction->RemoveRow(cursor));
   }
   mHeldRows.clear();
-  return error;
 }
 
-DBError Statement::HoldResult(SelectQuery& query, std::size_t column, bool& isNew) {
+DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,
+                              bool& isNew) {
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   ResultRows const& rows = query.GetRows();
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
     cursor.Set(GetRowKey(rows[row][column]));
     if (mEnv.transaction->IsHeld(cursor)) continue;
     isNew = true;
-    DBError const error = cursor.HoldRow(*mEnv.transaction);
+    DBError const error = cursor.HoldRow(*mEnv.transaction, purpose);
     if (error == 0) mHeldRows.push_back(cursor.GetRowKey().GetValue());
     if (error != 0 && error != kErrorNoRecord) return error;
   }

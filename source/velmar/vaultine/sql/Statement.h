@@ -53,8 +53,11 @@ protected:
   virtual DBError Run() = 0;
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
   // more what was found. After an error it holds none.
-  DBError HoldRows(SelectQuery& query, std::size_t column);
-  DBError HoldResult(SelectQuery& query, std::size_t column, bool& isNew);
+  DBError HoldRows(SelectQuery& query, std::size_t column,
+                   DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
+  void ReleaseRows(SelectQuery& query);  // that are held since then
+  DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,
+                     bool& isNew);
   void KeepHeld(SelectQuery& query, std::size_t column);
   bool HoldsByItself(std::uint64_t row) const {
     return std::binary_search(mHeldRows.begin(), mHeldRows.end(), row);

@@ -159,6 +159,7 @@ struct DBHeldRow : DBRowValues {
   bool isFinished : 1 = false;  // it has what is entered at the commit
   bool isStored : 1 = false;    // its values have gone into the file
   bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
+  bool isToDelete : 1 = false;  // its user may delete it; whether he may change it was not asked
   std::uint64_t const row;
 };
 
