@@ -148,6 +148,12 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          set.SetPasswordExpiration(30);
          return error == 0 ? set.Commit() : error;
        }},
+      {"A", "keep others from changing it",
+       [&](DBFileUser& user) {
+         return DBPrivileges(user, file->GetPrivilegesCatalog().GetKeyByName(u"Managers")).Open();
+       }},
+      {"A", "keep others from changing functions",
+       [](DBFileUser& user) { return DBFunctionCatalog(user, user.GetLocale()).Open(); }},
       {"A", "add a privilege set",
        [](DBFileUser& user) {
          DBPrivileges set(user, KUnknown);
@@ -301,6 +307,13 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          DBValueList colours(user, list);
          DBError const error = colours.OpenCustomListEdit();
          colours.SetCustomListData(Text(unistring(u"red\rgreen")));
+         return error == 0 ? colours.Commit() : error;
+       }},
+      {"A", "change it in the same way",
+       [&](DBFileUser& user) {
+         DBValueList colours(user, list);
+         DBError const error = colours.OpenCustomListEdit();
+         colours.SetMemberData(KName, unistring::FromASCII(std::to_string(user.GetCreateStamp())));
          return error == 0 ? colours.Commit() : error;
        }},
       {"A", "keep value lists from being changed",

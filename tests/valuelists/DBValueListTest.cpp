@@ -321,5 +321,37 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   EXPECT_EQ(DBValueList(*file, KUnknown).Create(), 9);
 }
 
+// They may have the same privilege set, and even the same session.
+TEST_F(DBValueListTest, ShowsToEachWhatHeHasAdded) {
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  Order({{u"Zoe", u"1"}});
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Visitors"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  DBValueListCatalog::SetPrivileges(set, customers, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession sessions[2];
+  std::shared_ptr<DBFileUser> users[2];
+  unistring const names[] = {u"Ann", u"Bob"};
+  for (int i = 0; i < 2; ++i) {
+    AddAccount(*file, names[i], u"pen", set.GetKey());
+    ASSERT_EQ(sessions[i].OpenFileUser(users[i], engine.GetPath(), nullptr, {names[i], u"pen"}), 0);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*users[i], orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", names[i]), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(Read(Open(customers, false, users[i].get())), Texts{names[i].ToUTF8()});
+  ASSERT_EQ(users[0]->Relogin({u"Bob", u"pen"}, false, 1), 0);
+  EXPECT_EQ(Read(Open(customers, false, users[0].get())), Texts());
+}
+
 }  // namespace
 }  // namespace Velmar

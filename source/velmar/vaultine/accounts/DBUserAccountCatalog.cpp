@@ -1,4 +1,3 @@
-#include <map>
 #include <string>
 
 #include "DBAuthFile.h"
@@ -8,6 +7,7 @@
 #include "DBUserAccount.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
+#include "vaultine/catalog/MemberChange.h"
 
 namespace Velmar {
 
@@ -102,34 +102,10 @@ DBError DBUserAccountCatalog::Open(bool force) {
 
 namespace {
 
-// The values of an account that its owner may change, all with the password: itself, its date, and what every
-// commit writes.
-HBKey<2> const kOwnValues[] = {KRequests, HBKey<2>(0x0A), KCount, KModCount};
-
-// What lies below a node, but for long values, which are compared by their presence.
-void ReadAll(HBPosition const& node, std::string const& path, std::map<std::string, std::string>& values) {
-  std::vector<HBKey<255>> branches;
-  node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
-    std::string const name(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
-    values[path + name] = value;
-    if (state == HBPosition::kBranchNode) branches.emplace_back(key);
-  });
-  for (HBKey<255> const& key : branches) {
-    std::string const name(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u);
-    if (HBPosition child; child.GetAnchor(node, key)) ReadAll(child, path + name, values);
-  }
-}
-
+// The password, its date with what else is noted there, and the digest of the account.
 bool HasOnlyNewPassword(DBUserAccount const& former, DBUserAccount const& account) {
-  std::map<std::string, std::string> values[2];
-  for (int i = 0; i < 2; ++i) {
-    HBPosition node;
-    if (!(i == 0 ? former : account).GetDataPos(node)) return false;
-    ReadAll(node, {}, values[i]);
-    for (HBKey<2> const& own : kOwnValues)
-      values[i].erase(std::string(reinterpret_cast<char const*>(own.GetKeyString()), own.Length() + 1u));
-  }
-  return values[0] == values[1] && former.IsEnabled() == account.IsEnabled();
+  return ChangesOnly(former, account, {HBKey<2>(KRequests), HBKey<2>(0x0A), HBKey<2>(KCount)}) &&
+         former.IsEnabled() == account.IsEnabled();
 }
 
 bool IsAdministrator(DBUserAccount const& account) {
@@ -148,6 +124,8 @@ DBError DBUserAccountCatalog::MayStore(DBCatalogMember const* member, bool delet
   bool const manages = fileUser.HasAccess(DBPrivileges::kManageAccounts);
   if (!member) return manages ? 0 : kErrorNeedsFullAccess;
   auto const& account = static_cast<DBUserAccount const&>(*member);
+  // Everybody may open his own: what he can change there he learns from it.
+  if (!account.IsOpen() && account.GetKey() == fileUser.GetUserAccountKey()) return 0;
   DBUserAccountCatalog stored(fileUser);  // as it is for everybody
   DBUserAccount const former(stored, account.GetKey());
   bool const givesAll = former.GetPrivilegesKey() == DBPrivileges::KFullAccess() ||

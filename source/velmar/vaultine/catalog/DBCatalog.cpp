@@ -90,6 +90,8 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
+    // Who may not change it would only keep it from those who may. A member asks for itself.
+    if (DBError const error = key.IsEmpty() ? MayStore(nullptr, false) : DBError(); error != 0) return error;
     if (!mFileUser.GetMainFile()) return kNoFile;
     if (Error error; mFileUser.GetMainFile()->IsReadOnly(error))
       return error == 0 ? DBError(kNoFile) : DBError(error);

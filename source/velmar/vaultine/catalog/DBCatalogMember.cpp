@@ -121,6 +121,8 @@ DBError DBCatalogMember::DoOpen() {
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     lock = std::make_unique<DBBundleLock>(fileUser.GetTempFile());
   } else {
+    // Who may not change it would only keep it from those who may.
+    if (DBError const error = mCatalog->MayStore(this, false); error != 0) return error;
     if (!(mCatalog->GetOptions() & DBCatalog::kIgnoreAllowsCatalogModFlag) && !fileUser.AllowsCatalogMods())
       return 6;
     if (!fileUser.GetMainFile()) return 6;

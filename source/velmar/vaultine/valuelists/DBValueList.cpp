@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "vaultine/catalog/MemberChange.h"
 
 namespace Velmar {
 
@@ -239,6 +240,7 @@ DBValueListCatalog::DBValueListCatalog(DBFileUser& fileUser)
       M_DBCustomList(static_cast<DBCatalog&>(*this)),
       M_DBValueListTypeList(static_cast<DBCatalog&>(*this)) {}
 
+// Who may only see a list may change its typed values.
 DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deleting) {
   bool isAllowed = true;
   if (!member) {
@@ -246,8 +248,11 @@ DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deletin
   } else if (member->IsNew()) {
     isAllowed = GetFileUser().HasAccess(DBPrivileges::kCreateValueLists);
   } else {
-    isAllowed = GetValueListAccess(member->GetKey()) >=
-                (deleting ? DBAccessLevel::kReadWrite : DBAccessLevel::kReadOnly);
+    DBAccessLevel const level = GetValueListAccess(member->GetKey());
+    DBValueListCatalog stored(GetFileUser());
+    isAllowed = level == DBAccessLevel::kReadWrite ||
+                (level == DBAccessLevel::kReadOnly && !deleting &&
+                 ChangesOnly(DBValueList(stored, member->GetKey()), *member, {KTypedValues}));
   }
   return isAllowed ? 0 : kErrorAccessDenied;
 }

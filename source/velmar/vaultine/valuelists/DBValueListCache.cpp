@@ -23,9 +23,10 @@ void Append(std::string& name, HBAbstractKey const& key) {
 void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.name += "of " + std::to_string(fileUser.GetCreateStamp());
   place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
+  place.stamp.push_back(fileUser.GetAccessVersion());  // he may have logged in as somebody else
 }
 
-// Whoever has the same privilege set sees the same records, unless a formula decides.
+// Whoever has the same privilege set sees the same records, unless a formula hides some, or those that others have made.
 void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> const& table) {
   DBTableProxy& proxy = user.GetTableProxy(table);
   DBFileUser& fileUser = proxy.GetFileUser();
@@ -37,9 +38,8 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
     Append(place.name, privileges->GetKey());
     place.stamp.push_back(privileges->GetModCount().GetValue());
   }
-  if (DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows)
-    return;
-  KeepForUser(place, fileUser);
+  if (DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows)
+    KeepForUser(place, fileUser);
 }
 
 // Of related records their user sees what he has not committed yet, and nobody else may.

@@ -1,0 +1,43 @@
+#include "vaultine/catalog/MemberChange.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "DBCatalogMember.h"
+
+namespace Velmar {
+
+namespace {
+
+using Nodes =
+    std::map<std::string, std::string>;  // by their keys, each with its value and all that lies below it
+
+bool ReadNodes(DBCatalogMember const& member, std::initializer_list<HBKey<2>> except, Nodes& nodes) {
+  HBPosition data;
+  if (!member.GetDataPos(data)) return false;
+  std::vector<HBKey<255>> branches;
+  auto const nodeOf = [&](HBAbstractKey const& key) -> std::string& {
+    return nodes[std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u)];
+  };
+  data.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    if (key == KModCount || std::find(except.begin(), except.end(), key) != except.end()) return;
+    nodeOf(key) = value;
+    if (state == HBPosition::kBranchNode) branches.emplace_back(key);
+  });
+  for (HBKey<255> const& key : branches) data.ReadTree(key, nodeOf(key), SIZE_MAX);
+  return true;
+}
+
+}  // namespace
+
+bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
+                 std::initializer_list<HBKey<2>> values) {
+  Nodes before;
+  Nodes after;
+  return ReadNodes(stored, values, before) && ReadNodes(edited, values, after) && before == after;
+}
+
+}  // namespace Velmar
