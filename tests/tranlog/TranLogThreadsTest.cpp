@@ -587,6 +587,77 @@ TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   }
 }
 
+// Its journal can't keep up: one of an earlier opening stays at a former place, and the log is written while the file moves on.
+TEST_F(TranLogThreadsTest, AFileThatMovesOnAndOnIsFoundWithItsLog) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  for (char const* const name : {"a", "b"}) fs::create_directory(folder / name);
+  auto const move = [&](char const* from, char const* to) { fs::rename(folder / from, folder / to); };
+  auto const commit = [&](HBFile& file) {
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    std::uint32_t const number = mReport->commits[0] + 1;
+    root.Put(Key(10, number), "text", 4);
+    if (HardenChanges(file) != 0) ::_exit(4);
+    mReport->commits[0] = number;
+  };
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  move("accounts.jkd12", "a/accounts.jkd12");
+  ASSERT_EQ(RunInChild([&](HBFile&) {
+              HBFile file(mFolder.Get("a/accounts.jkd12"));
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition(&file, HBKey<2>(5)).Put(HBSerialKey<9>(1), "text", 4);
+              if (file.Flush() != 0) return 4;
+              move("a/accounts.jkd12", "accounts.jkd12");
+              ::_exit(42);
+            }),
+            42);
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  ASSERT_TRUE(fs::exists(folder / "a/accounts.jkd12.flush"));
+  move("accounts.jkd12", "a/other.jkd12");
+  ASSERT_EQ(RunInChild([&](HBFile&) {
+              HBFile file(mFolder.Get("a/other.jkd12"));
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              for (int i = 0; i < 10; ++i) commit(file);
+              move("a/other.jkd12", "a/accounts.jkd12");
+              ::_exit(42);
+            }),
+            42);
+  ASSERT_EQ(RunInChild([&](HBFile&) {
+              HBFile file(mFolder.Get("a/accounts.jkd12"));
+              return Check(file);
+            }),
+            0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+  EXPECT_FALSE(fs::exists(folder / "a/accounts.jkd12.flush"));
+
+  ASSERT_EQ(RunInChild([&](HBFile&) {
+              HBFile file(mFolder.Get("a/accounts.jkd12"));
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              for (int i = 0; i < 10; ++i) commit(file);
+              move("a/accounts.jkd12", "b/accounts.jkd12");
+              // Killed when the journal has followed, and the log does not know it yet.
+              struct Watch : FileWatcher {
+                int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+                  if (operation != kWrite || !fs::exists(journal)) return 0;
+                  fs::rename(journal.parent_path() / "accounts.jkd12", target);
+                  ::_exit(42);
+                }
+                void After(Operation, int) override {}
+                fs::path journal;
+                fs::path target;
+              } watch;
+              watch.journal = folder / "b/accounts.jkd12.flush";
+              watch.target = folder / "accounts.jkd12";
+              FileWatcher::sWatcher = &watch;
+              commit(file);
+              return 5;
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 20u);
+}
+
 // Between a kill and the next opening anything may happen to file and log.
 TEST_F(TranLogThreadsTest, ALogIsFoundByARenamedFileAndMissedWhenItIsGone) {
   namespace fs = std::filesystem;

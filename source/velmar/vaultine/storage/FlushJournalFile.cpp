@@ -1,9 +1,12 @@
 #include "vaultine/storage/FlushJournalFile.h"
 
+#include <vector>
+
 #include "HBFile.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar::FlushJournalFile {
 
@@ -34,14 +37,32 @@ Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
   return File(path).Rename(aside);
 }
 
+std::uint64_t ReadOpening(File const& database) {
+  unsigned char number[8];
+  return ReadWhole(database, number, sizeof number, HFlushJournal::kOpeningInDatabase) ? GetBig64(number) : 0;
+}
+
+// The file with the system's number in a folder. Not valid when it is not there.
+UniversalPath FindFile(Directory const& folder, std::uint64_t identifier) {
+  UniversalPath found;
+  static_cast<void>(folder.ProcessFiles(
+      [&](UniversalPath const& path) {
+        if (File(path).GetFileIdentifier() != identifier) return Error();
+        found = path;
+        return Error(kErrorCancelled);  // that is enough
+      },
+      1));
+  return found;
+}
+
 // The journal of a database, at the usual place or under another name beside it. Not valid when there is none.
-UniversalPath FindJournalAt(UniversalPath const& usual, std::uint64_t identifier) {
+UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
+  std::uint64_t const identifier = database.GetFileIdentifier();
   auto const belongs = [&](UniversalPath const& path) {
     File journal(path);
-    if (journal.Open(File::kPermissionRead) != 0) return false;
-    std::uint64_t const owner = GetOwner(journal);
-    static_cast<void>(journal.Close());
-    return owner == identifier;
+    unsigned char state[kStateSize];
+    return journal.Open(File::kPermissionRead) == 0 && GetOwner(journal) == identifier &&
+           ReadBlock(journal, state) && IsOfLastOpening(GetBig64(state + 56), database);
   };
   if (usual.Exists() && belongs(usual)) return usual;
   UniversalPath found;
@@ -90,14 +111,53 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
 
 UniversalPath FindJournal(File const& file) {
   UniversalPath const usual = JournalPath(file);
-  std::uint64_t const identifier = file.GetFileIdentifier();
-  UniversalPath found = FindJournalAt(usual, identifier);
+  UniversalPath found = FindJournalAt(usual, file);
   HBTranLog* const log = HBTranLog::sLog;
   if (!found.IsValid() && log) {
     UniversalPath const former = log->FindFormerPlace(file);
-    if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), identifier);
+    if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), file);
   }
   return found.IsValid() ? found : usual;
+}
+
+bool IsOfLastOpening(std::uint64_t opening, File const& database) {
+  return opening == 0 || opening == ReadOpening(database);
+}
+
+void DiscardJournals(File const& database) {
+  std::uint64_t const identifier = database.GetFileIdentifier();
+  UniversalPath const followed = FindJournal(database);
+  std::vector<UniversalPath> found{followed};
+  for (UniversalPath const& place : {followed, JournalPath(database)}) {
+    static_cast<void>(Directory(place).ProcessFiles(
+        [&](UniversalPath const& path) {
+          File journal(path);
+          if (path.GetExtension().CaseInsensitiveEqual(u"flush") &&
+              journal.Open(File::kPermissionRead) == 0 && GetOwner(journal) == identifier)
+            found.push_back(path);
+          return Error();
+        },
+        1));
+  }
+  for (UniversalPath const& path : found) Discard(path);
+}
+
+bool NamesOpening(UniversalPath const& database, std::uint64_t opening) {
+  File file(database);
+  return database.IsValid() && file.Open(File::kPermissionProbe) == 0 && ReadOpening(file) == opening;
+}
+
+bool IsWaiting(UniversalPath const& path, std::uint64_t opening) {
+  if (!path.GetExtension().CaseInsensitiveEqual(u"flush")) return false;
+  File journal(path);
+  unsigned char state[kStateSize];
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
+      GetBig64(state + 56) != opening)
+    return false;
+  UniversalPath usual = path;
+  usual.SetName(path.GetBasename());
+  return NamesOpening(usual, opening) ||
+         NamesOpening(FindFile(Directory(path), GetBig64(state + 48)), opening);
 }
 
 Error ShareWithOwner(UniversalPath const& path, File const& database) {
@@ -106,12 +166,7 @@ Error ShareWithOwner(UniversalPath const& path, File const& database) {
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == identifier) return 0;
-  Error const found = Directory(path).ProcessFiles(
-      [owner](UniversalPath const& other) {
-        return Error(File(other).GetFileIdentifier() == owner ? kErrorCancelled : 0);
-      },
-      1);
-  if (found != kErrorCancelled) return 0;
+  if (!FindFile(Directory(path), owner).IsValid()) return 0;
   UniversalPath own = path;
   own.SetName(path.GetName() + u"~");
   File copy(own);

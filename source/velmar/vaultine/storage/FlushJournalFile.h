@@ -67,6 +67,13 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 // Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It can't follow
 // one that is moved to another folder just before its process is killed, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
+// Whether a journal is of the opening that a database names in its header; without a log it is of none.
+bool IsOfLastOpening(std::uint64_t opening, File const& database);
+// All that a database has left beside itself, and where its journal lies.
+void DiscardJournals(File const& database);
+// Whether a journal is of an opening, and lies beside the database that names it.
+bool IsWaiting(UniversalPath const& path, std::uint64_t opening);
+bool NamesOpening(UniversalPath const& database, std::uint64_t opening);
 // Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
 Error ShareWithOwner(UniversalPath const& path, File const& database);
 

@@ -8,6 +8,7 @@
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
 
@@ -21,6 +22,8 @@ namespace Velmar {
 //    512  a constant of 40 bytes
 //   2048  0xAC when the file was closed cleanly
 //   2050  change sequence number at that close, u64
+//   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
+//         are known; zeros in a closed file
 //   3072  header of the remote container storage, 1024 bytes
 //
 // A new file of three blocks, closed at change 7, holds at 2048: AC 00 00 00 00 00 00 00 00 07.
@@ -41,6 +44,7 @@ constexpr std::uint32_t kBlockSizeAt = 20;
 constexpr std::uint32_t kEncryptionAt = 48;
 constexpr std::uint32_t kCleanCloseAt = 2048;
 constexpr std::uint32_t kSCNAt = 2050;
+constexpr std::uint32_t kOpeningAt = HFlushJournal::kOpeningInDatabase;
 constexpr std::uint32_t kContainerHeaderAt = 3072;
 constexpr std::uint32_t kContainerHeaderSize = 1024;
 constexpr unsigned char kClean = 0xAC;
@@ -123,6 +127,7 @@ bool HBFile::HasNoPages() const {
   if (GetEOF(eof) != 0 || eof > static_cast<std::int64_t>(bytes.size()) ||
       !ReadWhole(*this, bytes.data(), static_cast<std::uint32_t>(eof), 0))
     return false;
+  PutBig64(&bytes[kOpeningAt], 0);
   return IsEmpty(&bytes[kWithoutContent], bytes.size() - kWithoutContent) &&
          (std::equal(kSignature.begin(), kSignature.end(), bytes.begin()) ||
           IsEmpty(bytes.data(), kWithoutContent));
@@ -172,6 +177,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   header[kCleanCloseAt] = clean ? kClean : 0;
   header[kCleanCloseAt + 1] = 0;
   if (clean) PutBig64(&header[kSCNAt], GetSCN());
+  PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
   return error;

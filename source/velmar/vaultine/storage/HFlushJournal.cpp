@@ -1,6 +1,7 @@
 #include "vaultine/storage/HFlushJournal.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -55,8 +56,21 @@ void HFlushJournal::StayBesideDatabase() {
     return;
   MakeWay(wanted, mDatabase.GetFileIdentifier());
   File moved(path);
-  if (moved.Open(File::kPermissionProbe) == 0 && moved.Rename(wanted) == 0)
-    static_cast<void>(moved.Flush(true));
+  if (moved.Open(File::kPermissionProbe) != 0) return;
+  // The log leads to the old place until it has the next changes.
+  if (path.GetPath() != wanted.GetPath()) {
+    UniversalPath kept = path;
+    kept.SetName(unistring::FromASCII(std::to_string(mDatabase.GetFileIdentifier())) + u"-kept.flush");
+    static_cast<void>(kept.Delete());
+    std::error_code error;
+    std::filesystem::create_hard_link(path.StdioPath(), kept.StdioPath(), error);
+    if (!error) mKept.push_back(kept);
+  }
+  if (moved.Rename(wanted) == 0) static_cast<void>(moved.Flush(true));
+}
+
+void HFlushJournal::DeleteKept() {
+  for (UniversalPath const& path : std::exchange(mKept, {})) static_cast<void>(path.Delete());
 }
 
 // After a flush of the journal has failed, what was written to it may never reach the disk, and no later flush would tell.
@@ -235,11 +249,16 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
 }
 
 void HFlushJournal::NoteLogged(std::uint32_t group) {
-  std::shared_lock const lock(mMutex);
-  unsigned char bytes[4];
-  PutBig32(bytes, group);
-  std::uint32_t written = 0;
-  if (mFile) static_cast<void>(mFile->Write(bytes, sizeof bytes, kLastGroupAt, written));
+  {
+    std::shared_lock const lock(mMutex);
+    unsigned char bytes[4];
+    PutBig32(bytes, group);
+    std::uint32_t written = 0;
+    if (mFile) static_cast<void>(mFile->Write(bytes, sizeof bytes, kLastGroupAt, written));
+    if (mKept.empty()) return;
+  }
+  std::lock_guard const lock(mMutex);
+  DeleteKept();
 }
 
 void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number) {
@@ -492,7 +511,11 @@ void HFlushJournal::Close(bool closedCleanly) {
   UniversalPath const path = mFile->GetResolvedPath();
   bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
   static_cast<void>(mFile->Close());
-  if (isThere && mIdle && (closedCleanly || mOpening == 0)) Discard(path);
+  if (isThere && mIdle && (closedCleanly || mOpening == 0)) {
+    Discard(path);
+    DeleteKept();
+  }
+  mKept.clear();
   mFile.reset();
   mIdle = true;
   mNewest = 0;

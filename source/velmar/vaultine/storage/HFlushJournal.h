@@ -42,6 +42,10 @@ public:
   // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
   // logged before is nowhere else.
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
+  // The database has the same number in its header while it is open, so that a journal which could not follow it to
+  // another folder is not taken for that of a later opening.
+  static constexpr std::uint32_t kOpeningInDatabase = 2058;
+  std::uint64_t GetOpening() const noexcept { return mOpening; }
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);
   // Where the next opening looks for it, also when the database has got another name or folder meanwhile. Answers the
@@ -86,10 +90,11 @@ public:
   static Error Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length);
   // A file that was closed cleanly, or is new, has none: what lies at its place belongs to another one.
   static void MakeWayFor(HBFile const& file);
-  // The journal that the opening has followed, wherever it was found: nothing may be done by it again.
+  // The journal that the opening has followed, wherever it was found: nothing may be done by it again. Those of earlier
+  // openings go with it.
   static void DeleteFollowed(HBFile const& file);
-  // Whether a journal in the folder of a database names the opening: its own, or that of a file which was renamed or
-  // copied there.
+  // Whether a database names the opening: this one, or another one that was renamed or copied in its folder and has a
+  // journal there.
   static bool IsNamed(std::uint64_t opening, File const& database);
   static bool HasLog(HBFile const& file);  // that its next opening follows
 
@@ -104,6 +109,7 @@ private:
 
   bool IsReady();
   void StayBesideDatabase();
+  void DeleteKept();
   bool Renew();
   bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0; }
   std::uint32_t TakeBlocks(std::uint32_t count);
@@ -123,6 +129,7 @@ private:
   HBFile const& mDatabase;
   std::unique_ptr<File> mFile;
   std::unique_ptr<File> mSpare;      // on another disk, for a flush that finds its own full
+  std::vector<UniversalPath> mKept;  // links at its former places
   mutable std::shared_mutex mMutex;  // all below; held shared while a block is read, so that it stays
   Images mAside;                     // since the last flush
   Images mTaken;                     // of the flush under way

@@ -109,6 +109,7 @@ bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
 // logged one was on the disk before each of its flushes, so that a single page tells. Only the flush that was broken off
 // can have cut that page off.
 bool Fits(HBFile const& file, Broken const& broken) {
+  if (!IsOfLastOpening(broken.opening, file)) return false;
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
   if (broken.opening != 0 && page >= pages)
@@ -180,7 +181,7 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
 }  // namespace
 
 void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
-void HFlushJournal::DeleteFollowed(HBFile const& file) { Discard(FindJournal(file)); }
+void HFlushJournal::DeleteFollowed(HBFile const& file) { DiscardJournals(file); }
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged) {
   if (closedCleanly) {
@@ -261,20 +262,13 @@ bool HFlushJournal::HasLog(HBFile const& file) {
 }
 
 bool HFlushJournal::IsNamed(std::uint64_t opening, File const& database) {
-  auto const names = [opening](UniversalPath const& path) {
-    File journal(path);
-    unsigned char state[kStateSize];
-    return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
-           GetBig64(state + 56) == opening;
-  };
-  UniversalPath const usual = JournalPath(database);
-  if (names(usual)) return true;
-  Error const found = Directory(usual).ProcessFiles(
-      [&](UniversalPath const& path) {
-        bool const isIt = path.GetExtension().CaseInsensitiveEqual(u"flush") && names(path);
-        return Error(isIt ? kErrorCancelled : 0);
-      },
-      1);
+  if (NamesOpening(database.GetPath(), opening)) return true;
+  Error const found = Directory(database.GetPath())
+                          .ProcessFiles(
+                              [opening](UniversalPath const& path) {
+                                return Error(IsWaiting(path, opening) ? kErrorCancelled : 0);
+                              },
+                              1);
   return found == kErrorCancelled;
 }
 
