@@ -109,6 +109,35 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   }
 }
 
+// On a nearly full disk new pages take their room at once, but for some that were made before that was known. They lie
+// behind the last flush then: pages that were never written, and free ones.
+TEST(HBFileCrashTest, GivesBackTheRoomOfPagesThatWereNeverFlushed) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("full.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+              if (file.Flush() == 0) ::_exit(0);  // killed
+              return 1;
+            }),
+            0);
+  std::uintmax_t const length = std::filesystem::file_size(path.StdioPath());
+  std::filesystem::resize_file(path.StdioPath(), length + 10 * 4096);
+  std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary)
+      .seekp(static_cast<std::streamoff>(length + 7 * 4096 + 12))
+      .write("\xFF\xFF", 2);
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
+                return error.GetCode() % 256;
+              return Check(file, 400).empty() && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0 : 1;
+            }),
+            0);
+}
+
 // One change can be larger than the cache, so that many of its pages leave it before the next flush. None of
 // them may be in the file then.
 TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {

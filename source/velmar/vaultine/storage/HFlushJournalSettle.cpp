@@ -33,19 +33,49 @@ std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uin
   return newest;
 }
 
-// Pages behind the last one that the root knows of are from a flush that was not committed. This asks the
-// file alone: what the journal says of its length may be older than a flush that has reached the disk.
-Error CutToLastPage(HBFile& file) {
+bool IsBlank(unsigned char const (&block)[kBlock]) {
+  return std::all_of(block, block + kBlock, [](unsigned char byte) { return byte == 0; });
+}
+
+// The file's length by its last page that the root knows of; 0 when it has no more. This asks the file alone: what the
+// journal says of its length may be older than a flush that has reached the disk.
+Error FindKnownLength(HBFile& file, std::uint32_t& length) {
+  length = 0;
   unsigned char root[kBlock];
   std::uint32_t pages = 0;
   if (Error const error = file.GetPagedEOF(pages, kBlock); error != 0) return error;
   if (!ReadWhole(file, root, sizeof root, file.GetPageOffset(1))) return kErrorReadWrite;
-  // The first flush of a new file: it had two empty pages.
-  if (std::all_of(root, root + sizeof root, [](unsigned char byte) { return byte == 0; }))
-    return file.SetPagedEOF(3, kBlock);
+  if (IsBlank(root)) {
+    length = 3;  // the first flush of a new file: it had two empty pages
+    return 0;
+  }
   if (Error const error = file.DecryptBlock(root, 1); error != 0) return error;
   std::uint32_t const last = GetBig32(root + 8);
-  return last >= 2 && last < pages - 1 ? file.SetPagedEOF(last + 1, kBlock) : Error(0);
+  if (last >= 2 && last < pages - 1) length = last + 1;
+  return 0;
+}
+
+// Pages behind that are from a flush that was not committed.
+Error CutToLastPage(HBFile& file) {
+  std::uint32_t length = 0;
+  Error const error = FindKnownLength(file, length);
+  return error == 0 && length != 0 ? file.SetPagedEOF(length, kBlock) : error;
+}
+
+// On a nearly full disk new pages take their room long before a flush writes them. They lie there as free ones, and
+// others, made while there was more room, as gaps that no verification would accept.
+void CutRoomForPages(HBFile& file) {
+  std::uint32_t length = 0;
+  std::uint32_t pages = 0;
+  if (file.IsReadOnly() || FindKnownLength(file, length) != 0 || length == 0) return;
+  if (file.GetPagedEOF(pages, kBlock) != 0) return;
+  unsigned char block[kBlock];
+  for (std::uint32_t page = length; page < pages; ++page) {
+    if (!ReadWhole(file, block, kBlock, file.GetPageOffset(page))) return;
+    if (IsBlank(block)) continue;
+    if (file.DecryptBlock(block, page) != 0 || GetBig16(block + 12) != HPage::kFreeLevel) return;
+  }
+  if (length < pages) static_cast<void>(file.SetPagedEOF(length, kBlock));  // else the verification tells
 }
 
 std::uint32_t CountPages(HBFile const& file) {
@@ -191,7 +221,10 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   UniversalPath const spare = SparePath(file);
   File usual(FindJournal(file));
   File journal(spare.Exists() ? spare : usual.GetPath());
-  if (!journal.Exists()) return 0;
+  if (!journal.Exists()) {
+    CutRoomForPages(file);
+    return 0;
+  }
   if (writes && usual.Exists()) {
     Error const error = ShareWithOwner(usual.GetPath(), file);
     if (error == kErrorPermission)
@@ -202,6 +235,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   Broken broken = ReadState(journal);
   if (broken.state != kIdle && !writes) return 20402;
   Error error = EndFlush(file, journal, broken);
+  if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
   if (error == 0 && writes) error = file.File::Flush(false);
   static_cast<void>(journal.Close());
   if (error != 0) return error;  // the journal stays for another attempt
