@@ -267,6 +267,35 @@ TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
   EXPECT_EQ(Ask(inner), std::to_string(900 - matches[1]) + "," + std::to_string(sum - 7 - matches[1] + 5000));
 }
 
+// Whoever wants a few rows of many gets those that stand first when all are sorted.
+TEST_F(VQLQueryTest, TheFirstRowsAreThoseOfAll) {
+  constexpr int kRows = 20'000;
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) {
+    int const mixed = i * 7919 % kRows;
+    std::string const name =
+        mixed % 11 == 0 ? "NULL" : "'" + std::string(mixed % 3, 'a') + std::to_string(mixed) + "'";
+    std::string const amount =
+        mixed % 7 == 0 ? "NULL" : std::to_string(mixed - kRows / 3) + (mixed % 5 ? "" : ".25");
+    rows += (i == 0 ? "(" : ", (") + std::to_string(i) + ", " + name + ", " + amount + ")";
+  }
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  EXPECT_EQ(Ask("DELETE FROM stock WHERE id BETWEEN 5000 AND 9000"), "");
+  auto const check = [&] {
+    for (std::string const order :
+         {"id", "id DESC", "name", "name DESC, id", "amount, id", "amount DESC", "name, amount"}) {
+      std::string const query = "SELECT id FROM stock WHERE id <> 7 ORDER BY " + order;
+      std::string const first = Ask(query + " OFFSET 2 ROWS FETCH FIRST 5 ROWS ONLY");
+      std::string const all = Ask(query + " OFFSET 2 ROWS");
+      EXPECT_EQ(first + "|", all.substr(0, first.size() + 1)) << order;
+      EXPECT_EQ(std::count(first.begin(), first.end(), '|'), 4) << order;
+    }
+  };
+  check();
+  EXPECT_EQ(Run("UPDATE stock SET amount = -9999, name = '' WHERE id = 19000"), "");
+  check();
+}
+
 // Sessions add to the same number, and none of their steps is lost.
 using VQLQueryThreadsTest = VQLQueryTest;
 TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
@@ -565,7 +594,10 @@ TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {
   ASSERT_EQ(later.ParseQuery(), 0);
   std::unique_ptr<Query> const names = later.TakeQuery();
   EXPECT_EQ(names->Execute(transaction, task), 0);
+  VQLParserDriver unrun(u"SELECT name FROM items", *file);
+  ASSERT_EQ(unrun.ParseQuery(), 0);
   EXPECT_EQ(Ask(*user, "ALTER TABLE items DROP COLUMN name"), "");
+  EXPECT_EQ(VQLError(unrun.TakeQuery()->Execute(transaction, task)).GetMessageNumber(), 47);
   EXPECT_EQ(VQLError(names->Execute(transaction, task)).GetMessageNumber(), 47);
   EXPECT_TRUE(Ask("SELECT name FROM items").starts_with("ERROR"));
 }

@@ -9,9 +9,7 @@ namespace Velmar {
 class HBRowReader::Walker : HPosAhead {
 public:
   Walker(HBRowReader& reader, HBAMSlot& slot)
-      : HPosAhead(slot),
-        mReader(reader),
-        mLevel(static_cast<std::uint16_t>(slot.anchorLevel + 1)) {
+      : HPosAhead(slot), mReader(reader), mLevel(static_cast<std::uint16_t>(slot.anchorLevel + 1)) {
     for (HBKey<10> const& column : reader.mColumns) mColumns.emplace_back(column.GetKeyString() + 1);
   }
 
@@ -50,7 +48,42 @@ public:
     mSlot.current = {};
   }
 
+  std::uint64_t Find(std::uint64_t first, std::size_t most, HSubKey const& column,
+                     std::function<bool(std::string_view)> const& skips, std::vector<std::uint64_t>& found) {
+    bool const isFound = FindKey(HBSerialKey<9>(first));
+    if (!IsValid() || mSlot.current.level != mLevel) return 0;
+    std::uint32_t index = mSlot.current.index + (!isFound && mSlot.state == HBAMSlot::kAfterNode);
+    do {
+      HPage const& page = GetPage();
+      bool isCut = false;
+      for (; index < page.CountOf(mLevel); ++index) {
+        HSlotPos const row{mLevel, static_cast<std::uint16_t>(index)};
+        HNode const node = page.GetNode(row);
+        if (node.IsEnd()) return 0;
+        if (node.IsBegin()) continue;
+        HBSerialKey<9> key;
+        key.Set(node.KeyBytes(), static_cast<std::int32_t>(node.KeyLength()));
+        isCut = page.ContinuesToNext(row);
+        if (isCut || !Skips(page, row, column, skips)) found.push_back(key.GetValue());
+        if (--most == 0) return key.GetValue() + 1;
+      }
+      index = isCut;  // the next page begins with a copy of the row's node
+    } while (NextPage());
+    return 0;
+  }
+
 private:
+  static bool Skips(HPage const& page, HSlotPos row, HSubKey const& column,
+                    std::function<bool(std::string_view)> const& skips) {
+    HPage::Range const children = page.GetChildRange(row);
+    std::uint32_t const index = page.FindShortKey(column, row.level + 1, children);
+    if (index == children.end) return skips({});
+    HSlotPos const value{static_cast<std::uint16_t>(row.level + 1), static_cast<std::uint16_t>(index)};
+    if (!page.GetChildRange(value).IsEmpty()) return false;
+    HNode const node = page.GetNode(value);
+    return skips({reinterpret_cast<char const*>(node.Data()), node.DataLength()});
+  }
+
   // False when the page contradicts what was read before.
   bool Take(HSlotPos row) {
     HBSerialKey<9> key;
@@ -120,6 +153,18 @@ void HBRowReader::ReadFrom(std::uint64_t first, std::size_t most) {
   if (!mRows.IsValid(true)) return;
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).ReadFrom(first, most);
+}
+
+void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column,
+                       std::function<bool(std::string_view)> const& skips,
+                       std::vector<std::uint64_t>& found) const {
+  std::uint64_t const first = std::exchange(next, 0);
+  HBPosition rows = mRows;
+  if (!rows.IsValid(true)) return;
+  HBRowReader unused;
+  FileShare const share(rows.GetFilePtr());
+  next = Walker(unused, rows.GetSlot())
+             .Find(first, most, HSubKey(mColumns[column].GetKeyString() + 1), skips, found);
 }
 
 void HBRowReader::Read(std::span<std::uint64_t const> rows) {

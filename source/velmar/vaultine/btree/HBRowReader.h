@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -23,6 +24,11 @@ public:
   void ReadFrom(std::uint64_t first, std::size_t most);
   // Those of these rows that are there. Their numbers ascend.
   void Read(std::span<std::uint64_t const> rows);
+
+  // The numbers alone of rows from `next` on, but for those that `skips` leaves out by the bytes of one column, which are
+  // empty where there is no value. It looks at so many rows; `next` becomes where to go on, or 0 when there are no more.
+  void Find(std::uint64_t& next, std::size_t most, std::size_t column,
+            std::function<bool(std::string_view)> const& skips, std::vector<std::uint64_t>& found) const;
 
   std::vector<std::uint64_t> const& GetRows() const noexcept { return mNumbers; }
 

@@ -1,6 +1,7 @@
 #include "vaultine/records/DBRowReader.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 #include "DBFile.h"
 #include "DBFileUser.h"
@@ -97,6 +98,19 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   }
   mAt = 0;
   return !mReader.GetRows().empty() && mReader.GetRows().front() == row;
+}
+
+// Neither the session's own changes nor what an application supplies in place of stored values are in the pages.
+bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
+                           std::function<bool(std::string_view)> const& skips,
+                           std::vector<std::uint64_t>& found) {
+  constexpr std::size_t kMost = 1 << 14;
+  DBFileUser& fileUser = mCursor.GetFileUser();
+  if (typeid(fileUser) != typeid(DBFileUser) || mCursor.GetTableProxy().HasHeldRows()) return false;
+  if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
+    return false;
+  mReader.Find(next, kMost, static_cast<std::size_t>(mFields[field].column), skips, found);
+  return true;
 }
 
 // What the session's own transactions make of a record is not in its page.

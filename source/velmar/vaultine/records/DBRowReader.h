@@ -36,6 +36,12 @@ public:
   // The value as it is stored, without a copy; see DBDataStore.cpp. False when only GetData has it.
   bool GetBytes(std::string_view& bytes, std::size_t field);
 
+  // Of all rows from `next` on, finds those that `skips` does not leave out by the stored bytes of a field, without reading
+  // them. It looks at some thousand rows; `next` becomes where to go on, or 0 when there are no more. False where each row
+  // has to be looked at by itself.
+  bool FindRows(std::size_t field, std::uint64_t& next, std::function<bool(std::string_view)> const& skips,
+                std::vector<std::uint64_t>& found);
+
 private:
   struct Field {
     DBField const* field;

@@ -80,10 +80,11 @@ protected:
   bool MayStay() const { return mKept == 0 || CompareRows(mRows.GetCount() - 1, mKept - 1) < 0; }
   // The same by the first of these columns, which mostly decides.
   bool IsPastKept(Value const& first) const noexcept {
-    int const sign = Value::Compare(first, mRows[mKept - 1][mOrder[0].column]);
+    int const sign = Value::Compare(first, GetLastKept());
     return mOrder[0].isDescending ? sign < 0 : sign > 0;
   }
   bool HasKept() const noexcept { return mKept != 0; }
+  Value const& GetLastKept() const noexcept { return mRows[mKept - 1][mOrder[0].column]; }
   bool KeepsFew() const;  // of all that it sorts
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
 

@@ -68,6 +68,7 @@ void RowSource::BeginRun(std::uint64_t run) {
 void RowSource::BeginAll() {
   mWalk = kAll;
   mAt = 0;
+  mNext = 0;
   bool const isFirst = !std::exchange(mHasAll, true);
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
@@ -87,6 +88,7 @@ void RowSource::BeginList() {
   }
   mWalk = kList;
   mAt = 0;
+  mNext = 0;
   mEnd = mRows.size();
   mTable.ExpectRows(mRows);
 }
@@ -101,6 +103,7 @@ int RowSource::Begin(std::uint64_t run) {
     Searches::Search const& search = mSearches->searches[mSearches->chosen];
     if (search.first != Searches::kNone) {
       mWalk = kSaved;
+      mNext = 0;
       mAt = search.first;
       mEnd = search.first + search.count;
       return 0;
@@ -116,12 +119,39 @@ int RowSource::Begin(std::uint64_t run) {
 }
 
 bool RowSource::Next() {
-  if (mWalk != kAll) return mAt++ < mEnd;
+  if (mWalk != kAll) return mAt++ < mEnd || (mNext != 0 && FindMore());
   if (mTable.IsSystemTable()) return ++mAt <= mTable.GetSystemTable().rows.size();
+  if (mTable.SkipsRows()) {
+    mNext = mAt + 1;
+    return FindMore();
+  }
   HBSerialKey<9> row;
   if (!mAll.NextRid(row)) return false;
   mAt = row.GetValue();
   return mAt <= mLast;
+}
+
+// Goes on through a long table of which a few rows are kept: only those that may be among them are read.
+bool RowSource::FindMore() {
+  mRows.clear();
+  std::uint64_t const first = mNext;
+  if (mNext > mLast) mNext = 0;
+  if (mNext != 0 && !mTable.FindRows(mNext, mRows)) {
+    mTable.SkipBehind(nullptr, {}, false);
+    mWalk = kAll;
+    mNext = 0;
+    mAll.GotoRid(HBSerialKey<9>(first - 1));
+    mTable.ExpectAllRows();
+    return Next();
+  }
+  // The caller looks from row to row whether he is to go on, so there has to be one.
+  if (mRows.empty() && mNext != 0) mRows.push_back(mNext - 1);
+  while (!mRows.empty() && mRows.back() > mLast) mRows.pop_back();
+  mWalk = kList;
+  mEnd = mRows.size();
+  mAt = 1;
+  mTable.ExpectRows(mRows);
+  return mEnd != 0;
 }
 
 bool RowSource::Enter() {

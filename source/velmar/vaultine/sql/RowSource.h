@@ -76,6 +76,7 @@ private:
   void BeginRun(std::uint64_t run);
   void BeginAll();
   void BeginList();
+  bool FindMore();
   bool OpenIndex();
   bool HasLostIndex();
   int Search();
@@ -96,6 +97,7 @@ private:
   Walk mWalk = kAll;
   std::size_t mAt = 0;  // the next one, or of all rows the one where it stands
   std::size_t mEnd = 0;
+  std::uint64_t mNext = 0;  // where more of the list are to be found; 0: they are all there
   bool mHasAll = false;
   std::size_t mCount = 0;   // of all
   std::uint64_t mLast = 0;  // of all: what others add meanwhile may have no end

@@ -78,6 +78,7 @@ int SelectQuery::Gather(std::size_t most) {
   mRows.Reset(mOutputs.size());
   if (most == 0) return 0;
   if (IsGrouped()) return GatherGroups();
+  for (std::unique_ptr<TableInfo> const& table : mTables) table->SkipBehind(nullptr, {}, false);
   auto const addRow = [this] { return AddRow(); };
   int const error = RunLevels(mPlan, 0, addRow);
   return error == kEnough ? 0 : error != 0 ? error : CheckFiles();
@@ -227,8 +228,19 @@ int SelectQuery::AddRow() {
   }
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.
-  if (mMost != kAllRows && mRows.GetCount() >= 2 * mMost + 100) KeepFirst(mMost);
+  if (mMost != kAllRows && mRows.GetCount() >= 2 * mMost + 100) {
+    KeepFirst(mMost);
+    SkipBehindKept();
+  }
   return 0;
+}
+
+// Most rows of a long table show by a look at the first column by which they are sorted that they can't stay.
+void SelectQuery::SkipBehindKept() {
+  auto const* const first = dynamic_cast<FieldRef*>(mOutputs[GetOrder()[0].column]);
+  if (!mReadsRestLater || !first || first->GetRepetition() != 1 || first->HasDynamicRepetition()) return;
+  if (&first->GetTable() == mTables[0].get())
+    mTables[0]->SkipBehind(&first->GetColumn(), GetLastKept(), GetOrder()[0].isDescending);
 }
 
 // --- Groups ------------------------------------------------------------------------------------------------

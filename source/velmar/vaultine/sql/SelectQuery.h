@@ -51,6 +51,7 @@ private:
   int RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
+  void SkipBehindKept();
   int SolveOutputs(Value* row, std::size_t from, std::size_t to);  // in their order
   void ExpectColumns();
   int CheckFiles() const;

@@ -28,7 +28,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (Thread::OutOfStack()) return kErrorTooDeep;
   if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kErrorFileClosed;
   for (UsedFile const& used : mFiles) {
-    if (mIsPrepared) used.fileUser->FollowSchema();  // it was read a while ago
+    used.fileUser->FollowSchema();  // it may have been read a while ago
     if (used.fileUser->GetAccessVersion() != used.schemaVersion)
       return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   }

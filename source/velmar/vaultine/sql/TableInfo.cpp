@@ -128,6 +128,17 @@ bool TableInfo::SetRow(std::uint64_t row) {
   return !mChecksRows || mCursor->IsReadable();
 }
 
+bool TableInfo::FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows) {
+  Column const& column = *mSkipped.column;
+  if (mChecksRows || column.place < 0) return false;
+  int const behind = mSkipped.isDescending ? -1 : 1;
+  auto const skips = [&](std::string_view bytes) {
+    int order = 0;
+    return mSkipped.last.CompareStored(bytes, order) && order == behind;
+  };
+  return mReader->FindRows(static_cast<std::size_t>(column.place), next, skips, rows);
+}
+
 void TableInfo::ReadWhole() {
   if (!mWholeReader) mWholeReader = MakeReader(mExpected.size());
   mWholeReader->Expect({&mRow, 1});

@@ -65,6 +65,13 @@ public:
     if (mReader) mReader->ExpectAll();
   }
 
+  // Nobody wants rows any more whose column comes behind this value. Null: all of them.
+  void SkipBehind(Column const* column, Value const& last, bool isDescending) {
+    mSkipped = {column, last, isDescending};
+  }
+  bool SkipsRows() const noexcept { return mSkipped.column != nullptr; }
+  // The others from `next` on, see DBRowReader.
+  bool FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows);
   // The row. Those that the user may not see, or that have gone, are not there.
   bool SetRow(std::uint64_t row);
   // The same row once more, with all its expected values, as one commit has left them.
@@ -106,6 +113,11 @@ private:
   std::unique_ptr<DBRowReader> mReader;
   std::unique_ptr<DBRowReader> mWholeReader;
   bool mIsWhole = false;
+  struct Skipped {
+    Column const* column = nullptr;
+    Value last = {};
+    bool isDescending = false;
+  } mSkipped;
   std::uint64_t mRow = 0;
   Value const* mSaved = nullptr;  // the row's expected values, when it came back to it
   bool mIsNull = false;

@@ -11,6 +11,7 @@
 #include "support/Task.h"
 #include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOpcodes.h"
+#include "vaultine/sql/Messages.h"
 #include "vaultine/sql/Sql.h"
 
 namespace VQL {
@@ -45,9 +46,9 @@ DBError Commit(DBTransaction& transaction, Query::QueryType type) {
   return rows > 0 && transaction.GetAbortedRowCount() >= rows ? DBError(errors.GetError()) : DBError();
 }
 
-DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
-                        std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
-                        std::unique_ptr<Query>& query) {
+DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
+                            std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
+                            std::unique_ptr<Query>& query) {
   SQLCursors cursors;
   VQLParserDriver driver(sql, fileUser, parameters, &cursors);
   if (DBError const error = driver.ParseQuery(); error != 0) return error;
@@ -58,6 +59,19 @@ DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
   DBTransaction transaction;
   DBError const error = query->Execute(transaction, task);
   return error == 0 ? Commit(transaction, type) : error;
+}
+
+// Somebody may change a table just between the reading and the run, which has done nothing then.
+DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
+                        std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
+                        std::unique_ptr<Query>& query) {
+  constexpr int kMostTimes = 10;
+  DBError error;
+  for (int i = 0; i < kMostTimes; ++i) {
+    error = ParseAndExecuteOnce(fileUser, sql, parameters, selectsOnly, query);
+    if (error != VQLError::kMeaning || VQLError(error).GetMessageNumber() != kSchemaChanged) break;
+  }
+  return error;
 }
 
 DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<DBFileUser>& fileUser) {

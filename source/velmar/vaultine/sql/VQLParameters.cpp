@@ -8,9 +8,8 @@
 namespace VQL {
 
 struct Parameters::Slot {
-  explicit Slot(DBData const& given) : data(given), value(given) {}
-  DBData const data;
-  Value const value;
+  DBData data;
+  Value value;
 };
 
 namespace {
@@ -28,7 +27,9 @@ Parameters::~Parameters() = default;
 
 void Parameters::Set(Slots& slots, unsigned number, DBData const& value) {
   if (slots.size() <= number) slots.resize(number + 1);
-  slots[number] = std::make_unique<Slot>(value);
+  if (!slots[number]) slots[number] = std::make_unique<Slot>();
+  slots[number]->data = value;
+  slots[number]->value.Set(value, value.GetNativeType());
 }
 
 Parameters::Slot const* Parameters::Find(Slots const& slots, unsigned number) noexcept {

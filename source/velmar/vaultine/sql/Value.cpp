@@ -9,6 +9,24 @@
 
 namespace VQL {
 
+namespace {
+
+bool IsPlain(char c) noexcept { return c >= ' ' && c < 0x7F; }
+
+// Digits that are stored as a number always is.
+bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
+  constexpr std::size_t kMostDigits = 17;
+  if (bytes.size() > kMostDigits || (bytes[0] == '0' && bytes.size() > 1)) return false;
+  number = 0;
+  for (char const digit : bytes) {
+    if (digit < '0' || digit > '9') return false;
+    number = number * 10 + (digit - '0');
+  }
+  return true;
+}
+
+}  // namespace
+
 Locale GetSqlLocale() noexcept { return Locale(Locale::FixedInternationals(Locale::kExact)); }
 
 void Value::Drop() noexcept {
@@ -31,26 +49,44 @@ void Value::SetText(std::u16string_view text) {
 }
 
 bool Value::SetStored(std::string_view bytes, DBDataType type) {
-  constexpr std::size_t kMostDigits = 17;
   if (bytes.empty()) {
     SetNull();
     return true;
   }
   if (type == kDataText) {
-    bool const isPlain = std::all_of(bytes.begin(), bytes.end(), [](char c) { return c >= ' ' && c < 0x7F; });
+    bool const isPlain = std::all_of(bytes.begin(), bytes.end(), IsPlain);
     if (isPlain) std::copy(bytes.begin(), bytes.end(), MakeText(bytes.size()));
     return isPlain;
   }
-  if (type != kDataNumber || bytes.size() > kMostDigits || (bytes[0] == '0' && bytes.size() > 1))
-    return false;
   std::int64_t number = 0;
-  for (char const digit : bytes) {
-    if (digit < '0' || digit > '9') return false;
-    number = number * 10 + (digit - '0');
-  }
+  if (type != kDataNumber || !ReadWhole(bytes, number)) return false;
   if (mType == kDataText) Drop();
   mNumber = FixPt(number);
   mType = type;
+  return true;
+}
+
+bool Value::CompareStored(std::string_view bytes, int& order) const noexcept {
+  if (IsNull()) return false;
+  if (bytes.empty()) {
+    order = -1;
+    return true;
+  }
+  if (mType == kDataText) {
+    std::u16string_view const text = GetText();
+    std::size_t at = 0;
+    for (; at < bytes.size() && IsPlain(bytes[at]); ++at) {
+      auto const unit = static_cast<char16_t>(bytes[at]);
+      if (at < text.size() && unit == text[at]) continue;
+      order = at < text.size() && unit < text[at] ? -1 : 1;
+      return std::all_of(bytes.begin() + static_cast<std::ptrdiff_t>(at), bytes.end(), IsPlain);
+    }
+    order = text.size() > bytes.size() ? -1 : 0;
+    return at == bytes.size();
+  }
+  std::int64_t number = 0;
+  if (mType != kDataNumber || !ReadWhole(bytes, number)) return false;
+  order = -mNumber.Compare(FixPt(number));
   return true;
 }
 

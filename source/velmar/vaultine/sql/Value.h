@@ -67,6 +67,8 @@ public:
   void Set(DBData const& data, DBDataType type);                 // a value that a field of that type has
   // The same from its stored bytes, where they tell it at once: whole numbers, and texts of plain characters.
   bool SetStored(std::string_view bytes, DBDataType type);
+  // How such a value compares with this one, which is of the field's type: -1, 0 or 1. False where SetStored is.
+  bool CompareStored(std::string_view bytes, int& order) const noexcept;
 
   // Turns it into another kind. What can't be read whole as one becomes NULL. Texts of numbers and times are
   // those of statements: 1234.5, 2024-05-07, 13:04:05.
