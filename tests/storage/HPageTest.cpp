@@ -280,6 +280,17 @@ protected:
         if (!page.HasRoom(static_cast<std::int32_t>(
                 HNode::SizeFor(wanted.length, static_cast<std::uint32_t>(data.size())))))
           return;
+        if (Random(3) == 0 && level < HPage::kMostLevels && page.HasRoom(60)) {
+          std::string const value(Random(10), 'v');
+          std::string tree;
+          HNode::OpenList(tree, wanted);
+          HNode::AppendTo(tree, HSubKey(reinterpret_cast<unsigned char const*>("\1a")), value);
+          HNode::CloseList(tree);
+          page.InsertTree(pos, index, tree);
+          model->children[key].hasList = true;
+          model->children[key].children["a"].data = value;
+          return;
+        }
         page.InsertNode(pos, index, wanted, data.data(), static_cast<std::uint32_t>(data.size()));
         model->children[key].data = data;
         return;
@@ -316,6 +327,7 @@ protected:
 
 TEST_P(HPageChanges, KeepThePageEqualToAModel) {
   HPage page;
+  int inPlace = 0;
   page.SetNodeAreaSize(kNodeArea);
   page.FormatEmpty();
   page.SetPreviousPage(7);
@@ -329,6 +341,15 @@ TEST_P(HPageChanges, KeepThePageEqualToAModel) {
     root.AppendTo(expected);
     ASSERT_EQ(page.UsedBytes(), static_cast<std::int32_t>(expected.size()));
     ASSERT_TRUE(NodesOf(page) == expected) << "after change " << i;
+    for (std::uint16_t level = 1; level < HPage::kMostLevels; ++level) {
+      for (std::uint16_t index = 0; index < page.CountOf(level); ++index) {
+        std::string_view const list = page.GetListInPlace({level, index});
+        std::string nodes;
+        page.AppendListTo(nodes, {level, index});
+        ASSERT_TRUE(list.empty() || list == nodes) << "after change " << i;
+        inPlace += !list.empty();
+      }
+    }
 
     // Leaves in both directions, each with a higher key than the one before.
     std::vector<HSlotPos> leaves;
@@ -346,6 +367,7 @@ TEST_P(HPageChanges, KeepThePageEqualToAModel) {
     }
     ASSERT_TRUE(leaves.empty());
   }
+  EXPECT_GT(inPlace, 100);
 }
 
 // A page that outgrew its block is shared out between two, each of which can be read by itself; put together

@@ -79,11 +79,11 @@ public:
     SolverLoan(SolverLoan const&) = delete;
     SolverLoan& operator=(SolverLoan const&) = delete;
     DBCalcSolver& operator*() const noexcept { return *mSolver; }
-    DBCalcSolver* operator->() const noexcept { return mSolver.get(); }
+    DBCalcSolver* operator->() const noexcept { return mSolver; }
 
   private:
     DBFunctionCatalog& mCatalog;
-    std::unique_ptr<DBCalcSolver> mSolver;
+    DBCalcSolver* mSolver;
   };
 
 private:
@@ -91,7 +91,7 @@ private:
   std::atomic<std::uint32_t> mStamp{1};
   std::mutex mMutex;
   std::optional<DBFunctionNames> mNames;
-  std::unique_ptr<DBCalcSolver> mIdleSolver;
+  std::atomic<DBCalcSolver*> mIdleSolver{nullptr};
 };
 
 }  // namespace Velmar

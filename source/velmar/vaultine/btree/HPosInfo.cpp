@@ -189,6 +189,10 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
   constexpr int kUsualBytes = 384;
   char const* const bytes = page.GetNode(node).GetBytes(0).data();
   for (int at = 0; at < kUsualBytes; at += 64) __builtin_prefetch(bytes + at);
+  if (std::string_view const list = page.GetListInPlace(node); !list.empty()) {
+    nodes += list;
+    return true;
+  }
   if (page.GetChildRange(node).IsEmpty()) return true;
   if (!page.ContinuedFromPrevious(node) && !page.ContinuesToNext(node)) {
     page.AppendListTo(nodes, node);

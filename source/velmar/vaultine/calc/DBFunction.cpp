@@ -224,7 +224,7 @@ DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
       M_DBCustomList(static_cast<DBCatalog&>(*this)),
       mLocale(locale) {}
 
-DBFunctionCatalog::~DBFunctionCatalog() = default;
+DBFunctionCatalog::~DBFunctionCatalog() { delete mIdleSolver.load(); }
 
 // Access formulas call them.
 DBError DBFunctionCatalog::MayStore(DBCatalogMember const*, bool) {
@@ -244,7 +244,7 @@ void DBFunctionCatalog::ClearCachedData() {
   {
     std::lock_guard const lock(mMutex);
     mNames.reset();
-    mIdleSolver.reset();
+    delete mIdleSolver.exchange(nullptr, std::memory_order_acq_rel);
     mStamp.fetch_add(1, std::memory_order_release);
   }
   DBCatalog::ClearCachedData();
@@ -279,15 +279,14 @@ DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
   return names;
 }
 
-DBFunctionCatalog::SolverLoan::SolverLoan(DBFunctionCatalog& catalog) : mCatalog(catalog) {
-  std::lock_guard const lock(catalog.mMutex);
-  mSolver = std::move(catalog.mIdleSolver);
-  if (!mSolver) mSolver = std::make_unique<DBCalcSolver>(&catalog.GetFileUser());
+DBFunctionCatalog::SolverLoan::SolverLoan(DBFunctionCatalog& catalog)
+    : mCatalog(catalog), mSolver(catalog.mIdleSolver.exchange(nullptr, std::memory_order_acquire)) {
+  if (!mSolver) mSolver = new DBCalcSolver(&catalog.GetFileUser());
 }
 
 DBFunctionCatalog::SolverLoan::~SolverLoan() {
-  std::lock_guard const lock(mCatalog.mMutex);
-  if (!mCatalog.mIdleSolver) mCatalog.mIdleSolver = std::move(mSolver);
+  delete mCatalog.mIdleSolver.exchange(mSolver,
+                                       std::memory_order_acq_rel);  // another loan's, when two were out
 }
 
 }  // namespace Velmar

@@ -183,6 +183,7 @@ void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
   if (!formula) return;
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   if (spec.GetRepetition() > last) return;
+  DBDataType const type = field.GetDataType();
   if (mDepth == mResults.size()) mResults.push_back(std::make_unique<DBData>());
   DBData& value = *mResults[mDepth];
   struct Inside {
@@ -197,12 +198,10 @@ void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
     formula->SetAutoExtend(false);
     formula->SetHasMoreReps(allRepetitions && repetition < last);
     DBError error = formula->Solve(value, mCursor, spec, field);
-    value.ConvertData(field.GetDataType());
-    if (DBDataType const type = field.GetDataType();
-        (type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
+    value.ConvertData(type);
+    if ((type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
       static_cast<void>(value.Validate(type, false, true));
-    if (DBError const stored = mCursor.StoreValue(values, value, spec, field.GetDataType()); error == 0)
-      error = stored;
+    if (DBError const stored = mCursor.StoreValue(values, value, spec, type); error == 0) error = stored;
     if (error != 0) EvalErrors::Get().AddError(spec.GetFieldKey());
     if (!allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }

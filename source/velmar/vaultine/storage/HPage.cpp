@@ -35,7 +35,8 @@ HPage::HPage(unsigned char* image, std::uint32_t spare, HSlot* slots, std::uint1
 
 // The page itself, its slots, its image: a search goes through them in this order.
 HPage* HPage::PlaceIn(unsigned char* room) noexcept {
-  HPage* const page = new (room) HPage(room + kRoom - kBlockSize - kRoomToOutgrow - 64, kRoomToOutgrow, nullptr, 0);
+  HPage* const page =
+      new (room) HPage(room + kRoom - kBlockSize - kRoomToOutgrow - 64, kRoomToOutgrow, nullptr, 0);
   page->ReleaseSlots();
   return page;
 }
@@ -65,6 +66,7 @@ void HPage::ClearNodes() noexcept {
   std::fill(std::begin(mStart), std::end(mStart), 0);
   mFreeSpace = mNodeAreaSize;
   mEnd = 0;
+  mOrderedFrom = 1;
 }
 
 // --- From and to the disk ----------------------------------------------------------------------------------
@@ -135,6 +137,7 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
     offset += size;
   }
   mIsWhole = sound;
+  if (!sound) KeepOrderFrom(kMostLevels + 1);
   if (!sound && !repair) return false;
 
   ReserveSlots(count);
@@ -148,53 +151,54 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
   return true;
 }
 
-// Siblings without children, which mostly lie one after the other as they came.
-unsigned char* HPage::WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
-                                  unsigned char** marked) const noexcept {
-  HSlot const* const slots = &mSlots[mStart[level]];
-  unsigned char const* run = Area();
-  unsigned char const* runEnd = run;
-  std::uint32_t size = 0;
-  for (std::uint32_t i = range.first; i < range.end; ++i) {
-    unsigned char const* const node = Area() + slots[i].offset;
-    if (node != runEnd) {
-      to = std::copy(run, runEnd, to);
-      run = node;
+// Nodes on their way to the order of the disk. Mostly they lie in it as they came, and go together.
+class HPage::Copy {
+public:
+  explicit Copy(unsigned char* to) noexcept : mTo(to) {}
+  void Add(unsigned char const* node, std::uint32_t size) noexcept {
+    if (node != mEnd) {
+      Settle();
+      mBegin = node;
     }
-    size = HNode(node).Size();
-    runEnd = node + size;
-    if (HNode(node).HasChildren()) {
-      // A damaged page may have lost the children that its last node announced.
-      to = std::copy(run, runEnd, to);
-      *(to - size) &= static_cast<unsigned char>(~HNode::kChildren);
-      run = runEnd;
-    }
-    if (mark.level == level && mark.index == i) *marked = to + (runEnd - run);
+    mEnd = node + size;
   }
-  to = std::copy(run, runEnd, to);
-  if (IsIndex() && !range.IsEmpty() && *(to - size) < HNode::kEnd) *(to - size) |= 0xC0;
-  return to;
+  unsigned char* GetEnd() const noexcept { return mTo + (mEnd - mBegin); }
+  unsigned char* Settle() noexcept {  // all that was added is there
+    mTo = std::copy(mBegin, mEnd, mTo);
+    mBegin = mEnd;
+    return mTo;
+  }
+
+private:
+  unsigned char* mTo;
+  unsigned char const* mBegin = nullptr;
+  unsigned char const* mEnd = nullptr;
+};
+
+void HPage::WriteNodes(Copy& copy, int level, Range range, HSlotPos mark,
+                       unsigned char** marked) const noexcept {
+  HSlot const* const slots = &mSlots[mStart[level]];
+  std::uint32_t children = FirstChildOf(level, range.first);
+  for (std::uint32_t i = range.first; i < range.end; ++i) {
+    HNode const node(Area() + slots[i].offset);
+    std::uint32_t const size = node.Size();
+    copy.Add(node.Bytes(), size);
+    std::uint32_t const end = FirstChildOf(level, i + 1);
+    // A damaged page may have lost the children that its last node announced.
+    if (node.HasChildren() && children == end)
+      *(copy.Settle() - size) &= static_cast<unsigned char>(~HNode::kChildren);
+    if (IsIndex() && i + 1 == range.end && !node.IsMarker()) *(copy.Settle() - size) |= 0xC0;
+    if (children != end) WriteNodes(copy, level + 1, {children, end}, mark, marked);
+    children = end;
+    if (mark.level == level && mark.index == i) *marked = copy.GetEnd();
+  }
 }
 
 unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
                                  unsigned char** marked) const noexcept {
-  if (FirstChildOf(level, range.first) == FirstChildOf(level, range.end))
-    return WriteLeaves(to, level, range, mark, marked);
-  for (std::uint32_t i = range.first; i < range.end; ++i) {
-    HSlotPos const pos{static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(i)};
-    unsigned char const* const node = Area() + Slot(pos).offset;
-    std::uint32_t const size = HNode(node).Size();
-    std::memcpy(to, node, size);
-    Range const children = GetChildRange(pos);
-    if (!HNode(node).IsMarker()) {
-      if (children.IsEmpty()) *to &= static_cast<unsigned char>(~HNode::kChildren);
-      if (IsIndex() && i + 1 == range.end) *to |= 0xC0;
-    }
-    to += size;
-    to = WriteNodes(to, level + 1, children, mark, marked);
-    if (pos == mark) *marked = to;
-  }
-  return to;
+  Copy copy(to);
+  WriteNodes(copy, level, range, mark, marked);
+  return copy.Settle();
 }
 
 void HPage::ToDiskFmt(unsigned char* block) const noexcept {

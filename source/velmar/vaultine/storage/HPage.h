@@ -129,7 +129,13 @@ public:
 
   std::uint32_t DataLength() const noexcept;
   unsigned char const* Data() const noexcept;
-  std::uint32_t Size() const noexcept { return static_cast<std::uint32_t>(Data() - mAt) + DataLength(); }
+  std::uint32_t Size() const noexcept {
+    if (IsMarker()) return 1;
+    std::uint32_t const head = 1 + KeyPartLength();
+    std::uint32_t const code = mAt[0] & 7;
+    if (code < 6) return head + kLengths[code];
+    return code == 6 ? head + 1 + mAt[head] : head + 2 + GetBig16(mAt + head);
+  }
   // The size, or 0 when the node does not end within `room` bytes. Reads nothing beyond them.
   std::uint32_t CheckedSize(std::uint32_t room) const noexcept;
 
@@ -175,6 +181,7 @@ public:
   }
 
 private:
+  static constexpr std::uint8_t kLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
   std::uint32_t KeyPartLength() const noexcept {
     std::uint32_t const kind = mAt[0] >> 3 & 3;
     return kind != 3 ? kind + 1 : mAt[1] ? mAt[1] + 1u : 2;
@@ -183,7 +190,6 @@ private:
 };
 
 inline std::uint32_t HNode::DataLength() const noexcept {
-  constexpr std::uint8_t kLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
   if (IsMarker()) return 0;
   std::uint32_t const code = mAt[0] & 7;
   if (code < 6) return kLengths[code];
@@ -409,6 +415,8 @@ public:
   // Nodes with all that lies below them, in the order of the disk: those between the markers of a node's list, and such as
   // new children in front of another one.
   void AppendListTo(std::string& nodes, HSlotPos parent) const;
+  // What that appends, where it lies, when it lies in this order and the list is surely whole; else nothing.
+  std::string_view GetListInPlace(HSlotPos parent) const noexcept;
   void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes);
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
@@ -462,8 +470,8 @@ private:
   bool ParseNodes(std::uint32_t used, bool repair);
   bool LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
                  std::size_t secondSize);
-  unsigned char* WriteLeaves(unsigned char* to, int level, Range range, HSlotPos mark,
-                             unsigned char** marked) const noexcept;
+  class Copy;
+  void WriteNodes(Copy& copy, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
   unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
                             unsigned char** marked) const noexcept;
   void ClearNodes() noexcept;
@@ -473,6 +481,12 @@ private:
   void EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot);
   std::uint32_t TakeRoom(std::uint32_t size);
   void CloseGaps(HSlot const* except = nullptr) noexcept;
+  std::uint32_t CopyInOrder(unsigned char* to, std::uint32_t end, int level, Range range,
+                            HSlot const* except) noexcept;
+  // From this level on all that lies below a node still follows it, in the order of the disk.
+  void KeepOrderFrom(int level) noexcept {
+    mOrderedFrom = std::max(mOrderedFrom, static_cast<std::uint8_t>(level));
+  }
   void AppendBelow(HPage const& source, HSlotPos from, HSlotPos to, bool join);
 
   struct FreeImage {
@@ -493,6 +507,7 @@ private:
   std::uint16_t mSlotCapacity = 0;
   mutable std::atomic<std::uint8_t> mFlushMark{kNotMarked};
   bool mIsWhole = true;
+  std::uint8_t mOrderedFrom = 1;  // see KeepOrderFrom
   std::uint16_t mStart[kMostLevels + 3] =
       {};  // of each level's slots; they stand level by level, in key order
   std::unique_ptr<unsigned char[], FreeImage> mOwnImage;  // of a page outside the cache

@@ -56,23 +56,32 @@ std::uint32_t HPage::TakeRoom(std::uint32_t size) {
 
 void HPage::CloseGaps(HSlot const* except) noexcept {
   unsigned char nodes[2 * kBlockSize];
-  std::uint32_t end = 0;
-  for (std::uint32_t i = 0; i < mStart[kMostLevels + 1]; ++i) {
-    if (&mSlots[i] == except) continue;
-    unsigned char const* const node = Area() + mSlots[i].offset;
-    std::uint32_t const size = HNode(node).Size();
-    std::memcpy(nodes + end, node, size);
-    mSlots[i].offset = static_cast<std::uint16_t>(end);
-    end += size;
+  mEnd = CopyInOrder(nodes, 0, 1, GetChildRange({0, 0}), except);
+  std::memcpy(Area(), nodes, mEnd);
+  mOrderedFrom = 1;
+}
+
+std::uint32_t HPage::CopyInOrder(unsigned char* to, std::uint32_t end, int level, Range range,
+                                 HSlot const* except) noexcept {
+  for (std::uint32_t i = range.first; i < range.end; ++i) {
+    HSlot& slot = mSlots[mStart[level] + i];
+    if (&slot != except) {
+      std::uint32_t const size = HNode(Area() + slot.offset).Size();
+      std::memcpy(to + end, Area() + slot.offset, size);
+      slot.offset = end & HSlot::kMostBytes;
+      end += size;
+    }
+    Range const children{FirstChildOf(level, i), FirstChildOf(level, i + 1)};
+    if (!children.IsEmpty()) end = CopyInOrder(to, end, level + 1, children, except);
   }
-  std::memcpy(Area(), nodes, end);
-  mEnd = end;
+  return end;
 }
 
 // Gives a node already written its place among the children of its parent.
 void HPage::EnterNode(HSlotPos parent, std::uint32_t index, HSlot slot) {
   slot.firstChild = FirstChildOf(parent.level + 1, index) & HSlot::kMostBytes;
   *InsertSlots(parent, index, 1) = slot;
+  KeepOrderFrom(parent.level + 1);
 }
 
 void HPage::InsertNode(HSlotPos parent, std::uint32_t index, HSubKey const& key, void const* data,
@@ -123,6 +132,7 @@ void HPage::AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves) {
   std::uint32_t const index = GetChildRange(parent).first;
   std::uint32_t const firstChild = FirstChildOf(parent.level + 1, index);
   HSlot* slot = InsertSlots(parent, index, static_cast<std::uint32_t>(leaves.size()) + 2);
+  KeepOrderFrom(parent.level + 1);
   unsigned char* const area = Area();
   area[offset] = HNode::kBegin;
   *slot++ = HSlot(firstChild, offset, HNode(area + offset));
@@ -144,6 +154,22 @@ void HPage::AppendListTo(std::string& nodes, HSlotPos parent) const {
   nodes.append(reinterpret_cast<char const*>(bytes), static_cast<std::size_t>(end - bytes));
 }
 
+std::string_view HPage::GetListInPlace(HSlotPos parent) const noexcept {
+  // Others may have parts of their lists in the pages beside this one.
+  bool const isAmongOthers = parent.index != 0 && parent.index + 1u < CountOf(parent.level);
+  if (parent.level < mOrderedFrom || !isAmongOthers || !GetNode(parent).HasChildren()) return {};
+  std::uint32_t const begin = GetOffset(parent) + GetNode(parent).Size();
+  int depth = 1;
+  for (std::uint32_t at = begin; at < mEnd;) {
+    HNode const node(Area() + at);
+    if (at == begin && !node.IsBegin()) break;
+    if (node.IsEnd() && --depth == 0) return HNode(Area() + begin + 1).GetBytes(at - begin - 1);
+    if (node.HasChildren()) ++depth;
+    at += node.Size();
+  }
+  return {};
+}
+
 void HPage::InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
   BeforeChange();
   struct Found {
@@ -155,6 +181,7 @@ void HPage::InsertTree(HSlotPos parent, std::uint32_t index, std::string_view no
   std::uint32_t perLevel[kMostLevels + 3] = {};
   std::uint32_t const begin = TakeRoom(static_cast<std::uint32_t>(nodes.size()));
   std::memcpy(Area() + begin, nodes.data(), nodes.size());
+  KeepOrderFrom(parent.level + 1);
   int const top = parent.level + 1;
   int deepest = top;
   int level = top;
@@ -209,16 +236,19 @@ void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength
   node.AppendKeyTo(key);
   HSubKey const subKey(key.GetKeyString() + 1);
   std::uint32_t const size = HNode::SizeFor(subKey.length, dataLength);
+  bool const hasChildren = node.HasChildren();
   mFreeSpace += static_cast<std::int32_t>(node.Size());
   if (mEnd + size > mCapacity) CloseGaps(&Slot(pos));
   std::uint32_t const offset = TakeRoom(size);
   HNode::Write(Area() + offset, subKey, data, dataLength);
   Slot(pos).offset = static_cast<std::uint16_t>(offset);
+  KeepOrderFrom(hasChildren ? pos.level + 1 : pos.level);
 }
 
 void HPage::RemoveNodes(int level, Range range) {
   if (range.IsEmpty()) return;
   BeforeChange();
+  KeepOrderFrom(level);
   HSlotPos const parent =
       GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(range.first)});
 
@@ -256,6 +286,7 @@ void HPage::RemoveNodes(int level, Range range) {
 void HPage::RemoveLists(int level, std::span<std::uint32_t const> indices) {
   BeforeChange();
   if (indices.empty()) return;
+  KeepOrderFrom(level);
   HSlotPos const parent =
       GetParent({static_cast<std::uint16_t>(level), static_cast<std::uint16_t>(indices[0])});
   // What goes at the present level; what lies below it goes at the next one, in the same order. All slots move up to where the

@@ -169,8 +169,8 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
   std::uint16_t all = 0;
   for (std::size_t i = 0; i < units.size(); ++i) {
     std::uint16_t const unit = units[i];
-    bool const isOther = (static_cast<std::uint16_t>(unit - 0x20) >= 0x5F) & (unit != u'\r');
-    others |= isOther;
+    bool const isPlain = static_cast<std::uint16_t>(unit - 0x20) < 0x5F;
+    others |= isPlain ? std::uint16_t{0} : static_cast<std::uint16_t>(unit ^ u'\r');
     all |= unit;
     plain[i] = static_cast<char>(unit);
   }
@@ -211,19 +211,19 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
       return 0;
     }
   }
-  text.SetSingleByte(true);
   char16_t units[kMostInNode];
-  bool isPlain = bytes.size() <= kMostInNode;
-  for (std::size_t i = 0; i < bytes.size() && isPlain; ++i) {
-    unsigned char const byte = static_cast<unsigned char>(bytes[i]);
-    isPlain = byte >= 0x20 && byte < 0x7F;
+  std::size_t const size = std::min<std::size_t>(bytes.size(), kMostInNode);
+  std::uint8_t others = size < bytes.size();
+  for (std::size_t i = 0; i < size; ++i) {
+    std::uint8_t const byte = static_cast<std::uint8_t>(bytes[i]);
+    others |= static_cast<std::uint8_t>(byte - 0x20) >= 0x5F;
     units[i] = byte;
   }
-  if (isPlain) {
-    text.Set(std::u16string_view(units, bytes.size()));
+  if (others == 0) text.Set(std::u16string_view(units, size));
+  if (others == 0 || SCSUExpandToText(bytes, text)) {
+    text.SetSingleByte(true);
     return 0;
   }
-  if (SCSUExpandToText(bytes, text)) return 0;
   text.Reset();
   return kErrorOutOfMemory;
 }
@@ -331,6 +331,23 @@ bool WriteShortTree(HBAbstractKey const& key, std::u16string_view text, std::str
   return compress.HasLongUnits();
 }
 
+// The bytes of a short text without styles, which is a header and one piece; null for any other.
+char const* FindOnlyPiece(std::string_view tree, std::uint32_t& size, std::uint32_t& metadata) noexcept {
+  auto const after = [](HNode node) { return HNode(node.Bytes() + node.Size()); };
+  HNode const node(reinterpret_cast<unsigned char const*>(tree.data()));
+  if (!node.HasChildren() || node.Size() == tree.size()) return nullptr;
+  HNode const header = after(after(node));
+  if (header.IsMarker() || header.KeyLength() != 0) return nullptr;
+  HNode const piece = after(header);
+  if (piece.IsMarker() || piece.HasChildren() || !after(piece).IsEnd()) return nullptr;
+  metadata = 0;
+  if (header.DataLength() == 12) std::memcpy(&metadata, header.Data() + 8, 4);
+  metadata = __builtin_bswap32(metadata);
+  if (metadata & 3) return nullptr;
+  size = piece.DataLength();
+  return reinterpret_cast<char const*>(piece.Data());
+}
+
 }  // namespace
 
 bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
@@ -368,18 +385,25 @@ bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
 }
 
 DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts) {
-  DBRowValues::Value const value(tree.data(), tree.size());
+  DBRowValues::Value value;
   std::uint32_t metadata = 0;
+  std::uint32_t size = 0;
   std::string joined;
-  std::string_view const bytes = GatherPieces(value, joined, &metadata);
+  std::string_view bytes;
+  if (char const* const piece = FindOnlyPiece(tree, size, metadata)) {
+    bytes = {piece, size};
+  } else {
+    value = DBRowValues::Value(tree.data(), tree.size());
+    bytes = GatherPieces(value, joined, &metadata);
+  }
   BeginStored(fileUser, type);
   Text& text = GetTextObj();
   text.Reset();
-  text.SetSingleByte((metadata & kSingleBytes) != 0);
   if (!SCSUExpandToText(bytes, text)) {
     text.Reset();
     return kErrorOutOfMemory;
   }
+  text.SetSingleByte((metadata & kSingleBytes) != 0);
   if ((metadata & parts & 3) == 0) return 0;
   std::string_view const below = Below(value);
   for (auto node = BeginOf(below); node != EndOf(below); ++node) {

@@ -71,12 +71,7 @@ void* DBRowMemory::Take(std::uint32_t size) {
   return std::exchange(mEnd, mEnd + size);
 }
 
-char* DBRowMemory::Grow(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted) {
-  if (piece && piece + capacity == mEnd && wanted <= static_cast<std::uint64_t>(mLimit - piece)) {
-    mEnd = piece + wanted;
-    capacity = wanted;
-    return piece;
-  }
+char* DBRowMemory::Move(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted) {
   // A piece that has others behind it may have to grow again.
   if (piece) wanted += wanted / 2;
   if (static_cast<std::uint64_t>(mLimit - mEnd) < wanted) AddBlock(wanted);
@@ -113,35 +108,35 @@ void DBRowMemory::Release(std::size_t kept) noexcept {
 
 // --- Values ------------------------------------------------------------------------------------------------
 
+namespace {
+
+// The order of a value's key and a field's, whose bytes follow its length. Mostly both have one byte, or differ in the first.
+int CompareKeys(HNode node, unsigned char const* key) noexcept {
+  std::uint32_t const length = key[0];
+  std::uint32_t const implicit = node.Bytes()[0] >> 3 & 3;  // 3: a length byte stands before the key
+  if (implicit != 3 && length != 0) [[likely]] {
+    if (int const order = node.Bytes()[1] - key[1]; order != 0) return order;
+    if (implicit == 0 && length == 1) return 0;
+  }
+  std::uint32_t const other = node.KeyLength();
+  int const order = std::memcmp(node.KeyBytes(), key + 1, std::min(other, length));
+  return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
+}
+
+}  // namespace
+
 std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noexcept {
-  unsigned char const* const bytes = key.GetKeyString() + 2;
-  std::uint32_t const length = key[1];
-  auto const nodeAt = [&](std::uint32_t at) {
-    return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
-  };
-  auto const compare = [&](HNode node) {
-    std::uint32_t const other = node.KeyLength();
-    unsigned char const* const otherBytes = node.KeyBytes();
-    // Mostly the first bytes tell, or are all.
-    if (other != 0 && length != 0) {
-      if (*otherBytes != *bytes) return *otherBytes - *bytes;
-      if (other == 1 && length == 1) return 0;
-    }
-    int const order = std::memcmp(otherBytes, bytes, std::min(other, length));
-    return order != 0 ? order : static_cast<int>(other) - static_cast<int>(length);
-  };
+  unsigned char const* const wanted = key.GetKeyString() + 1;
+  unsigned char const* const nodes = reinterpret_cast<unsigned char const*>(mBytes);
   if (mLast >= mLength) mLast = 0;
   std::uint32_t at = mLast;
   while (at < mLength) {
-    HNode const node = nodeAt(at);
-    int const order = compare(node);
-    if (order == 0) {
-      found = true;
-      mLast = at;
-      return at;
-    }
-    if (order > 0) {
-      if (at != mLast || at == 0) return at;
+    HNode const node(nodes + at);
+    int const order = CompareKeys(node, wanted);
+    if (order >= 0) {
+      found = order == 0;
+      if (found) mLast = at;
+      if (found || at != mLast || at == 0) return at;
       at = mLast = 0;  // it lies before the one that was asked for last
       continue;
     }
@@ -174,7 +169,8 @@ DBRowValues::Value DBRowValues::GetStale() const noexcept {
 void DBRowValues::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
   if (HasStale()) {
     Value const last = ValueAt(mLastStale);
-    if (last.GetKind() == kStale && last.GetKey() == key && (!allRepetitions || last.GetBytes()[0] != 0))
+    if (CompareKeys(last.GetNode(), key.GetKeyString() + 1) == 0 && last.GetKind() == kStale &&
+        (!allRepetitions || last.GetBytes()[0] != 0))
       return;
   }
   if (!allRepetitions && FindStale(key)) return;

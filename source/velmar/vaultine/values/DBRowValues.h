@@ -21,7 +21,13 @@ public:
 
   void* Take(std::uint32_t size);  // aligned for anything
   // Makes a piece larger, and moves it when it must; a null one is new.
-  char* Grow(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted);
+  char* Grow(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted) {
+    if (!piece || piece + capacity != mEnd || wanted > static_cast<std::uint64_t>(mLimit - piece))
+      return Move(piece, capacity, used, wanted);
+    mEnd = piece + wanted;
+    capacity = wanted;
+    return piece;
+  }
   void Give(char const* piece) noexcept;  // one that Grow has made
   void Release() noexcept { Release(1); }
 
@@ -31,6 +37,7 @@ private:
     std::uint32_t size;
     std::uint32_t pieces;
   };
+  char* Move(char* piece, std::uint32_t& capacity, std::uint32_t used, std::uint32_t wanted);
   void AddBlock(std::uint32_t wanted);
   static void Free(Block& block) noexcept;
   void Release(std::size_t kept) noexcept;
