@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "../support/Killed.h"
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
 #include "Shop.h"
@@ -128,6 +129,72 @@ TEST_F(DBFileCopyTest, ACommitThatWaitsKeepsNoOtherFile) {
   std::shared_ptr<DBFileUser> kept = theirs[0];
   EXPECT_EQ(other.CloseFileUser(theirs[0]), kErrorInUse);
   commit.join();
+}
+
+// Works in the file of a folder, in a process of its own.
+class CopiedShop : public Shop {
+public:
+  explicit CopiedShop(std::string const& folder) : Shop(folder) {}
+  void TestBody() override {}
+  void Make() {
+    SetUp();
+    AddOrder(u"Ann", u"3", u"7");
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  void Open(std::string const& name) {
+    InstallIndexes();
+    InstallCursors();
+    error = session.OpenFileUser(file, engine.GetPath(name));
+    if (error == 0) orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+  }
+  Orders Read() const { return GetOrders(*file); }
+  DBFileUser& GetFile() const { return *file; }
+  UniversalPath GetPath(std::string const& name) const { return engine.GetPath(name); }
+  DBError error;
+};
+
+// Wherever the process ends that makes it, what it leaves is not taken for a copy, unless it is one, and the file is unharmed.
+TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
+  TestFolder const folder;
+  auto const run = [](auto const& work) { return WaitForProcess(StartProcess(work)); };
+  ASSERT_EQ(run([&] {
+              CopiedShop(folder.GetPath()).Make();
+              return 0;
+            }),
+            0);
+  Orders const all{"1 Ann 3 x 7 = 21"};
+  int refused = 0;
+  for (int operations = 0, isWhole = 0; !isWhole; operations += 3) {
+    SCOPED_TRACE(operations);
+    std::string const name = "Copy" + std::to_string(operations) + ".jkd12";
+    int const result = run([&]() -> int {
+      CopiedShop shop(folder.GetPath());
+      shop.Open("Shop.jkd12");
+      Killer const killer(operations);
+      ::_exit(shop.GetFile().Copy(shop.GetPath(name)) == 0 ? 0 : 1);
+    });
+    ASSERT_LE(result, 0);
+    isWhole = result == 0;
+    int const found = run([&] {
+      CopiedShop shop(folder.GetPath());
+      unistring title;
+      std::uint64_t scn = 0;
+      bool const looksWhole = HBFile::GetDBInfo(shop.GetPath(name), title, scn);
+      shop.Open(name);
+      if (shop.error != 0) return looksWhole ? 1 : 2;
+      return shop.Read() == all ? 0 : 3;
+    });
+    EXPECT_TRUE(found == 0 || (!isWhole && found == 2)) << found;
+    refused += found == 2;
+    ASSERT_LT(operations, 1000);
+  }
+  EXPECT_GT(refused, 0);
+  EXPECT_EQ(run([&] {
+              CopiedShop shop(folder.GetPath());
+              shop.Open("Shop.jkd12");
+              return shop.error == 0 && shop.Read() == all ? 0 : 1;
+            }),
+            0);
 }
 
 TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {

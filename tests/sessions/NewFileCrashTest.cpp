@@ -1,22 +1,9 @@
 #include "../files/Engine.h"
 #include "../support/Killed.h"
 #include "../support/TestFolder.h"
-#include "support/File.h"
 
 namespace Velmar {
 namespace {
-
-// Ends its process before one of the operations that change a file.
-struct Killer : FileWatcher {
-  explicit Killer(int after) : left(after) { sWatcher = this; }
-  ~Killer() override { sWatcher = nullptr; }
-  int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-    if (operation != kRead && left-- == 0) ::raise(SIGKILL);
-    return 0;
-  }
-  void After(Operation, int) override {}
-  std::atomic<int> left;
-};
 
 // Wherever the process that makes it ends, others find it whole, or may use its name.
 TEST(NewFileCrashTest, IsWholeOrLeavesItsName) {

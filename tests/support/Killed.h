@@ -4,9 +4,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+
+#include "support/File.h"
 
 namespace Velmar {
 
@@ -46,6 +49,18 @@ bool WaitUntil(pid_t child, IsSo const& isSo) {
   }
   return true;
 }
+
+// Ends its process before one of the operations that change a file.
+struct Killer : FileWatcher {
+  explicit Killer(int after) : left(after) { sWatcher = this; }
+  ~Killer() override { sWatcher = nullptr; }
+  int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+    if (operation != kRead && left-- == 0) ::raise(SIGKILL);
+    return 0;
+  }
+  void After(Operation, int) override {}
+  std::atomic<int> left;
+};
 
 // Kills work in a process of its own so many microseconds after it has called what it is given: the time until then
 // depends on the machine.

@@ -47,6 +47,7 @@ private:
 };
 
 Error CreateCopy(DBFile const& source, HBFile& target, bool newSalt) {
+  target.SetOpeningFlags(HBFile::kOpenNoTranLog);  // nobody commits there
   if (!source.IsEncrypted()) return target.CreateOpen();
   HBEncryptionInfo info = source.GetEncryptionInfo();
   if (newSalt) info.GenerateWithNewSalt(source.GetEncryptionInfo());

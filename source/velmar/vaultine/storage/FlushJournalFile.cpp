@@ -5,8 +5,8 @@
 #include "HBFile.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTranLogSeam.h"
-#include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar::FlushJournalFile {
 
@@ -39,7 +39,7 @@ Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
 
 std::uint64_t ReadOpening(File const& database) {
   unsigned char number[8];
-  return ReadWhole(database, number, sizeof number, HFlushJournal::kOpeningInDatabase) ? GetBig64(number) : 0;
+  return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
 }
 
 // The file with the system's number in a folder. Not valid when it is not there.
@@ -113,7 +113,7 @@ UniversalPath FindJournal(File const& file) {
   UniversalPath const usual = JournalPath(file);
   UniversalPath found = FindJournalAt(usual, file);
   HBTranLog* const log = HBTranLog::sLog;
-  if (!found.IsValid() && log) {
+  if (!found.IsValid() && log && ReadOpening(file) != 0) {
     UniversalPath const former = log->FindFormerPlace(file);
     if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), file);
   }

@@ -7,10 +7,13 @@
 #include "HBEncryptionHandler.h"
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
+
+using namespace HBFileHeader;
 
 // Whole files between their plain and their encrypted form. The new file is written beside the old one, reaches
 // the disk, and only then takes its place.
@@ -19,10 +22,7 @@ namespace {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::int32_t kTrailer = HBEncryptionHandler::kTrailerSize;
-constexpr std::size_t kFormatAt = 19;
-constexpr std::size_t kRecordAt = 48;
-constexpr std::size_t kFlagAt = kRecordAt + 314;
-constexpr std::size_t kCleanCloseAt = 2048;
+constexpr std::size_t kFlagAt = kEncryptionAt + 314;
 
 // A file beside another one, deleted unless it is put in a place of its own.
 class NewFile {
@@ -118,11 +118,11 @@ Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& n
   std::uint32_t count = 0;
   if (Error const error = from.Read(header, kBlock, 0, count); error != 0) return error;
   if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return 807;
-  if (header[kCleanCloseAt] != 0xAC) return kErrorRetry;  // pages may wait beside the file
+  if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;
   if (newForm.type != HBEncryptionInfo::kPlain) newForm.info.ToDiskFormat(&record);
-  std::memcpy(header + kRecordAt, record.bytes, sizeof record.bytes);
+  std::memcpy(header + kEncryptionAt, record.bytes, sizeof record.bytes);
   if (newForm.type != HBEncryptionInfo::kPlain) header[kFlagAt] = flag;
   header[kFormatAt] = newForm.type == HBEncryptionInfo::kPlain ? '7' : 'e';
   return to.Write(header, kBlock, 0, count);
@@ -244,7 +244,7 @@ Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t l
   if (headerLength == 0) return 0;
   EncryptionInfoRec record;
   info->ToDiskFormat(&record);
-  std::memcpy(data + kRecordAt, record.bytes, sizeof record.bytes);
+  std::memcpy(data + kEncryptionAt, record.bytes, sizeof record.bytes);
   data[kFlagAt] = 0;
   data[kFormatAt] = 'e';
   return 0;

@@ -7,10 +7,13 @@
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
 
 namespace Velmar {
+
+using namespace HBFileHeader;
 
 // The first 4096 bytes of a database file; pages follow, each a block long, from number 1 on. Numbers are
 // big-endian.
@@ -39,15 +42,8 @@ constexpr std::array<unsigned char, 40> kSecondBlock = {
     0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x01, 0x00, 0x1E, 0x00, 0x0E, 0x00, 'H',
     'B',  'A',  'M',  '2',  '1',  '2',  '5',  'J',  'A',  'N',  '1',  '1',  0xC1, 0x02,
     0x48, 0x08, 'V',  'e',  'x',  ' ',  '1',  '2',  '.',  '0',  0xC0, 0xC0};
-constexpr std::uint32_t kFormatAt = 19;
-constexpr std::uint32_t kBlockSizeAt = 20;
-constexpr std::uint32_t kEncryptionAt = 48;
-constexpr std::uint32_t kCleanCloseAt = 2048;
-constexpr std::uint32_t kSCNAt = 2050;
-constexpr std::uint32_t kOpeningAt = HFlushJournal::kOpeningInDatabase;
 constexpr std::uint32_t kContainerHeaderAt = 3072;
 constexpr std::uint32_t kContainerHeaderSize = 1024;
-constexpr unsigned char kClean = 0xAC;
 
 bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
   std::uint32_t count = 0;

@@ -278,8 +278,8 @@ Error HBFile::DoFirstWrite() {
   if (mFirstWriteDone || IsReadOnly()) return 0;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   Error error = WriteCleanCloseAndSCN(false);
-  // A power cut must not leave new pages under the old mark.
-  if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(false);
+  // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
+  if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);
   if (error != 0) return error;
   mDirty = true;
   mFirstWriteDone.store(true, std::memory_order_release);

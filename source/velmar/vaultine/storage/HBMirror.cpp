@@ -9,9 +9,12 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
+
+using namespace HBFileHeader;
 
 // Copies of files at work. While the bytes of a file are copied, its pages go on being written, and are only
 // noted; then they are copied again, and from there on each page that is written goes to both files. At the end a
@@ -55,13 +58,25 @@ Error WriteToMirror(HBFile const& source, HBFile& mirror, unsigned char const* b
   return 0;
 }
 
-// Re-encrypts the blocks of a file on their way into its mirror.
-class HBEncryptedFileCopyTransformer final : public FileCopyTransformer {
+// Changes the blocks of a file on their way into its mirror. A mirror that is never finished must not look like a file that
+// was closed.
+class MirrorTransformer : public FileCopyTransformer {
+public:
+  Error operator()(void* buffer, std::uint32_t, std::int64_t offset) override {
+    auto* const header = static_cast<unsigned char*>(buffer);
+    if (offset == 0) std::fill(header + kCleanCloseAt, header + kOpeningAt + 8, 0);
+    return 0;
+  }
+};
+
+// It gets its own keys, too.
+class HBEncryptedFileCopyTransformer final : public MirrorTransformer {
 public:
   HBEncryptedFileCopyTransformer(HBFile const& source, HBEncryptionInfo const& mirror)
       : mSource(source), mMirror(mirror) {}
 
   Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) override {
+    static_cast<void>(MirrorTransformer::operator()(buffer, length, offset));
     if (length % kBlock != 0 || offset % kBlock != 0) return 0;
     auto* block = static_cast<unsigned char*>(buffer);
     std::uint32_t page = static_cast<std::uint32_t>(offset / kBlock);
@@ -69,7 +84,7 @@ public:
       if (page == 0) {
         EncryptionInfoRec record;
         mMirror.ToDiskFormat(&record);
-        std::memcpy(block + 48, record.bytes, sizeof record.bytes);
+        std::memcpy(block + kEncryptionAt, record.bytes, sizeof record.bytes);
       } else if (mSource.DecryptBlock(block, page) == 0) {
         Error const error =
             HBEncryptionHandler::EncryptPage(mMirror.GetEncryptionType(), block, kBlock, page, mMirror);
@@ -86,11 +101,12 @@ private:
 
 Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
   HBEncryptionInfo const info = mirror.GetEncryptionInfo();
-  HBEncryptedFileCopyTransformer transformer(source, info);
+  MirrorTransformer plain;
+  HBEncryptedFileCopyTransformer encrypted(source, info);
   bool const transforms = transform && source.IsEncrypted() && mirror.IsEncrypted();
   File file(mirror.GetPath());
   Error error = file.Open(File::kPermissionExclusive);
-  if (error == 0) error = source.CopyData(file, 256 * kBlock, transforms ? &transformer : nullptr);
+  if (error == 0) error = source.CopyData(file, 256 * kBlock, transforms ? &encrypted : &plain);
   error.Set(file.Close());
   return error;
 }
@@ -162,12 +178,14 @@ void HBEngine::ClearMirrorFiles() {
 
 Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   HBFile* const mirror = FindMirrorFile(source);
+  if (mirror) mirror->DetachFreeListOnClose(false);  // an empty file that was closed would look whole
   Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(kErrorDamaged);
   if (error == 0) error = source->Flush();  // a new file has nothing on the disk before
   if (error == 0) error = CopyBytes(*source, *mirror, transform);
   if (error == 0) {
     mirror->SetOpeningFlags(HBFile::kOpenNoTranLog | HBFile::kOpenForceClean);
     mirror->SetStatsGathering(false);
+    mirror->DetachFreeListOnClose(true);
     error = mirror->Open(File::kPermissionReadWrite);
   }
   if (error == 0) error = mirror->DoFirstWrite();

@@ -44,7 +44,6 @@ public:
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
   // The database has the same number in its header while it is open, so that a journal which could not follow it to
   // another folder is not taken for that of a later opening.
-  static constexpr std::uint32_t kOpeningInDatabase = 2058;
   std::uint64_t GetOpening() const noexcept { return mOpening; }
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);

@@ -130,8 +130,6 @@ bool TLHBFile::Collect(std::size_t mostPages) {
 bool TLHBFile::GrabToCollect() {
   for (;;) {
     if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
-    if (!mHasFolderEntry && mFile.File::Flush(true) != 0) return false;
-    mHasFolderEntry = true;
     mFile.WriterGrab();
     if (mFile.DidFirstWrite()) return true;
     mFile.WriterRelease();

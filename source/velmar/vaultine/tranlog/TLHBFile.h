@@ -52,7 +52,6 @@ private:
   std::atomic<std::uint64_t> mOpening{0};  // see HBLoggedOpening
   HFlushJournal* mJournal = nullptr;
   std::uint64_t mFlushNumber = 0;  // under the file's storage lock
-  bool mHasFolderEntry = false;    // on the disk
 
   Mutex mMutex;
   std::vector<std::uint32_t> mChanged;   // since the last group or flush; some more than once
