@@ -161,6 +161,50 @@ TEST(HBFileDamageTest, GoesOnWhenThereIsRoomAgain) {
   }
 }
 
+// Nobody ever flushes a temporary file. What the cache has no room for stays in memory while the disk has none either, and
+// gets there later.
+TEST(HBFileDamageTest, TemporaryFilesOutliveAFullDisk) {
+  TreeFile engine;
+  HBFile file;
+  ASSERT_EQ(file.CreateOpen(), 0);
+  HBPosition root;
+  root.SetAnchorToRoot(&file);
+  constexpr int kNodes = 20000;
+  auto const put = [&](char value) {
+    for (int i = 1; i <= kNodes; ++i) root.Put(HBSerialKey<9>(i), std::string(900, value).data(), 900);
+  };
+  auto const expect = [&](char wanted, int step) {
+    char value[1000];
+    std::uint32_t size = 0;
+    for (int i = step; i <= kNodes; i += step) {
+      ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
+      ASSERT_EQ(std::string(value, size), std::string(900, wanted)) << i;
+    }
+  };
+  put('a');
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    put('b');
+    expect('b', 1);
+    for (int i = 1; i <= kNodes; i += 2) root.Delete(HBSerialKey<9>(i));
+    expect('b', 2);
+  }
+  ASSERT_TRUE(file.IsOpen());
+  expect('b', 2);
+  std::int64_t before = 0;
+  std::int64_t after = 0;
+  put('c');
+  expect('c', 1);
+  ASSERT_EQ(file.GetEOF(before), 0);
+  for (int i = 2; i <= kNodes; ++i) root.Delete(HBSerialKey<9>(i));
+  EXPECT_EQ(file.RemoveFreeBlocks(), 0);
+  ASSERT_EQ(file.GetEOF(after), 0);
+  EXPECT_LT(after, before / 2);  // the disk has that again
+  put('d');
+  expect('d', 1);
+}
+
 // A limit on the size of files does what a full disk does: old pages can be written, and new ones not.
 TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   TreeFile file;

@@ -273,37 +273,45 @@ TEST_F(DBSummaryTest, SummariesForOneUserAlone) {
 
 class DBSummaryThreadsTest : public DBSummaryTest {};
 
-// Money moves from order to order: no total has a commit by half.
+// Money moves from order to order, and orders to another customer and back: no total has a commit by half, also when it takes
+// long.
 TEST_F(DBSummaryThreadsTest, TotalsHaveWholeCommits) {
-  constexpr int kSales = 300;
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
-  DBTransaction transaction;
-  DBRecordCursor sale(*file, sales.base);
-  for (int i = 0; i < kSales; ++i) {
-    ASSERT_EQ(sale.Create(transaction), 0);
-    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u"10"}}), 0);
-  }
-  ASSERT_EQ(transaction.Commit(), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<bool> isDone{false};
-  std::thread moving([&] {
-    DBSession other;
-    std::shared_ptr<DBFileUser> second;
-    ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
-    for (int i = 0; i < 1500; ++i) {
-      DBTransaction both;
-      DBRecordCursor first(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(i % 20 + 1)));
-      DBRecordCursor last(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(kSales - i % 20)));
-      EXPECT_EQ(PutIn(sales, first, both, {{u"Sum", i / 20 % 2 ? u"10" : u"3"}}), 0);
-      EXPECT_EQ(PutIn(sales, last, both, {{u"Sum", i / 20 % 2 ? u"10" : u"17"}}), 0);
-      EXPECT_EQ(both.Commit(), 0);
+  int count = 0;
+  for (auto const& [wanted, commits] : {std::pair(300, 1520), std::pair(10'500, 400)}) {
+    DBTransaction transaction;
+    DBRecordCursor sale(*file, sales.base);
+    for (; count < wanted; ++count) {
+      ASSERT_EQ(sale.Create(transaction), 0);
+      ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u"10"}}), 0);
     }
-    isDone = true;
-  });
-  int torn = 0;
-  while (!isDone) torn += Read(customers, ann, u"Total") != "3000";
-  moving.join();
-  EXPECT_EQ(torn, 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    std::atomic<bool> isDone{false};
+    std::thread moving([&, commits = commits] {
+      DBSession other;
+      std::shared_ptr<DBFileUser> second;
+      ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+      for (int i = 0; i < commits; ++i) {
+        DBTransaction both;
+        DBRecordCursor first(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(i % 20 + 1)));
+        DBRecordCursor last(*second, sales.base, HBSerialKey<9>(static_cast<std::uint64_t>(count - i % 20)));
+        bool const isBack = i / 20 % 2;
+        bool const leaves = i % 2;
+        EXPECT_EQ(PutIn(sales, first, both, {{u"Sum", isBack ? u"10" : leaves ? u"20" : u"3"}}), 0);
+        EXPECT_EQ(leaves ? PutIn(sales, last, both, {{u"Who", isBack ? u"Ann" : u"Bob"}})
+                         : PutIn(sales, last, both, {{u"Sum", isBack ? u"10" : u"17"}}),
+                  0);
+        EXPECT_EQ(both.Commit(), 0);
+      }
+      isDone = true;
+    });
+    std::string const total = std::to_string(count) + "0";
+    int torn = 0;
+    while (!isDone) torn += Read(customers, ann, u"Total") != total;
+    moving.join();
+    EXPECT_EQ(torn, 0) << count;
+  }
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

@@ -167,8 +167,7 @@ void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column
              .Find(first, most, HSubKey(mColumns[column].GetKeyString() + 1), skips, found);
 }
 
-void HBRowReader::Read(std::span<std::uint64_t const> rows) {
-  Clear();
+void HBRowReader::ReadMore(std::span<std::uint64_t const> rows) {
   if (!mRows.IsValid(true)) return;
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).Read(rows);

@@ -23,7 +23,12 @@ public:
   // So many rows from this number on; none when there are no more.
   void ReadFrom(std::uint64_t first, std::size_t most);
   // Those of these rows that are there. Their numbers ascend.
-  void Read(std::span<std::uint64_t const> rows);
+  void Read(std::span<std::uint64_t const> rows) {
+    Clear();
+    ReadMore(rows);
+  }
+  // Behind those that were read last, and at another moment.
+  void ReadMore(std::span<std::uint64_t const> rows);
 
   // The numbers alone of rows from `next` on, but for those that `skips` leaves out by the bytes of one column, which are
   // empty where there is no value. It looks at so many rows; `next` becomes where to go on, or 0 when there are no more.

@@ -83,6 +83,11 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   DBFileUser& fileUser = mCursor.GetFileUser();
   if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare()) return false;
   mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
+  mAt = 0;
+  if (mMoment != Moment::kAny) {
+    ReadAtOnce();
+    return FindRow(row);
+  }
   if (mExpectsAll) {
     mReader.ReadFrom(row, mRowsAtOnce);
   } else {
@@ -90,13 +95,11 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
       mNext = static_cast<std::size_t>(std::lower_bound(mExpected.begin(), mExpected.end(), row) -
                                        mExpected.begin());
     std::span<std::uint64_t const> next = mExpected.subspan(mNext);
-    if (mMoment == Moment::kAny) next = next.first(std::min(next.size(), mRowsAtOnce));
-    if (mMoment == Moment::kToCome) mMoment = Moment::kRead;
+    next = next.first(std::min(next.size(), mRowsAtOnce));
     if (next.empty() || next.front() != row) next = {&row, 1};
     mReader.Read(next);
     mNext += next.size();
   }
-  mAt = 0;
   return !mReader.GetRows().empty() && mReader.GetRows().front() == row;
 }
 
@@ -111,6 +114,29 @@ bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
     return false;
   mReader.Find(next, kMost, static_cast<std::size_t>(mFields[field].column), skips, found);
   return true;
+}
+
+void DBRowReader::ExpectAtOnce(std::span<std::uint64_t const> rows) {
+  if (!std::is_sorted(rows.begin(), rows.end())) {
+    mAscending.assign(rows.begin(), rows.end());
+    std::sort(mAscending.begin(), mAscending.end());
+    rows = mAscending;
+  }
+  Expect(false, rows);
+  mMoment = Moment::kToCome;
+}
+
+// Whoever commits waits for that. So a long list is first read in pieces, which does as well if nobody commits meanwhile.
+void DBRowReader::ReadAtOnce() {
+  constexpr std::size_t kPiece = 10'000;
+  DBFile const& file = *mCursor.GetFileUser().GetMainFile();
+  std::size_t const size = mExpected.size();
+  mMoment = Moment::kRead;
+  mReader.Read(mExpected.first(std::min(size, kPiece)));
+  if (size <= kPiece) return;
+  for (std::size_t at = kPiece; at < size && file.GetRecordStamp() == mFileStamp; at += kPiece)
+    mReader.ReadMore(mExpected.subspan(at, std::min(size - at, kPiece)));
+  if (file.GetRecordStamp() != mFileStamp) mReader.Read(mExpected);
 }
 
 // What the session's own transactions make of a record is not in its page.

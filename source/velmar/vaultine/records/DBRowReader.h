@@ -25,11 +25,12 @@ public:
   void ExpectAll() noexcept { Expect(true, {}); }
   void Expect(std::span<std::uint64_t const> rows) noexcept { Expect(false, rows); }
 
-  // The first SetRow reads them all, and they stay as they are then: values that belong together do so here, too.
-  void ExpectAtOnce(std::span<std::uint64_t const> rows) noexcept {
-    Expect(false, rows);
-    mMoment = Moment::kToCome;
-  }
+  // The first SetRow reads them all, and they stay as they are then: values that belong together do so here, too. These rows
+  // may stand in any order.
+  void ExpectAtOnce(std::span<std::uint64_t const> rows);
+
+  // Whether values come from pages at all, once the first row was set.
+  bool ReadsPages() const noexcept { return mReadsPages; }
 
   void SetRow(std::uint64_t row);  // moves the cursor, too
   DBError GetData(DBData& value, std::size_t field);
@@ -57,6 +58,7 @@ private:
   }
   bool Prepare();
   bool Read(std::uint64_t row, bool wasCurrent);
+  void ReadAtOnce();
   bool FindRow(std::uint64_t row);
   bool IsHeld(std::uint64_t row);
   HBRowReader::Value Get(Field const& field) const noexcept {
@@ -78,6 +80,7 @@ private:
 
   bool mExpectsAll = false;
   std::span<std::uint64_t const> mExpected;
+  std::vector<std::uint64_t> mAscending;  // the same, when they came in another order
   std::size_t mNext = 0;
   std::size_t mRowsAtOnce = 0;
   enum class Moment : std::uint8_t { kAny, kToCome, kRead } mMoment = Moment::kAny;

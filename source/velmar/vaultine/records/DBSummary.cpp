@@ -12,6 +12,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBSums.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 
@@ -116,10 +117,14 @@ public:
         mRow(cursor),
         mSpec(FindField(summary.field, spec)),
         mField(CatalogOf(cursor, mSpec), mSpec.GetFieldKey()),
-        mWeightSpec(FindField(summary.auxiliary, spec)) {
+        mWeightSpec(FindField(summary.auxiliary, spec)),
+        mReader(mRow),
+        mColumn(mReader.AddField(mField)) {
     bool const isOne = mField.GetMaxRepetitions() == 1 || summary.HasFlags(SummaryDef::kEachRepetition);
     mRepetition = isOne ? spec.GetRepetition() : std::int16_t{0};
-    if (summary.NeedsAuxField()) mWeight.emplace(CatalogOf(cursor, mWeightSpec), mWeightSpec.GetFieldKey());
+    if (!summary.NeedsAuxField()) return;
+    mWeight.emplace(CatalogOf(cursor, mWeightSpec), mWeightSpec.GetFieldKey());
+    mWeightColumn = mReader.AddField(*mWeight);
   }
 
   // Whether the values can change only with the records of this table.
@@ -214,34 +219,47 @@ private:
     return cursor.GetFileUser().GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
   }
 
-  // Through all records of the set, or those that stand at some places.
-  template <class Visit>
-  DBError Walk(Visit&& visit, Places const& places = {}) {
-    constexpr std::int64_t kFewRows = 200;
-    if (!mTarget.GetFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
-    std::int64_t const count = places.order ? places.end - places.first : mTarget.GetRowSet()->GetRowCount();
-    std::optional<Task> task;
-    if (count > kFewRows) task.emplace(135, Task::kCancellable, 0, count);
-    if (task) task->Begin();
+  std::vector<std::uint64_t> ListRows(Places const& places) {
+    std::vector<std::uint64_t> rows;
+    HBSerialKey<9> row;
+    for (std::int64_t place = places.first; place < places.end && places.order->GetRow(place, row); ++place)
+      rows.push_back(row.GetValue());
+    if (places.order) return rows;
     mRow.GetBegin();
     mRow.BeginIteration();
-    DBError error;
-    std::int64_t place = places.first;
-    auto const step = [&] {
-      if (!places.order) return mRow.GetNext();
-      HBSerialKey<9> row;
-      if (place == places.end || !places.order->GetRow(place++, row)) return false;
-      mRow.Set(row);
-      return true;
-    };
-    while (error == 0 && step() && visit(mRow)) {
-      if (task && !task->ContinueIncrement(1)) error = kErrorCancelled;
-    }
+    while (mRow.GetNext()) rows.push_back(mRow.GetRowKey().GetValue());
     mRow.EndIteration();
-    return error;
+    return rows;
   }
 
-  void AddRecord(DBRecordCursor const& row, Totals& totals) const {
+  // Through all records of the set, or those that stand at some places. What simply lies in them is read at one moment, so that
+  // nobody's commit counts by half.
+  template <class Visit>
+  DBError Walk(Visit&& visit, Places const& places = {}) {
+    constexpr std::size_t kFewRows = 200;
+    if (!mTarget.GetFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
+    std::vector<std::uint64_t> const rows = ListRows(places);
+    std::optional<Task> task;
+    if (rows.size() > kFewRows)
+      task.emplace(135, Task::kCancellable, 0, static_cast<std::int64_t>(rows.size()));
+    if (task) task->Begin();
+    mReader.ExpectAtOnce(rows);
+    for (std::uint64_t const row : rows) {
+      mReader.SetRow(row);
+      if (!visit(mRow)) break;
+      if (task && !task->ContinueIncrement(1)) return kErrorCancelled;
+    }
+    return 0;
+  }
+
+  DBError Read(DBRecordCursor const& row, DBData& value, DBFieldSpec const& spec, DBField const& field,
+               std::size_t column) {
+    bool const isAtHand =
+        &row == &mRow && spec.GetRepetition() == 1 && spec.GetTableKey() == row.GetTableAliasKey();
+    return isAtHand ? mReader.GetData(value, column) : row.GetData(value, spec, field);
+  }
+
+  void AddRecord(DBRecordCursor const& row, Totals& totals) {
     DBFieldSpec spec = mSpec;
     std::int16_t const first = mRepetition ? mRepetition : std::int16_t{1};
     std::int16_t const last =
@@ -249,13 +267,13 @@ private:
     DBTempDataPtr value;
     for (std::int16_t repetition = first; repetition <= last; ++repetition) {
       spec.SetRepetition(repetition);
-      if (row.GetData(*value, spec, mField) != 0 || value->IsEmpty()) continue;
+      if (Read(row, *value, spec, mField, mColumn) != 0 || value->IsEmpty()) continue;
       FixPt weight(0);
       if (totals.IsWeighted() && mWeight) {
         DBTempDataPtr other;
         DBFieldSpec place = mWeightSpec;
         if (mWeight->GetMaxRepetitions() > 1) place.SetRepetition(repetition);
-        if (row.GetData(*other, place, *mWeight) == 0 && DBSums::IsUsable(other->GetAsNumber()))
+        if (Read(row, *other, place, *mWeight, mWeightColumn) == 0 && DBSums::IsUsable(other->GetAsNumber()))
           weight = other->GetAsNumber();
       }
       totals.Add(*value, weight);
@@ -269,6 +287,9 @@ private:
   DBField const mField;
   DBFieldSpec const mWeightSpec;
   std::optional<DBField> mWeight;
+  DBRowReader mReader;  // moves the row
+  std::size_t const mColumn;
+  std::size_t mWeightColumn = 0;
   std::int16_t mRepetition = 0;  // 0: all
   std::deque<Part> mGroup;
 };

@@ -40,11 +40,6 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   path.Concat(table, KItems, HBSerialKey<9>(row));
   return path;
 }
-DBLockPathPtr RecordsPath(DBTableProxy const& proxy) {
-  HBKey<15> records;
-  records.Concat(proxy.GetTableKey(), KItems);
-  return DBLock::MakePath(proxy.GetFileUser(), records);
-}
 
 // Of values that are too long for memory.
 void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {

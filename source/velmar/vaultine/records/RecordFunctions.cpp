@@ -5,11 +5,13 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRelatedSet.h"
+#include "DBSession.h"
 #include "DBTableProxy.h"
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -67,8 +69,7 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   return 0;
 }
 
-// Which records are related is found out first, and their values are read afterwards: when somebody commits in between, the
-// two need not belong together.
+// Is over with the next commit in the file of a table.
 class Moment {
 public:
   explicit Moment(DBTableProxy const& table)
@@ -80,44 +81,106 @@ private:
   std::uint32_t const mStamp;
 };
 
-// Of many records one by one takes much longer than in the order of their numbers. Unless there are very many, they are read
-// in one go, so that nobody's commit counts by half. With a moment that is over by then nothing is visited.
-template <class Visitor>
-DBError VisitRecords(DBRecordCursor& records, DBFieldSpec const& spec, DBField const& field, bool inOrder,
-                     Moment const* moment, bool& isOver, Visitor&& visit) {
-  constexpr std::size_t kMostAtOnce = 10'000;
-  DBRowSet const& set = *records.GetRowSet();
-  DBError error;
-  if (field.GetMaxRepetitions() > 1 || (inOrder && set.GetRowOrder() != DBRowSet::kUnsorted)) {
-    while (error == 0 && records.GetNext()) error = VisitRepetitions(records, spec, field, visit);
-    return error;
+// Keeps commits out of a table for a while. Nothing is locked when one takes too long, such as that of the caller himself.
+class Silence {
+public:
+  explicit Silence(DBTableProxy const& table)
+      : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
+    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0;
+    mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
   }
-  std::vector<std::uint64_t> rows;
-  DBRidListIter list(set.GetRowIdList());
-  for (HBSerialKey<9> row; list.NextRid(row);) rows.push_back(row.GetValue());
-  DBRowReader reader(records);
-  std::size_t const column = reader.AddField(field);
-  if (rows.size() <= kMostAtOnce) {
-    reader.ExpectAtOnce(rows);
-  } else {
-    reader.Expect(rows);
+  ~Silence() {
+    if (mIsLocked) static_cast<void>(mLock.Unlock(0));
   }
-  DBTempDataPtr value;
-  for (std::uint64_t const row : rows) {
-    reader.SetRow(row);
-    isOver = moment && row == rows.front() && moment->IsOver();
-    if (isOver) return 0;
-    error = reader.GetData(*value, column);
-    if (error == kErrorTooDeep) return error;
-    if (error == 0 && !value->IsEmpty()) visit(*value);
-  }
-  return 0;
-}
+  Silence(Silence const&) = delete;
+  Silence& operator=(Silence const&) = delete;
 
-// A value that can't be read is left out, like one that isn't there.
+private:
+  static constexpr std::uint32_t kMostWait = 2;  // seconds
+  DBLock mLock;
+  bool mIsLocked = false;
+};
+
+// The values that a field has in the records related to one.
+class RelatedValues {
+public:
+  RelatedValues(DBArguments const& a, Reference const& reference, bool inOrder) noexcept
+      : mReference(reference),
+        mTable(a.GetFileUser()->GetTableProxy(reference.spec.GetTableKey())),
+        mInOrder(inOrder) {}
+
+  // Nobody's commit counts by half. Which records are related is found out first, and their values are read afterwards: when
+  // somebody commits in between, the two need not belong together, and all begins anew, `result` with them. In a busy file
+  // there is always one more commit, and at last they have to wait.
+  template <class Result, class Visitor>
+  DBError Visit(Result& result, Visitor const& visit) {
+    constexpr int kAttempts = 4;
+    Result const nothing = result;
+    std::optional<Silence> silence;
+    for (int attempt = 1;; ++attempt) {
+      if (attempt == kAttempts) silence.emplace(mTable);
+      Moment const moment(mTable);
+      std::unique_ptr<DBCursor> related;
+      DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
+      if (error != 0) return error;
+      ListRows(static_cast<DBRecordCursor&>(*related));
+      bool const isOver = VisitRecords(static_cast<DBRecordCursor&>(*related), moment, error, visit);
+      if (error != 0 || !isOver || attempt == kAttempts) return error;
+      result = nothing;
+    }
+  }
+
+private:
+  void ListRows(DBRecordCursor& records) {
+    DBRowSet const& set = *records.GetRowSet();
+    mRows.clear();
+    if (mInOrder && set.GetRowOrder() != DBRowSet::kUnsorted) {
+      while (records.GetNext()) mRows.push_back(records.GetRowKey().GetValue());
+    } else {
+      DBRidListIter list(set.GetRowIdList());
+      for (HBSerialKey<9> row; list.NextRid(row);) mRows.push_back(row.GetValue());
+    }
+  }
+
+  // Of many records one by one takes much longer than in the order of their numbers. Whether the moment was over before all
+  // was read.
+  template <class Visitor>
+  bool VisitRecords(DBRecordCursor& records, Moment const& moment, DBError& error, Visitor const& visit) {
+    DBField const& field = *mReference.field;
+    if (field.GetMaxRepetitions() > 1) {
+      for (std::size_t i = 0; error == 0 && i < mRows.size(); ++i) {
+        records.Set(HBSerialKey<9>(mRows[i]));
+        error = VisitRepetitions(records, mReference.spec, field, visit);
+      }
+      return moment.IsOver();
+    }
+    DBRowReader reader(records);
+    std::size_t const column = reader.AddField(field);
+    reader.ExpectAtOnce(mRows);
+    DBTempDataPtr value;
+    bool isOver = false;
+    for (std::size_t i = 0; i < mRows.size(); ++i) {
+      reader.SetRow(mRows[i]);
+      if (i == 0) isOver = moment.IsOver();
+      DBError const failure = reader.GetData(*value, column);
+      if (failure == 0 && !value->IsEmpty()) visit(*value);
+      if (failure != kErrorTooDeep) continue;
+      error = failure;
+      break;
+    }
+    return reader.ReadsPages() ? isOver : moment.IsOver();
+  }
+
+  Reference const& mReference;
+  DBTableProxy const& mTable;
+  bool const mInOrder;
+  std::vector<std::uint64_t> mRows;
+};
+
+// Brings all values into the result. One that can't be read is left out, like one that isn't there.
 enum class Order : bool { kAny, kOfSet };
-template <class Visitor>
-DBError VisitValues(DBArguments const& a, Order order, Visitor&& visit) {
+template <class Result, class Visitor>
+DBError VisitValues(DBArguments const& a, Order order, Result& result, Visitor const& visit) {
   for (std::uint32_t i = 0; a.count > 1 && i < a.count; ++i) {
     if (!a[i].IsEmpty()) visit(a[i].GetData(a.GetFileUser()));
   }
@@ -125,22 +188,11 @@ DBError VisitValues(DBArguments const& a, Order order, Visitor&& visit) {
   Reference const reference(a);
   if (reference.error != 0) return reference.error;
   if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
-  constexpr int kAttempts = 5;  // in a busy file there is always one more commit
-  HBSerialKey<5> const& table = reference.spec.GetTableKey();
-  for (int attempt = 1;; ++attempt) {
-    Moment const moment(a.GetFileUser()->GetTableProxy(table));
-    std::unique_ptr<DBCursor> related;
-    if (DBError const error = reference.cursor->GetRelated(table, related); error != 0) return error;
-    bool isOver = false;
-    DBError const error =
-        VisitRecords(static_cast<DBRecordCursor&>(*related), reference.spec, *reference.field,
-                     order == Order::kOfSet, attempt < kAttempts ? &moment : nullptr, isOver, visit);
-    if (!isOver) return error;
-  }
+  return RelatedValues(a, reference, order == Order::kOfSet).Visit(result, visit);
 }
 
 DBError AddUp(DBArguments const& a, DBSums& sums) {
-  return VisitValues(a, Order::kAny, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
+  return VisitValues(a, Order::kAny, sums, [&](DBData const& value) { sums.Add(value.GetAsNumber()); });
 }
 
 DBError Sum(DBArguments const& a) {
@@ -161,7 +213,7 @@ DBError Average(DBArguments const& a) {
 
 DBError Count(DBArguments const& a) {
   std::int64_t count = 0;
-  DBError const error = VisitValues(a, Order::kAny, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kAny, count, [&](DBData const& value) {
     count += value.GetNativeType() == kDataNumber ? !value.GetAsNumber().IsNaN() : value.IsValid();
   });
   return error != 0 ? error : SetResult(a, FixPt(count), count != 0);
@@ -169,7 +221,7 @@ DBError Count(DBArguments const& a) {
 
 DBError FindExtreme(DBArguments const& a, int wanted) {
   std::optional<DBData> best;
-  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kOfSet, best, [&](DBData const& value) {
     if (value.GetNativeType() == kDataNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid())
       return;
     if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
@@ -182,7 +234,7 @@ DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
 
 DBError List(DBArguments const& a) {
   Text list;
-  DBError const error = VisitValues(a, Order::kOfSet, [&](DBData const& value) {
+  DBError const error = VisitValues(a, Order::kOfSet, list, [&](DBData const& value) {
     if (list.GetLength() > DBArguments::kLongestText) return;
     if (!list.IsEmpty()) list.Append(u'\r');
     list.Append(value.GetAsText());
@@ -195,8 +247,8 @@ DBError List(DBArguments const& a) {
 
 DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
   DBSums sums;
-  DBError error =
-      VisitValues(a, Order::kAny, [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
+  DBError error = VisitValues(a, Order::kAny, sums,
+                              [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
   if (error != 0) return error;
   if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
   if (sums.GetCount() == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
@@ -218,25 +270,25 @@ DBError Npv(DBArguments const& a) {
     a.Result().SetToNaN();
     return 0;
   }
+  std::vector<FixPt> payments;
+  DBError error = VisitValues(DBArguments{a.values, 1, a.env, a.precision}, Order::kOfSet, payments,
+                              [&](DBData const& value) { payments.push_back(value.GetAsNumber()); });
+  if (error != 0) return error;
   FixPt factor = a.MakeNumber();
   FixPt(1).Add(a.GetNumber(1), factor);
   FixPt total;
   a.PrepareNumber(total);
   std::int64_t period = 0;
-  DBError failure;
-  DBArguments const payments{a.values, 1, a.env, a.precision};
-  DBError const error = VisitValues(payments, Order::kOfSet, [&](DBData const& value) {
-    FixPt const& payment = value.GetAsNumber();
+  for (FixPt const& payment : payments) {
     if (payment.IsNaN()) total.SetToNaN();
-    if (!DBSums::IsUsable(payment)) return;
+    if (!DBSums::IsUsable(payment)) continue;
     FixPt term;
     a.PrepareNumber(term);
-    DBError result = factor.Power(FixPt(++period), term);
-    if (result == 0) result = payment.Divide(term, term);
-    if (result != 0) failure = result;
+    error = factor.Power(FixPt(++period), term);
+    if (error == 0) error = payment.Divide(term, term);
+    if (error != 0) return error;
     total += term;
-  });
-  if (error != 0 || failure != 0) return error != 0 ? error : failure;
+  }
   return SetResult(a, total, period != 0);
 }
 

@@ -4,6 +4,8 @@
 
 #include "DBFile.h"
 #include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBTableProxy.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -17,6 +19,13 @@ inline std::uint32_t GetPatience(DBFileUser const& fileUser) {
                      DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
                                                kDBLockAny) >= kDBLockR;
   return isOwn ? 0 : kNoTimeout;
+}
+
+// Where all who change records of a table have a lock, which grows stronger (kDBLockIX) when they commit.
+inline DBLockPathPtr RecordsPath(DBTableProxy const& table) {
+  HBKey<15> records;
+  records.Concat(table.GetTableKey(), KItems);
+  return DBLock::MakePath(table.GetFileUser(), records);
 }
 
 }  // namespace Velmar

@@ -77,16 +77,23 @@ Error HCacheMgr::WritePage(HFrame* frame) {
   return WriteBlocks(*frame->GetFile(), block, frame->GetPageNumber(), 1);
 }
 
-// Brings a changed page out of the cache before the next flush. Temporary files need none.
+// Brings a changed page out of the cache before the next flush. Temporary files need none, and nobody reads a free page
+// of theirs again.
 void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
-  unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
   std::uint32_t const page = frame.GetPageNumber();
+  bool const isTemporary = file.GetKind() == File::kKindTemporary;
+  if (isTemporary && frame.GetPage().IsFree()) return file.mFlushJournal->Forget(page);
+  unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
   file.PageToBlock(frame.GetPage(), page, block);
-  if (file.GetKind() == File::kKindTemporary) {
-    static_cast<void>(WriteBlocks(file, block, page, 1));
-  } else {
-    file.mFlushJournal->PutAside(page, block);
-  }
+  if (!isTemporary) return file.mFlushJournal->PutAside(page, block);
+  auto const write = [&](unsigned char const* bytes, std::uint32_t firstPage, std::uint32_t count) {
+    Error const error = file.DoFirstWrite();
+    return error != 0 ? error : file.WritePages(bytes, firstPage, count);
+  };
+  // Without room on its disk the file goes on in memory, but must leave most of that to others.
+  std::uint32_t const most = mFrames.GetCapacity() / 4;
+  if (Error const error = file.mFlushJournal->WriteOrKeep(page, block, most, write); error != 0)
+    file.ForceClose(error);
 }
 
 // --- Flushing ----------------------------------------------------------------------------------------------
@@ -325,6 +332,8 @@ void HCacheMgr::WriteInPassing(HBFile& file) {
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
+  if (file.GetKind() == File::kKindTemporary)
+    return length != 0 && file.IsOpen() ? file.SetPagedEOF(length, HPage::kBlockSize) : file.WhyClosed();
   return Flush(*this, file, locked).Write(length);
 }
 

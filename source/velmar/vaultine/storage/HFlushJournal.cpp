@@ -184,6 +184,30 @@ bool HFlushJournal::Read(std::uint32_t page, unsigned char* block, Error& error)
   return error == 0;
 }
 
+// Writes under the mutex, so that no former form of a page gets to the file behind its new one.
+Error HFlushJournal::WriteOrKeep(std::uint32_t page, unsigned char const* block, std::uint32_t most,
+                                 Write const& write) {
+  std::lock_guard lock(mMutex);
+  Error const error = write(block, page, 1);
+  if (error == 0) {
+    mAside.erase(page);
+    constexpr int kMoreAtOnce = 4;  // than there come
+    for (int i = 0; i < kMoreAtOnce && !mAside.empty(); ++i) {
+      auto const kept = mAside.begin();
+      if (write(kept->second.memory.get(), kept->first, 1) != 0) break;
+      mAside.erase(kept);
+    }
+  } else if (mAside.size() < most || mAside.contains(page)) {
+    Image& image = mAside[page];
+    if (!image.memory) image.memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+    std::copy_n(block, kBlock, image.memory.get());
+  } else {
+    return error;
+  }
+  CountPages();
+  return 0;
+}
+
 void HFlushJournal::Forget(std::uint32_t page) {
   if (!HasPagesAside()) return;
   std::lock_guard lock(mMutex);

@@ -34,6 +34,11 @@ public:
   void PutAside(std::uint32_t page, unsigned char const* block);
   // False for a page whose last form is in the database, or for an error.
   bool Read(std::uint32_t page, unsigned char* block, Error& error) const;
+  using Write =
+      std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
+  // For a temporary file, which has no flushes: writes the page to its place. What can't be written stays here in memory,
+  // until there is room again. An error when there are `most` already.
+  Error WriteOrKeep(std::uint32_t page, unsigned char const* block, std::uint32_t most, Write const& write);
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
@@ -71,8 +76,6 @@ public:
   void PutBack();
   void NoteFullDisk() noexcept { mIsDiskFull = true; }
   bool HasFlush() const noexcept { return mFlushing; }
-  using Write =
-      std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
   Error WriteAll(Write const& write);  // in page order
   Error End();
 
