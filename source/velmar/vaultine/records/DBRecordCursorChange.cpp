@@ -33,6 +33,14 @@ void CleanDigits(DBData& value) {
   }
 }
 
+// Whether a plain field takes a value as it is. Numbers are what a field asks for that wants nothing else.
+bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
+  if (type == kDataDate) return value.IsTyped(type);
+  if (type != kDataNumber) return true;
+  bool const isNumber = value.IsTyped(type) && value.GetAsNumber().LastParsingResults() == FixPt::kNumber;
+  return isNumber || field.GetFieldDefinition().validation == 0;
+}
+
 }  // namespace
 
 DBDependencyList& DBRecordCursor::GetDependencies() const {
@@ -395,8 +403,10 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
   bool const mayDoAll = mFileUser->GetAllAccess(0) == DBFileUser::kFullAccessSet;
   bool const isOwn = field.GetBaseTableKey() == mProxy->GetTableKey();
+  std::uint32_t const numbersOnly = type == kDataNumber ? DBField::kStrictType | DBField::kMustBeNumber : 0;
   bool const isPlain = isOwn && definition.fieldType == DBField::kDataField && mayDoAll &&
-                       field.GetAccessLevel() == DBField::kReadWrite && definition.validation == 0 &&
+                       field.GetAccessLevel() == DBField::kReadWrite &&
+                       (definition.validation & ~numbersOnly) == 0 &&
                        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
                        (type == kDataText || type == kDataNumber || type == kDataDate) &&
                        !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
@@ -415,7 +425,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable && mRow.IsKnownKey() &&
       !(mFlags & (kEvaluatingDependents | kInFile))) {
     FieldPlan* plan = &GetPlan(field);
-    if (plan->isPlain && (plan->type != kDataDate || value.IsTyped(plan->type))) {
+    if (plan->isPlain && IsTakenAsItIs(value, field, plan->type)) {
       if (mHeldBy != transaction.GetId() || !mIsSetUp || !mWorking ||
           mTableStamp != mProxy->GetDirtyCount()) {
         if (DBError const error = mRowSet->GetStatus(); error != 0) return error;

@@ -29,6 +29,14 @@ DBError RecordChange::Finish() {
 
 // --- INSERT ------------------------------------------------------------------------------------------------
 
+void InsertStatement::AddRow(std::vector<Expression*> values) {
+  for (Expression*& value : values) {
+    auto const* const constant = dynamic_cast<Constant*>(value);
+    if (constant && constant->IsDefault()) value = nullptr;
+  }
+  mRows.push_back(std::move(values));
+}
+
 DBError InsertStatement::AddRecord(auto&& write) {
   DBTransaction& transaction = *GetEnv().transaction;
   DBRecordCursor& cursor = mTable->GetCursor();
@@ -54,8 +62,7 @@ DBError InsertStatement::Run() {
       if (!task.Continue()) break;
       DBError const error = AddRecord([&]() -> DBError {
         for (std::size_t i = 0; i < row.size(); ++i) {
-          auto const* const constant = dynamic_cast<Constant*>(row[i]);
-          if (constant && constant->IsDefault()) continue;
+          if (!row[i]) continue;
           if (int const code = row[i]->Solve(value); code != 0) return code;
           if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
         }

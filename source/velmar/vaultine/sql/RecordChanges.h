@@ -42,7 +42,7 @@ class InsertStatement final : public RecordChange {
 public:
   explicit InsertStatement(DBFileUser& fileUser) : RecordChange(fileUser, Query::kInsertQuery) {}
   TableInfo& SetTable(std::unique_ptr<TableInfo> table) noexcept { return *(mTable = std::move(table)); }
-  void AddRow(std::vector<Expression*> values) { mRows.push_back(std::move(values)); }
+  void AddRow(std::vector<Expression*> values);
   void SetSource(RowQuery& source) noexcept { mSource = &source; }
 
 protected:
@@ -53,7 +53,7 @@ private:
   DBError AddRecord(auto&& write);
 
   std::unique_ptr<TableInfo> mTable;
-  std::vector<std::vector<Expression*>> mRows;
+  std::vector<std::vector<Expression*>> mRows;  // null: what a new record gets by itself
   RowQuery* mSource = nullptr;
 };
 
