@@ -311,13 +311,14 @@ bool DateTime::GetBytes(Locale const& locale, std::string& out) const {
   auto const writer = WriteText(*this, locale);
   std::u16string_view const units = writer.GetText();
   char bytes[Writer::kMost];
-  bool isPlain = !units.empty();
+  std::uint16_t others = units.empty();
   for (std::size_t i = 0; i < units.size(); ++i) {
-    isPlain &= units[i] >= 0x20 && units[i] < 0x7F;
-    bytes[i] = static_cast<char>(units[i]);
+    std::uint16_t const unit = units[i];
+    others |= static_cast<std::uint16_t>(unit - 0x20) < 0x5F ? std::uint16_t{0} : std::uint16_t{1};
+    bytes[i] = static_cast<char>(unit);
   }
   out.assign(bytes, units.size());
-  return isPlain;
+  return others == 0;
 }
 
 void DateTime::GetText(Locale const& locale, Text& out) const { out.Set(WriteText(*this, locale).GetText()); }

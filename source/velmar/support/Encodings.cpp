@@ -113,12 +113,12 @@ char16_t* DecodeUTF8(std::string_view bytes, char16_t* to, bool goOn) {
       i += plain;
       continue;
     }
-    std::size_t const length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
-    if (length == 2 && first >= 0xC2 && i + 1 < bytes.size() && (bytes[i + 1] & 0xC0) == 0x80) {
+    if (first >= 0xC2 && first < 0xE0 && i + 1 < bytes.size() && (bytes[i + 1] & 0xC0) == 0x80) {
       *to++ = static_cast<char16_t>((first & 0x1F) << 6 | (bytes[i + 1] & 0x3F));
       i += 2;
       continue;
     }
+    std::size_t const length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
     std::uint32_t code = first & (0x7Fu >> length);
     bool isSound = first >= 0xC0 && first < 0xF8 && length <= bytes.size() - i;
     for (std::size_t k = 1; isSound && k < length; ++k) {

@@ -72,27 +72,29 @@ constexpr bool IsPlain(char16_t c) noexcept {
 
 constexpr std::size_t kBuffered = 2048;
 
-// Converts units until `convert` refuses one; how many were done. As far as that goes it works in blocks, which
-// compilers turn into vectors.
+// Converts units until `convert` refuses one, by an answer other than 0; how many were done. Mostly it refuses none, and
+// compilers make vectors of the first loop: for that all numbers have one size.
 template <class From, class To, class Convert>
 std::size_t ConvertRun(std::basic_string_view<From> from, To*& to, Convert convert) noexcept {
   using Unit = std::make_unsigned_t<From>;
-  using Converted = std::make_unsigned_t<To>;
-  constexpr std::size_t kBlock = 16;
+  constexpr std::size_t kAtOnce = 64;
   std::size_t size = 0;
-  for (; from.size() - size >= kBlock; size += kBlock) {
-    Unit block[kBlock];
-    Converted converted[kBlock];
-    Unit others = 0;
-    std::memcpy(block, from.data() + size, sizeof block);
-    for (std::size_t i = 0; i < kBlock; ++i) others |= convert(block[i], converted[i]);
+  while (size < from.size()) {
+    From const* __restrict const units = from.data() + size;
+    To* __restrict const converted = to;
+    std::size_t const count = std::min(kAtOnce, from.size() - size);
+    std::uint16_t others = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      std::uint16_t unit;
+      others |= convert(static_cast<Unit>(units[i]), unit);
+      converted[i] = static_cast<To>(unit);
+    }
     if (others) break;
-    std::memcpy(to, converted, sizeof converted);
-    to += kBlock;
+    to += count;
+    size += count;
   }
-  for (Converted unit; size < from.size() && !convert(static_cast<Unit>(from[size]), unit); ++size) {
+  for (std::uint16_t unit; size < from.size() && !convert(static_cast<Unit>(from[size]), unit); ++size)
     *to++ = static_cast<To>(unit);
-  }
   return size;
 }
 
@@ -188,11 +190,11 @@ std::size_t SCSUCompress::WriteRun(std::u16string_view text, char*& to) noexcept
     return i;
   }
   std::uint16_t const window = mWindows[mWindow];
-  auto const convert = [window](std::uint16_t c, std::uint8_t& byte) {
+  auto const convert = [window](std::uint16_t c, std::uint16_t& byte) {
     bool const isPlain = static_cast<std::uint16_t>(c - 0x20) < 0x60;
     std::uint16_t const place = static_cast<std::uint16_t>(c - window);
-    byte = static_cast<std::uint8_t>(isPlain ? c : 0x80 + place);
-    return !isPlain & (place >= 0x80);
+    byte = isPlain ? c : static_cast<std::uint16_t>(0x80 + place);
+    return isPlain ? std::uint16_t{0} : static_cast<std::uint16_t>(place & 0xFF80);
   };
   return ConvertRun(text, to, convert);
 }
@@ -347,9 +349,9 @@ std::size_t SCSUExpand::ReadRun(std::string_view bytes, char16_t*& to) noexcept 
   }
   if (mWindows[mWindow] >= 0x10000) return 0;
   std::uint16_t const window = static_cast<std::uint16_t>(mWindows[mWindow] - 0x80);
-  auto const convert = [window](std::uint8_t byte, std::uint16_t& unit) {
-    unit = static_cast<std::uint16_t>(byte + (byte < 0x80 ? 0 : window));
-    return byte < 0x20;
+  auto const convert = [window](std::uint16_t byte, std::uint16_t& unit) {
+    unit = static_cast<std::uint16_t>(byte + (byte < 0x80 ? std::uint16_t{0} : window));
+    return byte < 0x20 ? std::uint16_t{1} : std::uint16_t{0};
   };
   return ConvertRun(bytes, to, convert);
 }

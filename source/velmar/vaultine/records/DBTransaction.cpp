@@ -121,6 +121,10 @@ void DBTransaction::NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HB
                                      DBFieldSpec const* field) {
   // A global value is no matter of rows.
   if (mDefersNotices && (row || !field)) {
+    // Mostly it is noted already, and the table in which records are held is there.
+    if (mLastTable && &proxy == mLastProxy && !mTables.empty() && mTables.back().proxy == &proxy &&
+        (mTables.back().notices & kind) == kind)
+      return;
     FindUse(proxy).notices |= kind;
   } else {
     proxy.NotifyDataChange(kind, row, field);
