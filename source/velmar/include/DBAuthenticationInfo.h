@@ -17,14 +17,6 @@ public:
     kNameAndPassword = 3,
     kOAuth = 4,
   };
-  enum Flags : std::uint32_t {
-    kPromptForAuth = 0x01,
-    kSingleSignon = 0x02,
-    kOverrideDefault = 0x04,
-    kFullAccessPrivilege = 0x08,
-    kForceAuthenticate = 0x10,
-    kUseSessionMgrID = 0x20,
-  };
   static unistring const kPredefined;  // marks the guest, and the login that needs no password
 
   // What an identity service has given: the two parts of a sign-in, or a token.
@@ -73,14 +65,33 @@ public:
 
   std::uint32_t GetAccountType() const noexcept { return mAccountType; }
   void SetAccountType(std::uint32_t type) noexcept { mAccountType = type; }
-  bool HasFlag(Flags flag) const noexcept { return mFlags & flag; }
-  void SetFlag(Flags flag, bool on) noexcept {
-    mFlags = on ? static_cast<std::uint32_t>(flag) : 0;
-  }  // and no other
+
+  // What a login is to do with them; one at a time, so that each setter takes back the others.
+  bool GetPromptForAuth() const noexcept { return mFlags & kPromptForAuth; }
+  void SetPromptForAuth(bool on) noexcept { SetFlag(kPromptForAuth, on); }
+  bool GetSingleSignon() const noexcept { return mFlags & kSingleSignon; }
+  void SetSingleSignon(bool on) noexcept { SetFlag(kSingleSignon, on); }
+  bool GetOverrideDefault() const noexcept { return mFlags & kOverrideDefault; }
+  void SetOverrideDefault(bool on) noexcept { SetFlag(kOverrideDefault, on); }
+  bool HasFullAccessPrivilege() const noexcept { return mFlags & kFullAccessPrivilege; }
+  void SetFullAccessPrivilege(bool on) noexcept { SetFlag(kFullAccessPrivilege, on); }
+  bool GetForceAuthenticate() const noexcept { return mFlags & kForceAuthenticate; }
+  void SetForceAuthenticate(bool on) noexcept { SetFlag(kForceAuthenticate, on); }
+  bool GetUseSessionMgrID() const noexcept { return mFlags & kUseSessionMgrID; }
+  void SetUseSessionMgrID(bool on) noexcept { SetFlag(kUseSessionMgrID, on); }
 
   friend bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept;
 
 private:
+  enum Flags : std::uint32_t {
+    kPromptForAuth = 0x01,
+    kSingleSignon = 0x02,
+    kOverrideDefault = 0x04,
+    kFullAccessPrivilege = 0x08,
+    kForceAuthenticate = 0x10,
+    kUseSessionMgrID = 0x20,
+  };
+  void SetFlag(Flags flag, bool on) noexcept { mFlags = on ? static_cast<std::uint32_t>(flag) : 0; }
   void WipeNTAuthentication() noexcept;
 
   unistringSecure mName;

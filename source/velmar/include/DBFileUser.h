@@ -105,7 +105,7 @@ public:
   DBError Compact();
   DBError Optimize();
   // Keeps others from changing the file, and leaves it on the disk as a clean close would. 5: it is paused already, or
-  // not when it is to be resumed. The lock is a DBLockType; the time is in seconds.
+  // not when it is to be resumed; 9: its user may not copy it. The lock is a DBLockType; the time is in seconds.
   DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
   DBError Resume();
   // Puts in order what a damaged file has left, once it was made anew (DBDamagedFile). Takes full access; the log tells the
@@ -214,7 +214,6 @@ public:
 
   // The login and what it allows.
   virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
-  void SetAuthenticationInfo(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
   unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
@@ -270,6 +269,13 @@ public:
   // Whether a privilege set names the field of one of the occurrences, and which.
   virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field,
                                        unistring& name) const;
+  // Those of somebody who looks for faults in the application's scripts while its user works. They give him no rights here.
+  DBAuthenticationInfo const& GetDebugAuthenticationInfo() const noexcept { return mDebugCredentials; }
+  void SetDebugAuthenticationInfo(DBAuthenticationInfo const& credentials) {
+    mDebugCredentials = credentials;
+  }
+  void ClearDebugAuthenticationInfo() noexcept { mDebugCredentials.Clear(); }
+  bool IsDebugAuthenticated() const noexcept { return !mDebugCredentials.GetUserNameW().empty(); }
   DateTime& TimeLastAuthenticated() noexcept { return mTimeLastAuthenticated; }
   std::int32_t AuthStatus() const noexcept { return mAuthStatus; }  // 1 while it logs in
   virtual unistring const& GetUpdatedPassword() const {
@@ -284,6 +290,11 @@ public:
   virtual void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
+  // How lists of fields are ordered: by DBCatalog::OrderingID.
+  std::uint8_t GetFieldViewOrderID() const noexcept { return mPreferences.fieldViewOrder; }
+  void SetFieldViewOrderID(std::uint8_t order) const noexcept { mPreferences.fieldViewOrder = order; }
+  bool GetFieldViewAscending() const noexcept { return mPreferences.fieldViewAscending; }
+  void SetFieldViewAscending(bool ascending) const noexcept { mPreferences.fieldViewAscending = ascending; }
   static constexpr int kLangOption = 76;
   void SetLangOptions(int option) const;  // that one is noted in the file, once
   bool IsLangOptionsChecked() const noexcept { return mLangOptionsChecked; }
@@ -368,6 +379,7 @@ private:
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;
   DBAuthenticationInfo mCredentials;
+  DBAuthenticationInfo mDebugCredentials;
   HBKey<15> mAccountKey = KNull;
   std::unique_ptr<DBPrivileges> mPrivileges;
   DateTime mTimeLastAuthenticated;

@@ -110,12 +110,14 @@ public:
   void ResetTableAccess(HBSerialKey<5> const& table);
   void ResetAllTableAccess();
   std::vector<HBSerialKey<5>> GetTables() const;  // with a rule of their own
+  bool AllTableAccessDefaulted() const { return GetTables().empty(); }
 
   DBAccessLevel GetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field) const;
   void SetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field, DBAccessLevel level);
   void ResetFieldAccess(HBSerialKey<5> const& table, HBAbstractKey const& field);
   void ResetAllFieldAccess(HBSerialKey<5> const& table);
   std::vector<HBSerialKey<5>> GetFields(HBSerialKey<5> const& table) const;  // with a level of their own
+  bool AllFieldAccessDefaulted(HBSerialKey<5> const& table) const { return GetFields(table).empty(); }
 
   // The formula of limited rows. A missing one is an empty text. 8000: the set is not open.
   DBError GetCalculationText(HBSerialKey<5> const& table, DBAccess::Selector selector,

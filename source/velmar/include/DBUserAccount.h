@@ -167,8 +167,9 @@ public:
   static PathPrefixSetter GetDBRCPathPrefixSetter() noexcept { return sDBRCPathPrefixSetter; }
   static void SetDBRCPathPrefixSetter(PathPrefixSetter setter) noexcept { sDBRCPathPrefixSetter = setter; }
 
-  // What the application keeps with the accounts belongs to the file, not to its copies.
+  // What the application keeps with the accounts belongs to the file, not to its copies, nor to what is recovered of it.
   static void DoPostClone(HBPosition const& root);
+  static void DoRecoverClientUserData(HBPosition const& root) { DoPostClone(root); }
 
 protected:
   DBError ValidateChange(DBCatalogMember const& member, bool deleting) override;

@@ -105,9 +105,8 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
     if (error == 0) fileUser.mCredentials = with;
     return error;
   };
-  bool const isSilent = !credentials.HasFlag(DBAuthenticationInfo::kPromptForAuth) &&
-                        !credentials.HasFlag(DBAuthenticationInfo::kForceAuthenticate);
-  bool const overrides = credentials.HasFlag(DBAuthenticationInfo::kOverrideDefault);
+  bool const isSilent = !credentials.GetPromptForAuth() && !credentials.GetForceAuthenticate();
+  bool const overrides = credentials.GetOverrideDefault();
   DBError error = kErrorWrongAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(credentials, true);

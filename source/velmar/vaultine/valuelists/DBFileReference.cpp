@@ -216,12 +216,12 @@ DBError DBFileReference::SetOdbcAuthProperties(OdbcAuthProperties const& propert
 
 void DBFileReference::GetOdbcAuthentication(DBAuthenticationInfo& credentials) const {
   credentials = DBAuthenticationInfo();
-  credentials.SetFlag(DBAuthenticationInfo::kPromptForAuth, true);
+  credentials.SetPromptForAuth(true);
   HBPosition position;
   std::uint16_t const flags = GetOdbcFlags();
   if (!GetDataPos(position) || (flags & kPrompts)) return;
   if (flags & kSingleSignOn) {
-    credentials.SetFlag(DBAuthenticationInfo::kSingleSignon, true);
+    credentials.SetSingleSignon(true);
     return;
   }
   DBTempPosition plain(GetFileUser());
