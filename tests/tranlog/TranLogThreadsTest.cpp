@@ -92,6 +92,20 @@ protected:
     return file.Close() == 0 ? 0 : 2;
   }
 
+  static Error CreateEncrypted(HBFile& file) {
+    HBEncryptionInfo info;
+    info.GenerateWithUserKeyAndType(u"Harbour", HBEncryptionInfo::kAES256, HBEncryptionInfo::kFromPassPhrase);
+    return file.CreateOpen(nullptr, &info);
+  }
+  static void AnswerWithPassPhrase() {
+    HBEncryptionHandler::SetFileEncryptionKeyCallback(
+        [](HBFile const*, int, unistring& passPhrase, bool&, bool&, void*) {
+          passPhrase = u"Harbour";
+          return Error(0);
+        },
+        nullptr);
+  }
+
   // Each commit moves money between two accounts and notes its own number, with a text of some length.
   void Transfer(HBFile& file, std::uint32_t thread, std::uint32_t seed) {
     HBPosition root;
@@ -261,10 +275,7 @@ TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
 TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   std::string const text = "plain and readable";
   EXPECT_EQ(RunInChild([&](HBFile& file) {
-              HBEncryptionInfo info;
-              info.GenerateWithUserKeyAndType(u"Harbour", HBEncryptionInfo::kAES256,
-                                              HBEncryptionInfo::kFromPassPhrase);
-              if (file.CreateOpen(nullptr, &info) != 0 || file.Flush() != 0) return 1;
+              if (CreateEncrypted(file) != 0 || file.Flush() != 0) return 1;
               HBPosition root;
               root.SetAnchorToRoot(&file);
               root.Put(Key(1, 1), text.data(), static_cast<std::uint32_t>(text.size()));
@@ -291,12 +302,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
               };
               if (file.Open(File::kPermissionReadWrite) != kErrorKeyMissing || !isNext(kWaitsForKey))
                 return 4;
-              HBEncryptionHandler::SetFileEncryptionKeyCallback(
-                  [](HBFile const*, int, unistring& passPhrase, bool&, bool&, void*) {
-                    passPhrase = u"Harbour";
-                    return Error(0);
-                  },
-                  nullptr);
+              AnswerWithPassPhrase();
               if (file.Open(File::kPermissionReadWrite) != 0) return 1;
               if (!isNext(kRecoveryStarts)) return 5;
               HBPosition root;
@@ -306,6 +312,50 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
               if (root.Get(Key(1, 1), value, size, sizeof value) == HBPosition::kNoNode) return 2;
               return std::string(value, size) == text && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0
                                                                                                         : 3;
+            }),
+            0);
+}
+
+// A power cut in the midst of a flush leaves half of the page that was changed last, and that can't be decrypted.
+TEST_F(TranLogThreadsTest, AHalfWrittenPageOfAnEncryptedFileIsMended) {
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              if (CreateEncrypted(file) != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              root.Put(Key(1, 1), "text", 4);
+              if (file.Flush() != 0) return 2;
+              root.Put(Key(1, 1), "news", 4);
+              // The flush is committed when the journal says so at its byte 11.
+              struct Watch : FileWatcher {
+                int Before(Operation operation, int, std::int64_t, std::size_t& size) override {
+                  std::ifstream stream(journal, std::ios::binary);
+                  stream.seekg(11);
+                  isCut = operation == kWrite && stream.get() == 2;
+                  if (isCut) size = 512;
+                  return 0;
+                }
+                void After(Operation, int) override {
+                  if (isCut) ::_exit(42);
+                }
+                std::string journal;
+                bool isCut = false;
+              } watch;
+              watch.journal = mPath.StdioPath() + ".flush";
+              FileWatcher::sWatcher = &watch;
+              static_cast<void>(file.Flush());
+              return 3;
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              AnswerWithPassPhrase();
+              if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              char value[4];
+              std::uint32_t size = 0;
+              if (root.Get(Key(1, 1), value, size, sizeof value) == HBPosition::kNoNode) return 2;
+              return std::string(value, size) == "news" && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0
+                                                                                                          : 3;
             }),
             0);
 }

@@ -135,16 +135,26 @@ bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
   return true;
 }
 
+bool HasPage(Broken const& broken, std::uint32_t page) {
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
+    if (GetBig32(&broken.table[i]) == page) return true;
+  }
+  return false;
+}
+
 // Whether it is still the database that the journal was written for, and not an older copy in its place. That of a
 // logged one was on the disk before each of its flushes, so that a single page tells. Only the flush that was broken off
-// can have cut that page off.
+// can have cut that page off, or left half of it, which then can't be decrypted.
 bool Fits(HBFile const& file, Broken const& broken) {
   if (!IsOfLastOpening(broken.opening, file)) return false;
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
   if (broken.opening != 0 && page >= pages)
     return broken.state == kCommitted && page >= broken.length && pages == broken.length;
-  if (broken.opening != 0) return page == 0 || FindNewestChange(file, page, page + 1) >= broken.newestBefore;
+  if (broken.opening != 0) {
+    std::uint64_t const change = page == 0 ? broken.newestBefore : FindNewestChange(file, page, page + 1);
+    return change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
+  }
   // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
   // up.
   std::uint32_t const end = std::min(pages, broken.length);
