@@ -26,6 +26,16 @@ TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
   EXPECT_EQ(GetOrders(*file).back(), "3 Cleo  x 9 = 0");
 }
 
+// In the order of the fields, whichever value was entered last.
+TEST_F(DBRecordCursorTest, FormulasLeaveVariablesForThoseBehindThem) {
+  AddFields({{u"Pieces", kDataText, 0, 0, u"Let($$pieces = Quantity; $$pieces)"},
+             {u"Label", kDataText, 0, 0, u"$$pieces & \" for \" & Price"}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Label"), "3 for 7");
+}
+
 TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
   AddFields(
       {{u"Made", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
@@ -172,8 +182,10 @@ TEST_F(DBRecordCursorTest, CopiesARecord) {
   ASSERT_TRUE(source.GetNext());
   DBRecordCursor copy(*file, orders);
   ASSERT_EQ(copy.Create(transaction, &source), 0);
+  ASSERT_EQ(Put(source, transaction, u"Quantity", u"4"), 0);
+  ASSERT_EQ(source.Create(transaction, &source), 0) << "its own record";
   ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ann 3 x 7 = 21"}));
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 4 x 7 = 28", "2 Ann 3 x 7 = 21", "3 Ann 4 x 7 = 28"}));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "DBNotifications.h"
 
+#include <functional>
+
 #include "../records/Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -28,8 +30,10 @@ public:
     heard += unistring::FromASCII(std::to_string(kind / 0x100 % 0x10)).ToUTF8() + " ";
     heard += row ? std::to_string(row->GetValue()) : "-";
     heard += field ? " " + std::to_string(field->GetFieldKey().GetValue()) + "\n" : "\n";
+    if (whenChanged) whenChanged();
   }
   std::string heard;
+  std::function<void()> whenChanged;
 };
 
 class HearingSession : public DBSession {
@@ -64,7 +68,7 @@ TEST_F(DBNotificationsTest, ApplicationsHearOfTheirOwnChanges) {
   ASSERT_TRUE(order.GetNext());
   Heard();
   ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  EXPECT_EQ(Heard(), "2 1 4\n2 1 7\n") << "with what is calculated when somebody looks";
+  EXPECT_EQ(Heard(), "2 1 4\n2 1 7\n2 1 6\n") << "with what is calculated";
   ASSERT_EQ(order.Delete(changes), 0);
   EXPECT_EQ(Heard(), "4 1\n");
   changes.Abort();
@@ -77,6 +81,21 @@ TEST_F(DBNotificationsTest, ApplicationsHearOfTheirOwnChanges) {
   EXPECT_EQ(Heard(), "");
   changes.DeferLocalNotifications(false);
   EXPECT_EQ(Heard(), "3 -\n") << "once, with all kinds together";
+}
+
+TEST_F(DBNotificationsTest, WhoHearsOfAChangeMayReadTheRecord) {
+  DBTransaction changes(false);
+  DBRecordCursor order(*annas, orders);
+  ASSERT_TRUE(order.GetNext());
+  std::string seen;
+  static_cast<HearingFileUser&>(*annas).whenChanged = [&] {
+    seen.clear();
+    for (char16_t const* const field : {u"Quantity", u"Customer", u"Price", u"Total"})
+      seen += Get(order, field) + " ";
+  };
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  static_cast<HearingFileUser&>(*annas).whenChanged = nullptr;
+  EXPECT_EQ(seen, "5 Rose 2 10 ") << "as it is when the last of its fields has changed";
 }
 
 TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {

@@ -137,6 +137,12 @@ TEST(UnistringTest, ConvertsUTF8) {
   // Longer than any piece that is converted at once.
   unistring const longer(10001, u'€');
   EXPECT_EQ(unistring::FromUTF8(longer.ToUTF8()), longer);
+  // Wherever a piece ends, invalid bytes cost no character before them.
+  for (std::size_t length = 2040; length < 2050; ++length) {
+    EXPECT_EQ(unistring::FromUTF8(std::string(length, 'a') + "é\x80\x80\x80"),
+              unistring(length, u'a') + u"é\uFFFD\uFFFD\uFFFD")
+        << length;
+  }
 
   unistring const half(1, u'\xD83D');
   std::string bytes = "before";

@@ -149,9 +149,12 @@ bool DecodeUTF8(std::string_view bytes, std::u16string& out, bool goOn) {
   char16_t buffer[kBuffered];
   out.clear();
   while (!bytes.empty()) {
-    // No character is cut: its other bytes begin with the bits 10.
-    std::size_t size = std::min(bytes.size(), kBuffered);
-    for (int i = 0; i < 3 && size < bytes.size() && (bytes[size] & 0xC0) == 0x80; ++i) --size;
+    // No character is cut: up to three bytes that begin with the bits 10 follow its first one.
+    auto const isFirst = [&](std::size_t at) { return at == bytes.size() || (bytes[at] & 0xC0) != 0x80; };
+    std::size_t const most = std::min(bytes.size(), kBuffered);
+    std::size_t size = most;
+    while (size + 3 > most && !isFirst(size)) --size;
+    if (!isFirst(size)) size = most;  // more of them belong to no character
     char16_t* const end = DecodeUTF8(bytes.substr(0, size), buffer, goOn);
     if (!end) return false;
     out.append(buffer, static_cast<std::size_t>(end - buffer));

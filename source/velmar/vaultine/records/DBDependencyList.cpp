@@ -163,6 +163,11 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, H
     DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
     values.NoteStale(key, !isSameRepetition);
+    if (transaction.AreNotificationsDeferred()) continue;  // the field that it follows has been told of
+    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
+                           isSameRepetition ? repetition : std::int16_t{1});
+    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
+                                 &spec);
   }
 }
 

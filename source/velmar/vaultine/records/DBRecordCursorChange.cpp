@@ -248,6 +248,10 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
 
 DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source,
                                 bool atEnd) {
+  if (source == this) {  // who is about to leave it
+    DBRecordCursor const former(*this);
+    return MakeRow(transaction, row, &former, atEnd);
+  }
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
@@ -435,8 +439,10 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
       if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
       if (plan->type == kDataNumber) CleanDigits(value);
       if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
+      // Whoever is told may read fields that need plans of their own.
+      bool const hasFollowers = plan->hasFollowers;
       transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-      if (plan->hasFollowers) GetDependencies().Follow(transaction, *mWorking, plan->key, 1);
+      if (hasFollowers) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
       return 0;
     }
   }
@@ -540,8 +546,8 @@ void DBRecordCursor::Calculate() const {
   if (SetupRow() != 0 || !mWorking || !mWorking->HasStale()) return;
   std::uint16_t const former = mFlags;
   mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  while (DBRowValues::Value const stale = mWorking->GetStale())
-    GetDependencies().Calculate(*mWorking, stale.GetKey());
+  for (DBHeldRow& held = *mWorking; DBRowValues::Value const stale = held.GetStale();)
+    GetDependencies().Calculate(held, stale.GetKey());
   mFlags = former;
 }
 

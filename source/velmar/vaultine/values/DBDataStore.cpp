@@ -337,7 +337,7 @@ char const* FindOnlyPiece(std::string_view tree, std::uint32_t& size, std::uint3
   HNode const node(reinterpret_cast<unsigned char const*>(tree.data()));
   if (!node.HasChildren() || node.Size() == tree.size()) return nullptr;
   HNode const header = after(after(node));
-  if (header.IsMarker() || header.KeyLength() != 0) return nullptr;
+  if (header.IsMarker() || header.KeyLength() != 1 || *header.KeyBytes() != 0) return nullptr;
   HNode const piece = after(header);
   if (piece.IsMarker() || piece.HasChildren() || !after(piece).IsEnd()) return nullptr;
   metadata = 0;

@@ -159,7 +159,7 @@ DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexce
 
 DBRowValues::Value DBRowValues::GetStale() const noexcept {
   if (!HasStale()) return {};
-  if (Value const last = ValueAt(mLastStale); last.GetKind() == kStale) return last;
+  if (Value const last = ValueAt(mLastStale); mStaleCount == 1 && last.GetKind() == kStale) return last;
   auto value = begin();
   while ((*value).GetKind() != kStale) ++value;
   return *value;

@@ -117,7 +117,8 @@ public:
   bool HasStale() const noexcept { return mStaleCount != 0; }
   // The calculation to which a value belongs, while it is still to be made.
   Value FindStale(HBAbstractKey const& key) const noexcept;
-  Value GetStale() const noexcept;  // one of those that are still to be made, if there is any
+  // The first one that is still to be made, if there is any: formulas may set variables for those behind them.
+  Value GetStale() const noexcept;
   void NoteStale(HBAbstractKey const& key, bool allRepetitions);
 
   void Clear() noexcept {
