@@ -195,13 +195,19 @@ public:
   void Write(std::int64_t number, int digits) noexcept {
     // The parts of dates and times.
     if (number >= 0 && number < 100 && digits <= 2) {
-      if (digits == 2 || number >= 10) Write(static_cast<char16_t>(u'0' + number / 10));
-      Write(static_cast<char16_t>(u'0' + number % 10));
+      unsigned const part = static_cast<unsigned>(number);
+      if (digits == 2 || part >= 10) Write(static_cast<char16_t>(u'0' + part / 10));
+      Write(static_cast<char16_t>(u'0' + part % 10));
       return;
     }
     if (number >= 1000 && number < 10000 && digits <= 4) {
-      Write(number / 100, 2);
-      Write(number % 100, 2);
+      unsigned const year = static_cast<unsigned>(number);
+      char16_t* const to = mText + mLength;
+      to[0] = static_cast<char16_t>(u'0' + year / 1000);
+      to[1] = static_cast<char16_t>(u'0' + year / 100 % 10);
+      to[2] = static_cast<char16_t>(u'0' + year / 10 % 10);
+      to[3] = static_cast<char16_t>(u'0' + year % 10);
+      mLength += 4;
       return;
     }
     char16_t reversed[20];

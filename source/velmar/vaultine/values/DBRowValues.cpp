@@ -128,6 +128,7 @@ int CompareKeys(HNode node, unsigned char const* key) noexcept {
 std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noexcept {
   unsigned char const* const wanted = key.GetKeyString() + 1;
   unsigned char const* const nodes = reinterpret_cast<unsigned char const*>(mBytes);
+  mLastEnd = 0;
   if (mLast >= mLength) mLast = 0;
   std::uint32_t at = mLast;
   while (at < mLength) {
@@ -175,10 +176,14 @@ void DBRowValues::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
   }
   if (!allRepetitions && FindStale(key)) return;
   std::uint32_t const former = mLast;
+  std::uint32_t const formerEnd = mLastEnd;
   char const note[2] = {allRepetitions, 0};
   Set(key, kStale, {note, 2});
   mLastStale = mLast;
-  if (former < mLastStale) mLast = former;  // values go on from there
+  if (former < mLastStale) {  // values go on from there
+    mLast = former;
+    mLastEnd = formerEnd;
+  }
 }
 
 // Makes a node of so many bytes in the place of the one with this key, if there is one.
@@ -204,7 +209,33 @@ char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
   return place;
 }
 
+// Records are mostly filled in the order of their fields: a value goes behind the one before, and in front of what is still
+// to be calculated. False, and nothing done, where that is not so.
+bool DBRowValues::SetNext(HBAbstractKey const& key, std::string_view bytes) {
+  auto const nodeAt = [this](std::uint32_t at) {
+    return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
+  };
+  std::uint32_t const at = mLastEnd;
+  if (at == 0 || CompareKeys(nodeAt(mLast), key.GetKeyString() + 1) >= 0) return false;
+  if (at != mLength && CompareKeys(nodeAt(at), key.GetKeyString() + 1) <= 0) return false;
+  HSubKey const subKey(key.GetKeyString() + 1);
+  std::uint32_t const length = static_cast<std::uint32_t>(bytes.size());
+  std::uint32_t const size = HNode::SizeFor(subKey.length, length);
+  if (mLength + size > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, mLength + size);
+  char* const place = mBytes + at;
+  if (at != mLength) {
+    std::memmove(place + size, place, mLength - at);
+    if (mLastStale >= at) mLastStale += size;
+  }
+  HNode::Write(reinterpret_cast<unsigned char*>(place), subKey, bytes.data(), length);
+  mLength += size;
+  mLast = at;
+  mLastEnd = at + size;
+  return true;
+}
+
 void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view bytes) {
+  if (kind == kBytes && SetNext(key, bytes)) return;
   static constexpr char kNotes[2] = {};
   if (kind == kDeleted) bytes = {kNotes, 1};
   if (kind == kInFile) bytes = {};
@@ -212,7 +243,10 @@ void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view byte
   std::uint32_t const length = static_cast<std::uint32_t>(bytes.size());
   auto* const place = reinterpret_cast<unsigned char*>(MakeRoom(key, HNode::SizeFor(subKey.length, length)));
   HNode::Write(place, subKey, bytes.data(), length);
-  if (kind == kBytes) return;
+  if (kind == kBytes) {
+    mLastEnd = mLast + HNode(place).Size();
+    return;
+  }
   *place |= HNode::kChildren;
   hasFiles = hasFiles || kind == kInFile;
   mStaleCount = static_cast<std::uint16_t>(mStaleCount + (kind == kStale));
@@ -220,6 +254,7 @@ void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view byte
 
 void DBRowValues::SetTree(HBAbstractKey const& key, std::string_view tree) {
   std::memcpy(MakeRoom(key, static_cast<std::uint32_t>(tree.size())), tree.data(), tree.size());
+  mLastEnd = mLast + static_cast<std::uint32_t>(tree.size());
 }
 
 void DBRowValues::Delete(HBAbstractKey const& key) {

@@ -122,14 +122,14 @@ public:
   void NoteStale(HBAbstractKey const& key, bool allRepetitions);
 
   void Clear() noexcept {
-    mLength = mLast = mLastStale = 0;
+    mLength = mLast = mLastEnd = mLastStale = 0;
     mStaleCount = 0;
     hasFiles = false;
   }
   void LookAt(std::string_view nodes) noexcept {
     mBytes = const_cast<char*>(nodes.data());  // which only those with memory change
     mLength = static_cast<std::uint32_t>(nodes.size());
-    mLast = 0;
+    mLast = mLastEnd = 0;
   }
   void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {});
   void SetTree(HBAbstractKey const& key, std::string_view tree);
@@ -138,20 +138,22 @@ public:
   void GiveMemoryBack() noexcept {
     if (mBytes) mMemory->Give(mBytes);
     mBytes = nullptr;
-    mLength = mCapacity = mLastStale = 0;
+    mLength = mCapacity = mLastEnd = mLastStale = 0;
   }
 
 private:
   Value ValueAt(std::uint32_t at) const noexcept { return {mBytes + at, mLength - at}; }
   std::uint32_t Seek(HBAbstractKey const& key, bool& found) const noexcept;  // where it is, or would be
   char* MakeRoom(HBAbstractKey const& key, std::uint32_t size);
+  bool SetNext(HBAbstractKey const& key, std::string_view bytes);
 
   DBRowMemory* mMemory = nullptr;
   char* mBytes = nullptr;
   std::uint32_t mLength = 0;
   std::uint32_t mCapacity = 0;
-  mutable std::uint32_t mLast = 0;  // the node that was asked for last: mostly the next one follows it
-  std::uint32_t mLastStale = 0;     // the one that was noted last, unless that has gone
+  mutable std::uint32_t mLast = 0;     // the node that was asked for last: mostly the next one follows it
+  mutable std::uint32_t mLastEnd = 0;  // of that, when it was the last to be set, with what lies below it
+  std::uint32_t mLastStale = 0;        // the one that was noted last, unless that has gone
 
   std::uint16_t mStaleCount = 0;
 
