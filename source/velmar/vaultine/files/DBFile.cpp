@@ -7,7 +7,6 @@
 #include "DBSession.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/locks/DBRecordLockCount.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/valuelists/DBValueListCache.h"
@@ -91,7 +90,7 @@ DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   if (!locks) {
     HBKey<15> records;
     records.Concat(table, KItems);
-    locks = std::make_unique<DBRowLocks>(DBRecordLockCount::Of(DBLockPathObj(GetSerialNumber(), records)));
+    locks = std::make_unique<DBRowLocks>(DBLock::MakePath(GetSerialNumber(), records, GetSerialNumber()));
   }
   return *locks;
 }

@@ -1,14 +1,15 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "vaultine/locks/DBLockType.h"
 #include "vaultine/locks/DBLockUser.h"
+#include "vaultine/locks/DBRecordLockCount.h"
 
 namespace Velmar {
 
@@ -16,16 +17,13 @@ namespace Velmar {
 // more than the record. So a transaction has one there on all records of the table, and keeps count of the
 // single ones here, for as long as nobody else asks for one of them. Whoever does, asks the lock manager,
 // which first has the lock that stands here moved over: from then on the holder has a usual one, which others
-// see, wait for, and are told of.
-//
-// While the lock manager has locks on records of the table, new ones are its affair, too.
+// see, wait for, and are told of. A record on which the lock manager has one already is its affair.
 class DBRowLocks {
 public:
   // Gives a user the lock on a record in the lock manager.
   using Move = std::function<void(DBLockUser const& user, std::uint64_t row, DBLockType type)>;
 
-  // `others` counts the locks on single records that the lock manager has or is asked for.
-  explicit DBRowLocks(std::atomic<std::uint32_t> const& others) noexcept : mOthers(others) {}
+  explicit DBRowLocks(DBLockPathPtr records) noexcept : mRecords(std::move(records)) {}
 
   // The transaction has its lock on all records, and is about to change some of them.
   void Begin(DBLockUser const& user) {
@@ -35,7 +33,8 @@ public:
   // False: the lock manager decides, and NoteMoved tells when it has granted the lock.
   bool TryLock(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
-    if (mOthers.load() != 0) return false;
+    // Whoever asks the lock manager is counted first, and then looks here.
+    if (!DBRecordLockCount::HasNone(*mRecords, HBSerialKey<9>(row))) return false;
     if (2 * (mCount + 1) > mPlaces.size()) Grow();
     Place& place = Find(row);
     if (place.transaction != 0) return false;
@@ -200,7 +199,7 @@ private:
   }
 
   static constexpr std::size_t kMostKept = 1 << 14;
-  std::atomic<std::uint32_t> const& mOthers;
+  DBLockPathPtr const mRecords;
   std::mutex mMutex;
   std::vector<Place> mPlaces;
   std::size_t mCount = 0;

@@ -19,13 +19,13 @@ DBLockPathObj::DBLockPathObj(std::int32_t hostFileId, HBAbstractKey const& key,
     // A sub-key without bytes is followed by a marker.
     std::uint32_t const end = at + 1 + (bytes[at + 1] ? bytes[at + 1] : 1);
     if (end > length || end > kMaxKeyLength) break;
-    // Neighbours get neighbouring values: who locks one record after the other walks through the lock table.
-    std::uint64_t number = 0;
-    for (; at < end; ++at) number = number << 8 ^ number >> 56 ^ bytes[at + 1];
+    std::uint64_t const number = NumberOf(bytes + at + 1, end - at);
+    at = end;
     mEnd[mDepth] = static_cast<std::uint8_t>(end);
     mHash[mDepth++] = static_cast<std::uint32_t>((hash >> 32) + number);
     hash = (hash ^ number) * kMultiplier;
   }
+  mHashBelow = static_cast<std::uint32_t>(hash >> 32);
   std::uint8_t const used = mEnd[mDepth - 1];
   std::memcpy(mKey.GetKeyString() + 1, bytes + 1, used);
   mKey.GetKeyString()[0] = used;

@@ -27,6 +27,10 @@ public:
 
   // Of the path cut off behind a level; levels count from 1.
   std::uint32_t Hash(int level) const noexcept { return mHash[level - 1]; }
+  // The same of a node below this one, without a path of its own.
+  std::uint32_t HashBelow(HBAbstractKey const& subKey) const noexcept {
+    return mHashBelow + static_cast<std::uint32_t>(NumberOf(subKey.GetKeyString() + 1, subKey.Length()));
+  }
   bool IsSameTo(int level, DBLockPathObj const& other) const noexcept {
     if (this == &other) return true;
     return mHash[level - 1] == other.mHash[level - 1] && mHostFileId == other.mHostFileId &&
@@ -38,12 +42,20 @@ public:
   }
 
 private:
+  // Neighbours get neighbouring values: who locks one record after the other walks through the lock table.
+  static std::uint64_t NumberOf(unsigned char const* subKey, std::uint32_t length) noexcept {
+    std::uint64_t number = 0;
+    for (std::uint32_t i = 0; i < length; ++i) number = number << 8 ^ number >> 56 ^ subKey[i];
+    return number;
+  }
+
   std::int32_t mHostFileId;
   std::int32_t mClientFileId;
   int mDepth = 0;
   HBKey<kMaxKeyLength> mKey;
   std::uint8_t mEnd[kMaxDepth] = {};  // of each level's last sub-key
   std::uint32_t mHash[kMaxDepth];
+  std::uint32_t mHashBelow = 0;
 };
 
 using DBLockPathPtr = RefCountedObjPtr<DBLockPathObj>;

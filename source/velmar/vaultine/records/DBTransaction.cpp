@@ -48,6 +48,65 @@ void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow c
 
 }  // namespace
 
+namespace {
+
+// New records on their way to the file, in the form that they have there: it takes many at once in much less time than
+// one by one.
+class NewRows {
+public:
+  bool IsFull(std::size_t mostBytes) const noexcept { return mNodes.size() >= mostBytes; }
+  void Add(DBHeldRow& held) {
+    mRows.push_back({&held, mNodes.size()});
+    HNode::OpenList(mNodes, HSubKey(HBSerialKey<9>(held.row).GetKeyString() + 1));
+    mNodes += held.GetNodes();
+    HNode::CloseList(mNodes);
+  }
+  // Those that find no place like this are stored by `storeRow`.
+  template <class StoreOne>
+  void Store(HBRowWriter& writer, StoreOne const& storeRow) const {
+    std::size_t at = 0;
+    for (std::size_t i = 0; at < mNodes.size(); ++i) {
+      if (at > mRows[i].begin) continue;
+      at += writer.PutTrees(std::string_view(mNodes).substr(at));
+      if (at > mRows[i].begin) continue;
+      storeRow(*mRows[i].held);
+      at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
+    }
+  }
+  void GiveMemoryBack() {
+    for (Row const& row : mRows) row.held->GiveMemoryBack();
+    mRows.clear();
+    mNodes.clear();
+  }
+
+private:
+  struct Row {
+    DBHeldRow* held;
+    std::size_t begin;  // of its nodes
+  };
+  std::vector<Row> mRows;
+  std::string mNodes;
+};
+
+// What a commit does to the records of a table: neighbours with the same fate are one.
+struct WrittenRows {
+  struct Range {
+    std::uint64_t first;
+    std::uint64_t last;
+    std::uint8_t state;
+  };
+  void Add(DBHeldRow const& held) {
+    if (ranges.empty() || ranges.back().last + 1 != held.row || ranges.back().state != held.state) {
+      ranges.push_back({held.row, held.row, held.state});
+    } else {
+      ranges.back().last = held.row;
+    }
+  }
+  std::vector<Range> ranges;
+};
+
+}  // namespace
+
 struct DBTransaction::Table : DBHeldRows {
   Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
       : DBHeldRows(rows, values), proxy(tableProxy) {
@@ -58,6 +117,10 @@ struct DBTransaction::Table : DBHeldRows {
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
+  // What of a commit is ready before it has the file.
+  NewRows readyRows;
+  std::size_t readyCount = 0;
+  WrittenRows written;
 
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
@@ -102,8 +165,9 @@ struct DBTransaction::File {
 
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
-  DBError Write(DBTransaction& transaction);  // by whoever has the file and the lists of its tables
-  DBError WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table);
+  void Prepare(DBTransaction& transaction);
+  DBError Write();  // by whoever has the file and the lists of its tables
+  DBError WriteTable(HBSerialKey<5> const& key, Table& table);
 };
 
 DBTransaction::DBTransaction(bool deferLocalNotifications)
@@ -731,48 +795,6 @@ bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held
   return stored;
 }
 
-// New records on their way to the file, which takes many at once in much less time than one by one.
-class NewRows {
-public:
-  explicit NewRows(HBRowWriter& writer) noexcept : mWriter(writer) {}
-  bool IsFull() const noexcept { return mNodes.size() >= kMostBytes; }
-  void Add(DBHeldRow& held) {
-    mRows.push_back({&held, mNodes.size()});
-    HNode::OpenList(mNodes, HSubKey(HBSerialKey<9>(held.row).GetKeyString() + 1));
-    mNodes += held.GetNodes();
-    HNode::CloseList(mNodes);
-  }
-  // Those that find no place like this are stored by `storeRow`.
-  template <class StoreOne>
-  void Store(StoreOne const& storeRow) {
-    std::size_t at = 0;
-    for (std::size_t i = 0; i < mRows.size(); ++i) {
-      if (at == mRows[i].begin) at += mWriter.PutTrees(std::string_view(mNodes).substr(at));
-      if (at == mRows[i].begin) {
-        storeRow(*mRows[i].held);
-        at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
-      }
-      mRows[i].held->GiveMemoryBack();
-    }
-    mRows.clear();
-    mNodes.clear();
-  }
-
-private:
-  static constexpr std::size_t kMostBytes = 32 << 10;
-  struct Row {
-    DBHeldRow* held;
-    std::size_t begin;  // of its nodes
-  };
-  HBRowWriter& mWriter;
-  std::vector<Row> mRows;
-  std::string mNodes;
-};
-
-}  // namespace
-
-namespace {
-
 // What a commit brings into one file.
 struct FilePart : DBCommitLine::Entry {
   DBFile* file = nullptr;
@@ -839,7 +861,7 @@ DBError DBTransaction::Store(File& file) {
   FilePart part;
   part.file = file.fileUser->GetMainFile();
   part.write = [&] {
-    DBError const error = file.Write(*this);
+    DBError const error = file.Write();
     part.file->TouchRecordStamp();
     TellOthers(file);
     return error;
@@ -850,6 +872,7 @@ DBError DBTransaction::Store(File& file) {
     if (table.made != 0) part.grown.emplace_back(key, &table.proxy->GetFacts());
   }
   std::sort(part.lists.begin(), part.lists.end(), std::less<>());
+  file.Prepare(*this);
   if (file.CanBeWrittenByOthers()) {
     file.tables.begin()->second.proxy->GetFacts().GetCommitLine().Write(part, WriteParts);
   } else {
@@ -858,7 +881,24 @@ DBError DBTransaction::Store(File& file) {
   return part.error;
 }
 
-DBError DBTransaction::File::Write(DBTransaction& transaction) {
+// Others wait while a commit has the file. So new records are brought into their form before, unless they are too many.
+void DBTransaction::File::Prepare(DBTransaction& transaction) {
+  constexpr std::size_t kMostBytes = 1 << 20;
+  for (auto& [key, table] : tables) {
+    for (DBHeldRow& held : table) {
+      if (held.state != kNew || held.hasFiles) continue;
+      if (table.readyRows.IsFull(kMostBytes)) break;
+      table.readyRows.Add(held);
+      table.written.Add(held);
+      ++table.readyCount;
+    }
+    if (IsTempTableKey(key) || table.made == 0) continue;
+    transaction.ReturnRowIds(transaction.FindUse(*table.proxy));
+    table.proxy->GetFacts().NoteCount(fileUser->GetSessionID(), table.made);
+  }
+}
+
+DBError DBTransaction::File::Write() {
   for (auto& [key, table] : tables) {
     if (!table.follower) continue;
     static_cast<void>(table.ForEachChange([](DBRecordFollower& follower, DBRecordChange const& change) {
@@ -867,11 +907,12 @@ DBError DBTransaction::File::Write(DBTransaction& transaction) {
     }));
   }
   DBError error;
-  for (auto& [key, table] : tables) error.Set(WriteTable(transaction, key, table));
+  for (auto& [key, table] : tables) error.Set(WriteTable(key, table));
   return error;
 }
 
-DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<5> const& key, Table& table) {
+DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table) {
+  constexpr std::size_t kMostBytes = 32 << 10;  // at once, of those that are not ready
   DBFile& main = *fileUser->GetMainFile();
   HBPosition const copies(fileUser->GetTempFile(), KNull);
   bool const isTemporary = IsTempTableKey(key);
@@ -882,7 +923,6 @@ DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<
   HBPosition rows(where, records);
   HBRowWriter writer(rows);
   std::vector<HBSerialKey<9>> deleted;
-  NewRows made(writer);
   DBError error;
   auto const storeRow = [&](DBHeldRow const& held) {
     if (StoreRow(writer, rows, held, copies, key)) return;
@@ -890,34 +930,35 @@ DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<
     where->ForceClose(kErrorReadWrite);
     error = kErrorReadWrite;
   };
-  std::uint64_t firstNew = 0;
-  std::int64_t newCount = 0;
-  auto const addNew = [&] {
-    if (newCount > 0 && list) list->AddRange(HBSerialKey<9>(firstNew), newCount);
-    newCount = 0;
+  table.readyRows.Store(writer, storeRow);
+  NewRows made;
+  auto const storeMade = [&] {
+    made.Store(writer, storeRow);
+    made.GiveMemoryBack();
   };
-  for (DBHeldRow& held : table) {
-    if (held.state == kDeleted) {
-      deleted.emplace_back(held.row);
-      if (list) list->Remove(deleted.back());
+  std::size_t ready = table.readyCount;  // the first ones of their kind
+  bool const areAllReady = ready == table.GetCount();
+  for (auto at = areAllReady ? table.end() : table.begin(); !(at == table.end()); ++at) {
+    DBHeldRow& held = *at;
+    if (ready > 0 && held.state == kNew && !held.hasFiles) {
+      --ready;
       continue;
     }
     if (held.state == kModified && held.IsEmpty()) continue;
-    if (held.isUnlocked && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
-    held.isStored = true;
-    if (held.state == kNew && !held.hasFiles) {
-      if (made.IsFull()) made.Store(storeRow);
+    if (held.isUnlocked && held.state != kDeleted && list && !list->IsSet(HBSerialKey<9>(held.row))) continue;
+    table.written.Add(held);
+    if (held.state == kDeleted) {
+      deleted.emplace_back(held.row);
+    } else if (held.state == kNew && !held.hasFiles) {
+      if (made.IsFull(kMostBytes)) storeMade();
       made.Add(held);
     } else {
-      made.Store(storeRow);
+      storeMade();
       storeRow(held);
       held.GiveMemoryBack();
     }
-    if (held.state != kNew) continue;
-    if (newCount > 0 && held.row != firstNew + static_cast<std::uint64_t>(newCount)) addNew();
-    if (newCount++ == 0) firstNew = held.row;
   }
-  made.Store(storeRow);
+  storeMade();
   for (std::span<HBSerialKey<9> const> left(deleted); !left.empty();) {
     std::size_t const gone = writer.Delete(left);
     if (gone == 0) {
@@ -926,10 +967,13 @@ DBError DBTransaction::File::WriteTable(DBTransaction& transaction, HBSerialKey<
     }
     left = left.subspan(std::max<std::size_t>(gone, 1));
   }
-  addNew();
-  if (!isTemporary && table.made != 0) {
-    transaction.ReturnRowIds(transaction.FindUse(*table.proxy));
-    table.proxy->GetFacts().NoteCount(fileUser->GetSessionID(), table.made);
+  for (WrittenRows::Range const& range : table.written.ranges) {
+    if (!list || range.state == kModified) continue;
+    if (range.state == kNew) {
+      list->AddRange(HBSerialKey<9>(range.first), static_cast<std::int64_t>(range.last - range.first + 1));
+    } else {
+      for (std::uint64_t row = range.first; row <= range.last; ++row) list->Remove(HBSerialKey<9>(row));
+    }
   }
   return error;
 }
@@ -940,13 +984,12 @@ void DBTransaction::TellOthers(File& file) {
   for (auto& [key, table] : file.tables) {
     if (IsTempTableKey(key)) continue;
     DBTableChanges& others = file.fileUser->GetMainFile()->GetTableChanges(key);
-    DBNotifyLists changes;
-    if (others.HasOthers()) {
-      for (DBHeldRow const& held : table) {
-        if (held.isStored || held.state == kDeleted) changes.Add(held.row, held.row, kWritten[held.state]);
-      }
+    if (others.HasOthers() && !table.written.ranges.empty()) {
+      DBNotifyLists changes;
+      for (WrittenRows::Range const& range : table.written.ranges)
+        changes.Add(range.first, range.last, kWritten[range.state]);
+      others.Add(file.fileUser->GetSessionID(), changes);
     }
-    if (!changes.IsEmpty()) others.Add(file.fileUser->GetSessionID(), changes);
     others.CountCommit();
   }
 }

@@ -56,12 +56,6 @@ private:
 
 void DBAbstractRidList::Grab() const {
   if (!mMutex.IsMine()) LockOrder::AssertMayWait();
-  // A commit has it for some microseconds: less than it takes to fall asleep and to wake up again.
-  constexpr int kAttempts = 400;
-  for (int i = 0; i < kAttempts; ++i) {
-    if (mMutex.TryGrab()) return;
-    for (int pause = 0; pause < 16; ++pause) __builtin_ia32_pause();
-  }
   mMutex.Grab();
 }
 

@@ -15,6 +15,7 @@
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/storage/HMemoryAhead.h"
 
 namespace Velmar {
 
@@ -510,6 +511,7 @@ private:
 void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noexcept { delete cleaner; }
 
 void HCacheMgr::StartCleaner() {
+  HMemoryAhead::Begin();
   mCleaner.reset(new PageCleanerThread(*this));
   mCleaner->Start(false);
 }
@@ -518,6 +520,7 @@ void HCacheMgr::StopCleaner() {
   mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kEnd);
   mCleaner->Wait();
   mCleaner.reset();
+  HMemoryAhead::End();
 }
 
 }  // namespace Velmar

@@ -24,7 +24,7 @@ bool SpinUntil(Condition const& condition) noexcept {
 }  // namespace
 
 void HFileLock::Grab(Thread* thread) {
-  if (!SpinUntil([&] { return ReentrantMutex::TryGrab(thread); })) ReentrantMutex::Grab(thread);
+  ReentrantMutex::Grab(thread);
   LockOrder::TookFile();
   if (mDepth++ == 0) Begin();
 }
