@@ -54,34 +54,23 @@ TEST(HBTreeFillTest, ArrivalsLeaveFewGaps) {
   }
 }
 
-// Whole lists behind the last one, between other nodes of the file.
-TEST(HBTreeFillTest, AppendedTreesFillPages) {
-  TreeFile file;
-  for (int const neighbour : {1, 3}) HBPosition(file.Get(), HBKey<2>(neighbour)).Put(KItems, "neighbour", 9);
-  HBPosition at(file.Get(), HBKey<2>(2));
-  std::size_t bytes = 0;
-  std::uint32_t made = 0;
-  for (std::uint32_t round = 0; made < kCount; ++round) {
-    std::string nodes;
-    for (std::uint32_t i = 0; i < 1 + round * 37 % 2000; ++i) {
-      HNode::OpenList(nodes, HSubKey(HBSerialKey<5>(++made).GetKeyString() + 1));
-      for (std::uint32_t child = 0; child <= made % 3; ++child)
-        HNode::AppendTo(nodes, HSubKey(HBSerialKey<5>(child).GetKeyString() + 1),
-                        std::string(made % 50, 'x'));
-      HNode::CloseList(nodes);
-    }
-    bytes += nodes.size();
-    std::size_t const appended = HBRowWriter(at).PutTrees(nodes);
-    // Only the very first list may have to begin with the usual way.
-    if (appended < nodes.size()) {
-      EXPECT_EQ(round, 0u);
-      at.PutTrees(std::string_view(nodes).substr(appended));
-    }
+// Lists with up to three children each, of whose number all lengths follow.
+std::string MakeLists(std::uint32_t first, std::uint32_t end) {
+  std::string nodes;
+  for (std::uint32_t i = first; i < end; ++i) {
+    HNode::OpenList(nodes, HSubKey(HBSerialKey<5>(i).GetKeyString() + 1));
+    for (std::uint32_t child = 0; child <= i % 3; ++child)
+      HNode::AppendTo(nodes, HSubKey(HBSerialKey<5>(child).GetKeyString() + 1), std::string(i % 50, 'x'));
+    HNode::CloseList(nodes);
   }
+  return nodes;
+}
+void ExpectLists(TreeFile& file, HBPosition& at, std::uint32_t expected, std::size_t bytes,
+                 double leastFilled) {
   std::uint32_t pages = 0;
   ASSERT_EQ(file->Flush(), 0);
   ASSERT_EQ(file->GetPagedEOF(pages, HPage::kBlockSize), 0);
-  EXPECT_GE(static_cast<double>(bytes) / (pages * 4076.0), 0.85);
+  EXPECT_GE(static_cast<double>(bytes) / (pages * 4076.0), leastFilled);
   EXPECT_EQ(file->Verify(nullptr), 0);
   std::uint32_t count = 0;
   HBPosition list;
@@ -95,11 +84,61 @@ TEST(HBTreeFillTest, AppendedTreesFillPages) {
     });
     EXPECT_EQ(children, count % 3 + 1);
   }
-  EXPECT_EQ(count, made);
+  EXPECT_EQ(count, expected);
+}
+
+// Whole lists behind the last one, between other nodes of the file.
+TEST(HBTreeFillTest, AppendedTreesFillPages) {
+  TreeFile file;
+  for (int const neighbour : {1, 3}) HBPosition(file.Get(), HBKey<2>(neighbour)).Put(KItems, "neighbour", 9);
+  HBPosition at(file.Get(), HBKey<2>(2));
+  std::size_t bytes = 0;
+  std::uint32_t made = 0;
+  for (std::uint32_t round = 0; made < kCount; ++round) {
+    std::uint32_t const first = made + 1;
+    made += 1 + round * 37 % 2000;
+    std::string const nodes = MakeLists(first, made + 1);
+    bytes += nodes.size();
+    std::size_t const appended = HBRowWriter(at).PutTrees(nodes);
+    // Only the very first list may have to begin with the usual way.
+    if (appended < nodes.size()) {
+      EXPECT_EQ(round, 0u);
+      at.PutTrees(std::string_view(nodes).substr(appended));
+    }
+  }
+  ExpectLists(file, at, made, bytes, 0.85);
   // What is there already is left alone.
   std::string nodes;
   HNode::AppendTo(nodes, HSubKey(HBSerialKey<5>(made / 2).GetKeyString() + 1), "x");
   EXPECT_EQ(HBRowWriter(at).PutTrees(nodes), 0u);
+}
+
+// As when commits come in another order than the numbers of their records.
+TEST(HBTreeFillTest, TreesAmongLaterOnesFillPages) {
+  for (std::uint32_t const atOnce : {1, 10, 100, 1000}) {
+    SCOPED_TRACE(atOnce);
+    TreeFile file;
+    HBPosition(file.Get(), HBKey<2>(3)).Put(KItems, "neighbour", 9);
+    HBPosition at(file.Get(), HBKey<2>(2));
+    std::size_t bytes = 0;
+    for (std::uint32_t group = 0; group * 8 * atOnce < kCount; ++group) {
+      for (std::uint32_t const place : {3, 0, 1, 7, 6, 2, 5, 4}) {
+        std::uint32_t const first = (group * 8 + place) * atOnce + 1;
+        std::string const nodes = MakeLists(first, first + atOnce);
+        bytes += nodes.size();
+        for (std::string_view left = nodes; !left.empty();) {
+          std::size_t size = HBRowWriter(at).PutTrees(left);
+          if (size == 0) {
+            size = HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(left.data()), left.size());
+            at.PutTrees(left.substr(0, size));
+          }
+          left.remove_prefix(size);
+        }
+      }
+    }
+    std::uint32_t const groups = (kCount + 8 * atOnce - 1) / (8 * atOnce);
+    ExpectLists(file, at, groups * 8 * atOnce, bytes, 0.5);
+  }
 }
 
 }  // namespace

@@ -366,14 +366,40 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
     if (found || search.lost || search.depth + 1 != search.keys.count || search.siblings.IsEmpty()) break;
     mSlot.currentKey = kBeginOfList;
     mSlot.current = {};
+    std::uint16_t const level = static_cast<std::uint16_t>(search.parent.level + 1);
     if (!IsBehindAll(search)) {
-      if (search.index == search.siblings.end) break;
-      HNode const next = GetPage().GetNode(
-          {static_cast<std::uint16_t>(search.parent.level + 1), static_cast<std::uint16_t>(search.index)});
+      // Others were faster with what comes behind.
+      bool const goesOn = search.index == search.siblings.end;  // in the next page
+      HFrame* const right = goesOn && GetPage().GetNextPage() != 0 ? Pin(GetPage().GetNextPage()) : nullptr;
+      if (goesOn && (!right || right->GetPage().CountOf(level) == 0)) {
+        mCache.UnpinPage(2, right);
+        break;
+      }
+      HNode const next = right ? right->GetPage().GetNode({level, 0})
+                               : GetPage().GetNode({level, static_cast<std::uint16_t>(search.index)});
       std::string_view const here = take(GetPage().GetFreeSpace(), next);
-      if (here.empty()) break;
-      Change().InsertTree(search.parent, search.index, here);
-      done += here.size();
+      std::string_view const most =
+          here.empty() ? take(static_cast<std::int32_t>(GetMostInPage()), next) : here;
+      mCache.UnpinPage(2, right);
+      if (!here.empty()) {
+        Change().InsertTree(search.parent, search.index, here);
+        done += here.size();
+        hasSplit = false;
+      } else if (most.size() < GetMostInPage() / 4) {
+        break;  // it shares a page with its neighbours
+      } else if (goesOn) {
+        BeginNextPage(search, [&](HPageChange page) {
+          page.InsertTree(search.parent, search.index, most);
+          done += most.size();
+          return HSlotPos();
+        });
+        if (!mSlot.file->IsOpen()) break;
+      } else if (!std::exchange(hasSplit, true) && search.index >= search.siblings.first + 2) {
+        HSlotPos const last{level, static_cast<std::uint16_t>(search.index - 1)};
+        if (!SplitPage(mFrame, GetPage(), GetPage().LastLeafBelow(last))) break;
+      } else {
+        break;
+      }
       continue;
     }
     if (std::string_view const here = take(GetPage().GetFreeSpace() - kForChanges); !here.empty()) {
@@ -391,8 +417,7 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
       if (!mSlot.file->IsOpen()) break;
     } else {
       // Other nodes of the file follow the list: these get a page of their own once.
-      HSlotPos const last{static_cast<std::uint16_t>(search.parent.level + 1),
-                          static_cast<std::uint16_t>(search.index - 1)};
+      HSlotPos const last{level, static_cast<std::uint16_t>(search.index - 1)};
       if (hasSplit || search.index < search.siblings.first + 2 ||
           !SplitPage(mFrame, GetPage(), GetPage().LastLeafBelow(last)))
         break;

@@ -59,23 +59,34 @@ HSlotPos HPageSplit::OfOverfull(HPage const& overfull, HSlotPos inserted) noexce
 }
 
 HSlotPos HPageSplit::After(HPage const& page, std::int32_t bytes) noexcept {
+  HSlotPos leaf;  // the last one that was seen, and the bytes of all nodes up to it
   std::int32_t left = 0;
+  std::int32_t seen = 0;
   HSlotPos best;
   std::int32_t bestDistance = 0;
-  for (HSlotPos leaf = page.FirstLeafBelow({0, 0}), next; leaf; leaf = next) {
-    // With a leaf come the ancestors that stand before it for the first time.
-    for (HSlotPos at = leaf; at.level > 0; at = page.GetParent(at)) {
-      left += static_cast<std::int32_t>(page.GetNode(at).Size());
-      if (at.index > page.GetChildRange(page.GetParent(at)).first) break;
+  auto const walk = [&](auto const& below, HSlotPos parent) -> bool {
+    HPage::Range const children = page.GetChildRange(parent);
+    for (std::uint32_t i = children.first; i < children.end; ++i) {
+      HSlotPos const at{static_cast<std::uint16_t>(parent.level + 1), static_cast<std::uint16_t>(i)};
+      HNode const node = page.GetNode(at);
+      seen += static_cast<std::int32_t>(node.Size());
+      if (!page.GetChildRange(at).IsEmpty()) {
+        if (!below(below, at)) return false;
+        continue;
+      }
+      // The end of a list stays with its last node.
+      if (leaf && !node.IsEnd()) {
+        std::int32_t const distance = std::abs(left - bytes);
+        if (best && distance >= bestDistance) return false;
+        best = leaf;
+        bestDistance = distance;
+      }
+      leaf = at;
+      left = seen;
     }
-    next = page.NextLeaf(leaf);
-    // The end of a list stays with its last node.
-    if (!next || page.GetNode(next).IsEnd()) continue;
-    std::int32_t const distance = std::abs(left - bytes);
-    if (best && distance >= bestDistance) break;
-    best = leaf;
-    bestDistance = distance;
-  }
+    return true;
+  };
+  walk(walk, {0, 0});
   return best;
 }
 
