@@ -72,5 +72,40 @@ TEST_F(DBSchemaThreadsTest, TablesAreFirstUsedDuringCommits) {
   for (HBSerialKey<5> const& table : tables) EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), 1u);
 }
 
+// New calculations are made for all records there are, which keeps the table for a moment: nobody who changes it meanwhile
+// is sent away for that.
+TEST_F(DBSchemaThreadsTest, ChangesOfRecordsWaitForNewCalculations) {
+  HBSerialKey<5> table;
+  {
+    DBSchema schema(*user);
+    table = AddTable(schema, u"T");
+    AddField(schema, table, u"A", {kDataNumber});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_EQ(user->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::atomic<bool> isDone{false};
+  std::uint64_t made = 0;
+  std::thread writer([&] {
+    while (!isDone) {
+      DBTransaction changes;
+      DBRecordCursor record(*theirs, table);
+      ASSERT_EQ(record.Create(changes), 0);
+      ASSERT_EQ(changes.Commit(), 0);
+      ++made;
+    }
+  });
+  for (int i = 0; i < 20; ++i) {
+    DBSchema schema(*user);
+    AddField(schema, table, unistring::FromASCII("C" + std::to_string(i)), {kDataNumber, u"A+1"});
+    EXPECT_EQ(schema.Commit(), 0);
+  }
+  isDone = true;
+  writer.join();
+  EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), made);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -11,6 +11,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
@@ -403,7 +404,19 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     return 0;
   }
   DBLockUser const user(fileUser, mId);
-  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), GetPatience(fileUser), nullptr);
+  std::uint32_t const patience = GetPatience(fileUser);
+  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
+  // An edit of the schema has the table while its new fields come into place: mostly that is over in a moment, but the lock
+  // manager refuses at once. An edit of this session would wait for its own end.
+  if (error == kErrorLockConflict && patience != 0 &&
+      DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), RecordsPath(proxy), kDBLockAny) == kDBLockNone) {
+    constexpr int kMostAttempts = 200;
+    constexpr std::int32_t kPause = 5;  // milliseconds
+    for (int i = 0; i < kMostAttempts && error == kErrorLockConflict; ++i) {
+      Thread::Sleep(kPause);
+      error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
+    }
+  }
   if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorTableInUse) : error;
   // Now that nobody can change the table: it may be another one than before, or gone.
   fileUser.FollowSchema();
