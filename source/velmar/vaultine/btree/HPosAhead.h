@@ -16,59 +16,81 @@ public:
   // The keys ascend. Stands at each that is there and calls `take` with its place, until that answers false.
   template <class KeyAt, class Take>
   void FindEach(std::size_t count, KeyAt&& keyAt, Take&& take) {
-    Ahead ahead(mCache);
+    using Key = std::decay_t<decltype(keyAt(0))>;
+    Window<Key> window(mCache);
     std::size_t next = 0;
+    std::size_t pinned = 0;
     for (std::size_t i = 0; i < count; ++i) {
+      // Who waits for a page while he has one may wait for himself: somebody who wants to change that comes first.
+      Hold(nullptr);
+      for (std::size_t soon = i + 1; soon < pinned; ++soon) SearchOn(window.pages[soon % kAhead]);
       for (; next < std::min(count, i + kAhead); ++next) {
-        HFrame*& frame = ahead.frames[next % kAhead];
-        frame = PinPageOf(keyAt(next), ahead.index);
-        if (!frame) return Lose();
-        frame->GetPage().Prefetch();
+        Coming<Key>& coming = window.pages[next % kAhead];
+        coming.key = keyAt(next);
+        coming.search = {};
+        coming.page = FindPageOf(coming.key, window.index);
+        if (coming.page == 0) return Lose();
+        mCache.PrefetchPage(mSlot.file, coming.page);
       }
-      if (std::size_t const soon = i + kAhead / 2; soon < next) PrefetchSlots(*ahead.frames[soon % kAhead]);
-      Hold(std::exchange(ahead.frames[i % kAhead], nullptr));
-      auto const& key = keyAt(i);
-      Search search(mSlot.anchorKey, key);
+      for (; pinned < std::min(next, i + kPinned); ++pinned) {
+        Coming<Key>& coming = window.pages[pinned % kAhead];
+        coming.frame = Pin(coming.page);
+        if (!coming.frame) return Lose();
+      }
+      Coming<Key>& here = window.pages[i % kAhead];
+      Hold(std::exchange(here.frame, nullptr));
+      Search search(mSlot.anchorKey, here.key);
       if (!SearchPage(GetPage(), search)) continue;
       mSlot.current = search.parent;
       mSlot.state = HBAMSlot::kOnNode;
-      mSlot.currentKey = key;
+      mSlot.currentKey = here.key;
       if (!take(search.parent)) return;
     }
     mSlot.current = {};
   }
 
 private:
-  static constexpr std::size_t kAhead = 8;
-  struct Ahead {
-    explicit Ahead(HCacheMgr& from) noexcept : cache(from) {}
-    ~Ahead() {
-      for (HFrame* const frame : frames) cache.UnpinPage(2, frame);
+  static constexpr std::size_t kAhead = 16;
+  static constexpr std::size_t kPinned = 12;  // of these
+  template <class Key>
+  struct Coming {
+    std::uint32_t page = 0;
+    HFrame* frame = nullptr;
+    HPage::Ahead search;
+    Key key{KNull};
+  };
+  template <class Key>
+  struct Window {
+    explicit Window(HCacheMgr& from) noexcept : cache(from) {}
+    ~Window() {
+      for (Coming<Key> const& coming : pages) cache.UnpinPage(2, coming.frame);
       cache.UnpinPage(2, index);
     }
     HCacheMgr& cache;
-    HFrame* frames[kAhead] = {};
+    Coming<Key> pages[kAhead];
     HFrame* index = nullptr;  // the index page that led to the last one
   };
 
+  template <class Key>
+  void SearchOn(Coming<Key>& coming) const noexcept {
+    if (coming.search.state == HPage::Ahead::kDone) return;
+    coming.frame->LockPage(false);
+    coming.frame->GetPage().SearchAhead(HSubKey(coming.key.GetKeyString() + 1), mSlot.anchorLevel + 1,
+                                        coming.search);
+    coming.frame->UnlockPage(false);
+  }
+
   // Its neighbour's index page mostly leads to it, too: the pages stay as they are while the file is shared.
-  HFrame* PinPageOf(HBAbstractKey const& key, HFrame*& index) {
+  std::uint32_t FindPageOf(HBAbstractKey const& key, HFrame*& index) {
     HSubKeys const keys(mSlot.anchorKey, key);
     HSlotPos entry = index ? index->GetPage().FindEntry(keys) : HSlotPos();
     if (!entry || !index->GetPage().NextLeaf(entry)) {
       mCache.UnpinPage(2, index);
       index = DescendTo(1, keys);
-      if (!index) return nullptr;
+      if (!index) return 0;
       entry = index->GetPage().FindEntry(keys);
     }
-    return index->GetPage().GetNode(entry).DataLength() == 4 ? Pin(index->GetPage().GetEntryPage(entry))
-                                                             : nullptr;
-  }
-
-  static void PrefetchSlots(HFrame& frame) noexcept {
-    frame.LockPage(false);
-    frame.GetPage().PrefetchSlots();
-    frame.UnlockPage(false);
+    return index->GetPage().GetNode(entry).DataLength() == 4 ? index->GetPage().GetEntryPage(entry) : 0;
   }
 };
 

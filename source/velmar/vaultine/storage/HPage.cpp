@@ -381,6 +381,42 @@ bool HPage::SearchLevel(HSubKey const& key, int level, Range range, std::uint32_
   return false;
 }
 
+void HPage::SearchAhead(HSubKey const& key, int level, Ahead& search) const noexcept {
+  HSlot const* const slots = &mSlots[mStart[level]];
+  std::uint32_t const count = CountOf(level);
+  std::uint32_t const start = key.Start();
+  if (search.state == Ahead::kNew) {
+    for (std::uint32_t i = 0; i < count; i += 64 / sizeof(HSlot)) __builtin_prefetch(slots + i);
+    search = {Ahead::kHasSlots, 0, count};
+    return;
+  }
+  search.high = std::min(search.high, count);
+  while (search.low < search.high) {
+    std::uint32_t const middle = (search.low + search.high) / 2;
+    HSlot const& slot = slots[middle];
+    bool const isInSlot = slot.keyStart != start || (slot.keyLength != 0 && key.length != 0);
+    if (!isInSlot && search.state != Ahead::kHasNode) {
+      __builtin_prefetch(Area() + slot.offset);
+      search.state = Ahead::kHasNode;
+      return;
+    }
+    search.state = Ahead::kHasSlots;
+    int const order = slot.Compare(key, start, Area());
+    if (order < 0) {
+      search.low = middle + 1;
+    } else {
+      search.high = middle;
+    }
+    if (order != 0) continue;
+    // Mostly the nodes below follow in the order in which they came.
+    __builtin_prefetch(&mSlots[mStart[level + 1] + slot.firstChild]);
+    __builtin_prefetch(Area() + slot.offset);
+    __builtin_prefetch(Area() + slot.offset + 64);
+    break;
+  }
+  search.state = Ahead::kDone;
+}
+
 HSlotPos HPage::FindEntry(HSubKeys const& key) const noexcept {
   HSlotPos at{0, 0};
   HSlotPos after;  // the first entry behind the key

@@ -265,10 +265,15 @@ public:
     char const* const begin = reinterpret_cast<char const*>(this);
     for (int i = 0; i < 8; ++i) __builtin_prefetch(begin + 64 * i);
   }
-  void PrefetchSlots() const noexcept {
-    char const* const slots = reinterpret_cast<char const*>(mSlots);
-    for (std::uint32_t i = 0; i < 8; ++i) __builtin_prefetch(slots + 64 * i);
-  }
+  // A search among all nodes of a level, for who goes through many pages side by side. Each call goes on until it would have
+  // to wait for the memory, which it has asked by then. It finds nothing, since others may change the page between two calls:
+  // it only makes the search that follows a short one.
+  struct Ahead {
+    enum State : std::uint8_t { kNew, kHasSlots, kHasNode, kDone } state = kNew;
+    std::uint32_t low = 0;
+    std::uint32_t high = 0;
+  };
+  void SearchAhead(HSubKey const& key, int level, Ahead& search) const noexcept;
 
   // What a new node will be written to.
   void PrefetchEnd() const noexcept {
