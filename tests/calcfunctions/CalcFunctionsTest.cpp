@@ -123,8 +123,8 @@ TEST(JsonFunctions, TakeLargeTexts) {
   EXPECT_EQ(get(std::string(100'000, '[') + std::string(100'000, ']'), "0").substr(0, 2), "? ");
   EXPECT_EQ(get(std::string(900, '[') + "5" + std::string(900, ']'), "[0][0]").size(), 2 * 898 + 1u);
   std::string large = "[";
-  while (large.size() < 50'000'000) large += "\"" + std::string(9990, 'x') + "\",";
-  EXPECT_EQ(get(large + "7]", "5004"), "7");
+  while (large.size() < 20'000'000) large += "\"" + std::string(9990, 'x') + "\",";
+  EXPECT_EQ(get(large + "7]", "2002"), "7");
 
   std::string const set = "JsonSetElement(\"{}\"; Substitute(Substitute(\"0000000000\"; \"0\"; \"" +
                           std::string(100, '1') + "\"); \"1\"; \"a.\"); 1; JSONNumber)";

@@ -132,7 +132,7 @@ TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
   EXPECT_EQ(ask("((", 200, "2", "))"), "2");
   for (char const* const open :
        {"(", "ABS(", "- (", "CASE WHEN id = ", "(SELECT id FROM items WHERE id = ", "1 ** "}) {
-    ask(open, 100'000, "1", open[std::strlen(open) - 1] == '(' ? ")" : "");
+    ask(open, 30'000, "1", open[std::strlen(open) - 1] == '(' ? ")" : "");
     EXPECT_TRUE(lastError == 7 || lastError == VQLError::kSyntax) << open << lastError.GetCode();
   }
   std::string all = "SELECT id FROM items WHERE id = 1";

@@ -497,6 +497,7 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (Trouble const trouble : {kOneWriteFails, kNoFolder, kFullDisk}) {
     int const result = RunInChild([&](HBFile& file) {
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // the write that fails is the log's
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
       HBPosition root;
       root.SetAnchorToRoot(&file);

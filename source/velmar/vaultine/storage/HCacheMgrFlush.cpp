@@ -490,7 +490,7 @@ protected:
   void Main() override {
     std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
     Timer timer(1, kTick, queue, nullptr);
-    Tick lastFlush;
+    Tick lastFlush = Tick::CurrentTick();
     for (;;) {
       std::unique_ptr<Msg> const message(queue->GetMsg());
       if (message->GetCode() == kEnd) break;
