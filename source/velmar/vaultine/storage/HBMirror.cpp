@@ -111,11 +111,12 @@ Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
   return error;
 }
 
-// Of a page as it is now, in the cache or not.
+// Of a page as it is now, in the cache or not. Who compacts the file may have cut it off since its length was asked for:
+// then the mirror has a free page there, until it gets its own length.
 Error CopyPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   source.WriterGrab();
-  HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck);
+  HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck | kPinAllowEOF);
   Error error = frame ? 0 : 824;
   if (frame) {
     alignas(64) unsigned char block[kBlock];

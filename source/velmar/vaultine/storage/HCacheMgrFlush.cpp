@@ -29,7 +29,8 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   bool const tolerant = (mode & kPinTolerant) || file->IsInRecoverCode();
   auto const fail = [&](Error const& error, char const* what) {
     if (!tolerant) {
-      DebugPrint(2) << "***ReadPage " << what << ", pageNum: " << page;
+      DebugPrint(2) << "***ReadPage " << what << ", pageNum: " << page << ", error " << error.GetCode()
+                    << " in " << file->GetPath().GetUserEntryFormat();
       file->ForceClose(error);
     }
     return error;
