@@ -288,7 +288,7 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
 }
 
-// A full disk ends the temporary file, which has all lists and orders: that must not look like an answer.
+// A disk that fails ends the temporary file, which has all lists and orders: that must not look like an answer.
 TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   AddOrder(u"Ada", u"1", u"1");
   DBError error;
@@ -301,7 +301,7 @@ TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   DBSortSpec order;
   order.Add({DBSortSpec::Entry::kAscending,
              DBFieldSpec(orders, FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey())});
-  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  file->GetTempFile()->ForceClose(kErrorReadWrite);
   DBTempRidList found(*file);
   EXPECT_EQ(find.Find(found), kErrorReadWrite);
   EXPECT_EQ(records->Sort(order), kErrorReadWrite);

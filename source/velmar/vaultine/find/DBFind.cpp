@@ -270,7 +270,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
     if (error == 0) error = FindAll(found, base, task);
   }
   task.End();
-  // A disk without room has closed it, and all lists read as empty.
+  // A disk that fails has closed it, and all lists read as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;

@@ -164,7 +164,7 @@ DBError DBRowSet::Resort() {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
     error = sorted->Build(*rows, task);
   }
-  // A disk without room has closed it, and everything in it reads as empty.
+  // A disk that fails has closed it, and everything in it reads as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
   if (error == 0) {
     mSortTree = std::move(sorted);
