@@ -10,6 +10,7 @@
 #include "support/Unicode.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
+#include "vaultine/locks/DBLockBlock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBPatience.h"
@@ -81,6 +82,10 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
                              mAliases->GetChangedMembers(false).empty() &&
                              mAliases->GetChangedMembers(true).empty();
   std::uint32_t before = 0;
+  // No copy is of a moment between the new definitions and the values that follow from them.
+  DBLock copies(mLock->GetUser(), mLock->GetPath(), kDBLockIX);
+  if (error == 0) error = copies.Lock(DBLockBlock::kNoLimit);
+  bool const keepsOffCopies = error == 0;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     mTables->HoldDeletedLists();
@@ -109,6 +114,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
   }
+  if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
   return error;
