@@ -86,15 +86,13 @@ TEST_F(DBSchemaThreadsTest, ChangesOfRecordsWaitForNewCalculations) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
-  std::atomic<bool> isDone{false};
-  std::uint64_t made = 0;
+  constexpr int kRecords = 100;
   std::thread writer([&] {
-    while (!isDone) {
+    for (int i = 0; i < kRecords; ++i) {
       DBTransaction changes;
       DBRecordCursor record(*theirs, table);
       ASSERT_EQ(record.Create(changes), 0);
       ASSERT_EQ(changes.Commit(), 0);
-      ++made;
     }
   });
   for (int i = 0; i < 20; ++i) {
@@ -102,9 +100,8 @@ TEST_F(DBSchemaThreadsTest, ChangesOfRecordsWaitForNewCalculations) {
     AddField(schema, table, unistring::FromASCII("C" + std::to_string(i)), {kDataNumber, u"A+1"});
     EXPECT_EQ(schema.Commit(), 0);
   }
-  isDone = true;
   writer.join();
-  EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), made);
+  EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), static_cast<std::uint64_t>(kRecords));
 }
 
 }  // namespace
