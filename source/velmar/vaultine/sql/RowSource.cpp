@@ -69,6 +69,7 @@ void RowSource::BeginAll() {
   mWalk = kAll;
   mAt = 0;
   mNext = 0;
+  mMayFind = true;
   bool const isFirst = !std::exchange(mHasAll, true);
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
@@ -121,7 +122,7 @@ int RowSource::Begin(std::uint64_t run) {
 bool RowSource::Next() {
   if (mWalk != kAll) return mAt++ < mEnd || (mNext != 0 && FindMore());
   if (mTable.IsSystemTable()) return ++mAt <= mTable.GetSystemTable().rows.size();
-  if (mTable.SkipsRows()) {
+  if (mMayFind && mTable.SkipsRows()) {
     mNext = mAt + 1;
     return FindMore();
   }
@@ -136,8 +137,10 @@ bool RowSource::FindMore() {
   mRows.clear();
   std::uint64_t const first = mNext;
   if (mNext > mLast) mNext = 0;
-  if (mNext != 0 && !mTable.FindRows(mNext, mRows)) {
-    mTable.SkipBehind(nullptr, {}, false);
+  constexpr std::size_t kMany = 12'000;  // then it is shorter to read them all
+  if (mNext != 0 && (!mTable.FindRows(mNext, mRows) || mRows.size() > kMany)) {
+    mRows.clear();
+    mMayFind = false;
     mWalk = kAll;
     mNext = 0;
     mAll.GotoRid(HBSerialKey<9>(first - 1));

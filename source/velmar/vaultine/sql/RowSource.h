@@ -97,6 +97,7 @@ private:
   Walk mWalk = kAll;
   std::size_t mAt = 0;  // the next one, or of all rows the one where it stands
   std::size_t mEnd = 0;
+  bool mMayFind = true;     // of all: those that are wanted, without reading the others
   std::uint64_t mNext = 0;  // where more of the list are to be found; 0: they are all there
   bool mHasAll = false;
   std::size_t mCount = 0;   // of all

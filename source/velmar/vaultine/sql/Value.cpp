@@ -66,6 +66,7 @@ bool Value::SetStored(std::string_view bytes, DBDataType type) {
   return true;
 }
 
+// Plain characters stand for themselves, whatever follows them.
 bool Value::CompareStored(std::string_view bytes, int& order) const noexcept {
   if (IsNull()) return false;
   if (bytes.empty()) {
@@ -79,14 +80,16 @@ bool Value::CompareStored(std::string_view bytes, int& order) const noexcept {
       auto const unit = static_cast<char16_t>(bytes[at]);
       if (at < text.size() && unit == text[at]) continue;
       order = at < text.size() && unit < text[at] ? -1 : 1;
-      return std::all_of(bytes.begin() + static_cast<std::ptrdiff_t>(at), bytes.end(), IsPlain);
+      return true;
     }
     order = text.size() > bytes.size() ? -1 : 0;
     return at == bytes.size();
   }
+  bool const isNegative = bytes[0] == '-';
+  if (isNegative) bytes.remove_prefix(1);
   std::int64_t number = 0;
-  if (mType != kDataNumber || !ReadWhole(bytes, number)) return false;
-  order = -mNumber.Compare(FixPt(number));
+  if (mType != kDataNumber || bytes.empty() || !ReadWhole(bytes, number)) return false;
+  order = -mNumber.Compare(FixPt(isNegative ? -number : number));
   return true;
 }
 
