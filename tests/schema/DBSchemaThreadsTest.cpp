@@ -46,6 +46,23 @@ TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
   for (std::thread& reader : readers) reader.join();
 }
 
+// A copy that begins in the midst of an edit holds that up, and takes nothing from it.
+TEST_F(DBSchemaThreadsTest, AnEditWaitsForACopy) {
+  ASSERT_EQ(user->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBSchema schema(*user);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(theirs->Pause(kDBLockR, 0), 0);
+  std::thread copy([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(theirs->Resume(), 0);
+  });
+  EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  copy.join();
+}
+
 // Lists of records are read when they are first asked for, also by commits that have the file locked.
 TEST_F(DBSchemaThreadsTest, TablesAreFirstUsedDuringCommits) {
   constexpr int kTables = 300;

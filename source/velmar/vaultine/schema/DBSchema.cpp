@@ -7,6 +7,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
@@ -202,8 +203,17 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
 DBError DBSchemaCatalog::Open(bool force) {
   if (GetAccessMode() == kAccessPrivate) return DBCatalog::Open(false);
   if (!mSchema) return -1;
-  if (DBError const error = mSchema->Open(); error != 0) return error;
-  return DBCatalog::Open(force);
+  DBError error = mSchema->Open();
+  if (error == 0) error = DBCatalog::Open(force);
+  // Nobody else edits the schema meanwhile, but a copy of the file may have begun. Whoever opens a catalog in the midst of
+  // an edit, such as that of the dependencies, has no way back.
+  DBFileUser& fileUser = GetFileUser();
+  for (bool isCopied = true; isCopied && error == kErrorLockConflict && GetPatience(fileUser) != 0;) {
+    isCopied = DBLockMgr::Get().HasLock(fileUser, KNull) >= kDBLockR;
+    if (isCopied) Thread::Sleep(5);
+    error = DBCatalog::Open(force);
+  }
+  return error;
 }
 
 DBTableCatalog& DBSchemaCatalog::GetTableCatalog() const {
