@@ -319,6 +319,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
 // A power cut in the midst of a flush leaves half of the page that was changed last, and that can't be decrypted.
 TEST_F(TranLogThreadsTest, AHalfWrittenPageOfAnEncryptedFileIsMended) {
   ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // nobody else writes
               if (CreateEncrypted(file) != 0) return 1;
               HBPosition root;
               root.SetAnchorToRoot(&file);
@@ -684,6 +685,7 @@ TEST_F(TranLogThreadsTest, AFileThatMovesOnAndOnIsFoundWithItsLog) {
 
   ASSERT_EQ(RunInChild([&](HBFile&) {
               HBFile file(mFolder.Get("a/accounts.jkd12"));
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // nobody else writes
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               for (int i = 0; i < 10; ++i) commit(file);
               move("a/accounts.jkd12", "b/accounts.jkd12");

@@ -127,8 +127,13 @@ bool IsOfLastOpening(std::uint64_t opening, File const& database) {
 void DiscardJournals(File const& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
   UniversalPath const followed = FindJournal(database);
+  std::vector<UniversalPath> places{followed, JournalPath(database)};
+  if (HBTranLog* const log = HBTranLog::sLog) {
+    UniversalPath const former = log->FindFormerPlace(database);
+    if (former.IsValid()) places.push_back(former);
+  }
   std::vector<UniversalPath> found{followed};
-  for (UniversalPath const& place : {followed, JournalPath(database)}) {
+  for (UniversalPath const& place : places) {
     static_cast<void>(Directory(place).ProcessFiles(
         [&](UniversalPath const& path) {
           File journal(path);

@@ -69,7 +69,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 UniversalPath FindJournal(File const& file);
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
-// All that a database has left beside itself, and where its journal lies.
+// All that a database has left beside itself, where its journal lies, and where the log knows it to have been.
 void DiscardJournals(File const& database);
 // Whether a journal is of an opening, and lies beside the database that names it.
 bool IsWaiting(UniversalPath const& path, std::uint64_t opening);
