@@ -296,6 +296,20 @@ TEST_F(VQLQueryTest, TheFirstRowsAreThoseOfAll) {
   check();
 }
 
+// Records may go on over several pages, where each is still one.
+TEST_F(VQLQueryTest, TheFirstOfLongRecordsAreThoseOfAll) {
+  ASSERT_EQ(Ask("CREATE TABLE letters (id INT, head VARCHAR, body VARCHAR, foot VARCHAR)"), "");
+  std::string rows;
+  for (int i = 0; i < 400; ++i) {
+    std::string const part = "'" + std::string(i % 10 == 0 ? 3000 : 3, static_cast<char>('a' + i % 7)) + "'";
+    rows += (i == 0 ? "(" : ", (") + std::to_string(i) + ", " + part + ", " + part + ", " + part + ")";
+  }
+  ASSERT_EQ(Ask("INSERT INTO letters VALUES " + rows), "");
+  EXPECT_EQ(Ask("SELECT id FROM letters ORDER BY id DESC FETCH FIRST 3 ROWS ONLY"), "399|398|397");
+  EXPECT_EQ(Ask("SELECT id FROM letters ORDER BY id FETCH FIRST 3 ROWS ONLY"), "0|1|2");
+  EXPECT_EQ(Ask("SELECT id FROM letters ORDER BY foot DESC, id FETCH FIRST 3 ROWS ONLY"), "20|90|160");
+}
+
 // Sessions add to the same number, and none of their steps is lost.
 using VQLQueryThreadsTest = VQLQueryTest;
 TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {

@@ -55,19 +55,19 @@ public:
     std::uint32_t index = mSlot.current.index + (!isFound && mSlot.state == HBAMSlot::kAfterNode);
     do {
       HPage const& page = GetPage();
-      bool isCut = false;
-      for (; index < page.CountOf(mLevel); ++index) {
+      std::uint32_t const count = page.CountOf(mLevel);
+      for (; index < count; ++index) {
         HSlotPos const row{mLevel, static_cast<std::uint16_t>(index)};
         HNode const node = page.GetNode(row);
         if (node.IsEnd()) return 0;
         if (node.IsBegin()) continue;
         HBSerialKey<9> key;
         key.Set(node.KeyBytes(), static_cast<std::int32_t>(node.KeyLength()));
-        isCut = page.ContinuesToNext(row);
-        if (isCut || !Skips(page, row, column, skips)) found.push_back(key.GetValue());
+        if (page.ContinuesToNext(row) || !Skips(page, row, column, skips)) found.push_back(key.GetValue());
         if (--most == 0) return key.GetValue() + 1;
       }
-      index = isCut;  // the next page begins with a copy of the row's node
+      // A row that is cut here goes on in the next page behind a copy of its node, and perhaps in the one after that.
+      index = count != 0 && page.ContinuesToNext({mLevel, static_cast<std::uint16_t>(count - 1)});
     } while (NextPage());
     return 0;
   }
