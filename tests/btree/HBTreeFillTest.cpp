@@ -141,5 +141,27 @@ TEST(HBTreeFillTest, TreesAmongLaterOnesFillPages) {
   }
 }
 
+// Pages whose first lists have gone still have their keys, also those that end a list.
+TEST(HBTreeFillTest, TreesComeBackToTheirPages) {
+  constexpr std::uint32_t kLists = 2000;
+  for (std::uint32_t const atOnce : {40u, 300u}) {
+    SCOPED_TRACE(atOnce);
+    TreeFile file;
+    HBPosition(file.Get(), HBKey<2>(3)).Put(KItems, "neighbour", 9);
+    HBPosition at(file.Get(), HBKey<2>(2));
+    at.PutTrees(MakeLists(1, kLists + 1));
+    for (std::uint32_t end = kLists + 1; end > atOnce; end -= atOnce / 2) {
+      for (std::uint32_t i = end - atOnce; i < end; ++i) ASSERT_TRUE(at.Delete(HBSerialKey<5>(i)));
+      std::string const nodes = MakeLists(end - atOnce, end);
+      std::size_t const done = HBRowWriter(at).PutTrees(nodes);
+      at.PutTrees(std::string_view(nodes).substr(done));
+      ASSERT_EQ(file->Verify(nullptr), 0) << end;
+      for (std::uint32_t i = end - atOnce; i < end; ++i) {
+        ASSERT_EQ(at.Get(HBSerialKey<5>(i)), HBPosition::kBranchNode) << i;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -342,6 +342,7 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::int32_t kForChanges = 160;  // left free, as PutTree does
   std::size_t done = 0;
+  HNode last;  // of those that were taken
   // The whole ones that fit into so many bytes, and come before a node.
   auto const take = [&](std::int32_t room, HNode before = {}) {
     std::size_t size = 0;
@@ -352,6 +353,7 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
       if (static_cast<std::int32_t>(size + next) > room) break;
       HNode const tree(reinterpret_cast<unsigned char const*>(rest.data()));
       if (before.Bytes() && before.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
+      last = tree;
       size += next;
     }
     return nodes.substr(done, size);
@@ -377,9 +379,18 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
       }
       HNode const next = right ? right->GetPage().GetNode({level, 0})
                                : GetPage().GetNode({level, static_cast<std::uint16_t>(search.index)});
-      std::string_view const here = take(GetPage().GetFreeSpace(), next);
+      auto const takeHere = [&](std::int32_t room) {
+        std::string_view const trees = take(room, next);
+        if (trees.empty() || !goesOn) return trees;
+        HBKey<255> key;
+        last.GetKey(key);
+        std::size_t const one =
+            HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(trees.data()), trees.size());
+        return BelongsHere(HSubKeys(mSlot.anchorKey, key)) ? trees : trees.substr(0, one);
+      };
+      std::string_view const here = takeHere(GetPage().GetFreeSpace());
       std::string_view const most =
-          here.empty() ? take(static_cast<std::int32_t>(GetMostInPage()), next) : here;
+          here.empty() ? takeHere(static_cast<std::int32_t>(GetMostInPage())) : here;
       mCache.UnpinPage(2, right);
       if (!here.empty()) {
         Change().InsertTree(search.parent, search.index, here);

@@ -1,9 +1,27 @@
 #include "vaultine/btree/HPosInfo.h"
 
+#include <array>
+
 #include "HBFile.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
+
+namespace {
+
+// Greater than whatever can stand in the list where a key has its sub-key at a depth.
+HSubKeys BehindAllOf(HSubKeys key, int depth) noexcept {
+  static constexpr auto kGreatest = [] {
+    std::array<unsigned char, 255> bytes{};
+    bytes.fill(0xFF);
+    return bytes;
+  }();
+  key.keys[depth] = HSubKey(kGreatest.data(), kGreatest.size());
+  key.count = depth + 1;
+  return key;
+}
+
+}  // namespace
 
 HPosInfo::HPosInfo(HBAMSlot& slot, Access access)
     : mCache(*HBEngine::sEngine->GetCacheMgr()), mSlot(slot), mAccess(access) {}
@@ -91,7 +109,8 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
     std::uint32_t const next = GetPage().GetNextPage();
     HFrame* const right = next ? Pin(next) : nullptr;
     std::uint16_t const level = static_cast<std::uint16_t>(search.parent.level + 1);
-    if (right && right->GetPage().CountOf(level) != 0 && right->GetPage().GetNode({level, 0}).IsEnd()) {
+    if (right && right->GetPage().CountOf(level) != 0 && right->GetPage().GetNode({level, 0}).IsEnd() &&
+        BelongsHere(BehindAllOf(search.keys, search.depth))) {
       mTailPage = mSlot.currentPage;
       mTailDepth = search.depth;
     }
@@ -130,6 +149,12 @@ HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
   mCache.UnpinPage(2, frame);
   mSlot.file->ForceClose(824);
   return nullptr;
+}
+
+bool HPosInfo::BelongsHere(HSubKeys const& key) const {
+  HFrame* const frame = DescendTo(0, key);
+  mCache.UnpinPage(2, frame);
+  return frame == mFrame;
 }
 
 std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {

@@ -91,6 +91,9 @@ protected:
   void AppendChildren(std::string& nodes, std::size_t most);
   static bool SearchPage(HPage const& page, Search& search) noexcept;
   HFrame* DescendTo(std::uint16_t level, HSubKeys const& key) const;
+  // Whether the index leads with a key to the page in hand. What lies before the first node of the next page may still
+  // belong there: its entry names the node that was the first once.
+  bool BelongsHere(HSubKeys const& key) const;
   void ForgetTail() noexcept { mTailPage = kNoPage; }
   // Whether nothing but the end of the list follows a gap that was located.
   bool IsBehindAll(Search const& search) const noexcept {
