@@ -227,7 +227,8 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList())
       static_cast<void>(table->UploadGlobalRecord());
   }
-  fileUser.FlushCachedMembers();
+  // Another thread may still read by it, and make fields as it goes: these keep what they know until it lets go.
+  if (fileUser.weak_from_this().use_count() <= 1) fileUser.FlushCachedMembers();
   return 0;
 }
 

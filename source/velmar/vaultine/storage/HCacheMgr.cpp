@@ -12,7 +12,6 @@
 #include "support/Machine.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HFileLock.h"
-#include "vaultine/storage/HMemoryAhead.h"
 #include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
@@ -146,12 +145,6 @@ HFrame* HCacheMgr::TakeSpareFrame() {
   }
   HPage::PlaceIn(frame->PageRoom());
   mFramesInUse.store(index + 1, std::memory_order_release);
-  lock.unlock();
-  // The next slab, if it will be used.
-  constexpr std::uint32_t kSlab = HFrame::kFramesPerSlab;
-  if (index % kSlab == kSlab / 2 && index + kSlab < mFrameCount.load(std::memory_order_relaxed)) {
-    HMemoryAhead::Do([slab = &Frame(index - index % kSlab + kSlab)] { HMemoryAhead::Clear(slab); });
-  }
   return frame;
 }
 

@@ -15,7 +15,6 @@
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
-#include "vaultine/storage/HMemoryAhead.h"
 
 namespace Velmar {
 
@@ -512,7 +511,6 @@ private:
 void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noexcept { delete cleaner; }
 
 void HCacheMgr::StartCleaner() {
-  HMemoryAhead::Begin();
   mCleaner.reset(new PageCleanerThread(*this));
   mCleaner->Start(false);
 }
@@ -521,7 +519,6 @@ void HCacheMgr::StopCleaner() {
   mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kEnd);
   mCleaner->Wait();
   mCleaner.reset();
-  HMemoryAhead::End();
 }
 
 }  // namespace Velmar

@@ -7,14 +7,13 @@
 #include <new>
 
 #include "support/Locks.h"
-#include "vaultine/storage/HMemoryAhead.h"
 
 namespace Velmar {
 
 namespace {
 
 constexpr std::size_t kSizes[] = {2 << 10, 3 << 10, 6 << 10, 12 << 10};  // what is larger, is rare
-constexpr std::size_t kChunk = HMemoryAhead::kHugePage;                  // aligned to its size
+constexpr std::size_t kChunk = 2 << 20;                                  // a huge page, aligned to its size
 
 struct Block {
   Block* next;
@@ -58,10 +57,10 @@ void Leave(Chunk& chunk, std::size_t kind) noexcept {
 }
 
 // Twice as much as needed has an aligned part somewhere.
-void* MapChunk() noexcept {
+void* MapChunk() {
   void* const mapping =
       ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (mapping == MAP_FAILED) return nullptr;
+  if (mapping == MAP_FAILED) throw std::bad_alloc();
   auto* const begin = static_cast<char*>(mapping);
   std::size_t const ahead = -reinterpret_cast<std::uintptr_t>(begin) & (kChunk - 1);
   if (ahead != 0) ::munmap(begin, ahead);
@@ -71,27 +70,9 @@ void* MapChunk() noexcept {
 }
 
 Chunk& MakeChunk(std::size_t kind) {
-  void* const memory = sEmptyCount != 0 ? sEmpty[--sEmptyCount] : MapChunk();
-  if (!memory) throw std::bad_alloc();
-  auto* const chunk = new (memory) Chunk;
+  auto* const chunk = new (sEmptyCount != 0 ? sEmpty[--sEmptyCount] : MapChunk()) Chunk;
   Enter(*chunk, kind);
   return *chunk;
-}
-
-void KeepEmpty(void* chunk) noexcept {
-  if (sEmptyCount < kMostEmpty) {
-    sEmpty[sEmptyCount++] = chunk;
-  } else {
-    ::munmap(chunk, kChunk);
-  }
-}
-
-void GetChunkAhead() noexcept {
-  void* const chunk = MapChunk();
-  if (!chunk) return;
-  HMemoryAhead::Clear(chunk);
-  std::lock_guard const lock(sMutex);
-  KeepEmpty(chunk);
 }
 
 }  // namespace
@@ -100,7 +81,7 @@ void* HSlotMemory::Take(std::size_t& size) {
   std::size_t const kind = KindOf(size);
   if (kind == std::size(kSizes)) return ::operator new(size);
   size = kSizes[kind];
-  std::unique_lock lock(sMutex);
+  std::lock_guard const lock(sMutex);
   Chunk& chunk = sChunks[kind] ? *sChunks[kind] : MakeChunk(kind);
   void* block = chunk.free;
   if (block) {
@@ -110,9 +91,6 @@ void* HSlotMemory::Take(std::size_t& size) {
   }
   ++chunk.used;
   if (!chunk.HasRoom(size)) Leave(chunk, kind);
-  bool const needsMore = sEmptyCount == 0 && !chunk.free && chunk.made == kChunk / size / 2;
-  lock.unlock();
-  if (needsMore) HMemoryAhead::Do(GetChunkAhead);
   return block;
 }
 
@@ -128,7 +106,11 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
   chunk.free = new (block) Block{chunk.free};
   if (--chunk.used != 0) return;
   Leave(chunk, kind);
-  KeepEmpty(&chunk);
+  if (sEmptyCount < kMostEmpty) {
+    sEmpty[sEmptyCount++] = &chunk;
+  } else {
+    ::munmap(&chunk, kChunk);
+  }
 }
 
 }  // namespace Velmar
