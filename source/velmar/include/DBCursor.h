@@ -83,7 +83,9 @@ public:
   // count from the last one. A step goes to the next group at the first of these levels, unless that is 0, and
   // stays in the group behind the last one.
   void SetTraversalLevels(std::uint16_t first, std::uint16_t last) noexcept { mRow.SetLevels(first, last); }
-  // To the first row of the next group, or of its own; from there it walks within that group.
+  // To the first row of the next group, or of its own; from there it walks within that group, and summary fields are those
+  // of the group, until the levels are set back to 0 and 0xFFFF. Rows of a group agree in all fields of the order but the
+  // last ones, as many as `level` says.
   bool SetToFirstOfNextBucket(std::uint16_t level);
   bool SetToFirstOfCurrentBucket(std::uint16_t level);
   // On, it walks a sorted set in the order of the rows' ids.
@@ -127,8 +129,9 @@ public:
   virtual bool RowExists() const { return IsRowInSet(); }
   virtual bool IsEmpty() const = 0;  // its row has no values
 
-  // Changes, which go into a transaction. What a value must be is checked at once when `validate` is set, and
-  // otherwise when the transaction commits.
+  // Changes, which go into a transaction. With `validate` the value is what somebody has entered, and has to be in the
+  // field's range and value list, no longer than its longest, and of its type. Programs may store others, unless the field
+  // has kStrictType. What has to be there, to be unique or to please a formula is so at every commit.
   virtual DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                           DBField const& field, InteractiveErrorHandler* handler = nullptr,
                           bool validate = true) = 0;

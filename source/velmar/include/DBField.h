@@ -63,7 +63,7 @@ public:
     kInRange = 0x40,
     kMemberOfValueList = 0x100,
     kMaxLength = 0x200,
-    kStrictType = 0x400,
+    kStrictType = 0x400,     // what holds for people's entries holds for those of programs and SQL, too
     kMustBeNumber = 0x1000,  // else a number field takes any text; dates and times are always checked
     kMustBeDate = 0x2000,
     kMustBeTime = 0x4000,
@@ -117,8 +117,8 @@ public:
     enum Flags : std::uint8_t { kAuxiliary = 0x01, kEachRepetition = 0x02, kRunning = 0x04, kGrouped = 0x10 };
     std::uint8_t type = kTotal;
     std::uint8_t flags = 0;
-    DBFieldSpec field;
-    DBFieldSpec auxiliary;
+    DBFieldSpec field;      // of the same table, which is named KUnknown here
+    DBFieldSpec auxiliary;  // the weights of an average, or the field by whose groups fractions are made
 
     bool HasFlags(std::uint8_t mask) const noexcept { return flags & mask; }
     bool NeedsAuxField() const noexcept {

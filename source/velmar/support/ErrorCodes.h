@@ -53,6 +53,7 @@ enum ErrorCode : int {
   kErrorNoRequest = 400,  // that says what to find
   kErrorNoMatch = 401,
   kErrorNoMatchField = 407,
+  kErrorNoDataType = 408,   // of a field
   kErrorOtherFormat = 412,  // of a file that is to be recovered
   kErrorWrongFieldType = 413,
   kErrorCannotCreateRelated = 415,  // the match field can't take the value
@@ -104,6 +105,7 @@ enum ErrorCode : int {
   kErrorSummaryExpected = 1216,
   kErrorBadBreakField = 1217,
   kErrorBadLiteral = 1218,           // a value doesn't have the form of its type
+  kErrorFieldOfItself = 1219,        // a summary can't be made of the field that shows it
   kErrorPlainFieldExpected = 1220,   // a normal one or a calculation
   kErrorWrongDataType = 1221,        // for this kind of field
   kErrorFunctionUnavailable = 1223,  // here
@@ -126,6 +128,8 @@ enum ErrorCode : int {
   kErrorNotAMatchField = 8203,
   kErrorTooManyTables = 8204,
   kErrorListRefersToItself = 8205,
+  kErrorNeedsIndex = 8207,  // unique and existing values do, and the field can have none
+  kErrorTypeIsSummarized = 8208,
   kErrorTemporaryTable = 8300,  // can't do this
   kErrorManyRows = 8303,        // in a subquery for one value
   kErrorHasIndex = 8305,

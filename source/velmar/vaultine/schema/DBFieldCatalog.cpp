@@ -171,7 +171,7 @@ DBError DBFieldCatalog::UpdateDependents(DBField const& changed) {
                 &GetFieldCatalog(summary.auxiliary.GetTableKey()) == this)) {
       error = summary.ValidateAuxField(changed);
     }
-    if (error != 0) return ErrorString(8208, summaryField->GetName());
+    if (error != 0) return ErrorString(kErrorTypeIsSummarized, summaryField->GetName());
   }
   return 0;
 }

@@ -90,16 +90,16 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
     if (IsIndexable()) {
       SetOptions(GetOptions() | kIndexed);
     } else {
-      error = 8207;
+      error = kErrorNeedsIndex;
     }
   }
-  if (GetDataType() == kDataNone) return 408;
+  if (GetDataType() == kDataNone) return kErrorNoDataType;
   if (GetFieldType() == kUntyped && !IsShadow()) return 413;
   if (GetFieldType() != kSummary) return error;
   SummaryDef summary;
   if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kErrorMissing;
   if (!IsTemporary()) {
-    if (summary.field.GetFieldKey() == GetKey()) return 1219;
+    if (summary.field.GetFieldKey() == GetKey()) return kErrorFieldOfItself;
     if (DBError const unfit = summary.ValidateSummarizedField(DBField(catalog, summary.field.GetFieldKey()));
         unfit != 0)
       return unfit;
@@ -109,7 +109,7 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
   DBFieldCatalog& other = table == KUnknown ? catalog : GetSchemaCatalog().GetFieldCatalog(table);
   if (&other.GetFileUser() == &GetFileUser() && other.GetKey() == catalog.GetKey() &&
       summary.auxiliary.GetFieldKey() == GetKey())
-    return 1219;
+    return kErrorFieldOfItself;
   return other.Exists() ? summary.ValidateAuxField(DBField(other, summary.auxiliary.GetFieldKey()))
                         : DBError();
 }

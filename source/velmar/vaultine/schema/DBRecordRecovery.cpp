@@ -148,14 +148,13 @@ private:
     if ((isLost && !field.Exists() ? field.Create(&key) : field.Open(true)) != 0) return;
     field.SetMaxRepetitions(static_cast<std::uint16_t>(repetitions));
     if (isLost) {
-      constexpr int kSummaryNeedsNumbers = 8208;
       field.SetFieldType(DBField::kDataField);
       field.SetDataType(kDataText);
       if (isGlobal) field.SetOptions(DBField::kGlobal);
       field.RecoverName(mInfo, mFields);
       unistring const name = field.GetName();
       DBError error = field.Commit(false, nullptr);
-      if (error == kSummaryNeedsNumbers) {
+      if (error == kErrorTypeIsSummarized) {
         field.SetDataType(kDataNumber);
         error = field.Commit(false, nullptr);
       }

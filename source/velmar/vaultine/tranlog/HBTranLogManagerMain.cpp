@@ -21,7 +21,10 @@ HBTranLogManagerMain& HBTranLogManagerMain::instance() {
   return one;
 }
 
-void HBTranLogManagerMain::SetPrefLogPath(UniversalPath const& folder) {
+void HBTranLogManagerMain::SetPrefLogPath(UniversalPath const& path) {
+  // "/var/log/shop" is a folder here, also without a separator behind it.
+  UniversalPath const folder =
+      path.GetName().empty() ? path : UniversalPath(path.GetCommandLineFormat() + u"/");
   if (!folder.IsValid() || folder == mPrefLogPath) return;
   mPrefLogPath = folder;
   EngineEventSender::Send(kPrefLogPathSet, folder, 0, 0);
