@@ -130,7 +130,7 @@ int main() {
         "new_field_among_500_tables", "alone", 1, [&] { large.AddField(); }, [&] { small.AddField(); });
   }
   {
-    constexpr int kCommits = 50;  // so that it takes longer than a thread's turn on a busy machine
+    constexpr int kCommits = 500;  // so that starting the threads takes no part of it
     Shop const one(folder.GetPath() + "/One.jkd12"), many(folder.GetPath() + "/Many.jkd12");
     Users const users(many, kThreads);
     CompareWithPeer(
