@@ -338,29 +338,41 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   return true;
 }
 
+// As many trees as fit into so many bytes and belong into a gap.
+std::string_view HPosChange::TakeTrees(std::string_view trees, std::int32_t room, Search const& gap) const {
+  auto const* const bytes = reinterpret_cast<unsigned char const*>(trees.data());
+  std::uint16_t const level = static_cast<std::uint16_t>(gap.parent.level + 1);
+  bool const isBehindAll = IsBehindAll(gap);
+  bool const goesOn = !isBehindAll && gap.index == gap.siblings.end;  // in the next page
+  HFrame* const right = goesOn && GetPage().GetNextPage() != 0 ? Pin(GetPage().GetNextPage()) : nullptr;
+  HNode next;
+  if (right && right->GetPage().CountOf(level) != 0) next = right->GetPage().GetNode({level, 0});
+  if (!isBehindAll && !goesOn) next = GetPage().GetNode({level, static_cast<std::uint16_t>(gap.index)});
+  std::size_t size = 0;
+  std::size_t last = 0;
+  while (size < trees.size() && (isBehindAll || next.Bytes())) {
+    HNode const tree(bytes + size);
+    std::size_t const end = size + HNode::SizeOfTree(bytes + size, trees.size() - size);
+    if (static_cast<std::int32_t>(end) > room) break;
+    if (!isBehindAll && next.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
+    last = std::exchange(size, end);
+  }
+  mCache.UnpinPage(2, right);
+  if (goesOn && last != 0) {
+    HBKey<255> key;
+    HNode(bytes + last).GetKey(key);
+    if (!BelongsHere(HSubKeys(mSlot.anchorKey, key))) size = HNode::SizeOfTree(bytes, trees.size());
+  }
+  return trees.substr(0, size);
+}
+
 std::size_t HPosChange::PutTrees(std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
-  constexpr std::int32_t kForChanges = 160;  // left free, as PutTree does
-  std::size_t done = 0;
-  HNode last;  // of those that were taken
-  // The whole ones that fit into so many bytes, and come before a node.
-  auto const take = [&](std::int32_t room, HNode before = {}) {
-    std::size_t size = 0;
-    while (done + size < nodes.size()) {
-      std::string_view const rest = nodes.substr(done + size);
-      std::uint32_t const next =
-          HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(rest.data()), rest.size());
-      if (static_cast<std::int32_t>(size + next) > room) break;
-      HNode const tree(reinterpret_cast<unsigned char const*>(rest.data()));
-      if (before.Bytes() && before.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
-      last = tree;
-      size += next;
-    }
-    return nodes.substr(done, size);
-  };
-  for (bool hasSplit = false; done < nodes.size();) {
+  constexpr std::int32_t kForChanges = 160;  // left free behind what is appended, as PutTree does
+  std::string_view left = nodes;
+  for (bool hasSplit = false; !left.empty();) {
     HBKey<255> first;
-    HNode(reinterpret_cast<unsigned char const*>(nodes.data()) + done).GetKey(first);
+    HNode(reinterpret_cast<unsigned char const*>(left.data())).GetKey(first);
     Search search(mSlot.anchorKey, first);
     if (!IsValid() || !search.keys.possible || !search.keys.CanBeMade()) break;
     mSlot.nearby = true;
@@ -368,74 +380,35 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
     if (found || search.lost || search.depth + 1 != search.keys.count || search.siblings.IsEmpty()) break;
     mSlot.currentKey = kBeginOfList;
     mSlot.current = {};
-    std::uint16_t const level = static_cast<std::uint16_t>(search.parent.level + 1);
-    if (!IsBehindAll(search)) {
-      // Others were faster with what comes behind.
-      bool const goesOn = search.index == search.siblings.end;  // in the next page
-      HFrame* const right = goesOn && GetPage().GetNextPage() != 0 ? Pin(GetPage().GetNextPage()) : nullptr;
-      if (goesOn && (!right || right->GetPage().CountOf(level) == 0)) {
-        mCache.UnpinPage(2, right);
-        break;
-      }
-      HNode const next = right ? right->GetPage().GetNode({level, 0})
-                               : GetPage().GetNode({level, static_cast<std::uint16_t>(search.index)});
-      auto const takeHere = [&](std::int32_t room) {
-        std::string_view const trees = take(room, next);
-        if (trees.empty() || !goesOn) return trees;
-        HBKey<255> key;
-        last.GetKey(key);
-        std::size_t const one =
-            HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(trees.data()), trees.size());
-        return BelongsHere(HSubKeys(mSlot.anchorKey, key)) ? trees : trees.substr(0, one);
-      };
-      std::string_view const here = takeHere(GetPage().GetFreeSpace());
-      std::string_view const most =
-          here.empty() ? takeHere(static_cast<std::int32_t>(GetMostInPage())) : here;
-      mCache.UnpinPage(2, right);
-      if (!here.empty()) {
-        Change().InsertTree(search.parent, search.index, here);
-        done += here.size();
-        hasSplit = false;
-      } else if (most.size() < GetMostInPage() / 4) {
-        break;  // it shares a page with its neighbours
-      } else if (goesOn) {
-        BeginNextPage(search, [&](HPageChange page) {
-          page.InsertTree(search.parent, search.index, most);
-          done += most.size();
-          return HSlotPos();
-        });
-        if (!mSlot.file->IsOpen()) break;
-      } else if (!std::exchange(hasSplit, true) && search.index >= search.siblings.first + 2) {
-        HSlotPos const last{level, static_cast<std::uint16_t>(search.index - 1)};
-        if (!SplitPage(mFrame, GetPage(), GetPage().LastLeafBelow(last))) break;
-      } else {
-        break;
-      }
+    bool const isAppended = IsBehindAll(search);
+    std::int32_t const free = GetPage().GetFreeSpace() - (isAppended ? kForChanges : 0);
+    if (std::string_view const here = TakeTrees(left, free, search); !here.empty()) {
+      Change().InsertTree(search.parent, search.index, here);
+      left.remove_prefix(here.size());
+      hasSplit = false;
       continue;
     }
-    if (std::string_view const here = take(GetPage().GetFreeSpace() - kForChanges); !here.empty()) {
-      Change().InsertTree(search.parent, search.index, here);
-      done += here.size();
-      hasSplit = false;
-    } else if (GetPage().OnlyEndsFollow(search.parent, search.index)) {
-      std::string_view const next = take(static_cast<std::int32_t>(GetMostInPage()));
-      if (next.empty()) break;
+    // Few that come between others share a page with their neighbours.
+    std::string_view const next = TakeTrees(left, static_cast<std::int32_t>(GetMostInPage()), search);
+    if (next.empty() || (!isAppended && next.size() < GetMostInPage() / 4)) break;
+    if (GetPage().OnlyEndsFollow(search.parent, search.index)) {
       BeginNextPage(search, [&](HPageChange page) {
         page.InsertTree(search.parent, search.index, next);
-        done += next.size();
+        left.remove_prefix(next.size());
         return HSlotPos();
       });
       if (!mSlot.file->IsOpen()) break;
     } else {
-      // Other nodes of the file follow the list: these get a page of their own once.
-      HSlotPos const last{level, static_cast<std::uint16_t>(search.index - 1)};
+      // What follows gets a page of its own once.
+      HSlotPos const last{static_cast<std::uint16_t>(search.parent.level + 1),
+                          static_cast<std::uint16_t>(search.index - 1)};
       if (hasSplit || search.index < search.siblings.first + 2 ||
           !SplitPage(mFrame, GetPage(), GetPage().LastLeafBelow(last)))
         break;
       hasSplit = true;
     }
   }
-  return done;
+  return nodes.size() - left.size();
 }
 
 namespace {

@@ -83,6 +83,7 @@ private:
                               bool withList);
   template <class Action>
   bool ChangePage(std::int32_t room, Action const& action);
+  std::string_view TakeTrees(std::string_view trees, std::int32_t room, Search const& gap) const;
   bool LendToNeighbours(Search const& search);
   bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
   template <class Put>
