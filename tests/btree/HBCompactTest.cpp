@@ -48,6 +48,24 @@ TEST(HBCompactTest, GivesBackTheRoomOfWhatWasDeleted) {
   ExpectTenth(file.Get());
 }
 
+// Nobody has looked at all pages of a file that its log has brought forward, and new ones may be in memory alone.
+TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
+  for (bool const isRecovered : {false, true}) {
+    TreeFile file;
+    FillAndDeleteNineTenths(file.Get());
+    file->TLSetInRecovery(isRecovered);
+    BitList& freePages = file->GetFreeList();
+    for (std::uint32_t page = freePages.First(); page < freePages.Last(); page = freePages.Next(page + 1))
+      freePages.Remove(page);
+    EXPECT_EQ(file->RemoveFreeBlocks(), 0);
+    ExpectTenth(file.Get());
+    HBPosition root(file.Get(), KNull);
+    std::string const value(100, 'n');
+    for (int i = 1; i <= kValues; ++i) root.Put(HBSerialKey<9>(kValues + i), value.data(), 100);
+    ExpectTenth(file.Get());
+  }
+}
+
 TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
   TreeFile file;
   HBPosition root(file.Get(), KNull);

@@ -106,6 +106,34 @@ TEST_F(DBRecordValuesTest, ReadersOfTheFileMayWriteToo) {
   EXPECT_EQ(Get(cursor, u"Total"), "35");
 }
 
+// The page has room for both only one after the other.
+TEST_F(DBRecordValuesTest, LongTextsGoFromFieldToField) {
+  AddFields({{u"Sent", kDataText}});
+  auto const textOf = [](std::uint64_t row) {
+    return unistring(850 + row % 100, static_cast<char16_t>(u'a' + row % 26));
+  };
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  std::vector<std::uint64_t> rows;
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    rows.push_back(cursor.GetRowKey().GetValue());
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", textOf(rows.back())), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (std::uint64_t const row : rows) {
+    cursor.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", u""), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Sent", textOf(row)), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  for (std::uint64_t const row : rows) {
+    cursor.Set(HBSerialKey<9>(row));
+    EXPECT_EQ(Get(cursor, u"Sent"), textOf(row).ToUTF8());
+    EXPECT_EQ(Get(cursor, u"Customer"), "");
+  }
+}
+
 // Number fields give back what was typed into them, with usual digits.
 TEST_F(DBRecordValuesTest, TypedNumbersKeepTheirText) {
   std::pair<char16_t const*, char const*> const cases[] = {

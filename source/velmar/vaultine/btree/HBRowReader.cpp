@@ -67,7 +67,8 @@ public:
         if (--most == 0) return key.GetValue() + 1;
       }
       // A row that is cut here goes on in the next page behind a copy of its node, and perhaps in the one after that.
-      index = count != 0 && page.ContinuesToNext({mLevel, static_cast<std::uint16_t>(count - 1)});
+      HSlotPos const last{mLevel, static_cast<std::uint16_t>(count - 1)};
+      index = count != 0 && !page.GetNode(last).IsMarker() && page.ContinuesToNext(last);
     } while (NextPage());
     return 0;
   }

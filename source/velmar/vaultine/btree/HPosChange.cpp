@@ -417,6 +417,7 @@ namespace {
 struct PatchedChild {
   unsigned char const* bytes;  // as it will be
   std::uint32_t size;          // with what lies below it; 0: it goes
+  std::int32_t growth;         // of the room that it takes
   std::uint32_t index;
   bool exists;
 };
@@ -474,7 +475,6 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
 
   PatchedChild patched[kMostValues + 1];
   std::size_t count = 0;
-  std::int32_t room = 0;
   auto const add = [&](unsigned char const* bytes, std::uint32_t size) {
     PatchedChild& child = patched[count++];
     child.bytes = bytes;
@@ -482,9 +482,9 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
     child.size = HNode::IsNote(bytes, size) ? 0 : size;
     child.exists =
         page.SearchLevel(HSubKey(value.KeyBytes(), value.KeyLength()), level, children, child.index);
-    room += static_cast<std::int32_t>(child.size);
+    child.growth = static_cast<std::int32_t>(child.size);
     if (child.exists)
-      room -=
+      child.growth -=
           static_cast<std::int32_t>(page.GetNode({level, static_cast<std::uint16_t>(child.index)}).Size());
   };
   for (std::size_t at = 0; at < nodes.size();) {
@@ -499,7 +499,12 @@ bool HPosChange::PatchTree(HBAbstractKey const& key, std::string_view nodes, HBA
     counted = CountUp(page, level, children, counter);
     add(reinterpret_cast<unsigned char const*>(counted.data()), static_cast<std::uint32_t>(counted.size()));
   }
-  if (!page.HasRoom(room)) return false;
+  // The last one is changed first: room that an earlier one gives back comes too late for it.
+  std::int32_t growth = 0;
+  for (std::size_t i = count; i-- > 0;) {
+    growth += patched[i].growth;
+    if (!page.HasRoom(growth)) return false;
+  }
   while (count > 0) Apply(Change(), node, patched[--count]);
   mSlot.current = {};
   mSlot.currentKey = key;

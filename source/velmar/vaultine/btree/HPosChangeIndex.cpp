@@ -322,10 +322,21 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   walker.mCache.UnpinPage(2, root);
 
   BitList& freePages = file.GetFreeList();
-  std::uint32_t const newLast = last - freePages.Count();
+  std::uint32_t newLast = last - freePages.Count();
   std::uint32_t moved = 0;
   for (std::uint32_t used = last; used > newLast; --used) {
     if (freePages.Contains(used)) continue;
+    // The list may lack some: nobody looks at all pages of a file that its log has brought forward, and others may free one
+    // while it closes.
+    HFrame* const frame = walker.mCache.PinPage(2, &file, used, kPinNoFreeCheck);
+    if (!frame) return 824;
+    bool const isFree = frame->GetPage().IsFree();
+    walker.mCache.UnpinPage(2, frame);
+    if (isFree) {
+      file.AddFreePageNum(used);
+      newLast = last - freePages.Count();
+      continue;
+    }
     std::uint32_t target = 0;
     if (!file.GetFirstFreePageAndRemove(target)) return 824;
     Error const error = walker.MovePage(used, target);

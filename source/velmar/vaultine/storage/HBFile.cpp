@@ -186,6 +186,8 @@ void HBFile::ScanForFreeList() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   std::uint32_t pages = 0;
   WriterGrab();
+  // The length of the file tells which page is the last one, and new ones may be in memory alone.
+  if (!IsReadOnly() && cache.FlushFile(this, kFlushLocked) != 0) return WriterRelease();
   HFrame* const root = cache.PinPage(8, this, 1);
   if (!root || GetPagedEOF(pages, HPage::kBlockSize) != 0) {
     cache.UnpinPage(8, root);
