@@ -1,3 +1,5 @@
+#include <random>
+
 #include "DBEvalErrors.h"
 #include "Shop.h"
 
@@ -79,6 +81,38 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
   DBData value;
   // The day before the first one of the calendar.
   DBField const day = FieldOf(cursor, u"Day");
+  cursor.SetAutoEntryEnabled(false);
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"7"), 0);
+  EXPECT_EQ(Get(cursor, u"Always") + " " + Get(cursor, u"Total"), "18 7");
+}
+
+// Also where one cursor goes to and fro among records whose calculations wait.
+TEST_F(DBRecordCursorTest, CalculationsReadTheirOwnRecord) {
+  constexpr unsigned kRows = 4;
+  int numbers[kRows][2];  // quantity and price
+  for (auto& [quantity, price] : numbers) {
+    quantity = price = 1;
+    AddOrder(u"Ann", u"1", u"1");
+  }
+  std::mt19937 random(7);
+  DBRecordCursor cursor(*file, orders);
+  for (int commit = 0; commit < 20; ++commit) {
+    DBTransaction transaction;
+    for (int i = 0; i < 6; ++i) {
+      unsigned const row = random() % kRows;
+      unsigned const field = random() % 2;
+      int const number = numbers[row][field] = static_cast<int>(random() % 1000);
+      cursor.Set(HBSerialKey<9>(row + 1));
+      ASSERT_EQ(Put(cursor, transaction, field == 0 ? u"Quantity" : u"Price",
+                    unistring::FromASCII(std::to_string(number))),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+    for (unsigned row = 0; row < kRows; ++row) {
+      EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row + 1)), u"Total"),
+                std::to_string(numbers[row][0] * numbers[row][1]));
+    }
+  }
   value.SetAsNumber(FixPt(0), kDataDate);
   EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, day.GetKey()), day), 500);
   DBFieldSpec const other(orders, FieldOf(cursor, u"Price").GetKey());
@@ -190,3 +224,4 @@ TEST_F(DBRecordCursorTest, CopiesARecord) {
 
 }  // namespace
 }  // namespace Velmar
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});

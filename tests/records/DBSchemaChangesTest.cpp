@@ -90,6 +90,12 @@ TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetAll(*file, {u"Total", u"Tax"}), "45 90 | 25 50 | 35 70 | 11 22 | ");
 
+  // What is under way has to satisfy rules that come before its commit.
+  ASSERT_EQ(clerk.Create(transaction), 0);
+  Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
+  EXPECT_EQ(transaction.Commit(), 509);
+  transaction.Abort();
+
   // Who edits a field changes it as it is now.
   Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kMustBeNumber); });
   Change(*theirs, u"Customer", [](DBField& field) { EXPECT_EQ(field.SetName(u"Buyer"), 0); });

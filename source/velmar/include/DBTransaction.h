@@ -110,6 +110,7 @@ private:
   DBHeldRow* Find(DBRecordCursor const& cursor) const;
   DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
+  static void PruneNewRows(File const& file, Table const& table);
   void Revert(File& file, Table& table, DBHeldRow& held);
   void DropRow(File& file, Table& table, DBHeldRow& held);
   void Reset();

@@ -97,9 +97,9 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
 
 void DBCursor::Set(HBSerialKey<9> const& row) {
   if (row == mRow.GetKey()) return;
+  ResetState();  // what waits for the former row is calculated from that one
   mRow.Set(row, 0);
   if (mIterator) mIterator->GotoRid(row);
-  ResetState();
 }
 
 bool DBCursor::Get(std::int64_t offset) {

@@ -255,7 +255,7 @@ DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
 
 DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
-  if (field.GetFieldType() != DBField::kCalculation) return Enter(field);
+  if (field.GetFieldType() != DBField::kCalculation) return mCursor.IsAutoEntryEnabled() ? Enter(field) : 0;
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   Solve(*formula, field, false);

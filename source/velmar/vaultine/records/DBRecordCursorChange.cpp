@@ -402,6 +402,8 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
       return plan;
     }
   }
+  constexpr std::size_t kMostPlans = 500;  // a field that is made for one reading is never found again
+  if (count >= kMostPlans) mPlans.clear();
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
   // What the engine may do for a moment, as in a formula about access, says nothing of later ones.

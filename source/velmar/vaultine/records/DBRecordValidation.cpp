@@ -132,7 +132,7 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kErrorMustNotBeEmpty;
 
-    if (definition.validation & (DBField::kUnique | DBField::kExisting)) {
+    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && !entersLater) {
       DBTempDataPtr value;
       for (DBFieldSpec const& change : changed) {
         if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;

@@ -319,12 +319,26 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
 }
 
 void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
+  if (held.state == kNew) table.proxy->PruneRecordSets(HBSerialKey<9>(held.row));
   Revert(file, table, held);
   table.Remove(held.row);
   --mRowCount;
 }
 
-// Its copy goes, the sets have it again or no longer, and others may change it.
+// All at once, and while they still have the values by which sorted sets find them.
+void DBTransaction::PruneNewRows(File const& file, Table const& table) {
+  if (table.made == 0) return;
+  DBTempRidList made(*file.fileUser);
+  for (DBHeldRow const& held : table) {
+    if (held.state != kNew) continue;
+    HBSerialKey<9> const row(held.row);
+    if (table.made == 1) return table.proxy->PruneRecordSets(row);  // who stands on it goes on from there
+    made.Add(row);
+  }
+  table.proxy->PruneRecordSets(made);
+}
+
+// Its copy goes, the sets have a deleted one again, and others may change it.
 void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   mLastProxy = nullptr;
   DBTableProxy& proxy = *table.proxy;
@@ -337,7 +351,6 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   CountChange(table, state, -1);
   held.state = kNotHeld;
   held.Clear();
-  if (state == kNew) proxy.PruneRecordSets(row);
   if (state == kDeleted) proxy.ExtendRecordSets(row);
   proxy.TouchDirtyCount();
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
@@ -357,6 +370,7 @@ void DBTransaction::Abort() {
   if (mRowCount != 0) mAbortedRows = mRowCount;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
+      PruneNewRows(*file, table);
       for (DBHeldRow& held : table) Revert(*file, table, held);
     }
   }
@@ -497,6 +511,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (task) task->Begin();
   bool const allowedDirtyWrites = mAllowsDirtyWrites;
   Calculate();
+  for (auto const& file : mFiles) file->fileUser->FollowSchema();  // its rules hold for what is committed now
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
   DBError error = handler ? DBError() : File::LockOutCopiesOfAll(*this);
   DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same

@@ -352,6 +352,16 @@ std::uint64_t DBTableProxy::GetDataVersion() const {
 bool DBTableProxy::HasNotifications() const { return mNotifications->HasNotifications(); }
 
 // The list of all records is the same for everybody, and changed already.
+namespace {
+
+void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
+  rows.ForEachRange([&](std::uint64_t first, std::uint64_t last) {
+    list.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(last - first + 1));
+  });
+}
+
+}  // namespace
+
 void DBTableProxy::ProcessNotifications() {
   enum : std::uint32_t {
     kOther = 1,
@@ -392,9 +402,14 @@ void DBTableProxy::ProcessNotifications() {
   for (DBRowRanges const* const rows : {&news.created, &news.changed, &news.deleted, &news.others})
     tellSets(*rows, [](DBRowSet& set, HBSerialKey<9> const& row) { set.FlushSummary(&row, nullptr); });
   NotifyDataChange(kChanged, news.changed);
-  tellSets(news.deleted, [&](DBRowSet& set, HBSerialKey<9> const& row) {
-    if (!all.IsSet(row)) set.PruneRow(row);
-  });
+  if (!news.deleted.IsEmpty()) {
+    DBTempRidList gone(mFileUser);
+    AddTo(gone, news.deleted);
+    gone.PruneRids(all);
+    for (auto const& set : sets) {
+      if (!gone.IsClear()) set->PruneRows(gone);
+    }
+  }
   NotifyDataChange(kDeleted, news.deleted);
   NotifyDataChange(kOther, news.others);
 }
@@ -406,9 +421,7 @@ void DBTableProxy::NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* ro
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows) {
   if (rows.IsEmpty()) return;
   DBTempRidList list(mFileUser);
-  rows.ForEachRange([&](std::uint64_t first, std::uint64_t last) {
-    list.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(last - first + 1));
-  });
+  AddTo(list, rows);
   DBRidListIter iterator(list);
   mFileUser.OnDataChange(kind, *this, list, iterator, nullptr);
 }
