@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "../storage/Hex.h"
 #include "../support/FileFaults.h"
 #include "../support/TestFolder.h"
@@ -130,6 +132,18 @@ TEST_F(HBTranLogFileTest, RecordsComeBackInOrderOverManySegments) {
   ASSERT_EQ(again.Close(), 0);
   HBTranLogFile other(mPath, kSize * 2);
   EXPECT_EQ(other.OpenLog(false), HBTranLogFileStatus::kInconsistent);
+}
+
+// Whoever makes one may be killed before he writes anything.
+TEST_F(HBTranLogFileTest, FilesThatWereJustMadeAreEmpty) {
+  for (std::string const& bytes : {std::string(), std::string(kSize, '\0'), std::string(kSize, 'x')}) {
+    std::ofstream(mPath.StdioPath(), std::ios::binary) << bytes;
+    HBTranLogFile file(mPath, 0);
+    bool const isDamaged = bytes.starts_with('x');
+    EXPECT_EQ(file.OpenToRead(),
+              isDamaged ? HBTranLogFileStatus::kInconsistent : HBTranLogFileStatus::kOpened);
+    EXPECT_TRUE(file.IsEmpty());
+  }
 }
 
 // What has room by GetRoom fits, and a full file says so and keeps what it has.

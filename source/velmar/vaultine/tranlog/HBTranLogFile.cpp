@@ -106,7 +106,16 @@ HBTranLogFileStatus HBTranLogFile::OpenToRead() {
   if (mError == 0) mError = GetEOF(size);
   if (mError != 0) return HBTranLogFileStatus::kFailed;
   mFileSize = static_cast<std::uint64_t>(size);
-  return ReadEnds() ? HBTranLogFileStatus::kOpened : HBTranLogFileStatus::kInconsistent;
+  return ReadEnds() || IsUnwritten() ? HBTranLogFileStatus::kOpened : HBTranLogFileStatus::kInconsistent;
+}
+
+// Whoever is killed between the making of the file and its header leaves it so. Header and records don't both go by damage.
+bool HBTranLogFile::IsUnwritten() {
+  std::array<char, kFirstSegment + kFrontSize> begin{};
+  std::uint32_t count = 0;
+  Error const error = Read(begin.data(), static_cast<std::uint32_t>(begin.size()), 0, count);
+  return (error == 0 || error == kErrorEndOfFile) &&
+         std::all_of(begin.begin(), begin.end(), [](char byte) { return byte == 0; });
 }
 
 bool HBTranLogFile::ReadEnds() {

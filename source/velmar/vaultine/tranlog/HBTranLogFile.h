@@ -20,7 +20,7 @@ public:
   HBTranLogFile(UniversalPath const& path, std::uint64_t size);
 
   HBTranLogFileStatus OpenLog(bool create);
-  // What another process has left, or still writes, whatever its size. Changes nothing.
+  // What another process has left, or still writes, whatever its size. One that it had just made is empty. Changes nothing.
   HBTranLogFileStatus OpenToRead();
   Error CloseLog();  // with the mark of a clean close
 
@@ -53,6 +53,7 @@ private:
   bool ReadEnds();
   Error WriteHeader(bool closed);
   bool ReadHeader();
+  bool IsUnwritten();
   void WriteSegment();
   bool LoadSegment(std::uint32_t segment);
   void DropTornEnd();
