@@ -2,8 +2,11 @@
 
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
+#include "DBFind.h"
 #include "DBRelation.h"
+#include "DBRequestSet.h"
 #include "DBValueListIter.h"
+#include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
@@ -30,14 +33,27 @@ protected:
       orders = customers = HBSerialKey<5>(table.GetKey());
       AddFields(schema, {{u"Name", kDataText},
                          {u"Town", kDataText},
-                         {u"Both", kDataText, 0, 0, u"Name & \" of \" & Town"}});
+                         {u"Both", kDataText, 0, 0, u"Name & \" of \" & Town"},
+                         {u"Number", kDataNumber, DBField::kEnterSerial}});
     }
+    DBField count(schema.GetFieldCatalog(customers), KUnknown);
+    ASSERT_EQ(count.Create(), 0);
+    ASSERT_EQ(count.SetName(u"Count"), 0);
+    count.SetFieldType(DBField::kSummary);
+    count.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.type = DBField::SummaryDef::kCount;
+    summary.field = DBFieldSpec(KUnknown, schema.GetFieldCatalog(customers).GetKeyByName(u"Name"));
+    count.SetSummaryDef(summary);
+    ASSERT_EQ(count.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
     AddCustomer(*file, customers, u"Jørgensen", u"Odense");
     AddCustomer(*file, customers, u"Adams", u"Leeds");
     std::swap(file, people);
     orders = own;
     reference = Refer(*file, {UniversalPath(u"Nowhere.jkd12"), UniversalPath(u"People.jkd12")});
+    Occur(*file, u"More orders", orders,
+          KLocalToFile);  // so the other table has another number here than there
     occurrence = Occur(*file, u"Customers", customers, reference);
   }
   UniversalPath GetPeoplePath() { return engine.GetPath("People.jkd12"); }
@@ -143,6 +159,29 @@ TEST_F(DBFileReferenceTest, UsesTablesOfTheOtherFile) {
   ASSERT_EQ(list.Commit(), 0);
   EXPECT_EQ(DBValueList::CycleCheck(list), 8205);
   EXPECT_EQ(DBValueListIterPtr(external, order, kDataText, file->GetLocale())->GetStatus(), 8205);
+}
+
+TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
+  InstallFinds();
+  Authorize();
+  AddCustomer(*file, occurrence, u"Brown", u"Hull");
+  orders = occurrence;
+  DBRecordCursor const brown(*file, occurrence, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(brown, u"Number") + " " + Get(brown, u"Both"), "3 Brown of Hull");
+  EXPECT_EQ(Get(brown, u"Count"), "3");
+
+  DBTransaction transaction;
+  std::shared_ptr<DBRequestSet> const requests = DBRequestSet::Create(*file, occurrence);
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(transaction), 0);
+  DBField const town = FieldOf(brown, u"Town");
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"Hull", file->GetLocale()), 0);
+  ASSERT_EQ(request.PutData(transaction, value, DBFieldSpec(occurrence, town.GetKey()), town), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, occurrence);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(found->GetRowCount(), 1);
+  EXPECT_TRUE(found->GetRowIdList().IsSet(HBSerialKey<9>(3)));
 }
 
 // Both files know of the relationship that one of them has.

@@ -298,7 +298,7 @@ void DBPredicateBuilder::CompleteSimplePattern(DBFinder& finder) const {
 namespace {
 
 DBError AddCriteria(DBFindRow& row, DBRequestCursor const& request) {
-  DBFileUser& fileUser = request.GetFileUser();
+  DBFileUser& fileUser = request.GetAliasFileUser();
   DBRowDataIterator criteria;
   DBError error = criteria.Reset(request, false);
   DBTempDataPtr value;

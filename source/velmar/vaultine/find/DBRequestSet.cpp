@@ -154,7 +154,7 @@ DBRequestCursor::DBRequestCursor(DBRequestCursor const& other) : DBCursor() {
 DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
   HBKey<255> path(GetRequestSet().GetKeyPath());
   path.Append(KRequests, GetRowKey());
-  return IsValidRowKey() && request.GetAnchor(GetFileUser().GetTempFile(), path) ? 0 : kErrorNoRecord;
+  return IsValidRowKey() && request.GetAnchor(GetAliasFileUser().GetTempFile(), path) ? 0 : kErrorNoRecord;
 }
 
 std::uint64_t DBRequestCursor::GetModCount() const {
@@ -179,7 +179,7 @@ bool DBRequestCursor::IsEmpty() const {
 DBError DBRequestCursor::GetValues(std::shared_ptr<DBRecordValues const>& values) const {
   HBPosition request;
   DBError const error = SetupRowPos(request);
-  if (error == 0) values = std::make_shared<DBNodeValues>(GetFileUser(), request, GetTableAliasKey());
+  if (error == 0) values = std::make_shared<DBNodeValues>(GetAliasFileUser(), request, GetTableAliasKey());
   return error;
 }
 
@@ -187,17 +187,17 @@ DBError DBRequestCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField
                                  std::uint16_t options) const {
   value.Clear(field.GetDataType());
   if (field.HasOptions(DBField::kGlobal))
-    return DBRecordCursor(GetFileUser(), spec.GetTableKey()).GetData(value, spec, field, parts, options);
+    return DBRecordCursor(GetAliasFileUser(), spec.GetTableKey()).GetData(value, spec, field, parts, options);
   if (field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors))
     return kErrorNoReadAccess;
-  DBError error = GetFileUser().OnDataRequest(*this, field, spec.GetRepetition(), value);
+  DBError error = GetAliasFileUser().OnDataRequest(*this, field, spec.GetRepetition(), value);
   if (error != kErrorMissing || field.GetFieldType() == DBField::kSummary) return error;
   HBPosition request;
   error = SetupRowPos(request);
   if (error != 0) return error;
   HBKey<15> key;
   spec.GetFieldSpecKey(key);
-  error = value.Load(GetFileUser(), request, key, field.GetDataType(), parts, spec.GetTableKey());
+  error = value.Load(GetAliasFileUser(), request, key, field.GetDataType(), parts, spec.GetTableKey());
   value.SetIsFindRequest(true);
   return error;
 }
@@ -209,7 +209,7 @@ DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFie
   bool const isStrict = validate && field.HasAnyOfValidationOptions(kStrict);
   value.SetIsFindRequest(true);
   DBError error = DBRequestValidator(value, field.GetDataType(), isStrict, !validate).Validate();
-  ProcessFieldError(GetFileUser(), spec, handler, error);
+  ProcessFieldError(GetAliasFileUser(), spec, handler, error);
   return error;
 }
 
@@ -221,7 +221,7 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
   std::shared_ptr<HBTempPosition> before;
   HBKey<15> const kept(key);
   if (request.NodeExists(kept)) {
-    before = std::make_shared<HBTempPosition>(GetFileUser().GetTempFile());
+    before = std::make_shared<HBTempPosition>(GetAliasFileUser().GetTempFile());
     before->CopyFrom(request, kept, 0, nullptr);
   }
   transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this),
@@ -241,7 +241,7 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
 DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                  DBField const& field, InteractiveErrorHandler* handler, bool validate) {
   if (field.HasOptions(DBField::kGlobal))
-    return DBRecordCursor(GetFileUser(), spec.GetTableKey())
+    return DBRecordCursor(GetAliasFileUser(), spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, false);
   bool const isHidden = field.GetAccessLevel() == DBField::kNoAccess && !HasAccessFlag(kHideAccessErrors);
   if (isHidden || field.GetFieldType() == DBField::kSummary || field.GetDataType() == kDataContainer)
@@ -255,7 +255,7 @@ DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFi
   HBPosition request;
   error = SetupRowPos(request);
   if (error == 0)
-    error = value.Save(GetFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
+    error = value.Save(GetAliasFileUser(), request, key, field.GetDataType(), spec.GetTableKey(), this);
   GetRequestSet().CountChange(GetRowKey());
   if (error == 0) Tell(GetRequestSet(), kCriterionChanged, &GetRowKey(), &spec);
   return error;
@@ -275,7 +275,7 @@ void DBRequestCursor::CopyValues(HBPosition& request, DBCursor const& record) co
     HBKey<15> key;
     DBFieldSpec(GetTableAliasKey(), from.GetFieldKey(), from.GetRepetition()).GetFieldSpecKey(key);
     static_cast<void>(
-        value->Save(GetFileUser(), request, key, field.GetDataType(), GetTableAliasKey(), this));
+        value->Save(GetAliasFileUser(), request, key, field.GetDataType(), GetTableAliasKey(), this));
   }
 }
 
@@ -293,7 +293,8 @@ DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* sour
     if (source->IsFindRequest()) {
       HBKey<255> copied(source->GetRowSet()->GetKeyPath());
       copied.Append(KRequests, source->GetRowKey());
-      requests.CopyFrom(HBPosition(source->GetFileUser().GetTempFile(), KNull), copied, number, 0, nullptr);
+      requests.CopyFrom(HBPosition(source->GetAliasFileUser().GetTempFile(), KNull), copied, number, 0,
+                        nullptr);
     } else {
       HBPosition request(requests, number);
       CopyValues(request, *source);

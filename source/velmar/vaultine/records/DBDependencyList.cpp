@@ -224,6 +224,7 @@ DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent
   mFlags = flags;
   std::uint16_t const former = mCursor.mFlags;
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
+  DBOccurrence const own(&mCursor, &mCursor.GetFileUser(), KUnknown);
   DBError result;
   for (Dependent const& dependent : dependents) {
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);

@@ -216,7 +216,7 @@ private:
     return field;
   }
   static DBFieldCatalog& CatalogOf(DBRecordCursor const& cursor, DBFieldSpec const& spec) {
-    return cursor.GetFileUser().GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
+    return cursor.GetAliasFileUser().GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
   }
 
   std::vector<std::uint64_t> ListRows(Places const& places) {
