@@ -199,7 +199,7 @@ TEST_F(AccessTest, WhoMayDoWhat) {
          HBKey<7> key(KNull);
          return user.GetFunctionCatalog().GenerateMemberKey(key);
        }},
-      {"AOHLFERG", "keep others from writing for a while",
+      {"A", "keep others from writing for a while",
        [](DBFileUser& user) {
          DBError const error = user.Pause(kDBLockR, 0);
          return error == 0 ? user.Resume() : error;
@@ -445,6 +445,8 @@ TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   EXPECT_TRUE(DBUserAccount(*file, admin).IsEnabled());
   AddAccount(*file, u"Other", u"x", DBPrivileges::KFullAccess());
   ChangeAdmin(admin, 0, disable);
+  EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 207);  // he has no account any more
+  ASSERT_EQ(file->Relogin({u"Other", u"x"}, false, 1), 0);
   EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 9);
 }
 

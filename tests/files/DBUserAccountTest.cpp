@@ -166,6 +166,18 @@ TEST_F(DBUserAccountTest, ChecksLogins) {
   }
 }
 
+TEST_F(DBUserAccountTest, FilesOpenByThemselvesForTheirUsualLogin) {
+  AddAccount(*file, u"Ann", u"Sunflower", DBPrivileges::KReadOnly());
+  DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentDefaultUserName(u"Ann");
+  accounts.SetDocumentDefaultPassword(u"Sunflower");
+  ASSERT_EQ(accounts.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(file->GetUserNameW(), u"Ann");
+}
+
 TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
   AddAccount(*file, u"Ann", u"Sunflower", AddSet(u"Eight", 0x6304, 0, 8));
   AddAccount(*file, u"Ben", u"Sunflower", AddSet(u"Fixed", 0x6300));
@@ -196,6 +208,14 @@ TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
   EXPECT_EQ(account.SetName(u"Anna"), 207);
   EXPECT_EQ(account.Commit(), 0);
   EXPECT_EQ(Login(*this, u"Ann", roses).error, 0);
+  ASSERT_EQ(account.Open(), 0);
+  EXPECT_EQ(account.SetPassword(u"Chrysanthemum", true), 0);
+  EXPECT_EQ(account.Commit(), 0);
+  // Who has come in with a former password may not be Ann.
+  ChangeAccount(u"Ann", [](DBUserAccount& found) { EXPECT_EQ(found.SetPassword(u"Sunflower", false), 0); });
+  ASSERT_EQ(account.Open(), 0);
+  EXPECT_EQ(account.SetPassword(u"Chrysanthemum", true), 206);
+  account.Abort();
   EXPECT_FALSE(file->GetUserAccountCatalog().HasBeenTampered());
 
   Login ben(*this, u"Ben", u"Sunflower");

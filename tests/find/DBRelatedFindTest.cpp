@@ -480,6 +480,10 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
                     FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Limit"));
   DBField const field(file->GetTableProxy(customers.base).GetFieldCatalog(), limit.GetFieldKey());
   DBData value;
+  // Not even how many there are where he sees none at all.
+  DBRecordCursor const ann(*file, customers.alias, HBSerialKey<9>(1));
+  EXPECT_EQ(DBRelatedSet::Create(ann, sales.alias)->GetRowCount(), 1);
+  EXPECT_EQ(DBRelatedSet::Create(ann, items.alias)->GetRowCount(), 0);
   static_cast<void>(value.SetAsText(u"50", file->GetLocale(), kDataNumber));
   EXPECT_EQ(request.PutData(transaction, value, limit, field), 201);
   // An index does not tell either.

@@ -252,6 +252,40 @@ TEST_F(DBAccessTest, RightsEndAtOnce) {
   EXPECT_EQ(reader.GetData(value, 0), 200);
 }
 
+TEST_F(DBAccessTest, RightsAreThoseOfTheAccountToday) {
+  struct {
+    unistring who;
+    char const* sees;
+    DBError (*change)(DBUserAccount& account);
+  } const cases[] = {
+      {u"Ann", "Ann",
+       [](DBUserAccount& account) {
+         account.SetPrivilegesKey(DBPrivileges::KReadOnly());
+         return account.Commit();
+       }},
+      {u"Ben", "#202",
+       [](DBUserAccount& account) {
+         account.SetEnabled(false);
+         return account.Commit();
+       }},
+      {u"Cleo", "#202",
+       [](DBUserAccount& account) {
+         account.Abort();
+         return account.Delete();
+       }},
+  };
+  for (auto const& [who, sees, change] : cases) {
+    SCOPED_TRACE(who.ToUTF8());
+    LogIn(who, DBPrivileges::KFullAccess());
+    DBUserAccount account(*file, who);
+    ASSERT_EQ(account.Open(), 0);
+    ASSERT_EQ(change(account), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*user, orders, HBSerialKey<9>(1)), u"Customer"), sees);
+    EXPECT_EQ(DBUserAccount(*user, KUnknown).Create(), 207);
+    ASSERT_EQ(session2.CloseFileUser(user), 0);
+  }
+}
+
 TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   DBFunction mayRead(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(mayRead.Create(), 0);

@@ -121,6 +121,15 @@ TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
   EXPECT_FALSE(DBSession::IsFileOpen(open));
 }
 
+TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession sessions[2];
+  std::shared_ptr<DBFileUser> users[2];
+  ASSERT_EQ(sessions[0].OpenFileUser(users[0], engine.GetPath()), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(sessions[1].OpenFileUser(users[1], engine.GetPath()), 0);
+}
+
 TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {
   file->GetPreferences().number7 = 77;
   file->SavePreferences();

@@ -123,6 +123,7 @@ private:
   DBError DoOpen(HBAbstractKey const& key);
   DBError Store(bool onlyData);
   DBCatalogList GetNode(HBAbstractKey const& path) const;
+  bool IsReadInPlace(HBAbstractKey const& list) const;
   void BeginData(HBPosition const& stored);
   bool StoreData(HBPosition const& target) const;
   bool StoreMembers(HBPosition const& target) const;

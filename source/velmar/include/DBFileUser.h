@@ -101,11 +101,12 @@ public:
   // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile.
   DBError Copy(UniversalPath const& destination);
   DBError CopyCompressed(UniversalPath const& destination, bool clone);
-  // Give back the room of what was deleted, and put the pages in order. Others wait meanwhile, if they change anything.
+  // Give back the room of what was deleted, and put the pages in order. Others wait meanwhile, if they change anything: this
+  // takes full access (9).
   DBError Compact();
   DBError Optimize();
   // Keeps others from changing the file, and leaves it on the disk as a clean close would. 5: it is paused already, or
-  // not when it is to be resumed; 9: its user may not copy it. The lock is a DBLockType; the time is in seconds.
+  // not when it is to be resumed; 9: its user has no full access. The lock is a DBLockType; the time is in seconds.
   DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
   DBError Resume();
   // Puts in order what a damaged file has left, once it was made anew (DBDamagedFile). Takes full access; the log tells the
@@ -216,7 +217,7 @@ public:
   virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
   unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
-  virtual DBPrivileges const* GetPrivileges() const { return mPrivileges.get(); }
+  virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
   // Those of an account; without one there are none.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
   // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
@@ -353,6 +354,7 @@ private:
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   bool IsForeignReference(HBAbstractKey const& reference) const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias) const;
+  void FollowOwnAccount() const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
   // Hands over what it holds of the other files, or of one of them.
@@ -384,10 +386,11 @@ private:
   std::unique_ptr<DBPrivileges> mPrivileges;
   DateTime mTimeLastAuthenticated;
   std::int32_t mAuthStatus = 0;
+  mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
   mutable std::unique_ptr<unistringSecure> mUpdatedPassword;
   std::unique_ptr<DBLock> mNotifyLock;
   std::unique_ptr<DBLock> mPauseLock;  // while it is paused
-  std::atomic<std::uint32_t> mLocalSchemaVersion{0};
+  mutable std::atomic<std::uint32_t> mLocalSchemaVersion{0};
   std::atomic<std::uint32_t> mSeenSchemaVersion{0};  // the file's, when it last forgot everything
   mutable DocumentPrefs mPreferences;
   mutable std::atomic<bool> mLangOptionsChecked{false};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -56,7 +57,7 @@ public:
   // 212: not the password, or the file keeps none; 210: disabled; 211: the right one, but it has expired.
   DBError TestQNPassword(unistring const& password, bool ignoreDisabled) const;
   // 206: the user may not; 208: too short, with a DBMinPassLengthError; 209: it is the same; 11: too long.
-  // `ownChange` is what users do with their own passwords.
+  // `ownChange` is what users do with their own passwords, unless somebody else has changed them since their login.
   DBError SetPassword(unistring const& password, bool ownChange);
   bool GetDBPassword(DBPassword& password) const;
   void SetDBPassword(DBPassword const& password);
@@ -105,7 +106,8 @@ private:
   DBError SetPasswordData(unistring const& password);
   void UpdateCRC();
 
-  int mFormerType = -1;  // before this edit changed it
+  int mFormerType = -1;                           // before this edit changed it
+  std::unique_ptr<unistringSecure> mOwnPassword;  // that the user of the file has given himself in this edit
 };
 
 // The accounts of a file, and the login that it uses by itself.

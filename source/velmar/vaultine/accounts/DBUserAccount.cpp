@@ -81,6 +81,7 @@ bool DBUserAccount::HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& 
 DBError DBUserAccount::Open(bool ignoreCheckOut) {
   if (!HasSufficientAccess() && !(GetFileUser().GetUserAccountKey() == GetKey()))
     return kErrorNeedsFullAccess;
+  mOwnPassword.reset();
   return DBCatalogMember::Open(ignoreCheckOut);
 }
 
@@ -272,6 +273,10 @@ DBError DBUserAccount::SetPassword(unistring const& password, bool ownChange) {
       ownChange ? privileges.HasFileOptions(DBPrivileges::kManageAccounts) : HasSufficientAccess();
   if (!isFree && !privileges.HasFileOptions(DBPrivileges::kChangeOwnPassword)) return kErrorFixedPassword;
   if (!IsOpen()) return kErrorNotOpenForChange;
+  bool const isOwn = GetFileUser().GetUserAccountKey() == GetKey();
+  // A password may have been changed because somebody else knows it, who is still logged in with it.
+  if (!isFree && isOwn && !mOwnPassword && !MatchPasswordData(GetFileUser().GetUpdatedPassword()))
+    return kErrorFixedPassword;
   std::size_t const length = Unicode::CountGraphemes(password);
   if (length > kMaxNameLength) return kErrorInvalidName;
   if (!isFree) {
@@ -282,7 +287,10 @@ DBError DBUserAccount::SetPassword(unistring const& password, bool ownChange) {
   if (DBError const error = SetPasswordData(password); error != 0) return error;
   DateTime status = DateTime::Now();
   status.microsecond = GetStatusInfo().microsecond;
-  if (GetFileUser().GetUserAccountKey() == GetKey()) status.microsecond &= ~kForceExpire;
+  if (isOwn) {
+    status.microsecond &= ~kForceExpire;
+    mOwnPassword = std::make_unique<unistringSecure>(password);
+  }
   SetStatusInfo(status);
   if (WasOtherType()) mFormerType = -1;
   return 0;
@@ -317,8 +325,10 @@ DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {
   } else if (WasOtherType()) {
     error = SetPasswordData({});
   }
-  if (error == 0) UpdateCRC();
-  return error;
+  if (error != 0) return error;
+  UpdateCRC();
+  if (mOwnPassword) GetFileUser().SetUpdatedPassword(mOwnPassword->Get());
+  return 0;
 }
 
 CRC DBUserAccount::ComputeCRC() const {

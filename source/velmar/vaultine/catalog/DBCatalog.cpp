@@ -176,14 +176,13 @@ std::vector<HBSerialKey<7>> DBCatalog::GetChangedMembers(bool deleted) const {
   return keys;
 }
 
-namespace {
-
-// Lists that may be long are read where they lie; see DBCatalogList.h.
-bool IsReadInPlace(HBAbstractKey const& list) {
-  return list == KNameList || list == KCustomList || list == KTypeList || list == KList || list == KGlobal;
+// Lists that may be long are read where they lie; see DBCatalogList.h. Catalogs without an order may keep something else
+// under its key.
+bool DBCatalog::IsReadInPlace(HBAbstractKey const& list) const {
+  return list == KList || list == KGlobal ||
+         std::any_of(mOrderings.begin(), mOrderings.end(),
+                     [&](DBMemberOrdering const* ordering) { return list == ordering->GetOrderedListKey(); });
 }
-
-}  // namespace
 
 // An edit begins with the small values of the catalog's data.
 void DBCatalog::BeginData(HBPosition const& stored) {

@@ -228,9 +228,9 @@ DBError DBFileUser::Optimize() {
   return error;
 }
 
-// Others can't change anything meanwhile, as while somebody copies the file.
+// Others can't change anything until he resumes it.
 DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
-  if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
+  if (!HasGlobalAccess()) return kErrorAccessDenied;
   if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kErrorNotPossible;
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));

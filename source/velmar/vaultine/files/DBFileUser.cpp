@@ -326,7 +326,8 @@ void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> cons
 
 bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
   // Its own change, which no message has told: others lose a right at once, whether or not they ask for news.
-  if (mFile && !deleteFromTempFile && path.Contains(KPrivileges)) mFile->TouchRights();
+  bool const isOfRights = path.Contains(KPrivileges) || path.Contains(KUserAccounts);
+  if (mFile && !deleteFromTempFile && isOfRights) mFile->TouchRights();
   ForgetCatalogs(path);
   if (deleteFromTempFile && IsRemote()) {
     HBPosition copies(mTempFile.get(), KNull);
@@ -420,6 +421,25 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
 bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
 
 DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
+DBPrivileges const* DBFileUser::GetPrivileges() const {
+  if (mFile && mSeenRightsVersion.load(std::memory_order_relaxed) != mFile->GetRightsVersion())
+    FollowOwnAccount();
+  return mPrivileges.get();
+}
+
+// One that has gone or is disabled has no rights.
+void DBFileUser::FollowOwnAccount() const {
+  bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
+  if (!mPrivileges || mAuthStatus != 0 || isOfHost) return;
+  std::uint32_t const version = mFile->GetRightsVersion();
+  if (mSeenRightsVersion.exchange(version, std::memory_order_relaxed) == version) return;
+  DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
+  HBSerialKey<7> const set = account.IsEnabled() ? account.GetPrivilegesKey() : HBSerialKey<7>(KUnknown);
+  if (set == mPrivileges->GetKey()) return;
+  mPrivileges->SetKey(set);
+  mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+}
+
   if (cursorFlags & DBCursor::kIgnorePrivileges) return kCursorIgnoresPrivileges;
   if (DBSessionInfo::Get().hasAccessOverride) return kAccessFormula;
   if (mHasFullAccess) return kEngineWork;

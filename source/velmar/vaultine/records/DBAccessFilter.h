@@ -7,26 +7,28 @@
 
 namespace Velmar {
 
-// Takes those records out of a list that the formula of a privilege set hides.
+// Takes those records out of a list that a privilege set hides.
 class DBAccessFilter : public DBRowFilter {
 public:
-  // Null when no formula decides.
+  // Null when it hides none.
   static std::unique_ptr<DBRowFilter> Make(DBFileUser& fileUser, HBSerialKey<5> const& table) {
     DBAccess const access(fileUser, fileUser.GetTableProxy(table).GetTableKey());
-    if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows) return nullptr;
+    if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows) return nullptr;
     return std::make_unique<DBAccessFilter>(fileUser, table, access);
   }
   DBAccessFilter(DBFileUser& fileUser, HBSerialKey<5> const& table, DBAccess const& access)
       : mAccess(access), mCursor(fileUser, table) {}
 
   void Narrow(DBAbstractRidList& rows) override {
-    DBCalcFormula const* const formula = mAccess.GetAccessFilter(DBAccess::kView);
-    if (!formula) return;
     DBFileUser& fileUser = mCursor.GetFileUser();
-    DBFilterCalc filter(fileUser, *formula);
     DBTempRidList created(fileUser);
     DBAccess::AddCreatedRows(fileUser, mCursor.GetBaseTableKey(), created);
-    DBPortalFilter::KeepPossible(mCursor, filter, rows, &created);
+    if (DBCalcFormula const* const formula = mAccess.GetAccessFilter(DBAccess::kView)) {
+      DBFilterCalc filter(fileUser, *formula);
+      DBPortalFilter::KeepPossible(mCursor, filter, rows, &created);
+    } else {
+      rows.AndRids(created);
+    }
   }
 
   bool Admits(HBSerialKey<9> const& row) override {

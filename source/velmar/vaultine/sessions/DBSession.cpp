@@ -218,8 +218,8 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     LockMutex const lock(mOpeningMutex);  // an opening finds the file user before this, or not at all
     fileUser.SetIsValid(false);
   }
-  if (fileUser.InitiatedSharing()) {
-    // Those of other sessions keep the file; it is shared as long as they have it.
+  // Where other sessions keep the file it stays shared as long as they have it.
+  if (fileUser.InitiatedSharing() && fileUser.IsExclusive()) {
     if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) return error;
   }
   if (fileUser.IsExclusive()) {

@@ -20,11 +20,14 @@ bool IsWrongGuess(DBError const& error) {
          error == kErrorAccountInactive;
 }
 
-// With the rights of the account alone.
-DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& password) {
+// With the rights of the account alone, for who has shown that he knows its password.
+DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, unistring const& known,
+                       unistring const& password) {
   HBKey<15> const former(fileUser.GetUserAccountKey());
+  unistringSecure const formerPassword(fileUser.GetUpdatedPassword());
   bool const hadAll = fileUser.GetAllAccess() == DBFileUser::kFullAccessSet;
   fileUser.SetPrivileges(accountKey, false);
+  fileUser.SetUpdatedPassword(known);
   DBUserAccount account(fileUser.GetUserAccountCatalog(), accountKey);
   DBError error = account.Open();
   if (error == 0) {
@@ -36,6 +39,7 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
     }
   }
   fileUser.SetPrivileges(former, hadAll);  // it still has to log in
+  fileUser.SetUpdatedPassword(formerPassword.Get());
   return error;
 }
 
@@ -60,7 +64,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
     if (newPassword) {
       if (error != 0 && error != kErrorPasswordExpired) return error;
-      error = ChangePassword(fileUser, account, *newPassword);
+      error = ChangePassword(fileUser, account, credentials.GetPassword(), *newPassword);
     }
   }
   if (external && type != DBAuthenticationInfo::kGuest)
@@ -147,7 +151,7 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
     if (!extension.empty()) credentials.SetPrivilegeExtension(extension);
     error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
     if (error == 0) {
-      if (newPassword) fileUser.SetUpdatedPassword(*newPassword);
+      fileUser.SetUpdatedPassword(newPassword ? newPassword->Get() : credentials.GetPassword());
       fileUser.mCredentials = credentials;
       break;
     }
@@ -173,7 +177,10 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     DBAuthenticationInfo credentials(given);
     credentials.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
     error = LoginFileUser(*this, credentials, account, nullptr);
-    if (error == 0) mCredentials = credentials;
+    if (error == 0) {
+      mCredentials = credentials;
+      SetUpdatedPassword(credentials.GetPassword());
+    }
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
