@@ -305,41 +305,45 @@ TEST_F(DBRelatedFindTest, RequestsHaveRelatedRecords) {
   EXPECT_FALSE(DBRelatedSet::Create(request, sales.alias)->CanCreateRelated());
 }
 
-// Every kind of comparison gives what nested loops over all records give.
+// Every kind of comparison gives what nested loops over all records give, also of texts that differ behind what an index
+// has of them.
 TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
   std::mt19937 random(5);
-  std::vector<Record> left;
-  std::vector<Record> right;
-  auto const makeNumber = [&] {
-    return FixPt(static_cast<std::int64_t>(random() % 20)).AsUnistring(Locale(Locale::kExact));
-  };
-  for (int i = 0; i < 40; ++i) left.push_back({{u"c", makeNumber()}});
-  for (int i = 0; i < 60; ++i) right.push_back({{i % 3 ? u"x" : u"y", makeNumber()}});
-  for (int type = 0; type <= static_cast<int>(DBJoinPred::kJoinGreaterOrEqual); ++type) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    unistring const number = FixPt(type).AsUnistring(Locale(Locale::kExact));
-    customers = AddTable(schema, (u"L" + number).c_str(), {{u"Name", kDataText}, {u"Limit", kDataNumber}});
-    sales = AddTable(schema, (u"R" + number).c_str(), {{u"Who", kDataText}, {u"Sum", kDataNumber}});
-    Relate(schema, customers, sales, {{u"Limit", u"Sum", static_cast<DBJoinPred::Type>(type)}});
-    ASSERT_EQ(schema.Commit(), 0);
-    AddRecords(customers, {u"Name", u"Limit"}, left);
-    AddRecords(sales, {u"Who", u"Sum"}, right);
-    Rows expected;
-    auto const value = [](Record const& record) { return std::stoi(record.values[1].ToUTF8()); };
-    for (std::size_t l = 0; l < left.size(); ++l) {
-      for (Record const& other : right) {
-        int const a = value(left[l]);
-        int const b = value(other);
-        bool const related[] = {a == b, a != b, a<b, a <= b, a> b, a >= b};
-        if (other.values[0] == u"y" && b < 8 && related[type]) expected.insert(l + 1);
+  auto const makeNumber = [&] { return unistring::FromASCII(std::to_string(10 + random() % 20)); };
+  int tables = 0;
+  for (unistring const& beginning : {unistring(), unistring(150, u'x')}) {
+    DBDataType const kind = beginning.empty() ? kDataNumber : kDataText;
+    std::vector<Record> left;
+    std::vector<Record> right;
+    for (int i = 0; i < 40; ++i) left.push_back({{u"c", beginning + makeNumber()}});
+    for (int i = 0; i < 60; ++i) right.push_back({{i % 3 ? u"x" : u"y", beginning + makeNumber()}});
+    for (int type = 0; type <= static_cast<int>(DBJoinPred::kJoinGreaterOrEqual); ++type) {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      unistring const number = unistring::FromASCII(std::to_string(++tables));
+      customers = AddTable(schema, (u"L" + number).c_str(), {{u"Name", kDataText}, {u"Limit", kind}});
+      sales = AddTable(schema, (u"R" + number).c_str(), {{u"Who", kDataText}, {u"Sum", kind}});
+      Relate(schema, customers, sales, {{u"Limit", u"Sum", static_cast<DBJoinPred::Type>(type)}});
+      ASSERT_EQ(schema.Commit(), 0);
+      AddRecords(customers, {u"Name", u"Limit"}, left);
+      AddRecords(sales, {u"Who", u"Sum"}, right);
+      Rows expected;
+      for (std::size_t l = 0; l < left.size(); ++l) {
+        for (Record const& other : right) {
+          unistring const& a = left[l].values[1];
+          unistring const& b = other.values[1];
+          bool const related[] = {a == b, a != b, a<b, a <= b, a> b, a >= b};
+          if (other.values[0] == u"y" && b < beginning + u"18" && related[type]) expected.insert(l + 1);
+        }
       }
+      unistring const table = u"R" + number;
+      unistring const least = u"<" + beginning + u"18";
+      EXPECT_EQ(
+          Find(customers, {{(table + u"::Who").c_str(), u"y"}, {(table + u"::Sum").c_str(), least.c_str()}},
+               expected.empty() ? 401 : 0),
+          expected)
+          << type;
     }
-    unistring const table = u"R" + number;
-    EXPECT_EQ(Find(customers, {{(table + u"::Who").c_str(), u"y"}, {(table + u"::Sum").c_str(), u"<8"}},
-                   expected.empty() ? 401 : 0),
-              expected)
-        << type;
   }
 }
 
@@ -459,6 +463,9 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   DBAccess some(all);
   some.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
   set.SetTableAccess(sales.base, some);
+  DBAccess none(all);
+  none.SetRowAccessLevel(DBAccess::kView, DBAccess::kNoRows);
+  set.SetTableAccess(items.base, none);
   ASSERT_EQ(set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(u"Paid = \"yes\""), Locale()),
             0);
   ASSERT_EQ(set.Commit(), 0);
@@ -473,6 +480,10 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (Rows{1}));
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"<100"}}, 401), Rows{});
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}), (Rows{1, 2, 3, 4}));
+  // Not even how many there are where he sees none at all.
+  DBRecordCursor const ann(*file, customers.alias, HBSerialKey<9>(1));
+  EXPECT_EQ(DBRelatedSet::Create(ann, sales.alias)->GetRowCount(), 1);
+  EXPECT_EQ(DBRelatedSet::Create(ann, items.alias)->GetRowCount(), 0);
   DBRequestCursor request(DBRequestSet::Create(*file, customers.alias));
   DBTransaction transaction;
   ASSERT_EQ(request.Create(transaction), 0);
@@ -480,10 +491,6 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
                     FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Limit"));
   DBField const field(file->GetTableProxy(customers.base).GetFieldCatalog(), limit.GetFieldKey());
   DBData value;
-  // Not even how many there are where he sees none at all.
-  DBRecordCursor const ann(*file, customers.alias, HBSerialKey<9>(1));
-  EXPECT_EQ(DBRelatedSet::Create(ann, sales.alias)->GetRowCount(), 1);
-  EXPECT_EQ(DBRelatedSet::Create(ann, items.alias)->GetRowCount(), 0);
   static_cast<void>(value.SetAsText(u"50", file->GetLocale(), kDataNumber));
   EXPECT_EQ(request.PutData(transaction, value, limit, field), 201);
   // An index does not tell either.

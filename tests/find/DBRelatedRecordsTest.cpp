@@ -171,6 +171,7 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortTheirRecords) {
   for (char16_t const* const sum : {u"1", u"3", u"2"}) Add(sales, {{u"Who", u"Bob"}, {u"Sum", sum}});
   Change(*file, sales, 4, {{u"Sum", u"5"}});
   EXPECT_EQ(Read(customers, bob, u"All"), "5\r3\r2");
+  EXPECT_EQ(Evaluate(customers, ann, u"Lookup ( Sales::Sum )"), "30");
 }
 
 // Also those that others make and delete while a transaction has records of its own.

@@ -1,6 +1,8 @@
 #include "vaultine/find/DBJoin.h"
 
 #include <algorithm>
+#include <optional>
+#include <span>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -25,6 +27,13 @@ namespace {
 
 constexpr int kJoinTask = 138;
 
+bool IsEquality(DBJoinPred::Type type) noexcept {
+  return type == DBJoinPred::kJoinEqual || type == DBJoinPred::kJoinNotEqual;
+}
+bool IsBelow(DBJoinPred::Type type) noexcept {
+  return type == DBJoinPred::kJoinLessThan || type == DBJoinPred::kJoinLessOrEqual;
+}
+
 }  // namespace
 
 HBKey<220> DBJoin::MakeKey(std::string_view bytes) noexcept {
@@ -38,34 +47,33 @@ bool DBJoin::IsMatchable(std::string_view key) noexcept {
          static_cast<unsigned char>(key[0]) < 0xFE;
 }
 
-// Makes the keys by which records are looked for out of the values of one match field.
+// Makes what records are looked for by out of the values of one match field.
 class DBJoin::MatchKeys {
 public:
   explicit MatchKeys(DBField const& wanted)
       : mWanted(wanted), mKeys(wanted, 1 << DBIndexTree::kByValue, wanted.GetFileUser().GetLocale()) {}
 
   void Clear() noexcept { mKeys.Clear(); }
-  // Those values whose keys are cut may be wanted themselves.
-  void Add(DBData const& value, std::vector<unistring>* longValues) {
+  void Add(DBData const& value, Given& given) {
     mKeys.Add(value);
-    if (longValues && mWanted.GetDataType() == kDataText) AddLongValues(value, *longValues);
+    if (mWanted.GetDataType() == kDataText) AddLongTexts(value, given.longTexts);
   }
-  void AppendTo(Keys& keys, bool withCutOnes) const {
+  void AppendTo(Keys& keys) const {
     mKeys.Any([&](std::string_view key) {
-      if (IsMatchable(key) && (withCutOnes || !DBFinderByRows::MayBeCut(key))) keys.emplace_back(key);
+      if (IsMatchable(key) && !DBFinderByRows::MayBeCut(key)) keys.emplace_back(key);
       return false;
     });
   }
 
 private:
-  void AddLongValues(DBData const& value, std::vector<unistring>& longValues) {
+  void AddLongTexts(DBData const& value, std::vector<unistring>& longTexts) {
     constexpr std::size_t kSurelyWhole = 20;
     std::u16string_view const text = value.GetAsText().View();
     if (text.size() <= kSurelyWhole) return;
     HBKey<220> key;
     for (TextIterator values(text, value.GetLocale()); values.GetNextValue();) {
       DBMetaTree::MakeIndexKey(key, TextBuffer(values.GetValueView()), mWanted);
-      if (DBFinderByRows::MayBeCut(key)) longValues.push_back(values.GetValue());
+      if (DBFinderByRows::MayBeCut(key)) longTexts.push_back(values.GetValue());
     }
   }
 
@@ -83,14 +91,14 @@ public:
         mValues(cursor, reader, DBFieldSpec(join.mStep.from, predicate.given), mGiven, join.mRepetition),
         mKeys(mWanted) {}
 
-  // Adds the keys of the row where the reader is, and those values whose keys were cut.
-  DBError Read(Keys& keys, std::vector<unistring>* longValues) {
+  // Adds what the row has where the reader is.
+  DBError Read(Given& given) {
     mKeys.Clear();
     mValues.Any([&](DBData const& value) {
-      mKeys.Add(value, longValues);
+      mKeys.Add(value, given);
       return false;
     });
-    mKeys.AppendTo(keys, !longValues);
+    mKeys.AppendTo(given.keys);
     return mValues.GetError();
   }
 
@@ -169,8 +177,9 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
   result.Clear();
   if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
   if (!mStep.takesAll && !mIsUnrestricted && IsHidden()) return 0;
-  std::vector<Keys> keys;
+  std::vector<Given> all;
   for (Predicate const& predicate : mStep.predicates) {
+    Given& values = all.emplace_back();
     DBField const given(mFileUser.GetTableProxy(mStep.from).GetFieldCatalog(), predicate.given);
     DBField const wanted(mFileUser.GetTableProxy(mStep.to).GetFieldCatalog(), predicate.wanted);
     MatchKeys matchKeys(wanted);
@@ -179,11 +188,11 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
          ++repetition) {
       DBTempDataPtr value;
       if (request.GetData(*value, DBFieldSpec(mStep.from, predicate.given, repetition), given) == 0)
-        matchKeys.Add(*value, nullptr);
+        matchKeys.Add(*value, values);
     }
-    matchKeys.AppendTo(keys.emplace_back(), true);
+    matchKeys.AppendTo(values.keys);
   }
-  DBError const error = AddRelated(result, keys, task);
+  DBError const error = AddRelated(result, all, task);
   if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
   return error;
 }
@@ -220,18 +229,18 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   DBRowReader reader(cursor);
   Projection projection(*this, mStep.predicates[0], cursor, reader);
-  Keys keys;
-  std::vector<unistring> longValues;
+  Given given;
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
-    if (projection.Read(keys, &longValues) == kErrorFileClosed) return kErrorFileClosed;
-    if (keys.size() >= kMostKeys) error = FindKeys(result, keys, task);
+    if (projection.Read(given) == kErrorFileClosed) return kErrorFileClosed;
+    if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, task);
     if (!task.Continue()) error = task.GetError();
   }
-  if (error == 0) error = FindKeys(result, keys, task);
-  for (unistring const& value : longValues) {
-    if (error == 0) error = FindLongValue(result, value, task);
+  if (error == 0) error = FindKeys(result, given.keys, task);
+  DBAbstractRidList& all = mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
+  for (unistring const& text : given.longTexts) {
+    if (error == 0) error = AddMatches(result, all, mStep.predicates[0], text, task);
   }
   return error;
 }
@@ -259,8 +268,7 @@ struct DBJoin::Few : DBRelationWay::Prepared {
   MatchKeys matchKeys;
   HBPosition index;
   DBIndexEntries entries;
-  Keys keys;
-  std::vector<unistring> longValues;
+  Given values;
 };
 
 // Nearly always one record leads to a few, and the index names them: then no other lists are needed. False when
@@ -278,15 +286,14 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   Few& few = static_cast<Few&>(*prepared);
   DBTempDataPtr value;
   if (few.given.GetMaxRepetitions() != 1 || record.GetData(*value, few.spec, few.given) != 0) return false;
-  few.keys.clear();
-  few.longValues.clear();
+  few.values.Clear();
   few.matchKeys.Clear();
-  few.matchKeys.Add(*value, &few.longValues);
-  few.matchKeys.AppendTo(few.keys, false);
-  if (!few.longValues.empty()) return false;
+  few.matchKeys.Add(*value, few.values);
+  few.matchKeys.AppendTo(few.values.keys);
+  if (!few.values.longTexts.empty()) return false;
   result.Clear();
   DBAbstractRidList& all = table.GetMasterRecList();
-  for (std::string const& key : few.keys) {
+  for (std::string const& key : few.values.keys) {
     if (few.entries.Find(MakeKey(key))) {
       if (!few.entries.HasAllRows()) return false;
       for (std::uint64_t const found : few.entries.GetRows()) {
@@ -346,22 +353,6 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
   return error;
 }
 
-DBError DBJoin::FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task) {
-  DBFieldSpec const spec(mStep.to, mStep.predicates[0].wanted);
-  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
-  HBKey<220> key;
-  DBMetaTree::MakeIndexKey(key, TextBuffer(text), DBField(table.GetFieldCatalog(), spec.GetFieldKey()));
-  DBFinder finder(spec, key, key);
-  finder.SetOptions(DBFinder::kIncludeBegin | DBFinder::kIncludeEnd);
-  finder.SetBeginText(text);
-  finder.SetEndText(text, false);
-  finder.SetIgnoresPrivileges(mIsUnrestricted);
-  DBTempRidList found(mFileUser);
-  DBError const error = finder.Find(mFileUser, found, table.GetMasterRecList(), task);
-  result.OrRids(found);
-  return error;
-}
-
 // --- Everything else ---------------------------------------------------------------------------------------
 
 DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
@@ -371,15 +362,15 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   std::vector<std::unique_ptr<Projection>> projections;
   for (Predicate const& predicate : mStep.predicates)
     projections.push_back(std::make_unique<Projection>(*this, predicate, cursor, reader));
-  std::vector<Keys> keys(mStep.predicates.size());
+  std::vector<Given> given(mStep.predicates.size());
   DBRowWalk walk(reader, rows);
   for (std::uint64_t row = 0; walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
-    for (std::size_t i = 0; i < keys.size(); ++i) {
-      keys[i].clear();
-      if (projections[i]->Read(keys[i], nullptr) != 0) keys[i].clear();
+    for (std::size_t i = 0; i < given.size(); ++i) {
+      given[i].Clear();
+      if (projections[i]->Read(given[i]) != 0) given[i].Clear();
     }
-    if (DBError const error = AddRelated(result, keys, task); error != 0) return error;
+    if (DBError const error = AddRelated(result, given, task); error != 0) return error;
   }
   return 0;
 }
@@ -400,20 +391,20 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
-  std::vector<Keys> keys(step.predicates.size());
+  std::vector<Given> given(step.predicates.size());
   HBPosition fields;
   HBPosition values;
   DBError error;
   for (HBKey<255> row; error == 0 && projected.GetNext(row) != HBPosition::kNoNode;) {
     if (!fields.GetAnchor(projected, row)) continue;
-    for (std::size_t i = 0; i < keys.size(); ++i) {
-      keys[i].clear();
+    for (std::size_t i = 0; i < given.size(); ++i) {
+      given[i].Clear();
       if (!values.GetAnchor(fields, step.predicates[i].given)) continue;
       values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
-        keys[i].emplace_back(DBFinderByRows::GetBytes(key));
+        given[i].keys.emplace_back(DBFinderByRows::GetBytes(key));
       });
     }
-    error = task.Continue() ? join.AddRelated(result, keys, task) : DBError(task.GetError());
+    error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
   }
   if (error != 0) {
     result.Clear();
@@ -426,58 +417,99 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
 
 // Rows with the same values are related to the same ones, which are looked for once. A row without a value is
 // related to nothing.
-DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Keys> const& keys, Task& task) {
+DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task) {
   std::string values;
-  for (Keys const& one : keys) {
-    if (one.empty()) return 0;
-    for (std::string const& key : one) values.append(1, static_cast<char>(key.size())).append(key);
-    values.append(1, '\0');
+  auto const append = [&](void const* bytes, std::size_t count) {
+    auto const size = static_cast<std::uint32_t>(count);
+    values.append(reinterpret_cast<char const*>(&size), sizeof size);
+    values.append(static_cast<char const*>(bytes), count);
+  };
+  for (Given const& one : given) {
+    if (one.IsEmpty()) return 0;
+    for (std::string const& key : one.keys) append(key.data(), key.size());
+    append(nullptr, 0);
+    for (unistring const& text : one.longTexts) append(text.data(), text.size() * sizeof text[0]);
+    append(nullptr, 0);
   }
   if (!mKnown.insert(values).second) return 0;
   DBTempRidList related(mFileUser);
-  related.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
-  for (std::size_t i = 0; i < keys.size() && !related.IsClear(); ++i) {
+  DBAbstractRidList* base = &mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
+  for (std::size_t i = 0; i < given.size(); ++i) {
     DBTempRidList fewer(mFileUser);
-    if (DBError const error = FindPredicate(fewer, related, mStep.predicates[i], keys[i], task); error != 0)
+    if (DBError const error = FindPredicate(fewer, *base, mStep.predicates[i], given[i], task); error != 0)
       return error;
     related.Take(fewer);
+    if (related.IsClear()) return 0;
+    base = &related;
   }
-  result.OrRids(related);
+  result.OrRids(*base);
   return 0;
 }
 
 // Any value of the row will do, but a row that shall differ must differ from all of them.
 DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
-                              Keys const& keys, Task& task) {
-  DBFieldSpec const spec(mStep.to, predicate.wanted);
-  if (predicate.type == DBJoinPred::kJoinEqual || predicate.type == DBJoinPred::kJoinNotEqual) {
-    DBTempRidList equal(mFileUser);
-    for (std::string const& key : keys) {
-      DBFinder finder(spec, DBFinder::kIndexMatch);
-      finder.SetBeginKey(MakeKey(key));
-      finder.SetIgnoresPrivileges(mIsUnrestricted);
-      DBTempRidList found(mFileUser);
-      if (DBError const error = finder.Find(mFileUser, found, base, task); error != 0) return error;
-      equal.OrRids(found);
-    }
-    if (predicate.type == DBJoinPred::kJoinEqual) {
-      result.Take(equal);
-    } else {
-      result.DiffRids(base, equal);
-    }
-    return 0;
+                              Given const& given, Task& task) {
+  std::span<std::string const> keys = given.keys;
+  if (!IsEquality(predicate.type) && !keys.empty()) {  // the outermost one takes what the others take
+    auto const [least, greatest] = std::minmax_element(keys.begin(), keys.end());
+    keys = {IsBelow(predicate.type) ? &*greatest : &*least, 1};
   }
-  bool const isBelow =
-      predicate.type == DBJoinPred::kJoinLessThan || predicate.type == DBJoinPred::kJoinLessOrEqual;
-  bool const isIncluded =
-      predicate.type == DBJoinPred::kJoinLessOrEqual || predicate.type == DBJoinPred::kJoinGreaterOrEqual;
-  HBKey<220> const end = MakeKey(isBelow ? *std::max_element(keys.begin(), keys.end())
-                                         : *std::min_element(keys.begin(), keys.end()));
-  DBFinder finder(spec, isBelow ? HBKey<220>(DBMetaTree::KNullEntry) : end,
-                  isBelow ? end : HBKey<220>(DBMetaTree::KInvalidEntry));
-  finder.SetIgnoresPrivileges(mIsUnrestricted);
-  if (isIncluded) finder.SetOptions(isBelow ? DBFinder::kIncludeEnd : DBFinder::kIncludeBegin);
-  return finder.Find(mFileUser, result, base, task);
+  DBTempRidList found(mFileUser);
+  DBError error;
+  for (std::string const& key : keys) {
+    if (error == 0) error = AddMatches(found, base, predicate, MakeKey(key), nullptr, task);
+  }
+  for (unistring const& text : given.longTexts) {
+    if (error == 0) error = AddMatches(found, base, predicate, text, task);
+  }
+  if (predicate.type == DBJoinPred::kJoinNotEqual) {
+    result.DiffRids(base, found);
+  } else {
+    result.Take(found);
+  }
+  return error;
+}
+
+DBError DBJoin::AddMatches(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                           unistring const& text, Task& task) {
+  DBField const wanted(mFileUser.GetTableProxy(mStep.to).GetFieldCatalog(), predicate.wanted);
+  HBKey<220> key;
+  DBMetaTree::MakeIndexKey(key, TextBuffer(text), wanted);
+  return AddMatches(result, base, predicate, key, &text, task);
+}
+
+// Those that are to differ are found as equal ones. With a text its key has been cut, and finds others, too.
+DBError DBJoin::AddMatches(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                           HBKey<220> const& key, unistring const* text, Task& task) {
+  DBFieldSpec const spec(mStep.to, predicate.wanted);
+  bool const hasBegin = !IsBelow(predicate.type);
+  bool const hasEnd = IsBelow(predicate.type) || IsEquality(predicate.type);
+  bool const takesEqual = IsEquality(predicate.type) || predicate.type == DBJoinPred::kJoinLessOrEqual ||
+                          predicate.type == DBJoinPred::kJoinGreaterOrEqual;
+  std::optional<DBFinder> finder;
+  if (IsEquality(predicate.type) && !text) {
+    finder.emplace(spec, DBFinder::kIndexMatch);
+    finder->SetBeginKey(key);
+  } else {
+    finder.emplace(spec, hasBegin ? key : HBKey<220>(DBMetaTree::KNullEntry),
+                   hasEnd ? key : HBKey<220>(DBMetaTree::KInvalidEntry));
+    if (takesEqual && hasBegin) finder->AddOptions(DBFinder::kIncludeBegin);
+    if (takesEqual && hasEnd) finder->AddOptions(DBFinder::kIncludeEnd);
+    if (text && hasBegin) finder->SetBeginText(*text);
+    if (text && hasEnd) finder->SetEndText(*text, false);
+  }
+  finder->SetIgnoresPrivileges(mIsUnrestricted);
+  DBTempRidList found(mFileUser);
+  DBError error;
+  if (constexpr std::int64_t kFew = 4; base.GetCount() < kFew) {
+    // An index may have the value of half the table.
+    DBField const field(mFileUser.GetTableProxy(mStep.to).GetFieldCatalog(), predicate.wanted);
+    error = DBFinderByRows(*finder, mFileUser, field).Find(found, base, task);
+  } else {
+    error = finder->Find(mFileUser, found, base, task);
+  }
+  result.OrRids(found);
+  return error;
 }
 
 }  // namespace Velmar

@@ -44,7 +44,17 @@ public:
 
 private:
   using Predicate = DBRelationWay::Predicate;
-  using Keys = std::vector<std::string>;  // of one field of one row, in their order
+  using Keys = std::vector<std::string>;  // in their order
+  // What a match field has. Where the key of a text would be cut, the text itself stands for it.
+  struct Given {
+    Keys keys;
+    std::vector<unistring> longTexts;
+    bool IsEmpty() const noexcept { return keys.empty() && longTexts.empty(); }
+    void Clear() noexcept {
+      keys.clear();
+      longTexts.clear();
+    }
+  };
 
   class MatchKeys;
   class Projection;
@@ -57,11 +67,14 @@ private:
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Task& task);
-  DBError FindLongValue(DBAbstractRidList& result, unistring const& text, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  DBError AddRelated(DBAbstractRidList& result, std::vector<Keys> const& keys, Task& task);
+  DBError AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task);
   DBError FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
-                        Keys const& keys, Task& task);
+                        Given const& given, Task& task);
+  DBError AddMatches(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                     HBKey<220> const& key, unistring const* text, Task& task);
+  DBError AddMatches(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
+                     unistring const& text, Task& task);
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;

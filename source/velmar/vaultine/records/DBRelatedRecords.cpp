@@ -144,8 +144,8 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, repetition, &error);
   if (error != 0) return error;
-  if (DBRow first; set->GetRowIdList().GetRidAbsolute(1, first)) {
-    row = first.GetKey();
+  if (DBRecordCursor first(set); first.GetNext()) {
+    row = first.GetRowKey();
     return 0;
   }
   if (lookup != kLookupLower && lookup != kLookupHigher) return kErrorNoMatch;
