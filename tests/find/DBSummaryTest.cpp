@@ -115,10 +115,12 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
       {u"SumShare", Def::kFraction, 0, "0.4", "0.7"},
       {u"SumList", Def::kList, 0, "1\r2\r3\r4", "1\r2\r3\r14"},
       {u"SumSoFar", Def::kTotal, Def::kRunning, "10", "20"},
+      {u"SumWeighted", Def::kAverage, Def::kAuxiliary, "", ""},  // all weights are 0
   };
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Weight", kDataNumber}});
     DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
     ASSERT_EQ(fields.Open(), 0);
     for (auto const& wanted : kFields) {
@@ -131,12 +133,14 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
       summary.type = wanted.type;
       summary.flags = wanted.flags;
       summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
+      if (summary.NeedsAuxField()) summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, u"Weight"));
       field.SetSummaryDef(summary);
       ASSERT_EQ(field.Commit(), 0);
     }
     ASSERT_EQ(schema.Commit(), 0);
   }
-  for (char16_t const* const sum : {u"1", u"2", u"3", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  for (char16_t const* const sum : {u"1", u"2", u"3", u"4"})
+    Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}, {u"Weight", u"0"}});
   for (auto const& wanted : kFields)
     EXPECT_EQ(Read(sales, 4, wanted.name), wanted.expected) << unistring(wanted.name).ToUTF8();
   EXPECT_EQ(Read(sales, 2, u"SumSoFar"), "3");

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "DBEvalErrors.h"
+#include "DBExpressionEnv.h"
 #include "Shop.h"
 
 namespace Velmar {
@@ -26,6 +27,31 @@ TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
   EXPECT_EQ(GetOrders(*file), all);
   AddOrder(u"Cleo", u"", u"9");  // the numbers run on
   EXPECT_EQ(GetOrders(*file).back(), "3 Cleo  x 9 = 0");
+}
+
+TEST_F(DBRecordCursorTest, StoredFormulasGiveWhatTypedOnesGive) {
+  struct {
+    char16_t const* name;
+    char16_t const* formula;
+    char const* value;
+  } const cases[] = {{u"A", u"Sum ( Quantity ; Price )", "10"},
+                     {u"B", u"Count ( Quantity ; Day ; Price )", "2"},
+                     {u"C", u"Average ( Quantity ; Price ; 2 )", "4"},
+                     {u"D", u"List ( Customer ; Price )", "Ann\r7"},
+                     {u"E", u"Max ( Quantity ; Price ; 5 )", "7"},
+                     {u"F", u"Max ( \"10\" ; Price )", "10"},
+                     {u"G", u"Min ( \"10\" ; Price )", "7"}};
+  for (auto const& [name, formula, value] : cases) AddFields({{name, kDataText, 0, 0, formula}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
+  DBExpressionEnv env(file.get(), file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+  env.SetCursors(&order, nullptr);
+  for (auto const& [name, formula, value] : cases) {
+    DBData typed;
+    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), typed), 0);
+    EXPECT_EQ(typed.GetAsText().AsUnistring().ToUTF8(), value) << unistring(name).ToUTF8();
+    EXPECT_EQ(Get(order, name), value) << unistring(name).ToUTF8();
+  }
 }
 
 // In the order of the fields, whichever value was entered last.
@@ -55,32 +81,6 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"6"), 0);
   EXPECT_EQ(Get(cursor, u"Twice"), "10");  // it has a value already
   EXPECT_EQ(Get(cursor, u"Always"), "18");
-}
-
-TEST_F(DBRecordCursorTest, RefusesWrongValues) {
-  AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber},
-             {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
-  AddOrder(u"Ann", u"3", u"7");
-  DBTransaction transaction;
-  DBRecordCursor cursor(*file, orders);
-  ASSERT_TRUE(cursor.GetNext());
-  struct {
-    char16_t const* field;
-    char16_t const* value;
-    std::int16_t repetition;
-    int error;
-  } const cases[] = {
-      {u"Day", u"13/45/2020", 1, 500}, {u"Day", u"soon", 1, 500},     {u"Size", u"large", 1, 502},
-      {u"Customer", u"Ann", 2, 111},   {u"Customer", u"Ann", 0, 111}, {u"Total", u"4", 1, 201},
-      {u"Sum", u"4", 1, 201},
-  };
-  for (auto const& c : cases) {
-    SCOPED_TRACE(unistring(c.field).ToUTF8() + " = " + unistring(c.value).ToUTF8());
-    EXPECT_EQ(Put(cursor, transaction, c.field, c.value, c.repetition), c.error);
-  }
-  DBData value;
-  // The day before the first one of the calendar.
-  DBField const day = FieldOf(cursor, u"Day");
   cursor.SetAutoEntryEnabled(false);
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"7"), 0);
   EXPECT_EQ(Get(cursor, u"Always") + " " + Get(cursor, u"Total"), "18 7");
@@ -113,6 +113,32 @@ TEST_F(DBRecordCursorTest, CalculationsReadTheirOwnRecord) {
                 std::to_string(numbers[row][0] * numbers[row][1]));
     }
   }
+}
+
+TEST_F(DBRecordCursorTest, RefusesWrongValues) {
+  AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber},
+             {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  struct {
+    char16_t const* field;
+    char16_t const* value;
+    std::int16_t repetition;
+    int error;
+  } const cases[] = {
+      {u"Day", u"13/45/2020", 1, 500}, {u"Day", u"soon", 1, 500},     {u"Size", u"large", 1, 502},
+      {u"Customer", u"Ann", 2, 111},   {u"Customer", u"Ann", 0, 111}, {u"Total", u"4", 1, 201},
+      {u"Sum", u"4", 1, 201},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(unistring(c.field).ToUTF8() + " = " + unistring(c.value).ToUTF8());
+    EXPECT_EQ(Put(cursor, transaction, c.field, c.value, c.repetition), c.error);
+  }
+  DBData value;
+  // The day before the first one of the calendar.
+  DBField const day = FieldOf(cursor, u"Day");
   value.SetAsNumber(FixPt(0), kDataDate);
   EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, day.GetKey()), day), 500);
   DBFieldSpec const other(orders, FieldOf(cursor, u"Price").GetKey());
@@ -210,6 +236,7 @@ TEST_F(DBRecordCursorTest, WalksItsSet) {
 }
 
 TEST_F(DBRecordCursorTest, CopiesARecord) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
   AddOrder(u"Ann", u"3", u"7");
   DBTransaction transaction;
   DBRecordCursor source(*file, orders);
@@ -224,4 +251,3 @@ TEST_F(DBRecordCursorTest, CopiesARecord) {
 
 }  // namespace
 }  // namespace Velmar
-  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});

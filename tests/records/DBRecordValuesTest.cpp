@@ -313,6 +313,45 @@ TEST_F(DBRecordValuesTest, FormulasFilterRows) {
   }
 }
 
+// For long lists an index chooses first. It must not lose a row that the formula takes.
+TEST_F(DBRecordValuesTest, FormulasChooseAmongManyAsAmongFew) {
+  constexpr int kRows = 150;
+  unistring const folder(120, u'x');
+  char16_t const* const quantities[] = {u"", u"0", u"soon", u"5", u"-1", u"?"};
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (int i = 0; i < kRows; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", folder + (i % 2 ? u"a" : u"b")), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", quantities[i % 6]), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBTableAliasCatalog& names = file->GetTableAliasCatalog();
+  HBPosition place(file->GetTempFile(), KNull);
+  HBKey<2> const key(0x77);
+  for (unistring const& formula : {unistring(u"Quantity = 0"), unistring(u"Quantity < 3"),
+                                   unistring(u"Customer = \"" + folder + u"a\"")}) {
+    ASSERT_EQ(DBCalcFormula::Set(place, key, Text(formula), names.GetFirstTableAliasKey(orders), &names,
+                                 file->GetLocale(), 0),
+              0);
+    DBFilterCalc filter(*file, place, key);
+    DBRidList& all = file->GetTableProxy(orders).GetMasterRecList();
+    DBTempRidList many(*file);
+    many.Copy(all);
+    many.FilterByPortalCalc(*file, orders, &filter);
+    DBTempRidList expected(*file);
+    DBRidListIter rows(all);
+    for (HBSerialKey<9> row; rows.NextRid(row);) {
+      DBTempRidList one(*file);
+      one.Add(row);
+      one.FilterByPortalCalc(*file, orders, &filter);
+      expected.OrRids(one);
+    }
+    EXPECT_FALSE(expected.IsClear());
+    EXPECT_EQ(many.GetCount(), expected.GetCount()) << formula.ToUTF8();
+  }
+}
+
 // Quantity and total of one record come from the same commit, however busy the one who changes them.
 class DBRecordValuesThreadsTest : public Shop {};
 

@@ -1,6 +1,7 @@
 #include "DBFilterCalc.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBCalc.h"
 #include "DBCursor.h"
@@ -85,29 +86,29 @@ bool IsOptimizableFilter(DBFileUser const& fileUser, DBCalc const& node, HBSeria
          IsOptimizableFilter(fileUser, *node.GetOperands()[1], table);
 }
 
-// Where kinds of values meet, formulas have rules of their own, and texts of several lines are in an index under each
-// of these: then all rows may be meant.
-bool IsToldByIndex(DBData const& value, DBField const& field, DBJoinPred::Type type) {
-  if (value.IsEmpty() || value.GetNativeType() != field.GetDataType() || type == DBJoinPred::kJoinNotEqual)
-    return false;
-  if (field.GetDataType() != kDataText) return true;
-  return type == DBJoinPred::kJoinEqual &&
-         field.GetIndexLanguage() == field.GetFileUser().GetLocale().GetType();
-}
-
-// Formulas compare texts without their accents, which follow the letters in a key, behind two zeros.
-DBIndexRange GetRange(DBData const& value, DBField const& field, DBJoinPred::Type type) {
+// The entries of an index that a comparison takes. None where they don't tell: where kinds of values meet, formulas have
+// rules of their own; texts of several lines and fields that repeat have an entry for each value; long texts share one.
+std::optional<DBIndexRange> FindRange(DBData const& value, DBField const& field, DBJoinPred::Type type) {
+  if (value.IsEmpty() || value.GetNativeType() != field.GetDataType() || field.GetMaxRepetitions() != 1 ||
+      type == DBJoinPred::kJoinNotEqual)
+    return {};
   HBKey<220> key;
   if (field.GetDataType() == kDataText) {
+    if (type != DBJoinPred::kJoinEqual ||
+        field.GetIndexLanguage() != field.GetFileUser().GetLocale().GetType() ||
+        !DBMetaTree::MakeLevelOneIndexKey(key, TextBuffer(value.GetAsText().View()), field))
+      return {};
+    // Formulas compare texts without their accents, which follow the letters in a key, behind two zeros.
     constexpr unsigned char kBehindAccents[] = {0, 1};
-    DBMetaTree::MakeLevelOneIndexKey(key, TextBuffer(value.GetAsText().View()), field);
     std::string bytes(reinterpret_cast<char const*>(key.GetKeyString()) + 2, key[1]);
     bytes.append(std::begin(kBehindAccents), std::end(kBehindAccents));
     HBKey<220> end(KNull);
     end.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
-    return {key, end};
+    return DBIndexRange(key, end);
   }
-  DBMetaTree::MakeIndexKey(key, value, field);
+  if (!DBMetaTree::MakeIndexKey(key, value, field) || key == DBMetaTree::KNullEntry ||
+      key == DBMetaTree::KInvalidEntry)
+    return {};
   DBIndexRange range;
   range.SetRangeEnds(type);
   range.SetBeginKey(key);
@@ -115,6 +116,7 @@ DBIndexRange GetRange(DBData const& value, DBField const& field, DBJoinPred::Typ
   return range;
 }
 
+// Rows that may satisfy a comparison, and all that do.
 DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey<5> const& table,
                  DBAbstractRidList& rows) {
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
@@ -124,7 +126,8 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
   DBTempDataPtr value;
   if (!formula || formula->Solve(*value, nullptr, nullptr, nullptr, nullptr, nullptr) != 0)
     return kErrorNotPossible;
-  if (!IsToldByIndex(*value, field, comparison.type)) {
+  std::optional<DBIndexRange> const range = FindRange(*value, field, comparison.type);
+  if (!range) {
     rows.Copy(proxy.GetMasterRecList());
     return 0;
   }
@@ -134,7 +137,16 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
                                      HBSerialKey<5>(field.GetKey()), DBIndexTree::kByValue))
     return kErrorNotPossible;
   Task task(137, Task::kCancellable, 0, 0);
-  return GetRange(*value, field, comparison.type).Find(index, rows, proxy.GetMasterRecList(), task);
+  DBAbstractRidList& all = proxy.GetMasterRecList();
+  DBError error = range->Find(index, rows, all, task);
+  if (field.GetDataType() == kDataText) return error;
+  // What is empty or can't be read as its type lies at the ends of an index. Formulas may take it for 0.
+  for (HBKey<220> const& end : {HBKey<220>(DBMetaTree::KNullEntry), HBKey<220>(DBMetaTree::KInvalidEntry)}) {
+    DBTempRidList others(fileUser);
+    if (error == 0) error = DBIndexRange(end, end).Find(index, others, all, task);
+    rows.OrRids(others);
+  }
+  return error;
 }
 
 DBError FindRows(DBFileUser& fileUser, DBCalc const& node, HBSerialKey<5> const& table,

@@ -288,9 +288,9 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
       Emit(kField, task.target, 0, Add(mFields, node.Get<DBCalc::FieldReference>().field)).flags =
-          task.isReference || opcode == DBCalc::kDBFieldRefOp ? kIsReference
-          : task.isOperand                                    ? kIsOperand
-                                                              : 0;
+          task.isReference ? kIsReference
+          : task.isOperand ? kIsOperand
+                           : 0;
       return true;
     case DBCalc::kDBVarOp:
       if (std::uint32_t place = 0; FindVariable(node, place)) {

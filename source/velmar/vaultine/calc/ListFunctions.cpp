@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
@@ -85,17 +86,16 @@ DBError RightValues(DBArguments const& a) {
 
 DBError FilterValues(DBArguments const& a) {
   Locale const locale = a.GetLocale(0);
-  std::vector<unistring> allowed;
-  for (TextIterator values(a.GetText(1), locale); values.GetNextValue();)
-    allowed.push_back(values.GetValue());
+  auto const isLess = [](unistring const& one, unistring const& other) {
+    return one.CaseInsensitiveCompare(other) < 0;
+  };
+  std::set<unistring, decltype(isLess)> allowed(isLess);
+  for (TextIterator values(a.GetText(1), locale); values.GetNextValue();) allowed.insert(values.GetValue());
   Text const source(a.GetText(0));
   Text& text = a.EditText();
   text.Reset();
   for (TextIterator values(source, locale); values.GetNextValue();) {
-    unistring const value = values.GetValue();
-    if (std::none_of(allowed.begin(), allowed.end(),
-                     [&](unistring const& other) { return value.CaseInsensitiveCompare(other) == 0; }))
-      continue;
+    if (!allowed.contains(values.GetValue())) continue;
     text.Append(source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
     text.Append(u'\r');
   }

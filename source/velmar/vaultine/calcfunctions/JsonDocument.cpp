@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "support/Encodings.h"
 
@@ -190,35 +191,24 @@ std::string WriteJson(Json::Value const& value, bool isIndented) {
 // --- The thread's document ---------------------------------------------------------------------------------
 
 void JsonDocument::Clear() {
-  mLength = 0;
+  mText = {};
   mRoot = Json::Value();
 }
 
-void JsonDocument::KeepAs(std::u16string_view text) {
-  CRCContext digest;
-  digest.Update(text);
-  mDigest = digest.Get();
-  mLength = text.size();
-}
-
 bool JsonDocument::Load(std::u16string_view text, std::string& message) {
-  if (mLength != 0 && mLength == text.size()) {
-    CRCContext digest;
-    digest.Update(text);
-    if (digest.Get() == mDigest) return true;
-  }
+  if (!mText.empty() && mText == text) return true;
   Clear();
   std::string bytes;
   EncodeUTF8(text, bytes, true);
   if (!ReadJson(bytes, true, mRoot, message)) return false;
-  KeepAs(text);
+  mText = text;
   return true;
 }
 
 // Only objects and arrays are read again as what they were: a text is written without its quotes.
 void JsonDocument::EndChange(std::u16string_view text) {
   if (mRoot.isObject() || mRoot.isArray()) {
-    KeepAs(text);
+    mText = text;
   } else {
     Clear();
   }

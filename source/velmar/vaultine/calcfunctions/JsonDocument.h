@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "support/Digest.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -31,16 +30,13 @@ public:
   // False, with the reader's message, for what is no object or array in strict JSON.
   bool Load(std::u16string_view text, std::string& message);
   void Clear();
-  void BeginChange() noexcept { mLength = 0; }
+  void BeginChange() noexcept { mText.clear(); }
   void EndChange(std::u16string_view text);  // as which the document was written
   Json::Value& GetRoot() noexcept { return mRoot; }
 
 private:
-  void KeepAs(std::u16string_view text);
-
   Json::Value mRoot;
-  std::size_t mLength = 0;  // of the text, in units; 0: there is none
-  CRC mDigest;
+  std::u16string mText;  // that it was read from, or written as; empty when there is none
 };
 
 // Values whose numbers have more digits than a double keep them, and are written with them.

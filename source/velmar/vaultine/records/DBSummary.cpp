@@ -83,8 +83,10 @@ public:
     }
     switch (mSummary.type) {
       case SummaryDef::kAverage:
-        return IsWeighted() ? DBError(mSums.GetProducts().Divide(mSums.GetSum(), result))
-                            : mSums.GetAverage(result);
+        if (!IsWeighted()) return mSums.GetAverage(result);
+        if (!mSums.GetSum().IsZero()) return mSums.GetProducts().Divide(mSums.GetSum(), result);
+        result.SetEmpty();  // the weights say nothing
+        return 0;
       case SummaryDef::kMinimum:
         result = *mLeast;
         return 0;

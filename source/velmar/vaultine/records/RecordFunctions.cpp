@@ -222,9 +222,10 @@ DBError Count(DBArguments const& a) {
 DBError FindExtreme(DBArguments const& a, int wanted) {
   std::optional<DBData> best;
   DBError const error = VisitValues(a, Order::kOfSet, best, [&](DBData const& value) {
-    if (value.GetNativeType() == kDataNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid())
-      return;
-    if (!best || DBData::Compare(value, *best, best->GetNativeType()) * wanted > 0) best = value;
+    bool const isNumber = value.GetNativeType() == kDataNumber;
+    if (isNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid()) return;
+    if (!best || DBData::Compare(value, *best, isNumber ? kDataNumber : best->GetNativeType()) * wanted > 0)
+      best = value;
   });
   if (error != 0) return error;
   return best ? SetResult(a, *best, true) : SetResult(a, FixPt(FixPt::kNothing), false);
