@@ -325,7 +325,7 @@ TEST_F(DBFileReferenceTest, HidesCredentials) {
   EXPECT_TRUE(source.SetOdbcFilterProperties({u"c", u"s", u"t", {true, false, false, true}}));
   ASSERT_EQ(source.Commit(), 0);
   Reopen();
-  DBFileReference const stored(*file, source.GetKey());
+  DBFileReference stored(*file, source.GetKey());
   EXPECT_TRUE(stored.IsForeignReference());
   EXPECT_EQ(stored.GetDsn(), u"Stock");
   EXPECT_EQ(stored.GetOdbcAuthProperties().password, u"\"top\" & \"secret\"");
@@ -334,6 +334,13 @@ TEST_F(DBFileReferenceTest, HidesCredentials) {
   stored.GetOdbcAuthentication(credentials);
   EXPECT_EQ(credentials.GetUserNameW(), u"ann");
   EXPECT_EQ(credentials.GetPassword(), u"topsecret");
+  ASSERT_EQ(stored.Open(), 0);
+  ASSERT_EQ(stored.SetOdbcAuthProperties({{}, {}, u"sql/stock", false, true}, isInvalid), 0);
+  ASSERT_EQ(stored.Commit(), 0);
+  stored.GetOdbcAuthentication(credentials);
+  unistring service;
+  credentials.GetSingleSignonSPN(service);
+  EXPECT_EQ(service, u"sql/stock");
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::ifstream bytes(engine.GetPath().StdioPath(), std::ios::binary);
   std::string const all((std::istreambuf_iterator<char>(bytes)), std::istreambuf_iterator<char>());

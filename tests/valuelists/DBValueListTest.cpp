@@ -30,6 +30,17 @@ protected:
     EXPECT_EQ(list.Commit(), 0);
     return HBSerialKey<5>(list.GetKey());
   }
+  void Check(char16_t const* name, HBSerialKey<5> const& list) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetValidValueListKey(list);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   HBSerialKey<5> MakeTyped(char16_t const* name, unistring const& values) {
     return Make(name, [&](DBValueList& list) { list.SetCustomListData(Text(values)); });
   }
@@ -149,6 +160,13 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
   EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann 4"});
   EXPECT_EQ(Read(Open(both)), Texts{"Ann 3"});
+
+  HBSerialKey<5> const typed = MakeTyped(u"Typed", u"red");
+  DBValueList edited(*file, typed);
+  ASSERT_EQ(edited.Open(), 0);
+  edited.SetCustomListData(Text(unistring(u"blue")));
+  EXPECT_EQ(Read({edited, DBRecordCursor(*file, orders), kDataText, file->GetLocale()}), Texts{"blue"});
+  EXPECT_EQ(Read(Open(typed, false, theirs.get())), Texts{"red"});
 }
 
 using DBValueListThreadsTest = DBValueListTest;
@@ -246,19 +264,8 @@ TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   AddFields({{u"Colour", kDataText, 0, DBField::kMemberOfValueList},
              {u"Friend", kDataText, 0, DBField::kMemberOfValueList}});
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    for (auto const& [name, list] : {std::pair(u"Colour", colours), std::pair(u"Friend", customers)}) {
-      DBField field(fields, fields.GetKeyByName(name));
-      ASSERT_EQ(field.Open(), 0);
-      field.SetValidValueListKey(list);
-      ASSERT_EQ(field.Commit(), 0);
-    }
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  Check(u"Colour", colours);
+  Check(u"Friend", customers);
   AddOrder(u"Ann", u"1", u"1");
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
@@ -297,11 +304,17 @@ TEST_F(DBValueListTest, SortsRecords) {
 TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   HBSerialKey<5> const seen = MakeTyped(u"Seen", u"1");
   HBSerialKey<5> const hidden = MakeTyped(u"Hidden", u"1");
+  AddFields({{u"Size", kDataText, 0, DBField::kMemberOfValueList}});
+  Check(u"Size", hidden);
   DBPrivileges set(*file, KUnknown);
   ASSERT_EQ(set.Create(), 0);
   ASSERT_EQ(set.SetName(u"Clerks"), 0);
   EXPECT_TRUE(DBValueListCatalog::AllPrivilegesDefaulted(set));
   DBValueListCatalog::SetPrivileges(set, seen, DBAccessLevel::kReadOnly);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
   ASSERT_EQ(set.Commit(), 0);
   AddAccount(*file, u"Clerk", u"pen", set.GetKey());
   ASSERT_EQ(session.CloseFileUser(file), 0);
@@ -319,6 +332,13 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   EXPECT_EQ(Read(Open(seen)), Texts{"2"});
   EXPECT_EQ(DBValueList(*file, hidden).OpenCustomListEdit(), 9);
   EXPECT_EQ(DBValueList(*file, KUnknown).Create(), 9);
+
+  // What a field takes is the same for all.
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Size", u"1"), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Size", u"2"), 506);
 }
 
 // They may have the same privilege set, and even the same session.

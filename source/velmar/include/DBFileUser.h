@@ -45,6 +45,7 @@ class DBTableAliasCatalog;
 class DBTableCatalog;
 class DBTableProxy;
 class DBUserAccountCatalog;
+class DBValueListCache;
 class DBValueListCatalog;
 class RecoverInfo;
 class Task;
@@ -144,6 +145,7 @@ public:
   }
   DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
   DBValueListCatalog& GetValueListCatalog() const noexcept { return *mValueListCatalog; }
+  DBValueListCache& GetOwnValueLists() const noexcept { return *mOwnValueLists; }
 
   DBFileRefCatalog& GetFileRefCatalog() const noexcept { return *mFileRefCatalog; }
   DBBaseDirectoryCatalog& GetBaseDirectoryCatalog() const noexcept { return *mBaseDirectoryCatalog; }
@@ -352,9 +354,9 @@ private:
   friend class DBSession;
   void Destroy();
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
+  void FollowOwnAccount() const;
   bool IsForeignReference(HBAbstractKey const& reference) const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias) const;
-  void FollowOwnAccount() const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
   // Hands over what it holds of the other files, or of one of them.
@@ -384,9 +386,9 @@ private:
   DBAuthenticationInfo mDebugCredentials;
   HBKey<15> mAccountKey = KNull;
   std::unique_ptr<DBPrivileges> mPrivileges;
+  mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
   DateTime mTimeLastAuthenticated;
   std::int32_t mAuthStatus = 0;
-  mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
   mutable std::unique_ptr<unistringSecure> mUpdatedPassword;
   std::unique_ptr<DBLock> mNotifyLock;
   std::unique_ptr<DBLock> mPauseLock;  // while it is paused
@@ -418,6 +420,7 @@ private:
   std::unique_ptr<DBPrivilegeExtensionsCatalog> mPrivilegeExtensionsCatalog;
   std::unique_ptr<DBAuthFileCatalog> mAuthFileCatalog;
   std::unique_ptr<DBValueListCatalog> mValueListCatalog;
+  std::unique_ptr<DBValueListCache> const mOwnValueLists;
   std::unique_ptr<DBFileRefCatalog> mFileRefCatalog;
   std::unique_ptr<DBBaseDirectoryCatalog> mBaseDirectoryCatalog;
   TempKeys mTempKeys;

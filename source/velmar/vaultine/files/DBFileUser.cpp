@@ -28,6 +28,7 @@
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
 
@@ -60,6 +61,7 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mPrivilegeExtensionsCatalog(std::make_unique<DBPrivilegeExtensionsCatalog>(*this)),
       mAuthFileCatalog(std::make_unique<DBAuthFileCatalog>(*this)),
       mValueListCatalog(std::make_unique<DBValueListCatalog>(*this)),
+      mOwnValueLists(std::make_unique<DBValueListCache>()),
       mFileRefCatalog(std::make_unique<DBFileRefCatalog>(*this)),
       mBaseDirectoryCatalog(std::make_unique<DBBaseDirectoryCatalog>(*this)) {}
 
@@ -137,6 +139,7 @@ void DBFileUser::Disconnect(unistring const& /*message*/, bool /*flag*/) {
 
 void DBFileUser::FlushCachedMembers() {
   for (DBTableProxy* const proxy : GetTableProxyList()) proxy->ClearCachedData();
+  mOwnValueLists->Clear();
 }
 
 bool DBFileUser::IsReadOnly(Error& reason) const {
@@ -418,9 +421,6 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   }
 }
 
-bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
-
-DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
 DBPrivileges const* DBFileUser::GetPrivileges() const {
   if (mFile && mSeenRightsVersion.load(std::memory_order_relaxed) != mFile->GetRightsVersion())
     FollowOwnAccount();
@@ -440,6 +440,9 @@ void DBFileUser::FollowOwnAccount() const {
   mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 
+bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
+
+DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
   if (cursorFlags & DBCursor::kIgnorePrivileges) return kCursorIgnoresPrivileges;
   if (DBSessionInfo::Get().hasAccessOverride) return kAccessFormula;
   if (mHasFullAccess) return kEngineWork;

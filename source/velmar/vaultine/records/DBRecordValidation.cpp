@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
 #include "DBRowData.h"
+#include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
@@ -92,10 +93,12 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
   return error;
 }
 
-// Every line of it. A field whose list is not chosen yet takes all values.
+// Every line of it. A field whose list is not chosen yet takes all values. The same values are right for everybody, also
+// for who may not see the list.
 DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& field) {
   HBSerialKey<5> key;
   if (!field.GetValidValueListKey(key)) return 0;
+  DBSessionInfo::AccessOverride const seesList;
   Locale const& locale = value.GetLocale();
   DBValueListIterPtr const list(DBValueList(field.GetFileUser(), key), *this, field.GetDataType(), locale,
                                 true);

@@ -252,7 +252,10 @@ public:
     auto const* const record = dynamic_cast<DBRecordCursor const*>(&from);
     if (!record) return kErrorNoRelationship;  // a find request
     DBRecordCursor parent(*record);
-    if (start == KUnknown || parent.SetTableAlias(fileUser, start)) return AddRelated(parent, table, rows);
+    bool const isOnStart = start != KUnknown && parent.SetTableAlias(fileUser, start);
+    // Its occurrences are those of its own file, and lead nowhere in this one.
+    if (!isOnStart && &record->GetAliasFileUser() != &fileUser) return kErrorNoRelationship;
+    if (isOnStart || start == KUnknown) return AddRelated(parent, table, rows);
     DBError error;
     std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
     if (error != 0) return error;

@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
+#include "DBSessionInfo.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBValueListIter.h"
@@ -142,6 +143,7 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
                                                                    Level const& level) const {
   auto places = std::make_shared<ListPlaces>();
   Locale const locale(Locale::FixedInternationals(level.language));
+  DBSessionInfo::AccessOverride const seesList;  // whoever sorts gets the same order
   DBValueListIterPtr const values(DBValueList(mRows.GetFileUser(), list), *mRows.MakeCursor(), level.type,
                                   locale);
   DBTempDataPtr value;

@@ -222,6 +222,7 @@ void DBFileReference::GetOdbcAuthentication(DBAuthenticationInfo& credentials) c
   if (!GetDataPos(position) || (flags & kPrompts)) return;
   if (flags & kSingleSignOn) {
     credentials.SetSingleSignon(true);
+    credentials.SetSingleSignonSPN(GetMemberData(KSsoSpn));
     return;
   }
   DBTempPosition plain(GetFileUser());

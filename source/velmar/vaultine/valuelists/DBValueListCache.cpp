@@ -21,7 +21,8 @@ void Append(std::string& name, HBAbstractKey const& key) {
 // Formulas may ask who it is, what time it is and anything else, so their results are kept for a short while, and for one
 // user.
 void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
-  place.name += "of " + std::to_string(fileUser.GetCreateStamp());
+  place.isPersonal = true;
+  place.stamp.push_back(fileUser.GetCreateStamp());  // of another file it may have a new one
   place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
   place.stamp.push_back(fileUser.GetAccessVersion());  // he may have logged in as somebody else
 }
@@ -32,6 +33,7 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
   DBFileUser& fileUser = proxy.GetFileUser();
   DBFile* const file = fileUser.GetMainFile();
   place.stamp.push_back(file ? file->GetTableChanges(proxy.GetTableKey()).GetCommitCount() : 0);
+  Append(place.name, proxy.GetTableKey());
   place.name += std::to_string(fileUser.GetSerialNumber()) + (fileUser.HasGlobalAccess() ? '*' : '/');
   if (fileUser.HasGlobalAccess()) return;
   if (DBPrivileges const* const privileges = fileUser.GetPrivileges()) {

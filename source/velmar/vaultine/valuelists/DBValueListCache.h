@@ -10,8 +10,8 @@
 
 namespace Velmar {
 
-// The values of lists that were generated, for all sessions that use the file: they ask for the same ones
-// again and again. The file owns it, so it goes when the last of them closes the file. Any thread may use it.
+// The values of lists that were generated: sessions ask for the same ones again and again. A file has those for all who use
+// it, and each file user has his own, which go with him. Any thread may use it.
 class DBValueListCache {
 public:
   // Which values are meant, and all that they depend on. It is taken before they are generated: what changes
@@ -19,6 +19,7 @@ public:
   struct Place {
     std::string name;
     std::vector<std::uint64_t> stamp;
+    bool isPersonal = false;  // they are one file user's
   };
   static Place MakePlace(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
   static Place MakePlace(DBValueList const& typedValues, DBDataType type);

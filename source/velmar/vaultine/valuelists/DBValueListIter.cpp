@@ -109,7 +109,9 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
   DBFile* const file = list.GetFileUser().GetMainFile();
   if (!file) return;
   DBValueListCache::Place const place = DBValueListCache::MakePlace(list, mType);
-  if (RefCountedObjPtr<DBValueListData> const known = file->GetValueListCache().Find(place)) {
+  // What somebody types into an open list is nobody else's until it is committed.
+  DBValueListCache* const cache = list.IsOpen() ? nullptr : &file->GetValueListCache();
+  if (RefCountedObjPtr<DBValueListData> const known = cache ? cache->Find(place) : nullptr) {
     mAll = std::make_unique<Found>(known);
     return;
   }
@@ -123,7 +125,7 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
     data->Append(value);
   }
   data->Finish();
-  file->GetValueListCache().Store(place, data);
+  if (cache) cache->Store(place, data);
   mAll = std::make_unique<Found>(data);
 }
 
@@ -132,8 +134,8 @@ bool DBValueListIter::Generate() {
   DBFileUser& fileUser = mSource->GetUser();
   DBFile* const file = fileUser.GetMainFile();
   if (!file) return false;
-  DBValueListCache& cache = file->GetValueListCache();
   DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
+  DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
   RefCountedObjPtr<DBValueListData> data = cache.Find(place);
   if (!data) {
     mTask.Begin();
@@ -170,7 +172,9 @@ void DBValueListIter::SetByValue(bool byValue) {
 }
 
 void DBValueListIter::RemoveEntriesForFileUser(DBFileUser const* fileUser) {
-  if (fileUser && fileUser->GetMainFile()) fileUser->GetMainFile()->GetValueListCache().Clear();
+  if (!fileUser) return;
+  fileUser->GetOwnValueLists().Clear();
+  if (fileUser->GetMainFile()) fileUser->GetMainFile()->GetValueListCache().Clear();
 }
 
 // --- Reading -----------------------------------------------------------------------------------------------
