@@ -15,6 +15,7 @@ TEST_F(DBErrorTest, HasMessages) {
   } const cases[] = {
       {0, u"", true},
       {101, u"", true},
+      {3, u"", false},
       {104, u"", false},
       {-1, u"", false},
       {100, u"<File Missing>", true},

@@ -267,6 +267,25 @@ TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
   EXPECT_EQ(Ask(inner), std::to_string(900 - matches[1]) + "," + std::to_string(sum - 7 - matches[1] + 5000));
 }
 
+// As they are written, the first four have no condition in common: joined first, they would make 100 million rows.
+TEST_F(VQLQueryTest, TablesMayBeNamedInAnyOrder) {
+  constexpr int kRows = 100;
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) {
+    std::string const number = std::to_string(i);
+    rows += (i == 0 ? "(" : ", (") + number + ", 'n', " + std::to_string((i + 1) % kRows) + ")";
+  }
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  std::string const chain =
+      "b.id = a.amount AND c.id = b.amount AND d.id = c.amount AND e.id = d.amount AND f.id = e.amount AND "
+      "g.id = f.amount";
+  for (std::string const tables :
+       {"stock a, stock c, stock e, stock g, stock b, stock d, stock f WHERE ",
+        "stock a LEFT JOIN stock b ON b.id = a.amount, stock c, stock e, stock g, stock d, stock f WHERE "}) {
+    EXPECT_EQ(Ask("SELECT COUNT(*), SUM(g.id) FROM " + tables + chain), "100,4950") << tables;
+  }
+}
+
 // Whoever wants a few rows of many gets those that stand first when all are sorted.
 TEST_F(VQLQueryTest, TheFirstRowsAreThoseOfAll) {
   constexpr int kRows = 20'000;
@@ -532,16 +551,48 @@ TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
 }
 
 TEST_F(VQLQueryTest, FormulasAsk) {
-  DBExpressionEnv const env(file.get());
   auto const evaluate = [&](char16_t const* formula) {
     DBData result;
-    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), result), 0);
+    EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(formula)), result), 0);
     return result.GetAsText().AsUnistring().ToUTF8();
   };
   EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT id, name FROM items WHERE amount > ?\" ; \"\" ; \"/\" ; 5 )"),
             "1,nail/3,rope");
-  EXPECT_TRUE(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )").starts_with("ERROR: "));
+  EXPECT_EQ(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )"),
+            "ERROR:  (3): Unavailable command");
   EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+
+  // Numbers are numbers, and texts compare as usual, in files of other languages, too.
+  DBSession other;
+  std::shared_ptr<DBFileUser> german;
+  ASSERT_EQ(other.CreateFileUser(german, engine.GetPath("Artikel.jkd12"), Locale::kGerman), 0);
+  Ask(*german, "CREATE TABLE items (name VARCHAR, price DECIMAL)");
+  Ask(*german, "INSERT INTO items VALUES ('nail', 1234.5)");
+  std::swap(file, german);
+  EXPECT_EQ(evaluate(u"2 * ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" )"), "2469");
+  EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT name FROM items\" ; \"\" ; \"\" ) = \"Nail\""), "1");
+  std::swap(file, german);
+}
+
+// The error reaches whoever reads the field. Taken for a value it would be asked for with each row, on each floor anew.
+TEST_F(VQLQueryTest, FormulasThatAskForThemselvesEnd) {
+  HBSerialKey<7> table = KUnknown;
+  ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(u"items", table));
+  DBSchema schema(*file);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(HBSerialKey<5>(table));
+  ASSERT_EQ(fields.Open(), 0);
+  DBField total(fields, KUnknown);
+  ASSERT_EQ(total.Create(), 0);
+  ASSERT_EQ(total.SetName(u"total"), 0);
+  total.SetFieldType(DBField::kCalculation);
+  total.SetDataType(kDataNumber);
+  total.SetOptions(DBField::kUnstored);
+  unistring const formula = u"1 + ExecuteSQL ( \"SELECT SUM(total) FROM items\" ; \"\" ; \"\" )";
+  ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(table), Text(formula)), 0);
+  ASSERT_EQ(total.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  Ask("SELECT total FROM items");
+  EXPECT_EQ(lastError, 7);
 }
 
 TEST_F(VQLQueryTest, TablesLieInOtherFiles) {

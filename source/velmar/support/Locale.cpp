@@ -160,6 +160,10 @@ bool Locale::Equivalent(Locale const& other) const noexcept {
          a.dateOrder == b.dateOrder && a.flags == b.flags && a.am == b.am && a.pm == b.pm;
 }
 
+Locale Locale::WithFormatsOf(Locale const& other) const {
+  return Locale(Settings::Get().Share(GetType(), other->GetFormats()));
+}
+
 void Locale::Write(SwapOStream& stream) const {
   LocaleFormats const& formats = mInternational->GetFormats();
   stream.Put(kRecordVersion).Put(static_cast<std::uint8_t>(GetType()));

@@ -49,6 +49,8 @@ public:
 
   // Numbers, dates and times have the same form in both: no text needs to be translated.
   bool Equivalent(Locale const& other) const noexcept;
+  // The same language, where numbers, dates and times are written as in the other one.
+  Locale WithFormatsOf(Locale const& other) const;
   bool IsSameLanguage(Locale const& other) const noexcept { return GetType() == other.GetType(); }
 
   // A file keeps the settings themselves, since its numbers and dates are stored as texts in these formats.

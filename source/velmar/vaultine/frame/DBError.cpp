@@ -68,7 +68,8 @@ unistring DBError::GetErrorString(bool* found) const {
       text = ErrorString(*this).GetText();
       break;
     case 3:
-      text = HBEngine::sEngine ? MessageFor(FindId(kErrorTexts, code, 0)) : unistring(kNotStarted);
+      known = !HBEngine::sEngine;
+      if (known) text = kNotStarted;
       break;
     case 8311:
       text = u"The cursor is already open.";

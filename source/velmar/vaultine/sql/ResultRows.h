@@ -7,7 +7,7 @@
 
 namespace VQL {
 
-// Rows of values in memory.
+// Rows of values in memory. Add throws std::bad_alloc before they take too much of it.
 class ResultRows {
 public:
   void Reset(std::size_t columns) {
@@ -20,6 +20,7 @@ public:
   Value* operator[](std::size_t row) noexcept { return mValues.data() + row * mColumns; }
   Value const* operator[](std::size_t row) const noexcept { return mValues.data() + row * mColumns; }
   Value* Add() {  // whose values are NULL
+    if (mValues.size() + mColumns > mValues.capacity()) Grow();
     mValues.resize(mValues.size() + mColumns);
     return (*this)[mCount++];
   }
@@ -31,6 +32,8 @@ public:
   void Arrange(std::vector<std::size_t> const& rows);
 
 private:
+  void Grow();
+
   std::vector<Value> mValues;
   std::size_t mColumns = 0;
   std::size_t mCount = 0;

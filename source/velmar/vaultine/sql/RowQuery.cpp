@@ -1,12 +1,23 @@
 #include "vaultine/sql/RowQuery.h"
 
 #include <algorithm>
+#include <new>
 #include <numeric>
 #include <unordered_set>
 
+#include "support/Machine.h"
 #include "support/Task.h"
 
 namespace VQL {
+
+// Whoever forgets a condition asks for more rows than any memory has room for, and the system would end the application for
+// them. What applications get of a result takes eight times as much again.
+void ResultRows::Grow() {
+  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 16 / sizeof(Value);
+  std::size_t const capacity = 2 * std::max(mValues.capacity(), mColumns);
+  if (most != 0 && capacity > most) throw std::bad_alloc();
+  mValues.reserve(capacity);
+}
 
 void ResultRows::Arrange(std::vector<std::size_t> const& rows) {
   std::vector<Value> arranged;

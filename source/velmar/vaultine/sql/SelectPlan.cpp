@@ -76,42 +76,71 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin> const& join
   return Plan(std::move(all), std::move(conjuncts), 0);
 }
 
-// They come as they were written, unless another one leaves far fewer rows to be looked at.
+// Whether a condition leaves a few of its rows for each combination of those that are known.
+bool SelectPlanner::IsTied(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const {
+  return std::any_of(conditions.begin(), conditions.end(), [&](Condition const& condition) {
+    RowSource::Criterion criterion;
+    return (condition.tables & GetBit(table)) != 0 && (condition.tables & known) != 0 &&
+           GetCriterion(*condition.expression, table, known, criterion) && !criterion.values.empty();
+  });
+}
+
+// Tables come as they were written, unless another one leaves far fewer rows to be looked at. One that is tied to none
+// before it multiplies their rows, and waits for those that are; so the first one is none that an outer join can tie.
+SelectPlanner::Choice SelectPlanner::ChooseTable(std::vector<SelectJoin const*> const& joins,
+                                                 std::vector<Condition> const& conditions, Mask known) const {
+  Mask outer = 0;
+  for (SelectJoin const* const join : joins) outer |= join->table ? 0 : GetTables(*join);
+  auto const waitsForOuter = [&](TableInfo const& table) {
+    return std::any_of(conditions.begin(), conditions.end(), [&](Condition const& condition) {
+      return (condition.tables & GetBit(table)) != 0 && (condition.tables & outer) != 0;
+    });
+  };
+  Choice best;
+  for (SelectJoin const* const join : joins) {
+    if (!join->table) continue;
+    Choice one;
+    one.join = join;
+    one.rows = ChooseRows(*join->table, conditions, known, one.criterion, one.isHashed);
+    one.fits = known == 0 ? !waitsForOuter(*join->table) : IsTied(*join->table, conditions, known);
+    bool const isBetter =
+        one.fits == best.fits ? best.rows >= kManyRows && one.rows * 8 <= best.rows : one.fits;
+    if (!best.join || isBetter) best = std::move(one);
+  }
+  return best;
+}
+
+// They keep all rows that there are, and come when the tables that they need are known.
+SelectJoin const* SelectPlanner::ChooseOuterJoin(std::vector<SelectJoin const*> const& joins, Mask known,
+                                                 bool mustBeTied) const {
+  auto const found = std::find_if(joins.begin(), joins.end(), [&](SelectJoin const* join) {
+    if (join->table) return false;
+    Mask needed = 0;
+    for (Expression* const condition : join->on) needed |= GetTables(*condition);
+    return (needed & ~known & ~GetTables(*join)) == 0 && (!mustBeTied || (needed & known) != 0);
+  });
+  return found == joins.end() ? nullptr : *found;
+}
+
 std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> joins,
                                              std::vector<Condition> conditions, Mask known) {
   std::vector<SelectLevel> levels;
   while (!joins.empty()) {
-    std::size_t chosen = joins.size();
-    double least = 0;
-    RowSource::Criterion criterion;
-    bool isHashed = false;
-    for (std::size_t i = 0; i < joins.size(); ++i) {
-      if (!joins[i]->table) continue;
-      RowSource::Criterion found;
-      bool usesValues = false;
-      double const rows = ChooseRows(*joins[i]->table, conditions, known, found, usesValues);
-      if (chosen != joins.size() && (rows * 8 > least || least < kManyRows)) continue;
-      chosen = i;
-      least = rows;
-      criterion = std::move(found);
-      isHashed = usesValues;
+    Choice choice = ChooseTable(joins, conditions, known);
+    if (!choice.fits) {
+      SelectJoin const* const outer = ChooseOuterJoin(joins, known, choice.join != nullptr);
+      if (outer) choice.join = outer;
     }
-    // Outer joins keep all rows that there are: they come when those before them are known.
-    for (std::size_t i = 0; i < joins.size() && chosen == joins.size(); ++i) {
-      Mask needed = 0;
-      for (Expression* const condition : joins[i]->on) needed |= GetTables(*condition);
-      if ((needed & ~known & ~GetTables(*joins[i])) == 0) chosen = i;
-    }
-    SelectJoin const& join = *joins[chosen == joins.size() ? 0 : chosen];
+    SelectJoin const& join = choice.join ? *choice.join : *joins[0];
     joins.erase(std::find(joins.begin(), joins.end(), &join));
     SelectLevel& level = levels.emplace_back();
     if (join.table) {
       level.table = join.table;
       level.rows = std::make_unique<RowSource>(*join.table);
-      if (criterion.column && isHashed) {
-        level.rows->UseValues(std::move(criterion));
-      } else if (criterion.column) {
-        level.rows->Use(std::move(criterion));
+      if (choice.criterion.column && choice.isHashed) {
+        level.rows->UseValues(std::move(choice.criterion));
+      } else if (choice.criterion.column) {
+        level.rows->Use(std::move(choice.criterion));
       }
     } else {
       std::vector<SelectJoin const*> inner;

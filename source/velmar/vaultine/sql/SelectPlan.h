@@ -55,11 +55,24 @@ private:
     Expression* expression;
     Mask tables;
   };
+  // What may come next, and how its rows are found.
+  struct Choice {
+    SelectJoin const* join = nullptr;
+    double rows = 0;
+    bool fits = false;  // here, rather than later
+    RowSource::Criterion criterion;
+    bool isHashed = false;
+  };
   Mask GetBit(TableInfo const& table) const;
   Mask GetTables(Expression& expression) const;
   Mask GetTables(SelectJoin const& join) const;
   std::vector<SelectLevel> Plan(std::vector<SelectJoin const*> joins, std::vector<Condition> conditions,
                                 Mask known);
+  bool IsTied(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const;
+  Choice ChooseTable(std::vector<SelectJoin const*> const& joins, std::vector<Condition> const& conditions,
+                     Mask known) const;
+  SelectJoin const* ChooseOuterJoin(std::vector<SelectJoin const*> const& joins, Mask known,
+                                    bool mustBeTied) const;
   double ChooseRows(TableInfo& table, std::vector<Condition> const& conditions, Mask known,
                     RowSource::Criterion& best, bool& isHashed) const;
   bool GetCriterion(Expression& expression, TableInfo& table, Mask known,

@@ -13,6 +13,7 @@
 #include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/sql/Messages.h"
 #include "vaultine/sql/Sql.h"
+#include "vaultine/sql/Value.h"
 
 namespace VQL {
 
@@ -130,7 +131,9 @@ DBError ExecuteSQLToText(DBFileUser& fileUser, unistring const& sql, DBDataVect 
   if (error == 0) {
     error = ReadResult([&]() -> DBError {
       unistring const text = GetResultText(*query, fieldSeparator, rowSeparator);
-      return text.empty() ? DBError() : result.SetAsText(text, fileUser.GetLocale());
+      // Its numbers and times are written as in statements, whatever the file's language.
+      Locale const locale = fileUser.GetLocale().WithFormatsOf(GetSqlLocale());
+      return text.empty() ? DBError() : result.SetAsText(text, locale);
     });
   }
   if (error != 0) SetError(error, fileUser.GetLocale(), result);
@@ -151,9 +154,13 @@ DBError SolveExecuteSQL(DBArguments const& arguments) {
   DBDataVect parameters;
   for (std::uint32_t i = 3; i < arguments.count; ++i) parameters.PushBack(arguments[i].GetData(fileUser));
   DBData result;
-  static_cast<void>(ExecuteSQLCalc(const_cast<DBFileUser&>(*fileUser), sql, fieldSeparator, rowSeparator,
-                                   parameters, result));
-  return arguments.SetText(result.GetAsText().View());
+  DBError const error = ExecuteSQLCalc(const_cast<DBFileUser&>(*fileUser), sql, fieldSeparator, rowSeparator,
+                                       parameters, result);
+  // A query around it that got a text would go on with its next row, and never end where a formula asks for itself.
+  if (error == kErrorTooDeep || error == kErrorCancelled) return error;
+  arguments.Result().EditData(fileUser) = result;
+  arguments.Result().Update();
+  return 0;
 }
 
 }  // namespace
