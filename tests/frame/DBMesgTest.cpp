@@ -99,6 +99,16 @@ TEST(DBMesg, RefusesDamagedBytes) {
   HBKey<255> key;
   EXPECT_FALSE(message.GetMesgKey(key));
   EXPECT_FALSE(message.Pop(key));
+
+  sent.Clear();
+  sent.Push(std::uint16_t{7});
+  sent.Push(std::int32_t{8});
+  sent.SetFileId(~0);
+  std::int32_t number = 0;
+  std::uint16_t first = 0;
+  EXPECT_TRUE(sent.Pop(number) && sent.Pop(first));
+  EXPECT_EQ(number, 8);
+  EXPECT_EQ(first, 7) << "no number of a file, and its length stands behind it";
 }
 
 std::uint32_t TakeCode(DBMesgList& list) {

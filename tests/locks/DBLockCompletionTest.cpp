@@ -6,6 +6,7 @@
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "LockSessions.h"
+#include "support/Task.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -92,6 +93,11 @@ TEST_F(DBLockCompletionTest, OpensCatalogsForChange) {
   bundle->GetPosition().PutNode(KItems);
   EXPECT_EQ(DBBundleLock::Create(second, fileUser, KItems, kDBLockW, nullptr).GetCode(), 8003);
   EXPECT_FALSE(second);
+  TaskHandler stopped;
+  stopped.SetTerminated(true);
+  Thread::CurrentThread()->SetTaskHandler(&stopped);
+  EXPECT_EQ(DBBundleLock::Await(second, fileUser, KItems, kDBLockW).GetCode(), 1);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(bundle->Upgrade().GetCode(), 0);
   EXPECT_EQ(bundle->GetLock()->Type(), kDBLockX);
   bundle.reset();

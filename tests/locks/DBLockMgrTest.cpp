@@ -200,6 +200,7 @@ TEST_F(DBLockMgrTest, AnswersUsersWithoutAPlaceForLocks) {
   EXPECT_EQ(Lock(anna, DBLock::MakePath(0, Record(7)->GetKey(), 0), kDBLockW), 100);
   EXPECT_EQ(Lock(nowhere, Record(7), kDBLockW), 0);
   EXPECT_EQ(Lock(ben, Record(7), kDBLockW), 0) << "that user holds nothing";
+  EXPECT_EQ(Lock(anna, Record(9), kDBLockTypes), 14) << "there is no such lock";
 
   RCConnection connection;
   DBLockUser const guest(1, 1, &connection);

@@ -140,6 +140,17 @@ TEST(HBKey, BuildsKeys) {
   key.Concat(key, HBKey<2>(1), HBKey<2>(2));
   EXPECT_EQ(key.SubKeyCount(), 3);
 
+  // Keys come from other machines, too: one that has no room for more stays as it is.
+  std::string const bytes(253, 'x');
+  HBKey<255> const whole(bytes.data(), 253);
+  key = whole;
+  key.Append(reinterpret_cast<unsigned char const*>("A"), 1);
+  key.Append(HBKey<2>(1));
+  key.Prepend(HBKey<2>(1));
+  key.ConjoinData(reinterpret_cast<unsigned char const*>("\2XY"));
+  EXPECT_EQ(key, whole);
+  EXPECT_EQ(Hex(HBSerialKey<3>(~std::uint64_t{0})), "03 02 BF FF");
+
   // Inverted keys sort the other way, the longer one first.
   HBKey<255> shorter = Key("02 01 41"), longer = Key("03 02 41 42");
   shorter.Invert();

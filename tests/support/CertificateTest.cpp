@@ -84,7 +84,8 @@ TEST_F(CertificateTest, EachInstallationMakesItsOwn) {
 
 TEST_F(CertificateTest, WhatACertificateTells) {
   Certificate const certificate = First(store.GetSecurityCertFilePath());
-  EXPECT_TRUE(certificate.VerifyHostName(u"localhost"));
+  for (char16_t const* same : {u"localhost", u"localhost.", u"ｌｏｃａｌｈｏｓｔ"})
+    EXPECT_TRUE(certificate.VerifyHostName(same));
   for (char16_t const* other : {u"", u"example.org", u"127.0.0.1"})
     EXPECT_FALSE(certificate.VerifyHostName(other));
   EXPECT_TRUE(certificate.IsSelfSigned());

@@ -70,7 +70,25 @@ TEST(WorkersThreadsTest, DropsWhatHasNotBegun) {
     neverRun.WaitForFinish();
   }
   EXPECT_EQ(runs, 0);
+  for (int round = 0; round < 200; ++round) {
+    ParallelMultiTaskHandler stopped(4);
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(stopped.PostTask(std::make_unique<CountedTask>(runs)) == 0);
+    EXPECT_TRUE(stopped.Run() == 0);
+    stopped.Stop(false);
+  }
   EXPECT_EQ(CountedTask::sLiving, 0);
+}
+
+TEST(WorkersThreadsTest, DoesWithoutThreadsWhatItIsAskedFor) {
+  std::atomic<int> runs{0};
+  ParallelMultiTaskHandler handler(0);
+  EXPECT_TRUE(handler.PostTask(std::make_unique<CountedTask>(runs)) == 0);
+  EXPECT_TRUE(handler.Run() == 0);
+  EXPECT_TRUE(handler.PostTask(std::make_unique<CountedTask>(runs)) == 0);
+  handler.GetFinishedTaskWithThreshold(0, 2);
+  EXPECT_EQ(runs, 2);
+  handler.Stop(true);
+  EXPECT_FALSE(handler.PostTask(std::make_unique<CountedTask>(runs)) == 0);
 }
 
 // Notes its number and goes, and may send another one after it.

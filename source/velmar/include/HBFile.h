@@ -120,10 +120,16 @@ public:
   Error CopyRemoteContainerHeaderTo(File& target) const;
   bool IsRootPageSane();
 
+  // Called under the lock of the file list: the file then stays alive until it is let go, whoever deletes it.
+  void Keep();
+  void LetGo();
+
   HBType GetHBType() const noexcept { return mType; }
   std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }
   static std::int32_t GetNewSerialNumber() noexcept {
-    return mNextSerialNumber.fetch_add(1, std::memory_order_relaxed);
+    std::int32_t number = 0;
+    while (number == 0) number = mNextSerialNumber.fetch_add(1, std::memory_order_relaxed);
+    return number;
   }
   unistring const& GetUUID() const noexcept { return mName; }
   HBEncryptionInfo const& GetEncryptionInfo() const noexcept { return *mEncryptionInfo; }
@@ -312,7 +318,6 @@ private:
   std::vector<ChangedPage> TakeChangedPages();
   bool HasChangedPages();
   bool BeginFlush();
-  void EndFlush();
 
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;

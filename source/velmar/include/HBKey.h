@@ -69,6 +69,7 @@ public:
   bool Contains(HBAbstractKey const& other) const noexcept;     // begins with all sub-keys of the other
   bool SubContains(HBAbstractKey const& other) const noexcept;  // its one sub-key holds the other's bytes
 
+  // What would make a key longer than 255 bytes leaves it as it is.
   void Append(unsigned char const* bytes, int count) noexcept;  // as one more sub-key
   void Append(HBAbstractKey const& key) noexcept;
   void Append(HBAbstractKey const& key1, HBAbstractKey const& key2) noexcept;
@@ -248,7 +249,7 @@ public:
         return *this;
       }
     }
-    this->SetSerialKeyValue(value);
+    this->SetSerialKeyValue(value < kGreatest ? value : kGreatest);
     return *this;
   }
   std::uint64_t GetValue() const noexcept {
@@ -264,6 +265,13 @@ public:
   }
 
 private:
+  // What has room here; it stands for all larger numbers.
+  static constexpr std::uint64_t kGreatest = [] {
+    if (N > 9) return ~std::uint64_t{0};
+    std::uint64_t next = 0;
+    for (int count = 1; count < N; ++count) next += std::uint64_t{1} << 7 * count;
+    return next - 1;
+  }();
   // Up to four bytes are written and read in one step where there is room for them: lists of rows live from
   // it.
   static constexpr bool kIsWide = N >= 5;

@@ -45,7 +45,7 @@ Error ByteBuffer::Reset(RefCountedObjPtr<SwapIStream> stream) {
 Error ByteBuffer::LoadFromStream() {
   if (!mStream) return 0;
   auto bytes = std::make_shared<std::string>();
-  bytes->reserve(std::min<std::uint64_t>(mSize, 16 << 20));  // the size may be a damaged one
+  bytes->reserve(std::min<std::uint64_t>(mSize, 16 << 20));
   for (std::uint64_t offset = 0; offset < mSize;) {
     unsigned char const* part = nullptr;
     std::uint32_t available = 0;
@@ -57,6 +57,13 @@ Error ByteBuffer::LoadFromStream() {
   mStream.reset();
   mWindow = std::string();
   return 0;
+}
+
+Error ByteBuffer::GetWhole(std::string_view& bytes) {
+  bytes = {};
+  Error const error = LoadFromStream();
+  if (error == 0 && mBytes) bytes = *mBytes;
+  return error;
 }
 
 Error ByteBuffer::Get(std::uint64_t offset, std::size_t length, void* to) const {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "support/Error.h"
@@ -33,7 +34,9 @@ public:
   Error Append(void const* bytes, std::size_t length);
   Error Get(std::uint64_t offset, std::size_t length, void* to) const;
   Error Reset(RefCountedObjPtr<SwapIStream> stream);  // takes it over, rewound
-  Error LoadFromStream();                             // the whole of it into memory
+  // The whole of it into memory, which grows as it is read: a size may be a damaged one.
+  Error LoadFromStream();
+  Error GetWhole(std::string_view& bytes);  // the same; they stay as long as it does
   bool IsStreamed() const noexcept { return static_cast<bool>(mStream); }
   RefCountedObjPtr<SwapIStream> const& GetStream() const noexcept { return mStream; }
   std::uint64_t GetSize() const noexcept { return mSize; }

@@ -5,6 +5,7 @@
 #include <openssl/pem.h>
 #include <openssl/x509.h>
 #include <openssl/x509v3.h>
+#include <unicode/uidna.h>
 
 #include <algorithm>
 #include <mutex>
@@ -42,6 +43,25 @@ unistring TextOf(X509_NAME* name) {
   return unistring::FromUTF8({bytes, static_cast<std::size_t>(size)});
 }
 
+// Letters beyond ASCII stand in certificates as the name service has them, and a dot at the end is left out.
+std::string ToCertifiedForm(unistring const& host) {
+  std::string name = host.ToUTF8();
+  if (name.size() > 1 && name.back() == '.') name.pop_back();
+  if (std::all_of(name.begin(), name.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+    return name;
+  UErrorCode error = U_ZERO_ERROR;
+  std::unique_ptr<UIDNA, decltype(&uidna_close)> const idna(
+      uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &error), &uidna_close);
+  if (U_FAILURE(error)) return {};
+  std::string ascii(256, 0);
+  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+  int const size = uidna_nameToASCII_UTF8(idna.get(), name.data(), static_cast<int>(name.size()),
+                                          ascii.data(), static_cast<int>(ascii.size()), &info, &error);
+  if (U_FAILURE(error) || info.errors != 0) return {};
+  ascii.resize(static_cast<std::size_t>(size));
+  return ascii;
+}
+
 }  // namespace
 
 bool Certificate::Init(x509_st* certificate) {
@@ -65,7 +85,7 @@ bool Certificate::IsSelfSigned() const {
 }
 
 bool Certificate::VerifyHostName(unistring const& host) const {
-  std::string const name = host.ToUTF8();
+  std::string const name = ToCertifiedForm(host);
   if (!mCertificate || name.empty()) return false;
   if (std::unique_ptr<ASN1_OCTET_STRING, decltype(&ASN1_OCTET_STRING_free)> const address(
           a2i_IPADDRESS(name.c_str()), &ASN1_OCTET_STRING_free);

@@ -33,6 +33,16 @@ namespace Velmar {
 //   half a surrogate pair                FDFF
 //   language 2, which sorts exactly      code unit + 1, at most FFFD, and no accents
 
+USet const* GetKnownCharacters() noexcept {
+  static USet const* const known = [] {
+    UErrorCode error = U_ZERO_ERROR;
+    USet* const set = uset_openPattern(u"[:Age=15.0:]", -1, &error);
+    if (set) uset_freeze(set);
+    return set;
+  }();
+  return known;
+}
+
 namespace {
 
 struct Weight {
@@ -62,15 +72,12 @@ struct CollationTable {
 
 // --- Tables ------------------------------------------------------------------------------------------------
 
-// Knows only the characters that the tables know: what a newer library composes must not change any key.
+// What a newer library composes must not change any key.
 UNormalizer2 const* GetComposer() noexcept {
   static UNormalizer2 const* const composer = [] {
     UErrorCode error = U_ZERO_ERROR;
-    USet* const known = uset_openPattern(u"[:Age=15.0:]", -1, &error);
     UNormalizer2 const* const nfc = unorm2_getNFCInstance(&error);
-    if (U_FAILURE(error)) return nfc;
-    uset_freeze(known);
-    return const_cast<UNormalizer2 const*>(unorm2_openFiltered(nfc, known, &error));
+    return const_cast<UNormalizer2 const*>(unorm2_openFiltered(nfc, GetKnownCharacters(), &error));
   }();
   return composer;
 }

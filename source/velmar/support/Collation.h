@@ -6,6 +6,8 @@
 
 #include "support/Locale.h"
 
+struct USet;
+
 namespace Velmar {
 
 // Writes the sort key of a text in a language; see Collation.cpp for its bytes. `length` holds the room (at
@@ -19,6 +21,9 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
 // The same character by character and without accents, as formulas compare texts: "resume" is "résumé", but "ß" is
 // not "ss".
 int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
+
+// The characters that the frozen tables know. What a newer library knows beyond them must not change any stored key.
+USet const* GetKnownCharacters() noexcept;
 
 // The unit of the first level for each ASCII character that stands for itself alone, whatever surrounds it; 0 for others.
 // Among such characters, texts are equal but for accents when their units are.

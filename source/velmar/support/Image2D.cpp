@@ -26,9 +26,12 @@ std::unique_ptr<Image2D> Image2D::LoadImage(UniversalPath const& path) {
 
 std::unique_ptr<Image2D> Image2D::LoadImage(ByteBuffer const& bytes, QuadChar type, UniversalPath const& path,
                                             int orientation) {
-  std::string content(bytes.GetSize(), 0);
+  constexpr std::uint64_t kMostBytes = std::uint64_t{2} << 30;
+  ByteBuffer whole(bytes);
+  std::string_view content;
   auto info = std::make_unique<ImageInfo>();
-  if (bytes.Get(0, content.size(), content.data()) != 0 || !ReadImage(type, content, *info)) return nullptr;
+  if (bytes.GetSize() > kMostBytes || whole.GetWhole(content) != 0 || !ReadImage(type, content, *info))
+    return nullptr;
   std::unique_ptr<Image2D> image(new Image2D(type, path, std::move(info), orientation));
   image->mBytes = bytes;
   image->mHasBytes = true;

@@ -223,13 +223,17 @@ struct TIFFCloser {
   void operator()(TIFFOpenOptions* options) const noexcept { TIFFOpenOptionsFree(options); }
 };
 
-bool DecodeTIFF(TIFF* tiff) {
+bool DecodeTIFF(TIFF* tiff, std::uint64_t pixels) {
   char reason[1024];
   if (!TIFFRGBAImageOK(tiff, reason)) return false;
   bool const tiled = TIFFIsTiled(tiff) != 0;
   tmsize_t const size = tiled ? TIFFTileSize(tiff) : TIFFStripSize(tiff);
   std::uint32_t const count = tiled ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
-  if (size <= 0 || static_cast<std::size_t>(size) > kMostMemory) return false;
+  // Tiles may be larger than the picture, and all of them the same few bytes.
+  std::uint64_t const most = (std::uint64_t{64} << 20) + 16 * pixels;
+  if (size <= 0 || static_cast<std::size_t>(size) > kMostMemory ||
+      count > most / static_cast<std::uint64_t>(size))
+    return false;
   std::string piece(static_cast<std::size_t>(size), 0);
   for (std::uint32_t i = 0; i < count; ++i) {
     tmsize_t const read = tiled ? TIFFReadEncodedTile(tiff, i, piece.data(), size)
@@ -254,7 +258,7 @@ bool ReadTIFF(std::string_view bytes, ImageInfo& info) {
   std::uint32_t height = 0;
   if (!tiff || !TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) ||
       !TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height) || !SetSize(info, width, height) ||
-      !DecodeTIFF(tiff.get())) {
+      !DecodeTIFF(tiff.get(), std::uint64_t{width} * height)) {
     return false;
   }
   std::uint16_t extras = 0;

@@ -63,8 +63,9 @@ Error UniversalPathListToByteBuffer(std::vector<UniversalPath> const& list, Byte
 
 bool ByteBufferToUniversalPathList(ByteBuffer const& buffer, std::vector<UniversalPath>& list) {
   list.clear();
-  std::string bytes(buffer.GetSize(), 0);
-  if (buffer.Get(0, bytes.size(), bytes.data()) != 0) return false;
+  ByteBuffer whole(buffer);
+  std::string_view bytes;
+  if (whole.GetWhole(bytes) != 0) return false;
   BufferSwapIStream stream(bytes.data(), bytes.size());
   return StreamToUniversalPathList(stream, list);
 }

@@ -83,8 +83,13 @@ ParallelMultiTaskHandler::ParallelMultiTaskHandler(unsigned threads, FinishedTas
       mPool(unistring::FromASCII("TaskWorker"), threads) {}
 
 Error ParallelMultiTaskHandler::PostTask(std::unique_ptr<Task> task) {
-  std::lock_guard lock(mMutex);
+  std::unique_lock lock(mMutex);
   mTasks.push_back(std::move(task));
+  if (mRunsHere) {
+    lock.unlock();
+    RunNext();
+    return 0;
+  }
   if (mPool.Post([this] { RunNext(); })) return 0;
   task = std::move(mTasks.back());
   mTasks.pop_back();
@@ -93,13 +98,21 @@ Error ParallelMultiTaskHandler::PostTask(std::unique_ptr<Task> task) {
 
 Error ParallelMultiTaskHandler::Run() {
   bool const runs = mPool.Start();
-  std::lock_guard lock(mMutex);
+  std::unique_lock lock(mMutex);
+  if (mEnded) return kErrorNotPossible;
   mRuns = runs;
-  return runs ? 0 : kErrorNotPossible;
+  mRunsHere = !runs;
+  while (mRunsHere && !mTasks.empty()) {
+    lock.unlock();
+    RunNext();
+    lock.lock();
+  }
+  return 0;
 }
 
 void ParallelMultiTaskHandler::RunNext() {
   std::unique_lock lock(mMutex);
+  if (mTasks.empty()) return;  // dropped meanwhile
   std::unique_ptr<Task> task = std::move(mTasks.front());
   mTasks.pop_front();
   lock.unlock();
@@ -134,7 +147,8 @@ void ParallelMultiTaskHandler::Stop(bool wait) {
   std::deque<std::unique_ptr<Task>> dropped;  // they go after the mutex, since they may wake others
   std::lock_guard lock(mMutex);
   dropped.swap(mTasks);
-  mRuns = false;
+  mRuns = mRunsHere = false;
+  mEnded = true;
   mFinishedOne.notify_all();
 }
 

@@ -88,6 +88,8 @@ private:
   std::deque<std::unique_ptr<Task>> mTasks;
   std::uint32_t mFinished = 0;
   bool mRuns = false;
+  bool mRunsHere = false;  // without a thread to spare the work is done by those who ask for it
+  bool mEnded = false;
   Error mError;
   WorkerPool mPool;  // last, so that its threads end before the rest goes
 };

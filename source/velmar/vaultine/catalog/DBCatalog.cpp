@@ -5,7 +5,6 @@
 #include "DBFileUser.h"
 #include "DBMemberOrdering.h"
 #include "DBResource.h"
-#include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/locks/DBBundleLock.h"
@@ -99,13 +98,10 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     path.Append(key);
     // The data of a catalog are locked for a moment only, when a member of it changes.
     bool const waits = !key.IsEmpty() || (mOptions & kWaitForWriteLocks);
+    DBLockType const type = mode == kAccessDirect ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
-    DBError error;
-    while ((error = DBBundleLock::Create(lock, mFileUser, path, mode == kAccessDirect ? kDBLockX : kDBLockW,
-                                         nullptr)) == kErrorLockConflict &&
-           waits) {
-      Thread::Sleep(5);
-    }
+    DBError const error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
+                                : DBBundleLock::Create(lock, mFileUser, path, type, nullptr);
     if (error != 0) return error;
     mLock = std::move(lock);
     mFileUser.FollowSchema();

@@ -6,7 +6,6 @@
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "support/DBObjectTags.h"
-#include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/frame/ResourceKeys.h"
@@ -128,13 +127,10 @@ DBError DBCatalogMember::DoOpen() {
     if (!fileUser.GetMainFile()) return 6;
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error))
       return error == 0 ? DBError(6) : DBError(error);
-    bool const waits = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks;
-    DBError error;
-    while ((error = DBBundleLock::Create(lock, fileUser, stored, mode == kAccessDirect ? kDBLockX : kDBLockW,
-                                         nullptr)) == kErrorLockConflict &&
-           waits) {
-      Thread::Sleep(5);
-    }
+    DBLockType const type = mode == kAccessDirect ? kDBLockX : kDBLockW;
+    DBError const error = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks
+                              ? DBBundleLock::Await(lock, fileUser, stored, type)
+                              : DBBundleLock::Create(lock, fileUser, stored, type, nullptr);
     if (error != 0) return error;
     fileUser.FollowSchema();
   }

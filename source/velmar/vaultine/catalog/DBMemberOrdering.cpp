@@ -1,6 +1,7 @@
 #include "DBMemberOrdering.h"
 
 #include <unicode/uchar.h>
+#include <unicode/uset.h>
 #include <unicode/utf16.h>
 
 #include <algorithm>
@@ -28,7 +29,9 @@ constexpr unsigned char kMostNameBytes = 208;
 void FoldPairs(unistring& name) {
   for (std::size_t i = 0; i + 1 < name.size(); ++i) {
     if (!U16_IS_LEAD(name[i]) || !U16_IS_TRAIL(name[i + 1])) continue;
-    UChar32 const folded = u_foldCase(U16_GET_SUPPLEMENTARY(name[i], name[i + 1]), U_FOLD_CASE_DEFAULT);
+    UChar32 const letter = U16_GET_SUPPLEMENTARY(name[i], name[i + 1]);
+    UChar32 const folded =
+        uset_contains(GetKnownCharacters(), letter) ? u_foldCase(letter, U_FOLD_CASE_DEFAULT) : letter;
     name[i] = U16_LEAD(folded);
     name[++i] = U16_TRAIL(folded);
   }

@@ -198,7 +198,11 @@ std::int32_t DBMesg::GetFileId() const noexcept {
 }
 
 void DBMesg::SetFileId(std::int32_t id) noexcept {
-  if (mSize >= kHeaderSize + 4) PutBig32(mBuffer.get() + kHeaderSize, static_cast<std::uint32_t>(id));
+  // Where others begin with a shorter item, the lengths of items stand there.
+  std::uint32_t end = mSize;
+  for (std::uint32_t i = 1; i < mItemCount; ++i) end -= ItemLength(static_cast<std::uint16_t>(end - 2)) + 2u;
+  if (mItemCount && end == kHeaderSize + 6)
+    PutBig32(mBuffer.get() + kHeaderSize, static_cast<std::uint32_t>(id));
 }
 
 bool DBMesg::GetMesgKey(HBKey<255>& key) const noexcept {

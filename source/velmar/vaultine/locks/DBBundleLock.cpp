@@ -2,6 +2,8 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 
@@ -37,6 +39,18 @@ DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUse
   outBundle = std::make_unique<DBBundleLock>(described.tempFile);
   outBundle->mLock = std::make_unique<DBLock>(user, path, type, args);
   return {};
+}
+
+DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                            HBAbstractKey const& key, DBLockType type) {
+  constexpr int kWaitForLock = 3;
+  Task task(kWaitForLock, Task::kCancellable, 0, 0);
+  DBError error;
+  while ((error = Create(outBundle, fileUser, key, type, nullptr)) == kErrorLockConflict) {
+    if (!task.Continue()) return task.GetError();
+    Thread::Sleep(5);
+  }
+  return error;
 }
 
 DBError DBBundleLock::Upgrade() {

@@ -20,6 +20,9 @@ public:
   // Never waits. `modCount`, which may be null, gets the modification count of what is locked.
   static DBError Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                         HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount);
+  // Waits as long as others have it, unless the calling thread's task is stopped.
+  static DBError Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                       HBAbstractKey const& key, DBLockType type);
 
   DBError Upgrade();  // to exclusive, before the changes are written
   // Tells the others the code, but not `user`, if given.

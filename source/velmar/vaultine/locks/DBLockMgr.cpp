@@ -1,5 +1,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 
+#include <algorithm>
+
 #include "DBResource.h"
 #include "support/LockOrder.h"
 #include "vaultine/locks/DBLockError.h"
@@ -64,7 +66,8 @@ std::uint32_t DBLockMgr::NextTransactionId() noexcept {
   return id;
 }
 
-DBError DBLockMgr::Start(DBLockUser const& user, DBLockPathPtr const& path) const {
+DBError DBLockMgr::Start(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) const {
+  if (type >= kDBLockTypes) return kErrorOutOfRange;  // the number comes from another machine
   if (mQuitting.load(std::memory_order_relaxed) || user.IsLost()) return kErrorLockCancelled;
   return path->Depth() == 0 ? DBError(kErrorFileClosed) : DBError();
 }
@@ -213,7 +216,7 @@ void DBLockMgr::GarbageCollect() {
 DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUser const& user,
                              DBLockPathPtr const& path, DBLockArgs const* args, std::uint32_t timeout) {
   if (timeout != 0) LockOrder::AssertMayWait();
-  DBError error = Start(user, path);
+  DBError error = Start(std::max(type, previousType), user, path);
   if (error.IsError()) return error;
   DBRecordLockCount const counted(*path);
   ShowRecordLock(*path);
@@ -225,7 +228,7 @@ DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUse
 DBError DBLockMgr::LocalLockNonBlocking(DBLockType type, DBLockType previousType, DBLockUser const& user,
                                         DBLockPathPtr const& path, DBLockArgs const* args,
                                         std::uint32_t timeout, std::uint64_t clientLockBlock) {
-  DBError error = Start(user, path);
+  DBError error = Start(std::max(type, previousType), user, path);
   if (error.IsError())
     return error == kErrorFileClosed ? DBError() : error;  // guests lock file 0 where they have none
   DBRecordLockCount const counted(*path);

@@ -108,7 +108,7 @@ private:
 
   static bool IsBaseTable(HBAbstractKey const& key) noexcept;  // whether a path leads through one
   static void ShowRecordLock(DBLockPathObj const& path);       // when it is that of a record
-  DBError Start(DBLockUser const& user, DBLockPathPtr const& path) const;
+  DBError Start(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) const;
   void Finish(DBLockContinuation& continuation, bool tellGuest);
   DBError CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                             DBLockArgs const* args, bool isBlocking);

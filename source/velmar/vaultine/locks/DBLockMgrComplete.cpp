@@ -1,3 +1,5 @@
+#include <memory>
+
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "support/Clock.h"
@@ -12,12 +14,20 @@ std::atomic<std::uint64_t> DBLockMgr::sMinDiskSpaceForWrites{52428800};
 
 namespace {
 
-HBFile* FindFile(std::int32_t fileId) {
-  HBFile* found = nullptr;
+// Stays alive meanwhile: who waited for it in the background may have left, and others may have closed it.
+struct LetFileGo {
+  void operator()(HBFile* file) const { file->LetGo(); }
+};
+using KeptFile = std::unique_ptr<HBFile, LetFileGo>;
+
+KeptFile FindFile(std::int32_t fileId) {
+  KeptFile found;
   if (!HBEngine::sEngine) return found;
   HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
-    if (file->GetSerialNumber() == fileId) found = file;
-    return !found;
+    if (file->GetSerialNumber() != fileId) return true;
+    file->Keep();
+    found.reset(file);
+    return false;
   });
   return found;
 }
@@ -58,7 +68,7 @@ std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
     std::uint64_t const bytes = known.bytes.load(std::memory_order_acquire);
     if (known.stamp.load(std::memory_order_relaxed) == now) return bytes;  // still of the same file
   }
-  HBFile const* const file = FindFile(fileId);
+  KeptFile const file = FindFile(fileId);
   std::uint64_t const bytes = file ? file->GetFreeSpaceOnVol() : UINT64_MAX;
   LockMutex hold(known.gate);
   known.stamp.store(0, std::memory_order_relaxed);
@@ -82,7 +92,7 @@ DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DB
   std::int32_t fileId = path->GetHostFileId();
   if (args && args->GetModCount()) {
     fileId = args->GetFileId();
-    HBFile* const file = FindFile(fileId);
+    KeptFile const file = FindFile(fileId);
     if (!file) return {};
     ReadModCount(*file, path->GetKey(), *args->GetModCount());
   }
@@ -92,7 +102,7 @@ DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DB
   if (free >= least) return {};
 
   static_cast<void>(mTable.Unlock(user, *path, type));
-  if (HBFile const* const file = FindFile(fileId)) {
+  if (KeptFile const file = FindFile(fileId)) {
     DebugPrint(10) << (isBlocking ? "LocalLock" : "LocalLockNonBlocking")
                    << " kDiskFull ERROR: lock cancelled due to low disk space " << (free >> 10)
                    << " KB, min. disk space = " << (least >> 10) << " KB, user " << user << ", file "

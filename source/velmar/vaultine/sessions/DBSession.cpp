@@ -28,9 +28,11 @@ constexpr char16_t kSecondPart = 0xE000;
 ReentrantMutex sNumbersMutex;
 std::unordered_map<std::uint32_t, DBSession*> sSessionsByNumber;
 
-std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
+// The numbers come round again while old sessions still live.
+std::uint32_t TakeId(std::atomic<std::uint32_t>& last) {
+  LockMutex const lock(sNumbersMutex);
   std::uint32_t id = 0;
-  while (id == 0) id = last.fetch_add(1, std::memory_order_relaxed) + 1;
+  while (id == 0 || !sSessionsByNumber.emplace(id, nullptr).second) id = ++last;
   return id;
 }
 
@@ -41,14 +43,14 @@ std::uint32_t NextId(std::atomic<std::uint32_t>& last) {
 DBSession::DBSession(DBAuthenticationInfo const& info)
     : mCredentials(info),
       mName(info.GetUserNameW()),
-      mSessionId(NextId(sLastUniqueDBSessionID)),
+      mSessionId(TakeId(sLastUniqueDBSessionID)),
       mStart(Tick::CurrentTick()),
       mLastActivity(mStart),
       mNotifications(std::make_unique<DBNotifications>(*this)) {
   DBSessionInfo::Get().sessionId = mSessionId;
   sSessionList.AtomicAddItem(this);
   LockMutex const lock(sNumbersMutex);
-  sSessionsByNumber.emplace(mSessionId, this);
+  sSessionsByNumber[mSessionId] = this;
 }
 
 DBSession::~DBSession() {

@@ -67,7 +67,7 @@ public:
   void DumpHBAMInfo() const;
 
   // The open files with changed pages that a flush of the whole cache writes. Each stays alive until the
-  // flush calls its EndFlush.
+  // flush lets it go.
   std::vector<HBFile*> HoldChangedFiles();
   void SyncFiles();
 

@@ -293,17 +293,21 @@ bool HBFile::HasChangedPages() {
 }
 
 // For a flush of the whole cache, called under the lock of the file list: whether the file has something to
-// write, in which case it stays alive until EndFlush. Pages of temporary files leave the cache only for want
+// write, in which case it stays alive until LetGo. Pages of temporary files leave the cache only for want
 // of room.
 bool HBFile::BeginFlush() {
   if (mType != kCurrentFormat || GetKind() == kKindTemporary) return false;
   if (!mDirty) return false;
-  std::lock_guard lock(sFlushersMutex);
-  ++mFlushers;
+  Keep();
   return true;
 }
 
-void HBFile::EndFlush() {
+void HBFile::Keep() {
+  std::lock_guard lock(sFlushersMutex);
+  ++mFlushers;
+}
+
+void HBFile::LetGo() {
   std::lock_guard lock(sFlushersMutex);
   --mFlushers;
   sFlushersLeft.notify_all();

@@ -12,6 +12,8 @@ namespace Velmar {
 
 namespace {
 
+constexpr std::uint32_t kMostBytes = 255;  // behind the length
+
 // Steps through the sub-keys of a key. One without bytes is followed by its marker.
 struct SubKeys {
   explicit SubKeys(unsigned char const* raw) noexcept : at(raw + 1), end(raw + 1 + raw[0]) {}
@@ -144,6 +146,7 @@ bool HBAbstractKey::SubContains(HBAbstractKey const& other) const noexcept {
 void HBAbstractKey::Append(unsigned char const* bytes, int count) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
+  if (length + 1 + static_cast<std::uint32_t>(count) > kMostBytes) return;
   std::memmove(raw + length + 2, bytes, count);
   raw[length + 1] = static_cast<unsigned char>(count);
   raw[0] = static_cast<unsigned char>(length + 1 + count);
@@ -153,6 +156,7 @@ void HBAbstractKey::Append(HBAbstractKey const& key) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
   std::uint32_t const added = key.Length();
+  if (length + added > kMostBytes) return;
   std::memmove(raw + length + 1, key.GetKeyString() + 1, added);
   raw[0] = static_cast<unsigned char>(length + added);
 }
@@ -166,6 +170,7 @@ void HBAbstractKey::Prepend(HBAbstractKey const& key) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
   std::uint32_t const added = key.Length();
+  if (length + added > kMostBytes) return;
   std::memmove(raw + added + 1, raw + 1, length);
   std::memcpy(raw + 1, key.GetKeyString() + 1, added);
   raw[0] = static_cast<unsigned char>(length + added);
@@ -173,6 +178,7 @@ void HBAbstractKey::Prepend(HBAbstractKey const& key) noexcept {
 
 void HBAbstractKey::ConjoinData(unsigned char const* subKey) noexcept {
   unsigned char* const raw = GetKeyString();
+  if (std::uint32_t{raw[0]} + subKey[0] > kMostBytes) return;
   unsigned char const* last = raw + 1;
   for (SubKeys at(raw); at.More(); at.Next()) last = at.at;
   std::memmove(raw + raw[0] + 1, subKey + 1, subKey[0]);

@@ -417,12 +417,12 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
     if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
       busy.push_back(file);
     } else {
-      file->EndFlush();
+      file->LetGo();
     }
   }
   for (HBFile* file : busy) {
     if (GetFlushCount() < enough) WriteInPassing(*file);
-    file->EndFlush();
+    file->LetGo();
   }
   if (useFlushLock) ReleaseFlushLock();
 }
