@@ -39,6 +39,21 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
   EXPECT_EQ(GetOrders(*file), before);
 }
 
+TEST_F(DBTransactionTest, FoundSetsHaveAgainWhatWasDeleted) {
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  found->Include(cursor, 2);
+  for (bool const choosesOthers : {false, true}) {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(cursor).Delete(transaction), 0);
+    EXPECT_EQ(found->GetRowIdList().GetCount(), 1);
+    if (choosesOthers) found->ExcludeAll();
+    transaction.Abort();
+    EXPECT_EQ(found->GetRowIdList().GetCount(), choosesOthers ? 0 : 2);
+  }
+}
+
 TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
   DBTransaction transaction;

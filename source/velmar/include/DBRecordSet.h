@@ -72,6 +72,8 @@ public:
   DBError Extend(DBFind& find);
   DBError Extend(std::shared_ptr<DBRequestSet> const& requests);
   bool IsPartialResult() const noexcept { return mIsPartial; }  // a find is filling it
+  // Another one when other records have taken the place of those that it had, or it was narrowed down.
+  std::uint32_t GetChoice() const noexcept { return mChoice; }
 
   void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
   void FlushToDisk() override;
@@ -88,6 +90,7 @@ private:
   bool mHasAll = false;
   bool mPersists = false;
   std::atomic<bool> mIsPartial{false};
+  std::uint32_t mChoice = 0;
 };
 
 }  // namespace Velmar

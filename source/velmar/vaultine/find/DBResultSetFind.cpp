@@ -47,6 +47,7 @@ DBError DBResultSet::Constrain(DBFind& find) {
   if (GetStatus() != 0) return GetStatus();
   Filling const filling(mIsPartial);
   if (mHasAll) UseOwnList(true);
+  ++mChoice;
   DBError const error = find.Constrain(*mRows, *mRows);
   RebuildOrderLater();
   ResetCursorOffsets();

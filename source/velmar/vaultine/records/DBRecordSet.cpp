@@ -139,6 +139,7 @@ void DBResultSet::UseOwnList(bool withAllRows) {
     mRows->Copy(DBRecordSet::GetRowIdList());
   } else {
     mRows->Clear();
+    ++mChoice;
   }
   mHasAll = false;
   GetPosition().Delete(KAll);
@@ -208,6 +209,7 @@ void DBResultSet::Intersection(DBRecordSet& other) {
   if (!IsSameBaseTable(other)) return;
   if (mHasAll) UseOwnList(true);
   if (&other != this) mRows->AndRids(other.GetRowIdList());
+  ++mChoice;
   ClearOrder();
 }
 
@@ -216,6 +218,7 @@ void DBResultSet::Inverse() {
     UseOwnList(false);
   } else {
     mRows->InvertRids(DBRecordSet::GetRowIdList());
+    ++mChoice;
   }
   ClearOrder();
 }
@@ -252,6 +255,7 @@ void DBResultSet::FlushToDisk() {
 
 void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
   if (GetStatus() != 0) return;
+  ++mChoice;
   mRows->Disassociate();
   DBRecordSet::LoadSet(position, key, resetOrder);
   mRows->Initialize(GetPosition(), KItems, true);

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <functional>
+#include <list>
 #include <map>
 #include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
+#include "DBRecordSet.h"
+#include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
@@ -106,6 +109,16 @@ struct WrittenRows {
   std::vector<Range> ranges;
 };
 
+// A found set that had records which are deleted. It has them again when that is taken back, unless its user has chosen
+// others meanwhile.
+struct FoundSetGap {
+  FoundSetGap(std::shared_ptr<DBResultSet> const& found, DBFileUser const& fileUser)
+      : set(found), choice(found->GetChoice()), rows(fileUser) {}
+  std::weak_ptr<DBResultSet> const set;
+  std::uint32_t const choice;
+  DBTempRidList rows;
+};
+
 }  // namespace
 
 struct DBTransaction::Table : DBHeldRows {
@@ -122,6 +135,28 @@ struct DBTransaction::Table : DBHeldRows {
   NewRows readyRows;
   std::size_t readyCount = 0;
   WrittenRows written;
+  std::list<FoundSetGap> gaps;
+
+  void NoteGaps(HBSerialKey<9> const& row) {
+    std::vector<std::shared_ptr<DBRowSet>> sets;
+    proxy->GetRowSetPtrList(sets);
+    for (auto const& open : sets) {
+      auto const set = std::dynamic_pointer_cast<DBResultSet>(open);
+      if (!set || !(set->IsMasterSet() || set->GetRowIdList().IsSet(row))) continue;
+      auto gap = std::find_if(gaps.begin(), gaps.end(), [&](FoundSetGap const& known) {
+        return known.set.lock() == set && known.choice == set->GetChoice();
+      });
+      if (gap == gaps.end()) gap = gaps.emplace(gap, set, proxy->GetFileUser());
+      gap->rows.Add(row);
+    }
+  }
+  void FillGaps(HBSerialKey<9> const& row) {
+    for (FoundSetGap& gap : gaps) {
+      if (!gap.rows.Remove(row)) continue;
+      std::shared_ptr<DBResultSet> const set = gap.set.lock();
+      if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
+    }
+  }
 
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
@@ -293,6 +328,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   mLastProxy = &proxy;
   mLastRow = held.row;
   mLastHeld = &held;
+  if (state == kDeleted && held.state != kDeleted) table.NoteGaps(cursor.GetRowKey());
   CountChange(table, held.state, -1);
   held.state = state;
   CountChange(table, state, 1);
@@ -351,7 +387,10 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   CountChange(table, state, -1);
   held.state = kNotHeld;
   held.Clear();
-  if (state == kDeleted) proxy.ExtendRecordSets(row);
+  if (state == kDeleted) {
+    proxy.ExtendRecordSets(row);
+    table.FillGaps(row);
+  }
   proxy.TouchDirtyCount();
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
   if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
