@@ -100,6 +100,19 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
     EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )"), lower);
     EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), higher);
   }
+
+  // Texts that differ only late, too, where their keys in the index are the same.
+  unistring const folder(300, u'z');
+  for (auto const& [name, price] : {std::pair(u"f", u"6"), std::pair(u"b", u"2"), std::pair(u"d", u"4")})
+    Add(prices, {{u"What", folder + name}, {u"Price", price}});
+  for (auto const& [name, lower, higher] : {std::tuple(u"a", "9", "2"), std::tuple(u"c", "2", "4"),
+                                            std::tuple(u"e", "4", "6"), std::tuple(u"g", "6", "#401")}) {
+    std::uint64_t const item = Add(items, {{u"What", folder + name}});
+    EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )"), lower);
+    EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), higher);
+  }
+  std::uint64_t const item = Add(items, {{u"What", u"zz"}});
+  EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), "2");
 }
 
 // Also among records that a transaction has made or changed.

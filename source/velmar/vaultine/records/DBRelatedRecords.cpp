@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -12,10 +13,13 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Collation.h"
 #include "support/Task.h"
+#include "support/TextIterator.h"
 #include "support/Thread.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
 
@@ -66,10 +70,33 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
 
 namespace {
 
-using Entry = std::pair<HBKey<255>, HBSerialKey<9>>;
+// A value by which a record is looked up, as an index files it. Keys of long texts are cut: where they are the same, the
+// texts decide.
+struct Entry {
+  HBKey<255> key = KNull;
+  unistring text = {};
+  HBSerialKey<9> row = {};
+};
 
-// An index has records as they were before the user's transactions changed them. These are the entries that they are to have.
+int Compare(Entry const& a, Entry const& b, DBField const& field) {
+  int const order = a.key.Compare(b.key);
+  return order != 0 || a.text.empty() || b.text.empty()
+             ? order
+             : CompareCollation(field.GetIndexLanguage(), a.text, b.text);
+}
+
+Entry MakeEntry(DBData const& value, DBField const& field) {
+  Entry entry;
+  DBMetaTree::MakeIndexKey(entry.key, value, field);
+  TextIterator values(value.GetAsText().View(), value.GetLocale());
+  if (DBUniqueValues::IsCut(field, entry.key) && values.GetNextValue()) entry.text = values.GetValue();
+  return entry;
+}
+
+// An index has records as they were before the user's transactions changed them, and only the first letters of long texts.
+// These are the entries that they are to have.
 std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, DBField const& field) {
+  constexpr std::size_t kSurelyWhole = 20;
   std::vector<Entry> entries;
   DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
   DBFieldSpec const spec(record.GetTableAliasKey(), field.GetKey());
@@ -81,11 +108,18 @@ std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, 
     keys.Clear();
     keys.Add(*value);
     keys.Any([&](std::string_view bytes) {
-      Entry& entry = entries.emplace_back(KNull, row);
-      entry.first.Append(reinterpret_cast<unsigned char const*>(bytes.data()),
-                         static_cast<int>(bytes.size()));
+      HBKey<255> const key(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+      if (key < DBMetaTree::KInvalidEntry && !DBUniqueValues::IsCut(field, key))
+        entries.push_back({key, {}, row});
       return false;
     });
+    if (field.GetDataType() != kDataText) continue;
+    for (TextIterator values(value->GetAsText().View(), value->GetLocale()); values.GetNextValue();) {
+      if (values.GetValueView().size() <= kSurelyWhole) continue;
+      Entry entry{KNull, values.GetValue(), row};
+      DBMetaTree::MakeIndexKey(entry.key, values, field, true);
+      if (DBUniqueValues::IsCut(field, entry.key)) entries.push_back(std::move(entry));
+    }
   }
   return entries;
 }
@@ -107,31 +141,42 @@ bool Satisfies(DBJoinPred::Type type, int order) noexcept {
   }
 }
 
-// Walks an index from a key on until one of the stored candidates has an entry, or one of the others is nearer.
-DBError FindNearest(DBFileUser const& fileUser, HBPosition& index, HBAbstractKey const& from, bool upwards,
-                    DBAbstractRidList& stored, std::vector<Entry> const& others, HBSerialKey<9>& row) {
-  HBKey<255> nearest(DBMetaTree::KNullEntry);
-  if (upwards) nearest = DBMetaTree::KInvalidEntry;
-  auto const isNearer = [&](HBAbstractKey const& key) {
-    return upwards ? from < key && key < nearest : nearest < key && key < from;
+// Walks an index from a value on until one of the stored candidates has an entry, or one of the others is nearer.
+DBError FindNearest(HBPosition& index, Entry const& from, bool upwards, DBAbstractRidList& stored,
+                    std::vector<Entry> const& others, DBRecordCursor& record, DBField const& field,
+                    HBSerialKey<9>& row) {
+  auto const isBehind = [&](Entry const& a, Entry const& b) {
+    int const order = Compare(a, b, field);
+    return upwards ? order > 0 : order < 0;
   };
-  DBError error = kErrorNoMatch;
-  for (auto const& [key, changed] : others) {
-    if (!isNearer(key)) continue;
-    nearest = key;
-    row = changed;
-    error = 0;
-  }
-  HBKey<255> key(from);
+  std::optional<Entry> nearest;
+  auto const take = [&](std::vector<Entry> const& entries) {
+    for (Entry const& entry : entries) {
+      if (isBehind(entry, from) && (!nearest || isBehind(*nearest, entry))) nearest = entry;
+    }
+  };
+  take(others);
+  HBKey<255> key(from.key);
   index.Get(key);
-  while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && isNearer(key)) {
+  for (bool isFound = false;
+       !isFound && (upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode;) {
+    if (!(DBMetaTree::KNullEntry < key && key < DBMetaTree::KInvalidEntry)) break;
+    if (nearest && (upwards ? nearest->key < key : key < nearest->key)) break;
     DBRidList rows(index, key, false);
-    DBTempRidList both(fileUser);
+    DBTempRidList both(record.GetFileUser());
     both.AndRids(rows, stored);
-    if (DBRidListIter first(both); first.GetFirstRid(row)) return 0;
+    if (DBUniqueValues::IsCut(field, key)) {
+      take(MakeEntries(record, both, field));
+      isFound = !both.IsClear();
+    } else if (DBRidListIter first(both); first.GetFirstRid(row)) {
+      take({{key, {}, row}});
+      isFound = true;
+    }
     index.Get(key);
   }
-  return error;
+  if (!nearest) return kErrorNoMatch;
+  row = nearest->row;
+  return 0;
 }
 
 }  // namespace
@@ -169,8 +214,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft));
     DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
     if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0 || given.IsEmpty()) return kErrorNoMatch;
-    HBKey<220> key;
-    DBMetaTree::MakeIndexKey(key, given.GetValue(), wanted);
+    Entry const sought = MakeEntry(given.GetValue(), wanted);
     HBPosition index;
     std::uint64_t const drops = DBIndexTree::GetDropCount();
     error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
@@ -179,25 +223,27 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
         fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
     DBIndexRange range;
     range.SetRangeEnds(type);
-    range.SetBeginKey(key);
-    range.SetEndKey(key);
-    DBTempRidList changed(owner);
-    proxy.GetHeldRows(changed);
-    changed.AndRids(candidates);
+    range.SetBeginKey(sought.key);
+    range.SetEndKey(sought.key);
+    DBTempRidList apart(owner);  // where the index doesn't tell
+    proxy.GetHeldRows(apart);
+    if (DBRidList alike(false); !sought.text.empty() && alike.Initialize(index, sought.key, false))
+      apart.OrRids(alike);
+    apart.AndRids(candidates);
     DBTempRidList stored(owner);
-    stored.DiffRids(candidates, changed);
+    stored.DiffRids(candidates, apart);
     DBRecordCursor record(*mAliasFileUser, table);
-    std::vector<Entry> const entries = MakeEntries(record, changed, wanted);
+    std::vector<Entry> const entries = MakeEntries(record, apart, wanted);
     DBTempRidList matching(owner);
     error = range.Find(index, matching, stored, task);
     if (error != 0) return error;
     if (drops != DBIndexTree::GetDropCount()) return FindLookupRow(table, repetition, lookup, row);
     matching.AndRids(stored);
-    for (auto const& [entry, changedRow] : entries) {
-      if (Satisfies(type, entry.Compare(key))) matching.Add(changedRow);
+    for (Entry const& entry : entries) {
+      if (Satisfies(type, Compare(entry, sought, wanted))) matching.Add(entry.row);
     }
     if (matching.IsClear())
-      return FindNearest(owner, index, key, lookup == kLookupHigher, stored, entries, row);
+      return FindNearest(index, sought, lookup == kLookupHigher, stored, entries, record, wanted, row);
     candidates.Copy(matching);
   }
   return kErrorNoMatch;
