@@ -551,15 +551,14 @@ TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
 }
 
 TEST_F(VQLQueryTest, FormulasAsk) {
-  auto const evaluate = [&](char16_t const* formula) {
+  auto const evaluate = [&](char16_t const* formula, int error = 0) {
     DBData result;
-    EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(formula)), result), 0);
+    EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(formula)), result), error);
     return result.GetAsText().AsUnistring().ToUTF8();
   };
   EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT id, name FROM items WHERE amount > ?\" ; \"\" ; \"/\" ; 5 )"),
             "1,nail/3,rope");
-  EXPECT_EQ(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )"),
-            "ERROR:  (3): Unavailable command");
+  EXPECT_EQ(evaluate(u"ExecuteSQL ( \"DELETE FROM items\" ; \"\" ; \"\" )", 3), "?");
   EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
 
   // Numbers are numbers, and texts compare as usual, in files of other languages, too.

@@ -156,8 +156,8 @@ DBError SolveExecuteSQL(DBArguments const& arguments) {
   DBData result;
   DBError const error = ExecuteSQLCalc(const_cast<DBFileUser&>(*fileUser), sql, fieldSeparator, rowSeparator,
                                        parameters, result);
-  // A query around it that got a text would go on with its next row, and never end where a formula asks for itself.
-  if (error == kErrorTooDeep || error == kErrorCancelled) return error;
+  // The reason in the result would pass for a value.
+  if (error != 0) return error;
   arguments.Result().EditData(fileUser) = result;
   arguments.Result().Update();
   return 0;
