@@ -86,6 +86,25 @@ TEST_F(DBRelatedRecordsTest, FunctionsOverRelatedValues) {
   EXPECT_EQ(Evaluate(customers, ann, u"NPV ( Sales::Sum ; 1 )"), "3.125");
 }
 
+TEST_F(DBRelatedRecordsTest, CursorsGoFromTableToTable) {
+  Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"7"}});
+  DBRecordCursor cursor;
+  EXPECT_FALSE(cursor.GetNext());
+  cursor.SetRecordSet(DBRecordSet::Create(*file, customers.alias));
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Evaluate(cursor, customers, u"Name"), "Ann");
+  DBRecordCursor const customer(cursor);
+  cursor.SetRelatedSet(DBRelatedSet::Create(customer, sales.alias));
+  cursor.GetBegin();
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Evaluate(cursor, sales, u"Who & Sum"), "Ann7");
+  cursor = customer;
+  EXPECT_EQ(Evaluate(cursor, customers, u"Name"), "Ann");
+  cursor.Disassociate();
+  EXPECT_FALSE(cursor.GetNext());
+}
+
 TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
   for (auto const& [what, price] :
        {std::pair(u"Cup", u"5"), std::pair(u"Pen", u"3"), std::pair(u"Top", u"9")})

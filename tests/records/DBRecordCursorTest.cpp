@@ -84,6 +84,38 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
   cursor.SetAutoEntryEnabled(false);
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"7"), 0);
   EXPECT_EQ(Get(cursor, u"Always") + " " + Get(cursor, u"Total"), "18 7");
+  // Or some fields only.
+  for (auto const& [name, always] : {std::pair(u"Twice", "18"), std::pair(u"Always", "24")}) {
+    std::vector<HBSerialKey<5>> const fields{HBSerialKey<5>(FieldOf(cursor, name).GetKey())};
+    cursor.SetAutoEntryEnabled(true, &fields);
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"8"), 0);
+    EXPECT_EQ(Get(cursor, u"Always"), always);
+  }
+}
+
+// An import brings what is entered by itself elsewhere, and each record's fields are calculated once.
+TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
+  AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount}});
+  AddOrder(u"Ann", u"5", u"1");
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  for (bool const entersChanges : {false, true}) {
+    DBTransaction transaction;
+    HBTempPosition fields(file->GetTempFile());
+    fields.Put(FieldOf(cursor, u"Quantity").GetKey(), nullptr, 0);
+    EXPECT_TRUE(cursor.DeferDependencies(transaction, fields, entersChanges));
+    EXPECT_EQ(Put(cursor, transaction, u"Changed", u"Bob"), 0);
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", entersChanges ? u"7" : u"6"), 0);
+    EXPECT_EQ(Get(cursor, u"Total"), entersChanges ? "6" : "5");
+    cursor.DoDeferredDependencies(transaction);
+    EXPECT_EQ(Get(cursor, u"Total"), entersChanges ? "7" : "6");
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(cursor, u"Changed"), entersChanges ? "Admin" : "Bob");
+  }
+  cursor.ResetDependencies();
+  DBTransaction transaction;
+  EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"8"), 0);
+  EXPECT_EQ(Get(cursor, u"Total"), "8");
 }
 
 // Also where one cursor goes to and fro among records whose calculations wait.

@@ -147,13 +147,16 @@ public:
 
   DBData& GetUtilityBuffer() const;  // for values on their way
 
-  // Whether new rows get what their fields enter by themselves.
-  bool IsAutoEntryEnabled() const noexcept { return mEntersData; }
-  void SetAutoEntryEnabled(bool on) noexcept { mEntersData = on; }
+  // Whether rows get what their fields enter by themselves: all of them or, once there was a list, those of the last one.
+  bool IsAutoEntryEnabled(HBSerialKey<5> const* field = nullptr) const noexcept;
+  void SetAutoEntryEnabled(bool on, std::vector<HBSerialKey<5>> const* fields = nullptr);
+
+  // It then has no rows, and nothing but moves may be asked of it until it gets another set.
+  void Disassociate();
 
 protected:
   DBCursor();
-  void SetRowSet(std::shared_ptr<DBRowSet> const& set);
+  virtual void SetRowSet(std::shared_ptr<DBRowSet> const& set);
   virtual void ResetState() const noexcept {
     mFlags &= static_cast<std::uint16_t>(~kCheckedAccess);
   }  // after a move
@@ -166,6 +169,7 @@ protected:
   mutable DBRow mRow;
   mutable std::uint16_t mFlags = 0;
   bool mEntersData = true;
+  std::shared_ptr<std::vector<HBSerialKey<5>> const> mEnteredFields;
 
   bool mIgnoresOrder = false;
 

@@ -10,6 +10,8 @@
 namespace Velmar {
 
 class DBDependencyList;
+class DBRelatedSet;
+class DBTempDependencyList;
 class DBUniqueValues;
 class DBRowValues;
 class DBTransaction;
@@ -25,11 +27,17 @@ struct DBHeldRow;
 // access, 301 somebody else changes the record, 500 to 511 the value is not what the field asks for.
 class VELMAR_EXPORT DBRecordCursor : public DBCursor {
 public:
+  DBRecordCursor();  // see Disassociate
   DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row = KBegin);
   explicit DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row = KBegin);
   DBRecordCursor(DBRecordCursor const& other);
   ~DBRecordCursor() override;
-  DBRecordCursor& operator=(DBRecordCursor const&) = delete;
+  DBRecordCursor& operator=(DBRecordCursor const& other);
+
+  // To the record of the same number in another set, with none of the access flags.
+  void SetRecordSet(std::shared_ptr<DBRecordSet> const& set);
+  void SetRelatedSet(std::shared_ptr<DBRelatedSet> const& set);
+  std::shared_ptr<DBRecordSet> GetRecordSet() const { return std::static_pointer_cast<DBRecordSet>(mRowSet); }
 
   std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRecordCursor>(*this); }
   bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const override;
@@ -69,6 +77,14 @@ public:
   enum HoldPurpose : std::uint8_t { kToChange, kToChangeAtOnce, kToDelete };
   DBError HoldRow(DBTransaction& transaction, HoldPurpose purpose = kToChange);
 
+  // For who changes many fields of each record, as an import does. From now on nothing follows a change by itself: what depends
+  // on the fields below a position is brought up to date at once, for the record where the cursor stands, when that is asked
+  // for. With `entersChanges` so is what is entered with each change, which the commit then leaves alone. Whether there is
+  // anything to do.
+  bool DeferDependencies(DBTransaction& transaction, HBPosition& fields, bool entersChanges) const;
+  void DoDeferredDependencies(DBTransaction& transaction) const;
+  void ResetDependencies() const;  // what depends on a field follows it again
+
 private:
   friend class DBDependencyList;
   friend class DBTransaction;
@@ -76,6 +92,8 @@ private:
   friend class DBCascader;
   class Linker;
 
+  void SetRowSet(std::shared_ptr<DBRowSet> const& set) override;
+  void CopyPlace(DBRecordCursor const& other);
   void ResetState() const noexcept override;
   void FollowRights() const noexcept;
   bool MayDoAll() const;
@@ -150,6 +168,7 @@ private:
   mutable std::uint32_t mPlansVersion = 0;
   mutable std::uint32_t mHeldBy = 0;  // the transaction that holds its record
   mutable std::unique_ptr<DBDependencyList> mDependencies;
+  mutable std::unique_ptr<DBTempDependencyList> mDeferred;
   mutable std::uint64_t mCascadesVersion = 0;
   mutable bool mHasCascades = false;
   mutable std::string mBytes;  // of the value that is being written

@@ -53,7 +53,7 @@ class VELMAR_EXPORT DBRequestCursor : public DBCursor {
 public:
   explicit DBRequestCursor(std::shared_ptr<DBRequestSet> const& set, HBSerialKey<9> const& request = KBegin);
   DBRequestCursor(DBRequestCursor const& other);
-  ~DBRequestCursor() override { SetRowSet(nullptr); }
+  ~DBRequestCursor() override { DBCursor::SetRowSet(nullptr); }
   std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRequestCursor>(*this); }
   DBRequestSet& GetRequestSet() const noexcept { return static_cast<DBRequestSet&>(*GetRowSet()); }
   bool IsFindRequest() const override { return true; }

@@ -60,6 +60,9 @@ public:
   void DeferLocalNotifications(bool defer);
   bool AreNotificationsDeferred() const noexcept { return mDefersNotices; }
 
+  // Whether what is entered with each change is left to its user; see DBRecordCursor::DeferDependencies.
+  bool AreDependenciesDeferred() const noexcept { return mDefersDependencies; }
+
   // The file user of its session that has the file with this serial number open; or null.
   std::shared_ptr<DBFileUser> GetFileUserFromID(std::int32_t fileSerial) const;
 
@@ -147,6 +150,7 @@ private:
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;
   bool mDefersNotices;
+  bool mDefersDependencies = false;
 };
 
 }  // namespace Velmar

@@ -95,6 +95,21 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   mRowSet->AddCursor(*this);
 }
 
+void DBCursor::Disassociate() {
+  GetBegin();
+  SetRowSet(nullptr);
+}
+
+bool DBCursor::IsAutoEntryEnabled(HBSerialKey<5> const* field) const noexcept {
+  if (!field || !mEnteredFields) return mEntersData;
+  return std::find(mEnteredFields->begin(), mEnteredFields->end(), *field) != mEnteredFields->end();
+}
+
+void DBCursor::SetAutoEntryEnabled(bool on, std::vector<HBSerialKey<5>> const* fields) {
+  mEntersData = on;
+  if (fields) mEnteredFields = std::make_shared<std::vector<HBSerialKey<5>> const>(*fields);
+}
+
 void DBCursor::Set(HBSerialKey<9> const& row) {
   if (row == mRow.GetKey()) return;
   ResetState();  // what waits for the former row is calculated from that one

@@ -256,7 +256,8 @@ DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
 
 DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
-  if (field.GetFieldType() != DBField::kCalculation) return mCursor.IsAutoEntryEnabled() ? Enter(field) : 0;
+  if (field.GetFieldType() != DBField::kCalculation)
+    return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   Solve(*formula, field, false);

@@ -90,9 +90,9 @@ class DBTempDependencyList : private DBDependencyList {
 public:
   DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed);
   bool HasDependencies() const noexcept { return !mDependents.empty(); }
-  // Only what is calculated or looked up: the moment of a record's creation stays.
-  DBError Eval(DBTransaction& transaction) {
-    return DBDependencyList::Eval(transaction, mDependents, kAllRepetitions, 1);
+  // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
+  DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
+    return DBDependencyList::Eval(transaction, mDependents, flags | kAllRepetitions, 1);
   }
 
 private:

@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
+#include "DBRelatedSet.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
@@ -20,23 +21,57 @@ namespace Velmar {
 DBRecordCursor::DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row)
     : DBRecordCursor(DBRecordSet::Create(fileUser, table), row) {}
 
+DBRecordCursor::DBRecordCursor() = default;
+
 DBRecordCursor::DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row) {
-  SetRowSet(set);
+  DBCursor::SetRowSet(set);
   mRow.SetKey(row);
 }
 
 DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
+  DBCursor::SetRowSet(other.mRowSet);
+  CopyPlace(other);
+}
+
+DBRecordCursor& DBRecordCursor::operator=(DBRecordCursor const& other) {
+  if (this == &other) return *this;
+  ResetState();
   SetRowSet(other.mRowSet);
+  mOwnAlias = mFormerAlias = KUnknown;
+  CopyPlace(other);
+  return *this;
+}
+
+void DBRecordCursor::CopyPlace(DBRecordCursor const& other) {
   mAliasFileUser = other.mAliasFileUser;
   mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
   mRightsVersion = other.mRightsVersion;
   mEntersData = other.mEntersData;
+  mEnteredFields = other.mEnteredFields;
   mIgnoresOrder = other.mIgnoresOrder;
 }
 
-DBRecordCursor::~DBRecordCursor() { SetRowSet(nullptr); }
+DBRecordCursor::~DBRecordCursor() { DBCursor::SetRowSet(nullptr); }
+
+// Nothing that it knows of the former table holds for another one.
+void DBRecordCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
+  if (set == mRowSet) return;
+  ResetState();
+  ResetDependencies();
+  mFlags = 0;
+  mOwnAlias = mFormerAlias = KUnknown;
+  mStored.reset();
+  mWorking = nullptr;
+  mRows = HBPosition();
+  mPlans.clear();
+  mCascadesVersion = 0;
+  DBCursor::SetRowSet(set);
+}
+
+void DBRecordCursor::SetRecordSet(std::shared_ptr<DBRecordSet> const& set) { SetRowSet(set); }
+void DBRecordCursor::SetRelatedSet(std::shared_ptr<DBRelatedSet> const& set) { SetRowSet(set); }
 
 void DBRecordCursor::ResetState() const noexcept {
   // What follows is calculated while all is at hand.

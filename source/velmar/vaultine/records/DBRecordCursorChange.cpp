@@ -48,6 +48,27 @@ DBDependencyList& DBRecordCursor::GetDependencies() const {
   return *mDependencies;
 }
 
+bool DBRecordCursor::DeferDependencies(DBTransaction& transaction, HBPosition& fields,
+                                       bool entersChanges) const {
+  if (entersChanges) fields.Put(KModification, nullptr, 0);
+  std::vector<HBSerialKey<5>> changed;
+  HBPosition list(fields);
+  HBKey<255> field;
+  for (list.GetBegin(); list.GetNext(field) != HBPosition::kNoNode;) changed.emplace_back(field);
+  mDeferred = std::make_unique<DBTempDependencyList>(const_cast<DBRecordCursor&>(*this), changed);
+  transaction.mDefersDependencies = true;
+  return mDeferred->HasDependencies();
+}
+
+void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
+  if (mDeferred) static_cast<void>(mDeferred->Eval(transaction, DBDependencyList::kOnModify));
+}
+
+void DBRecordCursor::ResetDependencies() const {
+  mDeferred.reset();
+  mDependencies.reset();
+}
+
 // --- Records for change ------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
@@ -444,7 +465,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
       // Whoever is told may read fields that need plans of their own.
       bool const hasFollowers = plan->hasFollowers;
       transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-      if (hasFollowers) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
+      if (hasFollowers && !mDeferred) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
       return 0;
     }
   }
@@ -496,7 +517,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   }
-  if (HasAccessFlag(kEvaluatingDependents)) return 0;
+  if (HasAccessFlag(kEvaluatingDependents) || mDeferred) return 0;
   if (isGlobal) {
     GetDependencies().NotifyRelations(transaction, spec.GetFieldKey(), nullptr);
     static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));

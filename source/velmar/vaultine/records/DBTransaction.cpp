@@ -694,6 +694,7 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
 
 // What is entered when a record is changed.
 void DBTransaction::Finish(File& file) {
+  if (mDefersDependencies) return;
   for (auto& [key, table] : file.tables) {
     if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
     DBRecordCursor cursor(*file.fileUser, key);
