@@ -175,6 +175,13 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
   EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( SumTotal ; Who )"), "18");
   EXPECT_EQ(Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(5)), sales, u"GetSummary ( SumTotal ; Who )"),
             "102");
+
+  // A session may ask for what is known already, and for nothing else.
+  DBRecordCursor const last(*file, sales.alias, HBSerialKey<9>(5));
+  for (auto const& [wanted, expected] : {std::pair(3, ""), std::pair(1, "120"), std::pair(3, "120")}) {
+    session.SetSummaryOpDefault(static_cast<std::uint8_t>(wanted));
+    EXPECT_EQ(Get(last, sales, u"SumTotal"), expected);
+  }
 }
 
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.

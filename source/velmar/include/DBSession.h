@@ -179,7 +179,8 @@ public:
   void DeleteTempSessionDirectory() const;
   void DeleteAllTempSessionDirectories() const;
 
-  // How summary fields behave.
+  // How summary fields behave. By default what is not known yet is computed (1), only while summaries are enabled (2), or
+  // never (3); the last two don't try again what has failed either.
   virtual bool GetAllowSummaryDisable() const { return mSummaries.allowSummaryDisable; }
   virtual void SetAllowSummaryDisable(bool allow) { mSummaries.allowSummaryDisable = allow; }
   virtual bool GetSummariesEnabled() const { return mSummaries.summariesEnabled; }

@@ -318,6 +318,12 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   bool const isSteady = computation.IsSteady();
   DBDataType const type = field.GetDataType();
 
+  enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
+  DBSession& session = cursor.GetFileUser().GetSession();
+  std::uint8_t const wanted = session.GetSummaryOpDefault();
+  bool const computes = wanted != kOnlyKnown && (wanted != kWhileEnabled || session.GetSummariesEnabled());
+  bool const triesAgain = wanted != kOnlyKnown && wanted != kWhileEnabled;
+
   FixPt number;
   Totals totals(summary);
   DBError error;
@@ -325,6 +331,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   bool isKept = false;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
   if (summary.type == SummaryDef::kFraction) {
+    if (!computes) return 0;
     bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
     std::uint16_t const whole = isOfGroup ? computation.GetAuxiliaryLevel() : kGrand;
     if (isOfGroup && whole == 0) return 0;
@@ -342,6 +349,8 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     auto found = running.find(target);
     if (isOfRecord && isSteady && found != running.end()) {
       number = found->second;
+    } else if (!computes) {
+      return 0;
     } else if (isOfRecord) {
       DBError ofTarget;
       error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
@@ -370,15 +379,17 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     std::int64_t const first = isGrand ? 0 : computation.FindGroup(level).first;
     isKept = isSteady && (isGrand || first != 0);
     place = {name, isGrand ? kGrand : level, first};
-    if (auto const found = known->mGroups.find(place); isKept && found != known->mGroups.end()) {
+    if (auto const found = known->mGroups.find(place);
+        isKept && found != known->mGroups.end() &&
+        !(triesAgain && summary.type != SummaryDef::kList && found->second.GetAsNumber().IsNaN())) {
       value = found->second;
       return 0;
     }
+    if (!computes) return 0;
     error = computation.AddGroup(level, totals);
     if (error == 0) error = totals.GetNumber(number);
   }
   if (error == kErrorCancelled) {
-    DBSession& session = cursor.GetFileUser().GetSession();
     bool const wasEnabled = session.GetSummariesEnabled();
     if (wasEnabled) session.SetSummariesEnabled(false);
     number.SetToNaN();
@@ -391,7 +402,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   } else {
     value.SetAsNumber(number, type);
   }
-  if (isKept && error == 0) known->mGroups[place] = value;
+  if (isKept && (error == 0 || session.GetCacheNaNSummaries())) known->mGroups[place] = value;
   return error;
 }
 
