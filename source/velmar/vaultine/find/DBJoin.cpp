@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <span>
+#include <unordered_map>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -81,14 +82,18 @@ private:
   DBIndexKeys mKeys;
 };
 
-// Reads one match field of the given rows.
+// Reads one match field of rows, on the given side or on the other.
 class DBJoin::Projection {
 public:
   Projection(DBJoin const& join, Predicate const& predicate, DBRecordCursor const& cursor,
              DBRowReader& reader)
+      : Projection(join, predicate, DBFieldSpec(join.mStep.from, predicate.given), join.mRepetition, cursor,
+                   reader) {}
+  Projection(DBJoin const& join, Predicate const& predicate, DBFieldSpec const& field,
+             std::int16_t repetition, DBRecordCursor const& cursor, DBRowReader& reader)
       : mWanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(), predicate.wanted),
-        mGiven(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(), predicate.given),
-        mValues(cursor, reader, DBFieldSpec(join.mStep.from, predicate.given), mGiven, join.mRepetition),
+        mRead(join.mFileUser.GetTableProxy(field.GetTableKey()).GetFieldCatalog(), field.GetFieldKey()),
+        mValues(cursor, reader, field, mRead, repetition),
         mKeys(mWanted) {}
 
   // Adds what the row has where the reader is.
@@ -104,7 +109,7 @@ public:
 
 private:
   DBField const mWanted;
-  DBField const mGiven;
+  DBField const mRead;
   DBFieldTester mValues;
   MatchKeys mKeys;
 };
@@ -234,10 +239,10 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
     if (projection.Read(given) == kErrorFileClosed) return kErrorFileClosed;
-    if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, task);
+    if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, mStep.predicates[0], task);
     if (!task.Continue()) error = task.GetError();
   }
-  if (error == 0) error = FindKeys(result, given.keys, task);
+  if (error == 0) error = FindKeys(result, given.keys, mStep.predicates[0], task);
   DBAbstractRidList& all = mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
   for (unistring const& text : given.longTexts) {
     if (error == 0) error = AddMatches(result, all, mStep.predicates[0], text, task);
@@ -309,10 +314,10 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   return true;
 }
 
-DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
+DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task) {
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-  DBFieldSpec const spec(mStep.to, mStep.predicates[0].wanted);
+  DBFieldSpec const spec(mStep.to, predicate.wanted);
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   HBPosition index;
@@ -332,7 +337,7 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Task& task) {
       if (!task.Continue()) return task.GetError();
     }
     indexed.Finish();
-    if (drops != DBIndexTree::GetDropCount()) return FindKeys(result, keys, task);
+    if (drops != DBIndexTree::GetDropCount()) return FindKeys(result, keys, predicate, task);
     found.PruneRids(unindexed);
     result.OrRids(found);
   } else {
@@ -362,15 +367,101 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   std::vector<std::unique_ptr<Projection>> projections;
   for (Predicate const& predicate : mStep.predicates)
     projections.push_back(std::make_unique<Projection>(*this, predicate, cursor, reader));
+  auto const isEqual = [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; };
+  auto const first = std::find_if(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
+  if (first != mStep.predicates.end()) mFirst = static_cast<std::size_t>(first - mStep.predicates.begin());
+  // Many rows with one value in each field are looked for together.
+  constexpr std::int64_t kFewRows = 50;
+  constexpr std::size_t kMostTuples = 1 << 18;  // in memory at once
+  bool const areTuples =
+      rows.GetCount() > kFewRows && std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
+  std::vector<Keys> tuples;
   std::vector<Given> given(mStep.predicates.size());
   DBRowWalk walk(reader, rows);
-  for (std::uint64_t row = 0; walk.Next(row);) {
+  DBError error;
+  for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
     for (std::size_t i = 0; i < given.size(); ++i) {
       given[i].Clear();
       if (projections[i]->Read(given[i]) != 0) given[i].Clear();
     }
-    if (DBError const error = AddRelated(result, given, task); error != 0) return error;
+    if (areTuples && std::all_of(given.begin(), given.end(), [](Given const& one) {
+          return one.keys.size() == 1 && one.longTexts.empty();
+        })) {
+      Keys& tuple = tuples.emplace_back();
+      for (Given& one : given) tuple.push_back(std::move(one.keys[0]));
+      if (tuples.size() == kMostTuples) error = FindTuples(result, tuples, task);
+    } else {
+      error = AddRelated(result, given, task);
+    }
+  }
+  return error == 0 ? FindTuples(result, tuples, task) : error;
+}
+
+// The rows that have the first value of any tuple are found at once. Then each of them is read or, where that would take
+// longer, each tuple looked for in the indexes.
+DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task) {
+  constexpr std::size_t kRowsInASearch = 16;  // are read in the time that it takes
+  if (tuples.empty()) return 0;
+  std::sort(tuples.begin(), tuples.end());
+  tuples.erase(std::unique(tuples.begin(), tuples.end()), tuples.end());
+  std::size_t most = 0;
+  for (std::size_t i = 0; i < mStep.predicates.size(); ++i) {
+    std::unordered_set<std::string_view> values;
+    for (Keys const& tuple : tuples) values.insert(tuple[i]);
+    if (values.size() <= most) continue;
+    most = values.size();
+    mFirst = i;
+  }
+  Keys keys;
+  for (Keys const& tuple : tuples) keys.push_back(tuple[mFirst]);
+  DBTempRidList rows(mFileUser);
+  DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
+  if (error == 0 && static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size()) {
+    error = ReadTuples(result, rows, tuples, task);
+  } else {
+    std::vector<Given> given(mStep.predicates.size());
+    for (Keys const& tuple : tuples) {
+      for (std::size_t i = 0; i < given.size(); ++i) given[i].keys = {tuple[i]};
+      if (error == 0) error = task.Continue() ? AddRelated(result, given, task) : DBError(task.GetError());
+    }
+  }
+  tuples.clear();
+  return error;
+}
+
+// As an index has them, whoever may see them.
+DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
+                           std::vector<Keys> const& tuples, Task& task) {
+  std::unordered_multimap<std::string_view, Keys const*> wanted;
+  for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
+  DBRecordCursor cursor(mFileUser, mStep.to);
+  cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRowReader reader(cursor);
+  std::vector<std::unique_ptr<Projection>> projections;
+  for (Predicate const& predicate : mStep.predicates)
+    projections.push_back(std::make_unique<Projection>(
+        *this, predicate, DBFieldSpec(mStep.to, predicate.wanted), std::int16_t{0}, cursor, reader));
+  std::vector<Given> values(projections.size());
+  auto const hasAll = [&](auto const& entry) {
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) == values[i].keys.end())
+        return false;
+    }
+    return true;
+  };
+  DBRowWalk walk(reader, rows);
+  for (std::uint64_t row = 0; walk.Next(row);) {
+    if (!task.Continue()) return task.GetError();
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      values[i].Clear();
+      static_cast<void>(projections[i]->Read(values[i]));  // what can't be read is no value
+    }
+    if (std::any_of(values[mFirst].keys.begin(), values[mFirst].keys.end(), [&](std::string const& key) {
+          auto const [begin, end] = wanted.equal_range(key);
+          return std::any_of(begin, end, hasAll);
+        }))
+      result.Add(HBSerialKey<9>(row));
   }
   return 0;
 }
@@ -434,7 +525,8 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
   if (!mKnown.insert(values).second) return 0;
   DBTempRidList related(mFileUser);
   DBAbstractRidList* base = &mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
-  for (std::size_t i = 0; i < given.size(); ++i) {
+  for (std::size_t n = 0; n < given.size(); ++n) {
+    std::size_t const i = n == 0 ? mFirst : n <= mFirst ? n - 1 : n;
     DBTempRidList fewer(mFileUser);
     if (DBError const error = FindPredicate(fewer, *base, mStep.predicates[i], given[i], task); error != 0)
       return error;

@@ -66,8 +66,11 @@ private:
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  DBError FindKeys(DBAbstractRidList& result, Keys& keys, Task& task);
+  DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
+  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
+                     Task& task);
   DBError AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task);
   DBError FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
                         Given const& given, Task& task);
@@ -78,8 +81,9 @@ private:
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;
-  bool mIsUnrestricted = false;            // nothing is hidden from its user
-  std::int16_t mRepetition = 0;            // of the given fields; 0: all
+  bool mIsUnrestricted = false;  // nothing is hidden from its user
+  std::int16_t mRepetition = 0;  // of the given fields; 0: all
+  std::size_t mFirst = 0;        // the comparison that leaves the fewest rows, as far as that is known
   std::unordered_set<std::string> mKnown;  // values whose related rows are in the result already
 };
 
