@@ -42,6 +42,9 @@ TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
   ASSERT_TRUE(stock->GetAuthFileCatalog().GetUUID(id));
   std::unique_ptr<DBAuthFile> const key = shop->GetAuthFileCatalog().Find(id, DBAuthFile::kThisMayOpen);
   ASSERT_TRUE(key);
+  DBAuthFileTypeFilter filter(shop->GetAuthFileCatalog(), DBAuthFile::kThisMayOpen);
+  EXPECT_TRUE(filter.MemberSatisfiesFilter(key->GetKey()));
+  EXPECT_FALSE(key->GetAuthDate() == DateTime(1024, 1, 1, 0, 0, 0, 0));  // when nobody knows it
   DBAuthFileToken token;
   ASSERT_TRUE(key->GetAuthToken(token));
   unistring hex = token.ConvertToHex();

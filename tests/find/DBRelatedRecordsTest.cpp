@@ -99,6 +99,8 @@ TEST_F(DBRelatedRecordsTest, CursorsGoFromTableToTable) {
   cursor.GetBegin();
   ASSERT_TRUE(cursor.GetNext());
   EXPECT_EQ(Evaluate(cursor, sales, u"Who & Sum"), "Ann7");
+  EXPECT_TRUE(DBRelatedSet::IsCached(customer, sales.alias, HBSerialKey<9>(1)));
+  EXPECT_FALSE(DBRelatedSet::IsCached(customer, sales.alias, HBSerialKey<9>(2)));
   cursor = customer;
   EXPECT_EQ(Evaluate(cursor, customers, u"Name"), "Ann");
   cursor.Disassociate();

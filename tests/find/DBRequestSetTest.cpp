@@ -79,6 +79,19 @@ protected:
   std::shared_ptr<DBRequestSet> requests;
 };
 
+TEST_F(DBRequestSetTest, CursorsGoFromSetToSet) {
+  DBTransaction transaction;
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(transaction), 0);
+  ASSERT_EQ(Ask(request, transaction, u"Customer", u"Ann"), 0);
+  DBRequestCursor other;
+  EXPECT_FALSE(other.GetNext());
+  other.SetRequestSet(DBRequestSet::Create(*file, alias));
+  EXPECT_FALSE(other.GetNext());
+  other = request;
+  EXPECT_EQ(Criterion(other, u"Customer"), "Ann");
+}
+
 TEST_F(DBRequestSetTest, BeginWithARecordOrARequest) {
   DBTransaction transaction;
   DBRequestCursor request(requests);

@@ -22,6 +22,8 @@ public:
   [[nodiscard]] bool Generate() noexcept;  // false: the system has no random bytes to give
   unistring ConvertToHex() const { return CRC::ConvertDataToBase16String(mBytes.data(), kSize); }
   bool SetFromHex(unistring const& text);  // false, and nothing changes, unless it has 128 digits
+  void UpdateCRC(CRCContext& context) const { context.Update(mBytes.data(), kSize); }
+  void UpdateSHA256(SHA256Context& context) const { context.Update(mBytes.data(), kSize); }
   unsigned char* GetBytes() noexcept { return mBytes.data(); }
   unsigned char const* GetBytes() const noexcept { return mBytes.data(); }
 
@@ -43,6 +45,7 @@ public:
   void SetAuthUUID(UUniqueID const& id);
   DateTime GetAuthDate() const;
   void SetAuthDate(DateTime const& date);
+  void SetAuthDateToNow();        // by the clock of whoever has the file
   unistring GetAuthUser() const;  // who authorised it
   void SetAuthUser(unistring const& name);
   bool GetAuthHash(SHA256& hash) const;
@@ -79,12 +82,27 @@ public:
                                   unistring const* accessingUser = nullptr,
                                   unistring const* protectedUser = nullptr);
   bool HasBeenTampered();
+  CRC ComputeCRC() const;
+  DBError GetCatalogCRC(CRC& crc) const;  // as it is stored; 10: it isn't
+  void UpdateCRC();
+  bool GetDBFileVersion(std::uint16_t& version) const;  // of the file's format
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+};
+
+// The halves of one type.
+class VELMAR_EXPORT DBAuthFileTypeFilter : public DBCatalog::DBMemberFilter {
+public:
+  DBAuthFileTypeFilter(DBAuthFileCatalog& catalog, DBAuthFile::AuthType type)
+      : mCatalog(catalog), mType(type) {}
+  bool MemberSatisfiesFilter(HBAbstractKey const& key) override {
+    return DBAuthFile(mCatalog, key).GetType() == mType;
+  }
 
 private:
-  CRC ComputeCRC() const;
+  DBAuthFileCatalog& mCatalog;
+  DBAuthFile::AuthType const mType;
 };
 
 }  // namespace Velmar

@@ -30,7 +30,22 @@ public:
   // What the file's format record says; others are refused or converted.
   static constexpr std::uint16_t kMinUpgradableVersion = 7;
   static constexpr std::uint16_t kCRC2Version = 11;  // digests of accounts belong to their file
+  static constexpr std::uint16_t kCurrentHBHeaderVersion = 1200;
+  static constexpr std::uint16_t kJKD12InitVersion = 1200;
+  static constexpr std::uint16_t kSymbolsSpellingCRC = 1201;
+  static constexpr std::uint16_t kUnicode5Version = 1202;
+  static constexpr std::uint16_t kCatalogHierarchyVersion = 1203;
+  static constexpr std::uint16_t kExtendedPrivilegeVersion = 1204;
+  static constexpr std::uint16_t kLayoutRefactorVersion = 1205;
+  static constexpr std::uint16_t kNewExtensionVersion = 1206;
+  static constexpr std::uint16_t kExtendedPrivilegeQNReauthenticateVersion = 1207;
+  static constexpr std::uint16_t kLayoutFlagsToPropsVersion = 1208;
   static constexpr std::uint16_t kCurrentVersion = 1208;
+  static constexpr std::uint16_t kRelease13Version = 1300;
+  static constexpr std::uint16_t kRelease14Version = 1400;
+  static constexpr std::uint16_t kRelease15Version = 1500;
+  static constexpr std::uint16_t kRelease16Version = 1600;
+  static constexpr std::uint16_t kRelease17Version = 1700;
   static constexpr std::uint16_t kMaxSupportedVersion = 1800;
   // What people know each of them by.
   static std::map<std::uint16_t, unistring> const& GetAllFileFormatToProductVersions();

@@ -72,6 +72,7 @@ public:
   DBError MayStore(DBCatalogMember const* member, bool deleting) override;
   bool IsEnabled(unistring const& keyword);  // for any privilege set
   bool HasBeenTampered();
+  void DeleteCustomListNodeForConversion();  // older files have an order of their users' there
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 

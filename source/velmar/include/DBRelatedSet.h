@@ -38,6 +38,8 @@ public:
                                               std::int16_t repetition = 0, DBError* error = nullptr,
                                               TaskHandler::UpdateFunction const& progress = {});
   ~DBRelatedSet() override;
+  // Whether a row is known to be related to the parent's, or to one on the way there: some set has it at present.
+  static bool IsCached(DBCursor const& parent, HBSerialKey<5> const& related, HBSerialKey<9> const& row);
   DBCursor const& GetParent() const noexcept { return *mParent; }
   std::int16_t GetParentRepetition() const noexcept { return mRepetition; }
   // Whether its user sees all records: the engine itself, or somebody with full access.

@@ -51,11 +51,14 @@ private:
 // Errors: 101 no such request, 201 and 202 no access, 500 to 508 a wrong criterion.
 class VELMAR_EXPORT DBRequestCursor : public DBCursor {
 public:
+  DBRequestCursor() = default;  // see Disassociate
   explicit DBRequestCursor(std::shared_ptr<DBRequestSet> const& set, HBSerialKey<9> const& request = KBegin);
   DBRequestCursor(DBRequestCursor const& other);
   ~DBRequestCursor() override { DBCursor::SetRowSet(nullptr); }
   std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRequestCursor>(*this); }
+  DBRequestCursor& operator=(DBRequestCursor const& other);
   DBRequestSet& GetRequestSet() const noexcept { return static_cast<DBRequestSet&>(*GetRowSet()); }
+  void SetRequestSet(std::shared_ptr<DBRequestSet> const& set) { SetRowSet(set); }
   bool IsFindRequest() const override { return true; }
   bool IsEmpty() const override;
   DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const override;

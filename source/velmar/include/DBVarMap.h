@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 
 #include "DBData.h"
+#include "support/Locks.h"
 
 namespace Velmar {
 
@@ -23,14 +23,21 @@ public:
   bool GetVarNameAt(unistring& name, std::uint32_t index) const;  // counted from 1, as people write it
   void ClearVariables();
 
-private:
   struct VarLessThan {
     bool operator()(unistring const& a, unistring const& b) const noexcept {
       return a.CaseInsensitiveCompare(b) < 0;
     }
   };
-  mutable std::mutex mMutex;
-  std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan> mVariables;
+  using Variables = std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan>;
+  // All of them. Nobody changes them as long as the pointer is there.
+  MutexPtr<Variables const> GetVarMap() const {
+    mMutex.Grab();
+    return {&mVariables, mMutex};
+  }
+
+private:
+  mutable Mutex mMutex;
+  Variables mVariables;
 };
 
 }  // namespace Velmar

@@ -71,7 +71,7 @@ SHA256 ComputeHash(UUniqueID const& accessing, std::uint32_t creation, DBAuthFil
   SHA256Context context;
   context.Update(accessing.GetBytes(), 16);
   UpdateNumber(context, creation);
-  context.Update(token.GetBytes(), DBAuthFileToken::kSize);
+  token.UpdateSHA256(context);
   context.Update(protectedId.GetBytes(), 16);
   return context.Get();
 }
@@ -113,6 +113,11 @@ DateTime DBAuthFile::GetAuthDate() const {
 }
 
 void DBAuthFile::SetAuthDate(DateTime const& date) { SetMemberData(KDate, DBDateTimeKey(date, false)); }
+void DBAuthFile::SetAuthDateToNow() {
+  constexpr std::uint16_t kHostTimeStamp = 1060;
+  DBData now;
+  if (GetFileUser().GetValue(kHostTimeStamp, nullptr, 1, now) == 0) SetAuthDate(now.GetAsDate());
+}
 unistring DBAuthFile::GetAuthUser() const { return GetMemberData(KAccountName); }
 void DBAuthFile::SetAuthUser(unistring const& name) { SetMemberData(KAccountName, name); }
 bool DBAuthFile::GetAuthHash(SHA256& hash) const {
@@ -149,7 +154,7 @@ CRC DBAuthFile::ComputeCRC() const {
   if (GetType() == kThisMayOpen) {
     DBAuthFileToken token;
     GetAuthToken(token);
-    context.Update(token.GetBytes(), DBAuthFileToken::kSize);
+    token.UpdateCRC(context);
   } else {
     SHA256 hash;
     GetAuthHash(hash);
@@ -202,22 +207,32 @@ CRC DBAuthFileCatalog::ComputeCRC() const {
 
 DBError DBAuthFileCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
   DBError const error = Validate(handler);
-  if (error == 0) SetMemberData(KSummary, ComputeCRC().GetBytes(), CRC::kSize);
+  if (error == 0) UpdateCRC();
   return error;
+}
+
+void DBAuthFileCatalog::UpdateCRC() { SetMemberData(KSummary, ComputeCRC().GetBytes(), CRC::kSize); }
+
+DBError DBAuthFileCatalog::GetCatalogCRC(CRC& crc) const {
+  return ReadExactly(*this, KSummary, crc.GetBytes(), CRC::kSize) ? DBError() : DBError(kErrorMissing);
+}
+
+bool DBAuthFileCatalog::GetDBFileVersion(std::uint16_t& version) const {
+  HBKey<5> path;
+  path.Concat(KStatus, KVersion);
+  return GetMainRoot(GetFileUser()).GetSwapped(path, version);
 }
 
 // Older files have no such catalog.
 bool DBAuthFileCatalog::HasBeenTampered() {
   if (!Exists()) {
-    HBKey<5> path;
-    path.Concat(KStatus, KVersion);
     std::uint16_t version = 0;
-    return !GetMainRoot(GetFileUser()).GetSwapped(path, version) || version > kLastVersionWithout;
+    return !GetDBFileVersion(version) || version > kLastVersionWithout;
   }
   CRC stored;
   std::vector<HBSerialKey<7>> keys;
-  return !ReadExactly(*this, KSummary, stored.GetBytes(), CRC::kSize) || !(stored == ComputeCRC()) ||
-         !GetSealedMembers(keys) || HasChangedMember<DBAuthFile>(*this, keys);
+  return GetCatalogCRC(stored) != 0 || !(stored == ComputeCRC()) || !GetSealedMembers(keys) ||
+         HasChangedMember<DBAuthFile>(*this, keys);
 }
 
 std::unique_ptr<DBAuthFile> DBAuthFileCatalog::Find(UUniqueID const& other, DBAuthFile::AuthType type) {
@@ -266,7 +281,7 @@ DBError PutAuthorization(DBAuthFileCatalog& catalog, UUniqueID const& other, DBA
   if (error == 0) {
     file->SetType(type);
     file->SetAuthUUID(other);
-    file->SetAuthDate(DateTime::Now());
+    file->SetAuthDateToNow();
     fill(*file);
     error = file->Commit(true);
   }

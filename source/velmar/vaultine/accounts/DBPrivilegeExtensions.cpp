@@ -7,6 +7,7 @@
 #include "support/Unicode.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
+#include "vaultine/catalog/DBCatalogList.h"
 
 namespace Velmar {
 
@@ -224,6 +225,10 @@ bool DBPrivilegeExtensionsCatalog::IsEnabled(unistring const& keyword) {
 bool DBPrivilegeExtensionsCatalog::HasBeenTampered() {
   std::vector<HBSerialKey<7>> keys;
   return !GetSealedMembers(keys) || HasChangedMember<DBPrivilegeExtensions>(*this, keys);
+}
+
+void DBPrivilegeExtensionsCatalog::DeleteCustomListNodeForConversion() {
+  if (IsOpen()) GetList(KCustomList).Clear();
 }
 
 void DBPrivilegeExtensionsCatalog::ClearCachedData() {

@@ -1,5 +1,7 @@
 #include "DBVarMap.h"
 
+#include <algorithm>
+
 #include "DBCalcScan.h"
 
 namespace Velmar {
@@ -25,13 +27,13 @@ bool DBVarMap::SetVariableValue(unistring const& name, DBData const& value, bool
   if (validate && !ValidVariableName(kept)) return false;
   auto copy = DBData::GetTempDBData();
   *copy = value;
-  std::lock_guard const lock(mMutex);
+  LockMutex const lock(mMutex);
   std::swap(mVariables[kept], copy);  // the old value goes outside of the lock
   return true;
 }
 
 bool DBVarMap::GetVariableValue(unistring const& name, DBData& value) const {
-  std::lock_guard const lock(mMutex);
+  LockMutex const lock(mMutex);
   auto const found = mVariables.find(name);
   if (found == mVariables.end()) return false;
   value = *found->second;
@@ -39,20 +41,21 @@ bool DBVarMap::GetVariableValue(unistring const& name, DBData& value) const {
 }
 
 bool DBVarMap::DeleteVariable(unistring const& name) {
-  std::lock_guard const lock(mMutex);
+  LockMutex const lock(mMutex);
   return mVariables.erase(name) > 0;
 }
 
 void DBVarMap::MoveVariablesFrom(DBVarMap& other) {
   if (&other == this) return;
   decltype(mVariables) former;
-  std::scoped_lock const lock(mMutex, other.mMutex);
+  LockMutex const first(*std::min(&mMutex, &other.mMutex));
+  LockMutex const second(*std::max(&mMutex, &other.mMutex));
   former.swap(mVariables);
   mVariables.swap(other.mVariables);
 }
 
 bool DBVarMap::GetVarNameAt(unistring& name, std::uint32_t index) const {
-  std::lock_guard const lock(mMutex);
+  LockMutex const lock(mMutex);
   if (index == 0 || index > mVariables.size()) return false;
   name = std::next(mVariables.begin(), index - 1)->first;
   if (name.ReplaceAll(u"\\", u"[") > 0) name += u']';
@@ -61,7 +64,7 @@ bool DBVarMap::GetVarNameAt(unistring& name, std::uint32_t index) const {
 
 void DBVarMap::ClearVariables() {
   decltype(mVariables) former;
-  std::lock_guard const lock(mMutex);
+  LockMutex const lock(mMutex);
   former.swap(mVariables);
 }
 

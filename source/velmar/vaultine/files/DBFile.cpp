@@ -24,8 +24,8 @@ DBFile::~DBFile() { mMasterLists.clear(); }
 
 std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersions() {
   static std::map<std::uint16_t, unistring> const versions{
-      {kCurrentVersion, u"12.0"},     {std::uint16_t{1300}, u"13.0"}, {std::uint16_t{1400}, u"14.0"},
-      {std::uint16_t{1500}, u"15.0"}, {std::uint16_t{1600}, u"16.0"}, {std::uint16_t{1700}, u"17.0"},
+      {kCurrentVersion, u"12.0"},     {kRelease13Version, u"13.0"}, {kRelease14Version, u"14.0"},
+      {kRelease15Version, u"15.0"},   {kRelease16Version, u"16.0"}, {kRelease17Version, u"17.0"},
       {kMaxSupportedVersion, u"18.0"}};
   return versions;
 }

@@ -151,6 +151,13 @@ DBRequestCursor::DBRequestCursor(DBRequestCursor const& other) : DBCursor() {
   mFlags = other.mFlags;
 }
 
+DBRequestCursor& DBRequestCursor::operator=(DBRequestCursor const& other) {
+  SetRowSet(other.mRowSet);
+  mRow = other.mRow;
+  mFlags = other.mFlags;
+  return *this;
+}
+
 DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
   HBKey<255> path(GetRequestSet().GetKeyPath());
   path.Append(KRequests, GetRowKey());

@@ -86,6 +86,7 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   EndIteration();
   if (mRowSet) mRowSet->RemoveCursor(*this);
   mRowSet = set;
+  mFlags = 0;
   mRow.Reset();
   if (!mRowSet) return;
   mProxy = &mRowSet->GetTableProxy();

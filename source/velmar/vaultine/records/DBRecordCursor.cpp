@@ -60,7 +60,6 @@ void DBRecordCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   if (set == mRowSet) return;
   ResetState();
   ResetDependencies();
-  mFlags = 0;
   mOwnAlias = mFormerAlias = KUnknown;
   mStored.reset();
   mWorking = nullptr;

@@ -131,6 +131,27 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   return set;
 }
 
+bool DBRelatedSet::IsCached(DBCursor const& parent, HBSerialKey<5> const& related,
+                            HBSerialKey<9> const& row) {
+  DBFileUser& fileUser = parent.GetAliasFileUser();
+  std::vector<HBSerialKey<5>> between;
+  if (auto const way = DBRelationWay::Find(fileUser, parent.GetTableAliasKey(), related);
+      way && !parent.IsFindRequest()) {
+    for (DBRelationWay::Step const& step : way->GetSteps()) {
+      if (!(step.to == related)) between.push_back(step.to);
+    }
+  }
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  fileUser.GetTableProxy(related).GetRowSetPtrList(sets);
+  return std::any_of(sets.begin(), sets.end(), [&](std::shared_ptr<DBRowSet> const& open) {
+    auto const* const set = dynamic_cast<DBRelatedSet const*>(open.get());
+    if (!set || !(set->GetTableKey() == related) || !set->GetRowIdList().IsSet(row)) return false;
+    DBCursor const& other = set->GetParent();
+    return other.IsSameRow(parent) ||
+           std::find(between.begin(), between.end(), other.GetTableAliasKey()) != between.end();
+  });
+}
+
 DBError DBRelatedSet::Refresh(bool force) {
   StopDeferredSetup(false);
   return Refresh(*mParent->MakeCursor(), force);
