@@ -6,6 +6,7 @@
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBQueryProgramRunner.h"
 #include "DBSortSpec.h"
 #include "DBValueListIter.h"
 #include "RelatedRecords.h"
@@ -134,6 +135,52 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
   }
   std::uint64_t const item = Add(items, {{u"What", u"zz"}});
   EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), "2");
+}
+
+TEST_F(DBRelatedRecordsTest, ProgramsFindTheNearestValue) {
+  for (char16_t const* const what : {u"Cup", u"Pen", u"Top"})
+    Add(prices, {{u"What", what}, {u"Price", u"1"}});
+  HBSerialKey<7> key;
+  ASSERT_TRUE(file->GetTableAliasCatalog().GetNextRelation(items.alias, prices.alias, key));
+  DBRelation const relation(file->GetRelationCatalog(), key);
+  bool const fromLeft = relation.GetDirection(items.alias);
+  DBQueryProgramRunner runner(*file);
+  struct {
+    char16_t const* what;
+    HBKey<2> higher;
+    int error;
+    std::uint64_t row;
+  } const cases[] = {
+      {u"Ink", KFalse, 0, 1}, {u"Ink", KTrue, 0, 2}, {u"Zip", KFalse, 0, 3}, {u"Zip", KTrue, 401, 0}};
+  for (auto const& [what, higher, error, row] : cases) {
+    std::uint64_t const item = Add(items, {{u"What", what}});
+    runner.SetRemoteConnection(file.get());
+    DBProgramPosition& program = runner.GetProgram();
+    HBKey<15> source, projected, predicates, found;
+    program.GetNextUploadDataKey(source);
+    program.GetNextDownloadDataKey(projected);
+    EXPECT_EQ(program.CreateProjection(*file, items.alias, source, projected, relation, !fromLeft), 0);
+    program.GetNextUploadDataKey(predicates);
+    program.GetNextDownloadDataKey(found);
+    HBPosition data;
+    program.GetDataPosition(data, predicates);
+    EXPECT_EQ(DBQueryProgram::WriteJoinPredicates(data, relation, fromLeft), 0);
+    HBPosition instruction;
+    HBSerialKey<5> number;
+    program.CreateNextInstruction(DBQueryProgram::kLookupRowOp, instruction, number);
+    instruction.PutSwapped(KFileId, file->GetSerialNumber());
+    instruction.Put(KTableKey, prices.alias);
+    instruction.Put(KSrc, projected);
+    instruction.Put(KJoinPreds, predicates);
+    instruction.Put(KDest, found);
+    instruction.Put(KLookupHigher, higher);
+    DBRidList(program.GetRoot(), source).Add(HBSerialKey<9>(item));
+    EXPECT_EQ(runner.Execute(&session), error);
+    found.Append(KBegin);
+    HBSerialKey<9> nearest(0);
+    program.GetRoot().Get(found, nearest, 10);
+    EXPECT_EQ(nearest.GetValue(), row);
+  }
 }
 
 // Also among records that a transaction has made or changed.

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "DBCursor.h"
 #include "DBError.h"
 #include "DBFieldSpec.h"
 #include "DBKeys.h"
@@ -130,6 +131,12 @@ public:
                                      HBSerialKey<5> const& table, HBPosition const& position,
                                      HBAbstractKey const& source, DBAbstractRidList& result,
                                      DBFilterCalc* filter = nullptr);
+  // The row from which the first one of a projection looks its value up, when none is related to it: the one with the next
+  // lower or higher value. 401: there is none. It stays as it is when some row is related.
+  static DBError LocalLookupProjection(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                                       HBSerialKey<5> const& table, HBPosition const& position,
+                                       HBAbstractKey const& source, DBCursor::LookupType type,
+                                       HBSerialKey<9>& row);
 
 private:
   struct Operands;
@@ -138,6 +145,8 @@ private:
   DBError NodeManipulation(HBPosition& instruction, std::uint8_t opcode);
   DBError Projection(DBSession& session, HBPosition& instruction);
   DBError JoinProjection(DBSession& session, HBPosition& instruction);
+  DBError LookupValue(DBSession& session, HBPosition& instruction);
+  std::vector<DBJoinPred> ReadJoinPredicates(HBAbstractKey const& list);
 };
 
 // Builds a program.

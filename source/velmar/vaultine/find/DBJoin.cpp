@@ -466,10 +466,10 @@ DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
   return 0;
 }
 
-DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
-                              HBSerialKey<5> const& table, HBPosition& projected, DBAbstractRidList& result) {
-  result.Clear();
-  DBRelationWay::Step step;
+// --- Projected rows ----------------------------------------------------------------------------------------
+
+DBError DBJoin::MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                         HBSerialKey<5> const& table, DBRelationWay::Step& step) {
   step.to = table;
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   for (DBJoinPred const& predicate : predicates) {
@@ -479,30 +479,85 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
     if (predicate.GetType() < DBJoinPred::kJoinCartesian && !wanted.HasOptions(DBField::kGlobal))
       step.predicates.push_back({predicate.GetType(), predicate.GetLeftField(), predicate.GetRightField()});
   }
+  return 0;
+}
+
+// The next one.
+bool DBJoin::ReadProjected(HBPosition& projected, std::vector<Given>& given) const {
+  HBPosition fields;
+  HBPosition values;
+  HBKey<255> row;
+  do {
+    if (projected.GetNext(row) == HBPosition::kNoNode) return false;
+  } while (!fields.GetAnchor(projected, row));
+  given.resize(mStep.predicates.size());
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    given[i].Clear();
+    if (!values.GetAnchor(fields, mStep.predicates[i].given)) continue;
+    values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+      given[i].keys.emplace_back(DBFinderByRows::GetBytes(key));
+    });
+  }
+  return true;
+}
+
+DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                              HBSerialKey<5> const& table, HBPosition& projected, DBAbstractRidList& result) {
+  result.Clear();
+  DBRelationWay::Step step;
+  DBError error = MakeStep(fileUser, predicates, table, step);
+  if (error != 0) return error;
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
-  std::vector<Given> given(step.predicates.size());
-  HBPosition fields;
-  HBPosition values;
-  DBError error;
-  for (HBKey<255> row; error == 0 && projected.GetNext(row) != HBPosition::kNoNode;) {
-    if (!fields.GetAnchor(projected, row)) continue;
-    for (std::size_t i = 0; i < given.size(); ++i) {
-      given[i].Clear();
-      if (!values.GetAnchor(fields, step.predicates[i].given)) continue;
-      values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
-        given[i].keys.emplace_back(DBFinderByRows::GetBytes(key));
-      });
-    }
+  std::vector<Given> given;
+  while (error == 0 && join.ReadProjected(projected, given))
     error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
-  }
   if (error != 0) {
     result.Clear();
     return error;
   }
-  result.AndRids(proxy.GetMasterRecList());
+  result.AndRids(fileUser.GetTableProxy(table).GetMasterRecList());
   result.FilterByAccess(fileUser, table);
+  return 0;
+}
+
+DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                                HBSerialKey<5> const& table, HBPosition& projected, bool upwards,
+                                HBSerialKey<9>& row) {
+  DBRelationWay::Step step;
+  if (DBError const error = MakeStep(fileUser, predicates, table, step); error != 0) return error;
+  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBJoin join(fileUser, step);
+  std::vector<Given> given;
+  if (!join.ReadProjected(projected, given)) return kErrorNoMatch;
+  DBTempRidList candidates(fileUser);
+  candidates.Copy(fileUser.GetTableProxy(table).GetMasterRecList());
+  candidates.FilterByAccess(fileUser, table);
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    if (given[i].IsEmpty()) return kErrorNoMatch;
+    DBTempRidList matching(fileUser);
+    DBError const error = join.FindPredicate(matching, candidates, step.predicates[i], given[i], task);
+    if (error != 0) return error;
+    if (!matching.IsClear()) {
+      candidates.Take(matching);
+      continue;
+    }
+    DBField wanted(fileUser.GetTableProxy(table).GetFieldCatalog(), step.predicates[i].wanted);
+    HBPosition index;
+    if (!DBFinderByIndex::Open(index, wanted, DBIndexTree::kByValue)) return kErrorNoMatch;
+    HBKey<255> key(MakeKey(*std::max_element(given[i].keys.begin(), given[i].keys.end())));
+    index.Get(key);
+    while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && task.Continue() &&
+           IsMatchable(DBFinderByRows::GetBytes(key))) {
+      DBRidList rows(index, key, false);
+      matching.AndRids(rows, candidates);
+      if (DBRidListIter first(matching); first.GetFirstRid(row)) return 0;
+      index.Get(key);
+    }
+    return kErrorNoMatch;
+  }
   return 0;
 }
 

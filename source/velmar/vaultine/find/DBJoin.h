@@ -37,6 +37,11 @@ public:
   // DBQueryProgram. 102: a match field is missing; 9: he may not read one.
   static DBError FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                                HBSerialKey<5> const& table, HBPosition& projected, DBAbstractRidList& result);
+  // The row that has the next lower or higher value in the first field that no row has like the first projected one; it has the
+  // fields before that like it. Where some row has all of them the answer is 0, and no row. 401: there is none.
+  static DBError LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                                 HBSerialKey<5> const& table, HBPosition& projected, bool upwards,
+                                 HBSerialKey<9>& row);
 
   // Whether an index entry stands for a value by which rows can be related.
   static bool IsMatchable(std::string_view key) noexcept;
@@ -62,6 +67,9 @@ private:
   static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                                 bool isUnrestricted);
+  static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                          HBSerialKey<5> const& table, DBRelationWay::Step& step);
+  bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);

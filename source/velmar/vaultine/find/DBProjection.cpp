@@ -168,4 +168,14 @@ DBError DBQueryProgram::LocalJoinProjection(DBFileUser& fileUser, std::vector<DB
   return error;
 }
 
+DBError DBQueryProgram::LocalLookupProjection(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
+                                              HBSerialKey<5> const& table, HBPosition const& position,
+                                              HBAbstractKey const& source, DBCursor::LookupType type,
+                                              HBSerialKey<9>& row) {
+  HBPosition projected;
+  if (!projected.GetAnchor(position, source)) return kErrorNoMatch;
+  return DBJoin::LookupProjected(fileUser, predicates, table, projected, type == DBCursor::kLookupHigher,
+                                 row);
+}
+
 }  // namespace Velmar

@@ -62,6 +62,8 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
       return Projection(session, instruction);
     case kJoinProjectionOp:
       return JoinProjection(session, instruction);
+    case kLookupRowOp:
+      return LookupValue(session, instruction);
     // NOT BUILT YET: what only hosts are asked for. Here the same is done without a program.
     case kAndRidlistOp:
     case kOrRidlistOp:
@@ -69,7 +71,6 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
     case kInvertRidlistOp:
     case kSimpleFindOp:
     case kSortListOp:
-    case kLookupRowOp:
     case kExistsInIndexOp:
     case kCreateValueListExOp:
     case kUploadMultipleOp:
@@ -157,13 +158,7 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
 DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instruction) {
   Operands const operands(session, instruction, KJoinPreds);
   if (operands.error != 0) return operands.error;
-  std::vector<DBJoinPred> predicates;
-  HBPosition stored;
-  stored.GetAnchor(*this, operands.list);
-  for (HBKey<255> number; stored.GetNext(number) != HBPosition::kNoNode;) {
-    HBCharIStream stream(stored, number);
-    if (DBJoinPred predicate; predicate.Read(stream)) predicates.push_back(predicate);
-  }
+  std::vector<DBJoinPred> const predicates = ReadJoinPredicates(operands.list);
   std::optional<DBFilterCalc> filter;
   if (HBKey<255> const formula = ReadKey(instruction, KFilter); !formula.IsEmpty()) {
     bool const isOptimizable = ReadKey(instruction, KOperand1) == KTrue;
@@ -175,7 +170,33 @@ DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instructi
                              filter ? &*filter : nullptr);
 }
 
+DBError DBQueryProgram::LookupValue(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KJoinPreds);
+  if (operands.error != 0) return operands.error;
+  bool const takesHigher = ReadKey(instruction, KLookupHigher) == KTrue;
+  HBSerialKey<9> row = KUnknown;
+  DBError const error = LocalLookupProjection(
+      *operands.fileUser, ReadJoinPredicates(operands.list), operands.table, *this, operands.source,
+      takesHigher ? DBCursor::kLookupHigher : DBCursor::kLookupLower, row);
+  if (error != 0) return error;
+  HBKey<255> path(operands.destination);
+  path.Append(KBegin);
+  Put(path, row);
+  return 0;
+}
+
 // --- Relationships in programs -----------------------------------------------------------------------------
+
+std::vector<DBJoinPred> DBQueryProgram::ReadJoinPredicates(HBAbstractKey const& list) {
+  std::vector<DBJoinPred> predicates;
+  HBPosition stored;
+  stored.GetAnchor(*this, list);
+  for (HBKey<255> number; stored.GetNext(number) != HBPosition::kNoNode;) {
+    HBCharIStream stream(stored, number);
+    if (DBJoinPred predicate; predicate.Read(stream)) predicates.push_back(predicate);
+  }
+  return predicates;
+}
 
 DBError DBQueryProgram::WriteJoinPredicates(HBPosition& position, DBRelation const& relation, bool reverse) {
   auto const predicates = relation.GetJoinPredicates();
