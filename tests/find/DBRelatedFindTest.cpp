@@ -368,6 +368,58 @@ TEST_F(DBRelatedFindTest, SetsLeadToSets) {
   EXPECT_FALSE(DBQuery::HasRepeatingMatchFields(cursor, items.alias));
 }
 
+// For one record and for many at once.
+TEST_F(DBRelatedFindTest, SeveralMatchFieldsLeadToWhatHasThemAll) {
+  Table tables[2];
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    for (Table& table : tables) {
+      table = AddTable(schema, &table == tables ? u"Wanted" : u"Offered",
+                       {{u"Kind", kDataNumber}, {u"Colours", kDataText}});
+    }
+    Relate(schema, tables[0], tables[1], {{u"Kind", u"Kind"}, {u"Colours", u"Colours"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  constexpr int kRows = 120;
+  std::mt19937 random(5);
+  std::pair<int, std::set<int>> values[2][kRows];
+  for (int side = 0; side < 2; ++side) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, tables[side].base);
+    for (auto& [kind, colours] : values[side]) {
+      kind = static_cast<int>(random() % 30);
+      unistring text;
+      for (unsigned count = random() % 8 == 0 ? 2 : 1; count > 0; --count) {
+        int const colour = *colours.insert(static_cast<int>(random() % 5)).first;
+        text += (text.empty() ? u"" : u"\r") + unistring::FromASCII("colour " + std::to_string(colour));
+      }
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(PutIn(tables[side], cursor, transaction,
+                      {{u"Kind", unistring::FromASCII(std::to_string(kind))}, {u"Colours", text}}),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  Rows all;
+  for (std::uint64_t row = 1; row <= kRows; ++row) {
+    Rows expected;
+    auto const& [kind, colours] = values[0][row - 1];
+    for (std::uint64_t other = 1; other <= kRows; ++other) {
+      auto const& [itsKind, itsColours] = values[1][other - 1];
+      bool const isAlike = std::any_of(colours.begin(), colours.end(),
+                                       [&](int colour) { return itsColours.contains(colour); });
+      if (kind == itsKind && isAlike) expected.insert(other);
+    }
+    DBRecordCursor const record(*file, tables[0].alias, HBSerialKey<9>(row));
+    EXPECT_EQ(ToRows(DBRelatedSet::Create(record, tables[1].alias)->GetRowIdList()), expected) << row;
+    all.insert(expected.begin(), expected.end());
+  }
+  auto const offered = DBResultSet::Create(*file, tables[1].alias);
+  EXPECT_EQ(DBQuery::FullJoin(DBRecordCursor(DBResultSet::Create(*file, tables[0].alias)), offered), 0);
+  EXPECT_EQ(ToRows(offered->GetRowIdList()), all);
+}
+
 // The two halves of a join, as instructions, give what the relationship gives.
 TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
   AddSales();

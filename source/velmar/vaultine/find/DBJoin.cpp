@@ -250,14 +250,13 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   return error;
 }
 
-// What the next record needs again.
-struct DBJoin::Few : DBRelationWay::Prepared {
-  explicit Few(DBJoin const& join)
-      : wanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(),
-               join.mStep.predicates[0].wanted),
-        given(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(),
-              join.mStep.predicates[0].given),
-        spec(join.mStep.from, join.mStep.predicates[0].given),
+// What the next record needs again: of each match field, and of all.
+struct DBJoin::FewMatch {
+  FewMatch(DBJoin const& join, Predicate const& predicate)
+      : wanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(), predicate.wanted),
+        given(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(), predicate.given),
+        wantedSpec(join.mStep.to, predicate.wanted),
+        givenSpec(join.mStep.from, predicate.given),
         matchKeys(wanted),
         index(Open(wanted)),
         entries(index) {}
@@ -266,51 +265,102 @@ struct DBJoin::Few : DBRelationWay::Prepared {
     DBFinderByIndex::Open(index, field, DBIndexTree::kByValue);
     return index;
   }
-  std::uint64_t const drops = DBIndexTree::GetDropCount();
+  bool Read(DBRecordCursor const& record, DBFieldSpec const& spec, DBField const& field, Given& read) {
+    DBTempDataPtr value;
+    if (field.GetMaxRepetitions() != 1 || record.GetData(*value, spec, field) != 0) return false;
+    read.Clear();
+    matchKeys.Clear();
+    matchKeys.Add(*value, read);
+    matchKeys.AppendTo(read.keys);
+    return true;
+  }
   DBField wanted;
   DBField const given;
-  DBFieldSpec const spec;
+  DBFieldSpec const wantedSpec;
+  DBFieldSpec const givenSpec;
   MatchKeys matchKeys;
   HBPosition index;
   DBIndexEntries entries;
   Given values;
 };
 
-// Nearly always one record leads to a few, and the index names them: then no other lists are needed. False when
+struct DBJoin::Few : DBRelationWay::Prepared {
+  explicit Few(DBJoin const& join) {
+    for (Predicate const& predicate : join.mStep.predicates)
+      matches.push_back(std::make_unique<FewMatch>(join, predicate));
+  }
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
+  std::vector<std::unique_ptr<FewMatch>> matches;
+  Given found;
+};
+
+// Nearly always one record leads to a few, and an index names them: then no other lists are needed. False when
 // it takes more than that; nothing is said about the result then.
 bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   // In another file its user may have other rights.
   if (&table.GetFileUser() != &mFileUser || &record.GetFileUser() != &mFileUser) return false;
-  if (mStep.predicates.size() != 1 || mStep.predicates[0].type != DBJoinPred::kJoinEqual) return false;
+  if (mStep.predicates.empty() ||
+      !std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                   [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; }))
+    return false;
   // The index does not have what this user's transactions have changed.
   if (table.HasHeldRows() || (!mIsUnrestricted && IsHidden())) return false;
   // Formulas of the match field may come here again, and find nothing prepared.
   std::unique_ptr<DBRelationWay::Prepared> prepared = std::move(mStep.prepared);
   if (!prepared) prepared = std::make_unique<Few>(*this);
   Few& few = static_cast<Few&>(*prepared);
-  DBTempDataPtr value;
-  if (few.given.GetMaxRepetitions() != 1 || record.GetData(*value, few.spec, few.given) != 0) return false;
-  few.values.Clear();
-  few.matchKeys.Clear();
-  few.matchKeys.Add(*value, few.values);
-  few.matchKeys.AppendTo(few.values.keys);
-  if (!few.values.longTexts.empty()) return false;
+  for (auto const& match : few.matches) {
+    if (!match->Read(record, match->givenSpec, match->given, match->values) ||
+        !match->values.longTexts.empty())
+      return false;
+  }
+  bool const isFound = std::any_of(few.matches.begin(), few.matches.end(), [&](auto const& match) {
+    return FindByIndex(result, *match) && (few.matches.size() == 1 || KeepMatching(result, few, *match));
+  });
+  if (!isFound || few.drops != DBIndexTree::GetDropCount()) return false;
+  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
+  mStep.prepared = std::move(prepared);
+  return true;
+}
+
+bool DBJoin::FindByIndex(DBAbstractRidList& result, FewMatch& match) {
   result.Clear();
-  DBAbstractRidList& all = table.GetMasterRecList();
-  for (std::string const& key : few.values.keys) {
-    if (few.entries.Find(MakeKey(key))) {
-      if (!few.entries.HasAllRows()) return false;
-      for (std::uint64_t const found : few.entries.GetRows()) {
+  DBAbstractRidList& all = mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
+  for (std::string const& key : match.values.keys) {
+    if (match.entries.Find(MakeKey(key))) {
+      if (!match.entries.HasAllRows()) return false;
+      for (std::uint64_t const found : match.entries.GetRows()) {
         if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
       }
-    } else if (!few.index.IsValid(false)) {
+    } else if (!match.index.IsValid(false)) {
       return false;  // somebody has deleted the index meanwhile
     }
   }
-  if (few.drops != DBIndexTree::GetDropCount()) return false;
-  if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
-  mStep.prepared = std::move(prepared);
+  return true;
+}
+
+// Those that one field has found must have the other values, too. False when there are too many to look at each.
+bool DBJoin::KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known) {
+  constexpr std::int64_t kMostRows = 16;
+  if (result.GetCount() > kMostRows) return false;
+  DBRecordCursor other(mFileUser, mStep.to);
+  other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRidListIter rows(result);
+  for (HBSerialKey<9> row; rows.NextRid(row);) {
+    other.Set(row);
+    for (auto const& match : few.matches) {
+      if (match.get() == &known) continue;
+      if (!match->Read(other, match->wantedSpec, match->wanted, few.found)) return false;
+      Keys const& wanted = match->values.keys;
+      if (std::any_of(wanted.begin(), wanted.end(), [&](std::string const& key) {
+            return std::find(few.found.keys.begin(), few.found.keys.end(), key) != few.found.keys.end();
+          }))
+        continue;
+      result.Remove(row);
+      break;
+    }
+  }
   return true;
 }
 

@@ -64,6 +64,7 @@ private:
   class MatchKeys;
   class Projection;
   struct Few;
+  struct FewMatch;
   static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                                 bool isUnrestricted);
@@ -72,6 +73,8 @@ private:
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
+  bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
+  bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
