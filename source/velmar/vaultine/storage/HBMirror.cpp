@@ -151,11 +151,9 @@ Error HBEngine::AddMirrorFile(HBFile* source, HBFile* mirror) {
   if (!source || !mirror) return -1;
   if (!mirror->IsOpen()) return kErrorFileNotOpen;
   if (mirror->IsReadOnly()) return -1;
-  {
-    MutexHolder const lock(sMutex);
-    if (!sMirrors.try_emplace(source, Mirror{mirror, sIsActive, {}}).second) return -1;
-  }
-  return mCache->FlushFile(mirror, kFlushInvalidate);
+  if (Error const error = mCache->FlushFile(mirror, kFlushInvalidate); error != 0) return error;
+  MutexHolder const lock(sMutex);
+  return sMirrors.try_emplace(source, Mirror{mirror, sIsActive, {}}).second ? 0 : -1;
 }
 
 HBFile* HBEngine::FindMirrorFile(HBFile const* source) {

@@ -131,7 +131,7 @@ bool TLHBFile::GrabToCollect() {
   for (;;) {
     if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
     mFile.WriterGrab();
-    if (mFile.DidFirstWrite()) return true;
+    if (mFile.DidFirstWrite() && mFile.IsOpen()) return true;
     mFile.WriterRelease();
   }
 }

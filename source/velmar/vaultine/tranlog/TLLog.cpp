@@ -164,6 +164,7 @@ void TLLog::Shutdown() {
   }
   mRing.clear();
   mOrphans.clear();
+  mClosed.clear();
   mFolderClaim.reset();  // its file stays: others may have it open and believe in their lock
 }
 
@@ -188,6 +189,9 @@ void TLLog::Detach(HBFile& file) {
   // A file that was closed by force is brought forward by its next opening.
   if (std::uint64_t const first = (*found)->GetFirstNeeded())
     mOrphans.push_back({(*found)->GetOpening(), first});
+  (*found)->mHardened = ~std::uint64_t{0};  // the last flush has taken along whatever others have committed
+  mRoundEnded.notify_all();
+  mClosed[&file] = std::move(*found);
   mFiles.erase(found);
 }
 

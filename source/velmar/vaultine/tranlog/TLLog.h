@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -86,6 +87,8 @@ private:
   std::condition_variable mGathered;
   std::chrono::nanoseconds mLastTime{0};  // that it took
   std::vector<std::unique_ptr<TLHBFile>> mFiles;
+  // Of files that were closed, one for each: a commit that came before may still ask it.
+  std::map<HBFile const*, std::unique_ptr<TLHBFile>> mClosed;
   std::vector<Orphan> mOrphans;
   struct {
     std::uint64_t commits = 0;
