@@ -107,6 +107,12 @@ public:
   // The value of a field of the row, whatever kind of field it is. 101: there is no such row.
   virtual DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                           unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const = 0;
+  // A whole number in the row that is at hand, for who calculates with it. False for all else, of which GetData tells. The
+  // room is for what an application may want to give in its place.
+  virtual bool GetWholeNumber(std::int64_t& /*number*/, DBFieldSpec const& /*spec*/, DBField const& /*field*/,
+                              DBData& /*room*/) const {
+    return false;
+  }
   // The stored values of the row, good until the cursor moves. 101 or 200 when it can't be read.
   virtual DBError GetValues(std::shared_ptr<DBRecordValues const>& values) const = 0;
   virtual std::uint64_t GetModCount() const { return 0; }  // of its row

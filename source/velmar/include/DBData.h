@@ -3,6 +3,7 @@
 #include <concepts>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "DBBinaryData.h"
@@ -116,9 +117,11 @@ public:
   // Stored values; see DBDataStore.cpp. An empty one deletes its key.
   DBError Save(DBFileUser const& fileUser, HBPosition& position, HBAbstractKey const& key, DBDataType type,
                HBSerialKey<5> const& table, DBCursor const* cursor);
-  // The same for a value that fits into one node: its bytes, none for an empty one. False, and nothing done,
-  // for others.
-  bool SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes);
+  // The same for a value that fits into one node: how many bytes it has put into the room, none for an empty one. Nothing,
+  // and nothing done, for others.
+  static constexpr std::uint32_t kMostInNode = 1000;
+  std::optional<std::size_t> SaveBytes(DBFileUser const& fileUser, DBDataType type,
+                                       char (&room)[kMostInNode]);
   // Whether it came as a number or date of the field's own kind: there is no text to be checked.
   bool IsTyped(DBDataType type) const noexcept {
     if (mCurrent != type || mTextIsCurrent) return false;
@@ -127,6 +130,8 @@ public:
                                      mDate.GetTimeStyle() == DateTime::kNoTime && mDate.IsValidDate();
   }
   DBError LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type);
+  // Whether such bytes are a whole number as SaveBytes writes it.
+  static bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept;
   // The same for one that takes a few nodes, under its key and in the form of HNode. False for long ones.
   bool SaveTree(HBAbstractKey const& key, std::string& tree);
   DBError LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts);

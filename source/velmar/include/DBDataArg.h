@@ -87,6 +87,12 @@ public:
     mNumber.CopyFields(kZero);
     mNumber.mCoefficient = count;
   }
+  // From a field, with guard digits for what is calculated with it; below FixPt::kShortLimit.
+  void SetWhole(std::int64_t number) noexcept {
+    SetCount(0);
+    mNumber.mCoefficient = number;
+    mNumber.SetExtraPrecision(kGuardDigits);
+  }
   void SetToNaN() { TakeNumber().SetToNaN(); }
   void SetNumberAs(FixPt const& number, DBDataType type,
                    DBFileUser const* fileUser);  // the number behind a date or time

@@ -56,6 +56,8 @@ public:
 
   DBError GetData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                   unsigned parts = DBData::kAllParts, std::uint16_t options = 0xFFFF) const override;
+  bool GetWholeNumber(std::int64_t& number, DBFieldSpec const& spec, DBField const& field,
+                      DBData& room) const override;
   // Checks the value, stores it and brings up to date what depends on it.
   DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, DBField const& field,
                   InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
@@ -91,6 +93,15 @@ private:
   friend class DBCursorValues;
   friend class DBCascader;
   class Linker;
+  // What a field is, decided once: most can be read and written without further questions.
+  struct FieldPlan {
+    DBField const* field;
+    HBSerialKey<5> key;
+    DBDataType type;
+    bool isPlain;     // to be written
+    bool isReadable;  // stored in the record, and its user may see it
+    std::int8_t hasFollowers = -1;
+  };
 
   void SetRowSet(std::shared_ptr<DBRowSet> const& set) override;
   void CopyPlace(DBRecordCursor const& other);
@@ -106,6 +117,7 @@ private:
   DBError SetupRow() const;
   bool ReadStored() const;
   DBRowValues const& GetStored() const;
+  bool IsStoredAtHand(DBFieldSpec const& spec, DBField const& field) const;
   bool ReadLocked();
   bool BeginsAnew(DBFieldSpec const& field) const;
   HBKey<30> GetKeyPath() const;
@@ -122,7 +134,10 @@ private:
                            DBField const& field, InteractiveErrorHandler* handler, bool validate);
   DBError PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
-  DBError StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec, DBDataType type) const;
+  DBError PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, FieldPlan& plan);
+  DBError PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                         DBField const& field, InteractiveErrorHandler* handler, bool validate);
+  DBError StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key, DBDataType type) const;
   DBDependencyList& GetDependencies() const;
   void Calculate() const;  // what still waits of the record
 
@@ -153,15 +168,6 @@ private:
   mutable std::uint32_t mRightsVersion = 0;  // DBFileUser::GetAccessVersion when its access was asked for
   mutable std::uint64_t mAskedFor[4] = {};   // fields since then, by their numbers
 
-  // What a field is, decided once: most can be read and written without further questions.
-  struct FieldPlan {
-    DBField const* field;
-    HBSerialKey<5> key;
-    DBDataType type;
-    bool isPlain;     // to be written
-    bool isReadable;  // stored in the record, and its user may see it
-    std::int8_t hasFollowers = -1;
-  };
   FieldPlan& GetPlan(DBField const& field) const;
   mutable std::vector<FieldPlan> mPlans;
   mutable std::size_t mLastPlan = 0;
@@ -171,7 +177,7 @@ private:
   mutable std::unique_ptr<DBTempDependencyList> mDeferred;
   mutable std::uint64_t mCascadesVersion = 0;
   mutable bool mHasCascades = false;
-  mutable std::string mBytes;  // of the value that is being written
+  mutable std::string mTree;  // of the value that is being written, when it takes several nodes
 };
 
 }  // namespace Velmar

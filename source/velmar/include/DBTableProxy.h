@@ -128,7 +128,7 @@ private:
   DBRidList* mStoredList = nullptr;
   bool HasPendingRows() const noexcept;
   std::vector<DBHeldRows*> mHeldRows;
-  bool mOwnListIsCurrent = false;
+  std::atomic<bool> mOwnListIsCurrent{false};
   mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};
@@ -140,7 +140,8 @@ private:
   HBSerialKey<9> mNextVisitedRow = KUnknown;
   mutable std::mutex mRowSetsMutex;
   struct OpenSet {
-    std::uint32_t hash;  // of its key
+    std::uint32_t hash;     // of its key
+    DBRowSet const* place;  // only to tell it from others
     std::weak_ptr<DBRowSet> set;
   };
   std::vector<OpenSet> mRowSets;

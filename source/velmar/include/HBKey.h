@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <compare>
 #include <concepts>
 #include <cstdint>
@@ -191,14 +192,24 @@ public:
   HBKey(void const* bytes, std::int32_t count) noexcept {
     Set(static_cast<unsigned char const*>(bytes), count);
   }
-  HBKey(HBKey const& other) noexcept { Take(other.mBytes); }
+  HBKey(HBKey const& other) noexcept { *this = other; }
   HBKey(HBAbstractKey const& other) noexcept { Take(other.GetKeyString()); }
   explicit HBKey(unsigned char const* raw) noexcept { Take(raw); }
-  HBKey& operator=(HBKey const& other) noexcept { return Take(other.mBytes); }
+  HBKey& operator=(HBKey const& other) noexcept {
+    if constexpr (N > 7) return Take(other.mBytes);
+    std::memcpy(mBytes, other.mBytes, sizeof mBytes);
+    return *this;
+  }
   HBKey& operator=(HBAbstractKey const& other) noexcept { return Take(other.GetKeyString()); }
   HBKey& operator=(unsigned char const* raw) noexcept { return Take(raw); }
 
   static constexpr int GetByteCount() noexcept { return N; }
+
+  std::uint64_t GetFirstBytes() const noexcept {
+    std::uint64_t bytes;
+    std::memcpy(&bytes, mBytes, sizeof bytes);
+    return bytes;
+  }
 
 private:
   HBKey& Take(unsigned char const* raw) noexcept {
@@ -211,8 +222,15 @@ private:
     return *this;
   }
 
-  unsigned char mBytes[N + 1];
+  // Short ones are copied and compared in one step, whatever stands behind their ends.
+  unsigned char mBytes[std::max<std::size_t>(N + 1, sizeof(std::uint64_t))];
 };
+
+template <int N, int M>
+requires(N <= 7 || M <= 7) bool operator==(HBKey<N> const& a, HBKey<M> const& b) noexcept {
+  std::uint32_t const length = N <= M ? a.Length() : b.Length();
+  return (a.GetFirstBytes() ^ b.GetFirstBytes()) << (56 - 8 * length) == 0;
+}
 
 inline constexpr HBKey<2> KNull(0, 0, 0, 0);
 inline constexpr HBKey<2> KBegin(0x00);
@@ -242,10 +260,8 @@ public:
         std::uint32_t const count = 1u + (value >= kFirst[2]) + (value >= kFirst[3]) + (value >= kFirst[4]);
         std::uint32_t const bytes = __builtin_bswap32(
             static_cast<std::uint32_t>(value - kFirst[count] + kMarks[count]) << (32 - 8 * count));
-        unsigned char* const raw = this->GetKeyString();
-        raw[0] = static_cast<unsigned char>(count + 1);
-        raw[1] = static_cast<unsigned char>(count);
-        std::memcpy(raw + 2, &bytes, sizeof bytes);
+        std::uint64_t const key = std::uint64_t{bytes} << 16 | count << 8 | (count + 1);
+        std::memcpy(this->GetKeyString(), &key, sizeof key);
         return *this;
       }
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "support/Locale.h"
@@ -155,7 +156,8 @@ public:
   // durations, and read with or without AM or PM. What is written reads back as the same value.
   ParsingResults Set(std::u16string_view text, Locale const& locale) noexcept;
   void GetText(Locale const& locale, Text& out) const;
-  bool GetBytes(Locale const& locale, std::string& out) const;  // the same when it is ASCII
+  // The same as ASCII, for a date alone. 0 when it is none, or has no room.
+  std::size_t WriteBytes(Locale const& locale, std::span<char> room) const noexcept;
   unistring AsUnistring(Locale const& locale) const;
   // Rewrites a text for another locale; one that can't be read stays as it is.
   static void Translate(Text& text, Locale const& from, Locale const& to);

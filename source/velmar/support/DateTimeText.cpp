@@ -189,9 +189,10 @@ bool ReadTime(Reader& reader, International const& international, DateTime& time
   return true;
 }
 
+template <class Unit>
 class Writer {
 public:
-  void Write(char16_t c) noexcept { mText[mLength++] = c; }
+  void Write(char16_t c) noexcept { mText[mLength++] = static_cast<Unit>(c); }
   void Write(std::int64_t number, int digits) noexcept {
     // The parts of dates and times.
     if (number >= 0 && number < 100 && digits <= 2) {
@@ -202,11 +203,11 @@ public:
     }
     if (number >= 1000 && number < 10000 && digits <= 4) {
       unsigned const year = static_cast<unsigned>(number);
-      char16_t* const to = mText + mLength;
-      to[0] = static_cast<char16_t>(u'0' + year / 1000);
-      to[1] = static_cast<char16_t>(u'0' + year / 100 % 10);
-      to[2] = static_cast<char16_t>(u'0' + year / 10 % 10);
-      to[3] = static_cast<char16_t>(u'0' + year % 10);
+      Unit* const to = mText + mLength;
+      to[0] = static_cast<Unit>(u'0' + year / 1000);
+      to[1] = static_cast<Unit>(u'0' + year / 100 % 10);
+      to[2] = static_cast<Unit>(u'0' + year / 10 % 10);
+      to[3] = static_cast<Unit>(u'0' + year % 10);
       mLength += 4;
       return;
     }
@@ -218,15 +219,15 @@ public:
     }
     while (count > 0) Write(reversed[--count]);
   }
-  std::u16string_view GetText() const noexcept { return {mText, mLength}; }
+  std::basic_string_view<Unit> GetText() const noexcept { return {mText, mLength}; }
   static constexpr std::size_t kMost = 80;  // more than five numbers, a fraction and their separators take
 
 private:
-  char16_t mText[kMost];
+  Unit mText[kMost];
   std::size_t mLength = 0;
 };
 
-void WriteDate(Writer& writer, DateTime const& date, International const& international) noexcept {
+void WriteDate(auto& writer, DateTime const& date, International const& international) noexcept {
   char const* order = GetOrder(international);
   for (char const* part = order; *part; ++part) {
     if (part != order) writer.Write(international.GetDateSeparator());
@@ -236,7 +237,7 @@ void WriteDate(Writer& writer, DateTime const& date, International const& intern
   }
 }
 
-void WriteTime(Writer& writer, DateTime const& time, International const& international) noexcept {
+void WriteTime(auto& writer, DateTime const& time, International const& international) noexcept {
   std::int64_t micros = time.GetMicroSecsSinceMidnight();
   if (micros < 0) writer.Write(u'-');
   micros = std::abs(micros);
@@ -254,8 +255,8 @@ void WriteTime(Writer& writer, DateTime const& time, International const& intern
   }
 }
 
-Writer WriteText(DateTime const& value, Locale const& locale) noexcept {
-  Writer writer;
+Writer<char16_t> WriteText(DateTime const& value, Locale const& locale) noexcept {
+  Writer<char16_t> writer;
   if (value.IsEmpty()) return writer;
   bool hasTime = value.GetTimeStyle() != DateTime::kNoTime;
   if (value.LastParsingResults() == DateTime::kUnreadable || (!value.HasDate() && !hasTime)) {
@@ -303,7 +304,7 @@ unistring DateTime::NowAsUnistringLog() {
   DateTime now = NowMicroSec();
   int milliseconds = now.microsecond / 1000;
   now.microsecond = 0;
-  Writer writer = WriteText(now, Locale(Locale::kExact));
+  Writer<char16_t> writer = WriteText(now, Locale(Locale::kExact));
   writer.Write(u'.');
   writer.Write(milliseconds, 3);
   return unistring(writer.GetText());
@@ -313,18 +314,13 @@ unistring DateTime::AsUnistring(Locale const& locale) const {
   return unistring(WriteText(*this, locale).GetText());
 }
 
-bool DateTime::GetBytes(Locale const& locale, std::string& out) const {
-  auto const writer = WriteText(*this, locale);
-  std::u16string_view const units = writer.GetText();
-  char bytes[Writer::kMost];
-  std::uint16_t others = units.empty();
-  for (std::size_t i = 0; i < units.size(); ++i) {
-    std::uint16_t const unit = units[i];
-    others |= static_cast<std::uint16_t>(unit - 0x20) < 0x5F ? std::uint16_t{0} : std::uint16_t{1};
-    bytes[i] = static_cast<char>(unit);
-  }
-  out.assign(bytes, units.size());
-  return others == 0;
+std::size_t DateTime::WriteBytes(Locale const& locale, std::span<char> room) const noexcept {
+  International const& international = locale.international();
+  bool const isDate = HasDate() && GetTimeStyle() == kNoTime && mParsingResults != kUnreadable;
+  if (!isDate || international.GetDateSeparator() > 0x7E) return 0;
+  Writer<char> writer;
+  WriteDate(writer, *this, international);
+  return writer.GetText().size() <= room.size() ? writer.GetText().copy(room.data(), room.size()) : 0;
 }
 
 void DateTime::GetText(Locale const& locale, Text& out) const { out.Set(WriteText(*this, locale).GetText()); }

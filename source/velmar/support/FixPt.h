@@ -302,7 +302,7 @@ private:
   // Compared as one word.
   struct Scale {
     std::uint8_t flags = kNumber;
-    std::uint8_t kind = 0;  // what a value of a formula is that is no number in place, see DBDataArg
+    std::uint8_t kind = 0;      // what a value of a formula is that is no number in place, see DBDataArg
     std::int16_t exponent = 0;  // of ten; of a long number its size, see kSizeBase
   };
 
@@ -389,9 +389,12 @@ private:
   // The number without its guard digits; `room` holds it when that makes a difference.
   FixPt const& WithoutGuardDigits(FixPt& room) const;
   DecimalDigits GetDigits() const noexcept;
+
 public:
   // As GetText, into `room` of at least 1400 units.
   std::size_t WriteText(Locale const& locale, char16_t* room) const;
+  // The same as ASCII. 0 when it is none, or has no room.
+  std::size_t WriteBytes(Locale const& locale, std::span<char> room) const;
 
 private:
   // Writes a text to `room`, which has at least kLongestText units; returns its length.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 
 #include "support/DecimalDigits.h"
@@ -284,6 +285,19 @@ std::size_t FixPt::WriteText(Locale const& locale, char16_t* room) const {
     return static_cast<std::size_t>(to + digits - room);
   }
   return Format(kFormatGeneral, 0, GetSeparators(locale), room);
+}
+
+std::size_t FixPt::WriteBytes(Locale const& locale, std::span<char> room) const {
+  if (mScale.flags == kNumber && mScale.exponent == 0) {
+    auto const [end, error] = std::to_chars(room.data(), room.data() + room.size(), mCoefficient);
+    return error == std::errc() ? static_cast<std::size_t>(end - room.data()) : 0;
+  }
+  char16_t units[kLongestText];
+  std::size_t const length = WriteText(locale, units);
+  if (length > room.size() || std::any_of(units, units + length, [](char16_t c) { return c > 0x7E; }))
+    return 0;
+  std::copy_n(units, length, room.data());
+  return length;
 }
 
 void FixPt::GetText(Locale const& locale, Text& text) const {

@@ -338,23 +338,22 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   return true;
 }
 
-// As many trees as fit into so many bytes and belong into a gap.
+// As many trees as fit into so many bytes and belong into a gap before another node.
 std::string_view HPosChange::TakeTrees(std::string_view trees, std::int32_t room, Search const& gap) const {
   auto const* const bytes = reinterpret_cast<unsigned char const*>(trees.data());
   std::uint16_t const level = static_cast<std::uint16_t>(gap.parent.level + 1);
-  bool const isBehindAll = IsBehindAll(gap);
-  bool const goesOn = !isBehindAll && gap.index == gap.siblings.end;  // in the next page
+  bool const goesOn = gap.index == gap.siblings.end;  // in the next page
   HFrame* const right = goesOn && GetPage().GetNextPage() != 0 ? Pin(GetPage().GetNextPage()) : nullptr;
   HNode next;
   if (right && right->GetPage().CountOf(level) != 0) next = right->GetPage().GetNode({level, 0});
-  if (!isBehindAll && !goesOn) next = GetPage().GetNode({level, static_cast<std::uint16_t>(gap.index)});
+  if (!goesOn) next = GetPage().GetNode({level, static_cast<std::uint16_t>(gap.index)});
   std::size_t size = 0;
   std::size_t last = 0;
-  while (size < trees.size() && (isBehindAll || next.Bytes())) {
+  while (size < trees.size() && next.Bytes()) {
     HNode const tree(bytes + size);
     std::size_t const end = size + HNode::SizeOfTree(bytes + size, trees.size() - size);
     if (static_cast<std::int32_t>(end) > room) break;
-    if (!isBehindAll && next.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
+    if (next.Compare(HSubKey(tree.KeyBytes(), tree.KeyLength())) <= 0) break;
     last = std::exchange(size, end);
   }
   mCache.UnpinPage(2, right);
@@ -369,10 +368,12 @@ std::string_view HPosChange::TakeTrees(std::string_view trees, std::int32_t room
 std::size_t HPosChange::PutTrees(std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::int32_t kForChanges = 160;  // left free behind what is appended, as PutTree does
+  constexpr std::int32_t kMostInPage = static_cast<std::int32_t>(GetMostInPage());
   std::string_view left = nodes;
   for (bool hasSplit = false; !left.empty();) {
+    HNode const tree(reinterpret_cast<unsigned char const*>(left.data()));
     HBKey<255> first;
-    HNode(reinterpret_cast<unsigned char const*>(left.data())).GetKey(first);
+    tree.GetKey(first);
     Search search(mSlot.anchorKey, first);
     if (!IsValid() || !search.keys.possible || !search.keys.CanBeMade()) break;
     mSlot.nearby = true;
@@ -381,20 +382,27 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
     mSlot.currentKey = kBeginOfList;
     mSlot.current = {};
     bool const isAppended = IsBehindAll(search);
+    // Behind all others each page takes as many as fit, without a look at them before.
+    auto const take = [&](std::int32_t room) { return isAppended ? left : TakeTrees(left, room, search); };
+    auto const put = [&](HPageChange page, std::string_view trees, std::int32_t room) {
+      std::size_t const size =
+          page.InsertTrees(search.parent, search.index, trees, static_cast<std::size_t>(std::max(room, 0)));
+      left.remove_prefix(size);
+      return size != 0;
+    };
     std::int32_t const free = GetPage().GetFreeSpace() - (isAppended ? kForChanges : 0);
-    if (std::string_view const here = TakeTrees(left, free, search); !here.empty()) {
-      Change().InsertTree(search.parent, search.index, here);
-      left.remove_prefix(here.size());
+    if (put(Change(), take(free), free)) {
       hasSplit = false;
       continue;
     }
     // Few that come between others share a page with their neighbours.
-    std::string_view const next = TakeTrees(left, static_cast<std::int32_t>(GetMostInPage()), search);
-    if (next.empty() || (!isAppended && next.size() < GetMostInPage() / 4)) break;
+    std::string_view const next = take(kMostInPage);
+    if (isAppended ? HNode::SizeOfTree(tree.Bytes(), left.size()) > GetMostInPage()
+                   : next.size() < GetMostInPage() / 4)
+      break;
     if (GetPage().OnlyEndsFollow(search.parent, search.index)) {
       BeginNextPage(search, [&](HPageChange page) {
-        page.InsertTree(search.parent, search.index, next);
-        left.remove_prefix(next.size());
+        put(page, next, kMostInPage);
         return HSlotPos();
       });
       if (!mSlot.file->IsOpen()) break;

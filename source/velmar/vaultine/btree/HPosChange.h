@@ -41,7 +41,7 @@ public:
   // Puts such nodes in the place of some children of a node that is there, removes those that are only noted, and
   // raises the counter among them, in one search. False, and nothing done, when it takes more than the page.
   bool PatchTree(HBAbstractKey const& key, std::string_view nodes, HBAbstractKey const& counter);
-  static std::size_t GetMostInPage() noexcept {  // of such nodes, and their ancestors
+  static constexpr std::size_t GetMostInPage() noexcept {  // of such nodes, and their ancestors
     return HPage::kBlockSize - 400;
   }
   // Nodes with lists of values that lie in one page, in their order. Answers how many from the first on are gone.

@@ -536,6 +536,11 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   std::int16_t const repetition = env.GetRepetition();
   if (repetition == 1 && !options.hasMoreRepetitions && (step.flags & DBProgram::kIsOperand) &&
       field.GetDataType() == kDataNumber) {
+    if (std::int64_t whole; cursor->GetWholeNumber(whole, spec, field, mFieldValue)) {
+      value.SetWhole(whole);
+      mInputWasSeen = true;
+      return;
+    }
     // Who calculates with it doesn't ask where it came from, and a plain number needs no room of its own.
     DBError const error = cursor->GetData(mFieldValue, spec, field, DBData::kAllParts, options.readOptions);
     if (error == 0 && mFieldValue.IsTyped(kDataNumber)) {

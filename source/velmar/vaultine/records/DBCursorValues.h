@@ -10,6 +10,13 @@ class DBRelatedSet;
 
 // A record as it lies in the file.
 struct DBRecordCursor::StoredRow {
+  // What a transaction gives to the record that is at hand, or what lies in the file.
+  static DBRowValues::Value Find(DBRecordCursor const& cursor, HBAbstractKey const& key) {
+    DBHeldRow const* const working = cursor.mWorking;
+    DBRowValues::Value const own = working ? working->Find(key) : DBRowValues::Value();
+    return own || (working && working->isWhole) ? own : cursor.GetStored().Find(key);
+  }
+
   std::string nodes;
   DBRowValues values;
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long

@@ -140,7 +140,7 @@ DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<H
   for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
 }
 
-void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& field,
+void DBDependencyList::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
                               std::int16_t repetition) {
   List& list = LoadList(field);
   if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
@@ -162,7 +162,7 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, H
     HBKey<10> key;
     DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
-    values.NoteStale(key, !isSameRepetition);
+    held.NoteStale(key, !isSameRepetition);
     if (transaction.AreNotificationsDeferred()) continue;  // the field that it follows has been told of
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
                            isSameRepetition ? repetition : std::int16_t{1});
@@ -171,10 +171,8 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBRowValues& values, H
   }
 }
 
-void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
-  bool const allRepetitions = values.Find(key).GetBytes()[0] != 0;
-  values.Forget(key);
-  DBFieldSpec spec(key);
+void DBDependencyList::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
+  DBFieldSpec spec(stale.key);
   spec.SetTableKey(mCursor.GetTableProxy().GetTableKey());
   if (mCursor.GetFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
   mCalculationsVersion = mCursor.GetFileUser().GetLocalSchemaVersion();
@@ -201,14 +199,16 @@ void DBDependencyList::Calculate(DBRowValues& values, HBKey<10> const& key) {
     formula->SetRepNumber(repetition);
     formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
     formula->SetAutoExtend(false);
-    formula->SetHasMoreReps(allRepetitions && repetition < last);
+    formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
     DBError error = formula->Solve(value, mCursor, spec, field);
     value.ConvertData(type);
     if ((type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
       static_cast<void>(value.Validate(type, false, true));
-    if (DBError const stored = mCursor.StoreValue(values, value, spec, type); error == 0) error = stored;
+    HBKey<10> key;
+    spec.GetFieldRepetitionKey(key);
+    if (DBError const stored = mCursor.StoreValue(held, value, key, type); error == 0) error = stored;
     if (error != 0) EvalErrors::Get().AddError(spec.GetFieldKey());
-    if (!allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
+    if (!stale.allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }
 }
 

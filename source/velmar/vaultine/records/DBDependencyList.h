@@ -7,6 +7,7 @@
 namespace Velmar {
 
 class DBTransaction;
+struct DBStaleValue;
 
 // Brings the fields of a record up to date with each other: what a change of one field, or of the whole
 // record, calls for. It works in the order that the schema has found.
@@ -22,7 +23,7 @@ public:
   static bool IsLookupTrigger(DBField const& field);  // whether a change of it looks data up
 
   // After a field was written: what is only calculated waits.
-  void Follow(DBTransaction& transaction, DBRowValues& values, HBAbstractKey const& list,
+  void Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
               std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
@@ -32,7 +33,7 @@ public:
   void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                        HBSerialKey<9> const* row);
   // Makes a calculation that is noted under the key.
-  void Calculate(DBRowValues& values, HBKey<10> const& key);
+  void Calculate(DBHeldRow& held, DBStaleValue const& stale);
 
   // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
   // serial number.

@@ -74,7 +74,7 @@ void DBRecordCursor::SetRelatedSet(std::shared_ptr<DBRelatedSet> const& set) { S
 
 void DBRecordCursor::ResetState() const noexcept {
   // What follows is calculated while all is at hand.
-  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->HasStale()) Calculate();
+  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->hasStale) Calculate();
   DBCursor::ResetState();
   mHeldBy = 0;
   mIsSetUp = false;
@@ -175,13 +175,11 @@ bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
-  if (mWorking && mWorking->HasStale()) {
-    if (DBRowValues::Value const stale = mWorking->FindStale(key)) {
-      std::uint16_t const former = mFlags;
-      mFlags |= kHideAccessErrors | kEvaluatingDependents;
-      GetDependencies().Calculate(*mWorking, stale.GetKey());
-      mFlags = former;
-    }
+  if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr) {
+    std::uint16_t const former = mFlags;
+    mFlags |= kHideAccessErrors | kEvaluatingDependents;
+    GetDependencies().Calculate(*mWorking, mWorking->Take(*stale));
+    mFlags = former;
   }
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);
@@ -309,6 +307,26 @@ bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
+// Most readings are of a stored value in a record that is at hand. False where there is more to be asked.
+bool DBRecordCursor::IsStoredAtHand(DBFieldSpec const& spec, DBField const& field) const {
+  bool const isAtHand =
+      mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && spec.GetRepetition() == 1 &&
+      (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
+      mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose();
+  if (!isAtHand) return false;
+  FieldPlan const& plan = GetPlan(field);
+  return plan.isReadable && plan.key == spec.GetFieldKey() && !(mWorking && mWorking->FindStale(plan.key));
+}
+
+bool DBRecordCursor::GetWholeNumber(std::int64_t& number, DBFieldSpec const& spec, DBField const& field,
+                                    DBData& room) const {
+  FollowRights();
+  if (!IsStoredAtHand(spec, field)) return false;
+  DBRowValues::Value const found = StoredRow::Find(*this, spec.GetFieldKey());
+  return found && found.GetKind() == DBRowValues::kBytes && DBData::ReadWhole(found.GetBytes(), number) &&
+         !BeginsAnew(spec) && mFileUser->OnDataRequest(*this, field, 1, room) == kErrorMissing;
+}
+
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t options) const {
   bool const isAtHand = mIsSetUp && mTableStamp == mProxy->GetDirtyCount();
@@ -319,23 +337,17 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   FollowRights();
   if (!HasAccessFlag(kReadChecked) && mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet)
     static_cast<void>(HasAccess(false));
-  // Most readings are of a stored value in a record that is at hand.
-  if (mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && parts == DBData::kAllParts &&
-      spec.GetRepetition() == 1 && (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
-      mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose()) {
-    if (FieldPlan const& plan = GetPlan(field);
-        plan.isReadable && plan.key == spec.GetFieldKey() && !(mWorking && mWorking->FindStale(plan.key))) {
-      if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kErrorMissing)
-        return error;
-      DBRowValues::Value found = mWorking ? mWorking->Find(plan.key) : DBRowValues::Value();
-      if (!found && !(mWorking && mWorking->isWhole)) found = GetStored().Find(plan.key);
-      DBRowValues::Kind const kind = found ? found.GetKind() : DBRowValues::kDeleted;
-      if (kind == DBRowValues::kBytes || kind == DBRowValues::kBranch) {
-        DBError const error = kind == DBRowValues::kBytes
-                                  ? value.LoadBytes(*mFileUser, found.GetBytes(), plan.type)
-                                  : value.LoadTree(*mFileUser, found.GetTree(), plan.type, parts);
-        return error == kErrorMissing ? DBError() : error;
-      }
+  if (parts == DBData::kAllParts && IsStoredAtHand(spec, field)) {
+    if (DBError const error = mFileUser->OnDataRequest(*this, field, 1, value); error != kErrorMissing)
+      return error;
+    DBRowValues::Value const found = StoredRow::Find(*this, spec.GetFieldKey());
+    DBRowValues::Kind const kind = found ? found.GetKind() : DBRowValues::kDeleted;
+    if (kind == DBRowValues::kBytes || kind == DBRowValues::kBranch) {
+      DBDataType const type = field.GetDataType();
+      DBError const error = kind == DBRowValues::kBytes
+                                ? value.LoadBytes(*mFileUser, found.GetBytes(), type)
+                                : value.LoadTree(*mFileUser, found.GetTree(), type, parts);
+      return error == kErrorMissing ? DBError() : error;
     }
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();

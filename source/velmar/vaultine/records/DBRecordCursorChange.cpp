@@ -412,19 +412,18 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
   if (version != mPlansVersion) mPlans.clear();
   mPlansVersion = version;
-  // Mostly it is the one that came behind the last one before, or the same again.
-  std::size_t const count = mPlans.size();
-  for (std::size_t i = 0, at = mLastPlan + 1; count != 0 && i <= count; ++i, ++at) {
-    if (i == 1) at = mLastPlan;
-    if (at >= count) at = 0;
-    FieldPlan& plan = mPlans[at];
-    if (plan.field == &field && plan.key == field.GetKey()) {
-      mLastPlan = at;
-      return plan;
-    }
+  auto const isOfField = [&](FieldPlan const& plan) {
+    return plan.field == &field && plan.key == field.GetKey();
+  };
+  // Mostly it is the one that came behind the last one before.
+  if (std::size_t const next = mLastPlan + 1; next < mPlans.size() && isOfField(mPlans[next]))
+    return mPlans[mLastPlan = next];
+  if (auto const known = std::find_if(mPlans.begin(), mPlans.end(), isOfField); known != mPlans.end()) {
+    mLastPlan = static_cast<std::size_t>(known - mPlans.begin());
+    return *known;
   }
   constexpr std::size_t kMostPlans = 500;  // a field that is made for one reading is never found again
-  if (count >= kMostPlans) mPlans.clear();
+  if (mPlans.size() >= kMostPlans) mPlans.clear();
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   auto const type = static_cast<DBDataType>(definition.dataType);
   // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
@@ -451,24 +450,34 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   if (!(spec.GetFieldKey() == field.GetKey())) return kErrorNoField;
   if (spec.GetRepetition() == 1 && spec.GetTableKey() == mTable && mRow.IsKnownKey() &&
       !(mFlags & (kEvaluatingDependents | kInFile))) {
-    FieldPlan* plan = &GetPlan(field);
-    if (plan->isPlain && IsTakenAsItIs(value, field, plan->type)) {
-      if (mHeldBy != transaction.GetId() || !mIsSetUp || !mWorking ||
-          mTableStamp != mProxy->GetDirtyCount()) {
-        if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
-        if (DBError const error = OpenRow(transaction); error != 0) return error;
-        plan = &GetPlan(field);  // the former record may have needed others
-      }
-      if (plan->hasFollowers < 0) plan->hasFollowers = GetDependencies().HasFollowers(plan->key);
-      if (plan->type == kDataNumber) CleanDigits(value);
-      if (DBError const error = StoreValue(*mWorking, value, spec, plan->type); error != 0) return error;
-      // Whoever is told may read fields that need plans of their own.
-      bool const hasFollowers = plan->hasFollowers;
-      transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-      if (hasFollowers && !mDeferred) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
-      return 0;
+    FieldPlan& plan = GetPlan(field);
+    if (plan.isPlain && IsTakenAsItIs(value, field, plan.type)) {
+      if (mHeldBy == transaction.GetId() && mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount())
+        return PutPlainData(transaction, value, spec, plan);
+      if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
+      if (DBError const error = OpenRow(transaction); error != 0) return error;
+      return PutPlainData(transaction, value, spec,
+                          GetPlan(field));  // the former record may have needed others
     }
   }
+  return PutCheckedData(transaction, value, spec, field, handler, validate);
+}
+
+DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                     FieldPlan& plan) {
+  if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
+  if (plan.type == kDataNumber) CleanDigits(value);
+  if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
+  // Whoever is told may read fields that need plans of their own.
+  bool const hasFollowers = plan.hasFollowers;
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
+  if (hasFollowers && !mDeferred) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
+  return 0;
+}
+
+DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                       DBField const& field, InteractiveErrorHandler* handler,
+                                       bool validate) {
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
@@ -500,13 +509,13 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
   if (type == kDataNumber) CleanDigits(value);
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
   if (!isGlobal) {
-    if (DBError const error = StoreValue(*mWorking, value, spec, type); error != 0) return error;
+    if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
   } else {
     HBPosition place;
     if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
-    HBKey<10> key;
-    spec.GetFieldRepetitionKey(key);
     if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
         error != 0)
       return error;
@@ -528,17 +537,16 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
 }
 
 // All but long values stay in memory.
-DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSpec const& spec,
+DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key,
                                    DBDataType type) const {
   constexpr std::uint32_t kShortText = 1000;
   mProxy->NoteWorkingValue();
-  HBKey<10> key;
-  spec.GetFieldRepetitionKey(key);
-  if (value.SaveBytes(*mFileUser, type, mBytes)) {
-    if (mBytes.empty()) {
+  char bytes[DBData::kMostInNode];
+  if (std::optional<std::size_t> const size = value.SaveBytes(*mFileUser, type, bytes)) {
+    if (*size == 0) {
       values.Delete(key);
     } else {
-      values.Set(key, DBRowValues::kBytes, mBytes);
+      values.Set(key, DBRowValues::kBytes, {bytes, *size});
     }
     return 0;
   }
@@ -549,8 +557,8 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSp
     DBLockMgr::SendLowDiskEvent(*copies, free);
     return kErrorDiskFull;
   }
-  if (type != kDataContainer && value.SaveTree(key, mBytes)) {
-    values.SetTree(key, mBytes);
+  if (type != kDataContainer && value.SaveTree(key, mTree)) {
+    values.SetTree(key, mTree);
     return 0;
   }
   HBPosition place;
@@ -566,11 +574,11 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, DBFieldSp
 }
 
 void DBRecordCursor::Calculate() const {
-  if (SetupRow() != 0 || !mWorking || !mWorking->HasStale()) return;
+  if (SetupRow() != 0 || !mWorking || !mWorking->hasStale) return;
   std::uint16_t const former = mFlags;
   mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  for (DBHeldRow& held = *mWorking; DBRowValues::Value const stale = held.GetStale();)
-    GetDependencies().Calculate(held, stale.GetKey());
+  for (DBHeldRow& held = *mWorking; held.hasStale;)
+    GetDependencies().Calculate(held, held.Take(held.GetFirstStale()));
   mFlags = former;
 }
 

@@ -192,12 +192,13 @@ private:
       DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
-        std::string bytes;
+        char bytes[DBData::kMostInNode];
         if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
         std::size_t const length = value->GetAsText().GetLength();
         static_cast<void>(value->Validate(type, false, true));
-        if (value->GetAsText().GetLength() != length && value->SaveBytes(mFileUser, type, bytes))
-          values.Set(key, bytes.empty() ? DBRowValues::kDeleted : DBRowValues::kBytes, bytes);
+        if (value->GetAsText().GetLength() == length) continue;
+        if (std::optional<std::size_t> const size = value->SaveBytes(mFileUser, type, bytes))
+          values.Set(key, *size == 0 ? DBRowValues::kDeleted : DBRowValues::kBytes, {bytes, *size});
       }
     }
   }

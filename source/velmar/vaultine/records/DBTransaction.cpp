@@ -285,7 +285,11 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   std::vector<DBFieldSpec> fields;
   DBHeldRow const* const held = Find(cursor);
   if (!held || held->state == kDeleted) return fields;
-  cursor.Calculate();
+  if (held->hasStale) {  // which a cursor on the file alone would not see
+    DBRecordCursor changed(cursor);
+    changed.SetAccessFlags(kAsEngine);
+    changed.Calculate();
+  }
   for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
     spec.Set(value.GetKey());
@@ -599,7 +603,7 @@ void DBTransaction::Calculate() {
     for (auto& [key, table] : file->tables) {
       std::optional<DBRecordCursor> cursor;
       for (DBHeldRow& held : table) {
-        if (!held.HasStale()) continue;
+        if (!held.hasStale) continue;
         if (!cursor) cursor.emplace(*file->fileUser, key);
         cursor->SetAccessFlags(kAsEngine);
         cursor->Set(HBSerialKey<9>(held.row));

@@ -145,6 +145,8 @@ bool DBTableProxy::HasPendingRows() const noexcept {
 }
 
 void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
+  // A list that is made from here on has it by itself.
+  if (!mOwnListIsCurrent && !IsTempTableKey(mTable)) return;
   std::lock_guard const lock(mRowsMutex);
   if (IsTempTableKey(mTable)) {
     if (exists) {
@@ -268,7 +270,7 @@ void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
 void DBTableProxy::AddRowSet(std::shared_ptr<DBRowSet> const& set) {
   std::lock_guard const lock(mRowSetsMutex);
   std::erase_if(mRowSets, [](OpenSet const& known) { return known.set.expired(); });
-  mRowSets.push_back({set->GetKeyPath().Hash(), set});
+  mRowSets.push_back({set->GetKeyPath().Hash(), set.get(), set});
 }
 
 std::shared_ptr<DBRowSet> DBTableProxy::FindRowSet(DBFileUser const& fileUser, HBAbstractKey const& key,
@@ -302,11 +304,9 @@ void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* e
   std::vector<std::shared_ptr<DBRowSet>> sets;
   {
     // Mostly there is none but the one that the row was made in.
-    std::weak_ptr<DBRowSet const> const known =
-        except ? except->weak_from_this() : std::weak_ptr<DBRowSet const>();
     std::lock_guard const lock(mRowSetsMutex);
     for (OpenSet const& open : mRowSets) {
-      if (except && !open.set.owner_before(known) && !known.owner_before(open.set)) continue;
+      if (open.place == except) continue;
       if (std::shared_ptr<DBRowSet> set = open.set.lock()) sets.push_back(std::move(set));
     }
   }

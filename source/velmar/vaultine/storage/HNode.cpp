@@ -57,20 +57,20 @@ std::uint32_t HNode::SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) 
   return 1 + keyPart + (code < 6 ? 0 : code - 5) + dataLength;
 }
 
-unsigned char* HNode::Write(unsigned char* to, HSubKey const& key, void const* data,
-                            std::uint32_t dataLength) noexcept {
+unsigned char* HNode::Write(unsigned char* to, unsigned char const* key, std::uint32_t keyLength,
+                            void const* data, std::uint32_t dataLength) noexcept {
   std::uint32_t const code = DataCode(dataLength);
-  bool const implicit = key.length >= 1 && key.length <= 3;
-  *to++ = static_cast<unsigned char>((implicit ? key.length - 1 : 3) << 3 | code);
+  bool const implicit = keyLength >= 1 && keyLength <= 3;
+  *to++ = static_cast<unsigned char>((implicit ? keyLength - 1 : 3) << 3 | code);
   if (implicit) {
-    to[0] = key.bytes[0];
-    if (key.length > 1) to[1] = key.bytes[1];
-    if (key.length > 2) to[2] = key.bytes[2];
-    to += key.length;
+    to[0] = key[0];
+    if (keyLength > 1) to[1] = key[1];
+    if (keyLength > 2) to[2] = key[2];
+    to += keyLength;
   } else {
-    *to++ = key.length;
-    std::uint32_t const keyBytes = key.length ? key.length : 1;
-    std::memcpy(to, key.bytes, keyBytes);
+    *to++ = static_cast<unsigned char>(keyLength);
+    std::uint32_t const keyBytes = keyLength ? keyLength : 1;
+    std::memcpy(to, key, keyBytes);
     to += keyBytes;
   }
   if (code == 6) *to++ = static_cast<unsigned char>(dataLength);

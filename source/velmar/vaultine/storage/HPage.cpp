@@ -137,7 +137,9 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
     offset += size;
   }
   mIsWhole = sound;
-  if (!sound) KeepOrderFrom(kMostLevels + 1);
+  // A damaged page may have lost the children that its last node announced.
+  if (!sound || (count != 0 && HNode(area + found[count - 1].offset).HasChildren()))
+    KeepOrderFrom(kMostLevels + 1);
   if (!sound && !repair) return false;
 
   ReserveSlots(count);
@@ -175,17 +177,33 @@ private:
   unsigned char const* mEnd = nullptr;
 };
 
+// Of a node with all that lies below it, where that follows it.
+std::uint32_t HPage::EndOfTree(int level, std::uint32_t index) const noexcept {
+  for (;;) {
+    std::uint32_t const end = FirstChildOf(level, index + 1);
+    if (FirstChildOf(level, index) == end) break;
+    ++level;
+    index = end - 1;
+  }
+  std::uint32_t const offset = mSlots[mStart[level] + index].offset;
+  return offset + HNode(Area() + offset).Size();
+}
+
 void HPage::WriteNodes(Copy& copy, int level, Range range, HSlotPos mark,
                        unsigned char** marked) const noexcept {
   HSlot const* const slots = &mSlots[mStart[level]];
+  if (level >= mOrderedFrom && !marked && !IsIndex()) {
+    for (std::uint32_t i = range.first; i < range.end; ++i)
+      copy.Add(Area() + slots[i].offset, EndOfTree(level, i) - slots[i].offset);
+    return;
+  }
   std::uint32_t children = FirstChildOf(level, range.first);
   for (std::uint32_t i = range.first; i < range.end; ++i) {
     HNode const node(Area() + slots[i].offset);
     std::uint32_t const size = node.Size();
     copy.Add(node.Bytes(), size);
     std::uint32_t const end = FirstChildOf(level, i + 1);
-    // A damaged page may have lost the children that its last node announced.
-    if (node.HasChildren() && children == end)
+    if (node.HasChildren() && children == end)  // which have been lost
       *(copy.Settle() - size) &= static_cast<unsigned char>(~HNode::kChildren);
     if (IsIndex() && i + 1 == range.end && !node.IsMarker()) *(copy.Settle() - size) |= 0xC0;
     if (children != end) WriteNodes(copy, level + 1, {children, end}, mark, marked);
@@ -202,6 +220,10 @@ unsigned char* HPage::WriteNodes(unsigned char* to, int level, Range range, HSlo
 }
 
 void HPage::ToDiskFmt(unsigned char* block) const noexcept {
+  // Mostly it has lain there for a while, and all of it is read.
+  for (std::uint32_t at = 0; at < mEnd; at += 64) __builtin_prefetch(Area() + at);
+  for (std::uint32_t at = 0; at < mStart[kMostLevels + 1]; at += 64 / sizeof(HSlot))
+    __builtin_prefetch(mSlots + at);
   PutBig32(block, static_cast<std::uint32_t>(mModCount >> 32));
   PutBig32(block + 4, mPrevious);
   PutBig32(block + 8, mNext);

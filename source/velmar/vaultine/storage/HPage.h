@@ -140,9 +140,14 @@ public:
   std::uint32_t CheckedSize(std::uint32_t room) const noexcept;
 
   static std::uint32_t SizeFor(std::uint32_t keyLength, std::uint32_t dataLength) noexcept;
-  // Writes a node without children; returns its end.
+  // Writes a node without children; returns its end. Beside its sub-key and its data it takes at most kMostHead bytes.
+  static constexpr std::uint32_t kMostHead = 5;
+  static unsigned char* Write(unsigned char* to, unsigned char const* key, std::uint32_t keyLength,
+                              void const* data, std::uint32_t dataLength) noexcept;
   static unsigned char* Write(unsigned char* to, HSubKey const& key, void const* data,
-                              std::uint32_t dataLength) noexcept;
+                              std::uint32_t dataLength) noexcept {
+    return Write(to, key.bytes, key.length, data, dataLength);
+  }
   static void AppendTo(std::string& nodes, HSubKey const& key, std::string_view data) {
     std::size_t const begin = nodes.size();
     nodes.resize(begin + SizeFor(key.length, static_cast<std::uint32_t>(data.size())));
@@ -422,7 +427,11 @@ public:
   void AppendListTo(std::string& nodes, HSlotPos parent) const;
   // What that appends, where it lies, when it lies in this order and the list is surely whole; else nothing.
   std::string_view GetListInPlace(HSlotPos parent) const noexcept;
-  void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes);
+  void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
+    InsertTrees(parent, index, nodes, nodes.size());
+  }
+  // The first of them, as many as take no more than so many bytes. Answers how many bytes these are.
+  std::size_t InsertTrees(HSlotPos parent, std::uint32_t index, std::string_view nodes, std::size_t most);
   // A list of children: its two markers, and between them the leaves, in their order.
   void AddHierarchy(HSlotPos parent, std::span<HLeaf const> leaves = {});
   void ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength);
@@ -476,6 +485,7 @@ private:
   bool LoadNodes(unsigned char const* first, std::size_t firstSize, unsigned char const* second,
                  std::size_t secondSize);
   class Copy;
+  std::uint32_t EndOfTree(int level, std::uint32_t index) const noexcept;
   void WriteNodes(Copy& copy, int level, Range range, HSlotPos mark, unsigned char** marked) const noexcept;
   unsigned char* WriteNodes(unsigned char* to, int level, Range range, HSlotPos mark,
                             unsigned char** marked) const noexcept;

@@ -56,6 +56,11 @@ public:
     mPage.InsertTree(parent, index, nodes);
     Mark();
   }
+  std::size_t InsertTrees(HSlotPos parent, std::uint32_t index, std::string_view nodes, std::size_t most) {
+    std::size_t const size = mPage.InsertTrees(parent, index, nodes, most);
+    if (size != 0) Mark();
+    return size;
+  }
   [[nodiscard]] bool InsertHierarchyNode(HSlotPos parent, std::uint32_t index, unsigned char marker) {
     return MarkIf(mPage.InsertHierarchyNode(parent, index, marker));
   }

@@ -170,32 +170,42 @@ std::string_view HPage::GetListInPlace(HSlotPos parent) const noexcept {
   return {};
 }
 
-void HPage::InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
-  BeforeChange();
+std::size_t HPage::InsertTrees(HSlotPos parent, std::uint32_t index, std::string_view nodes,
+                               std::size_t most) {
   struct Found {
     std::uint16_t offset;
     std::uint16_t level;
   };
   Found found[2 * kBlockSize];
   std::uint32_t count = 0;
+  std::uint32_t size = 0;  // of the trees that are whole, and how many nodes they have
+  std::uint32_t wholeCount = 0;
   std::uint32_t perLevel[kMostLevels + 3] = {};
-  std::uint32_t const begin = TakeRoom(static_cast<std::uint32_t>(nodes.size()));
-  std::memcpy(Area() + begin, nodes.data(), nodes.size());
-  KeepOrderFrom(parent.level + 1);
   int const top = parent.level + 1;
   int deepest = top;
   int level = top;
-  for (std::uint32_t offset = begin; offset < begin + nodes.size();) {
-    HNode const node(Area() + offset);
+  for (std::uint32_t offset = 0; offset < nodes.size();) {
+    HNode const node(reinterpret_cast<unsigned char const*>(nodes.data()) + offset);
+    std::uint32_t const end = offset + node.Size();
+    if (end > most) break;
     found[count++] = {static_cast<std::uint16_t>(offset), static_cast<std::uint16_t>(level)};
     ++perLevel[level];
-    offset += node.Size();
+    offset = end;
     if (node.IsEnd()) {
       --level;
     } else if (node.HasChildren()) {
       deepest = std::max(deepest, ++level);
     }
+    if (level != top) continue;
+    size = end;
+    wholeCount = count;
   }
+  if (size == 0) return 0;
+  while (count > wholeCount) --perLevel[found[--count].level];
+  BeforeChange();
+  std::uint32_t const begin = TakeRoom(size);
+  std::memcpy(Area() + begin, nodes.data(), size);
+  KeepOrderFrom(parent.level + 1);
 
   // Where they begin at each level. From the deepest one up places are made for them there, so that the levels above still
   // tell where what lies below a node begins.
@@ -219,10 +229,11 @@ void HPage::InsertTree(HSlotPos parent, std::uint32_t index, std::string_view no
   }
   for (std::uint32_t i = 0; i < count; ++i) {
     int const at = found[i].level;
-    mSlots[mStart[at] + places[at]++] =
-        HSlot(places[at + 1], found[i].offset, HNode(Area() + found[i].offset));
+    std::uint32_t const offset = begin + found[i].offset;
+    mSlots[mStart[at] + places[at]++] = HSlot(places[at + 1], offset, HNode(Area() + offset));
   }
   if (isFirst && parent.level > 0) Area()[Slot(parent).offset] |= HNode::kChildren;
+  return size;
 }
 
 void HPage::ReplaceData(HSlotPos pos, void const* data, std::uint32_t dataLength) {

@@ -28,7 +28,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kMostInNode = 1000;
+constexpr std::uint32_t kMostInNode = DBData::kMostInNode;
 constexpr std::uint32_t kSingleBytes = 4;
 constexpr char16_t kReferenceMark = 0xE000;
 
@@ -137,34 +137,25 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
   return 0;
 }
 
-bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string& bytes) {
-  if (type == kDataContainer) return false;
+std::optional<std::size_t> DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type,
+                                             char (&room)[kMostInNode]) {
+  if (type == kDataContainer) return std::nullopt;
   if (IsTyped(type)) {
-    if (type == kDataDate) {
-      if (mDate.GetBytes(DBValueContext::Get().GetLocale(fileUser), bytes)) return true;
-    } else {
-      char16_t units[1500];
-      char plain[kMostInNode];
-      std::size_t const length = mNumber.WriteText(DBValueContext::Get().GetLocale(fileUser), units);
-      if (length != 0 && length <= kMostInNode) {
-        std::copy_n(units, length, plain);
-        bytes.assign(plain, length);
-        return true;
-      }
-    }
+    Locale const locale = DBValueContext::Get().GetLocale(fileUser);
+    std::size_t const size =
+        type == kDataNumber ? mNumber.WriteBytes(locale, room) : mDate.WriteBytes(locale, room);
+    if (size != 0) return size;
   }
   Translate(&fileUser, type, DBValueContext::Get().GetLocale(fileUser));
   GetAsText();
   Text& text = GetTextObj();
   // A text that can't be read to its end must not pass for the value; Save then says so.
-  if (FullyLoadFromStream() != 0) return false;
-  if (text.GetLength() > kMostInNode || text.HasNonDefaultStyle() != 0) return false;
-  bytes.clear();
-  if (IsEmpty()) return true;
+  if (FullyLoadFromStream() != 0) return std::nullopt;
+  if (text.GetLength() > kMostInNode || text.HasNonDefaultStyle() != 0) return std::nullopt;
+  if (IsEmpty()) return 0;
   std::u16string_view const units = text.View();
-  if (units.front() > 0xFF) return false;  // the first of another script takes two bytes
+  if (units.front() > 0xFF) return std::nullopt;  // the first of another script takes two bytes
   // Most values are ASCII, which the compression leaves as it is.
-  char plain[kMostInNode];
   std::uint16_t others = 0;
   std::uint16_t all = 0;
   for (std::size_t i = 0; i < units.size(); ++i) {
@@ -172,16 +163,14 @@ bool DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type, std::string&
     bool const isPlain = static_cast<std::uint16_t>(unit - 0x20) < 0x5F;
     others |= isPlain ? std::uint16_t{0} : static_cast<std::uint16_t>(unit ^ u'\r');
     all |= unit;
-    plain[i] = static_cast<char>(unit);
+    room[i] = static_cast<char>(unit);
   }
-  if (others == 0) {
-    bytes.assign(plain, units.size());
-    return true;
-  }
-  if (all > 0xFF) return false;
+  if (others == 0) return units.size();
+  if (all > 0xFF) return std::nullopt;
   bool longUnits = false;
-  bytes = SCSUCompressFromUnistring(units, &longUnits);
-  return !longUnits && bytes.size() <= kMostInNode;
+  std::string const bytes = SCSUCompressFromUnistring(units, &longUnits);
+  if (longUnits || bytes.size() > kMostInNode) return std::nullopt;
+  return bytes.copy(room, kMostInNode);
 }
 
 void DBData::BeginStored(DBFileUser const& fileUser, DBDataType type) {
@@ -193,24 +182,30 @@ void DBData::BeginStored(DBFileUser const& fileUser, DBDataType type) {
   mNativeIsCurrent = type == kDataText;
 }
 
+bool DBData::ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
+  constexpr std::size_t kMostDigits = 17;
+  if (bytes.empty() || bytes.size() > kMostDigits || (bytes[0] == '0' && bytes.size() > 1)) return false;
+  number = 0;
+  for (char const c : bytes) {
+    unsigned const digit = static_cast<unsigned>(c - '0');
+    if (digit > 9) return false;
+    number = number * 10 + digit;
+  }
+  return true;
+}
+
 DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DBDataType type) {
   BeginStored(fileUser, type);
+  if (std::int64_t number; type == kDataNumber && ReadWhole(bytes, number)) {
+    mNumber = FixPt(static_cast<long long>(number));
+    mCurrent = kDataNumber;
+    mNativeIsCurrent = true;
+    mTextIsCurrent = false;
+    return 0;
+  }
   Text& text = GetTextObj();
   text.Reset();
   if (bytes.empty()) return kErrorMissing;
-  // A whole number as we write it is one at once.
-  if (type == kDataNumber && bytes.size() < 18 && (bytes[0] != '0' || bytes.size() == 1)) {
-    std::int64_t number = 0;
-    std::size_t i = 0;
-    while (i < bytes.size() && bytes[i] >= '0' && bytes[i] <= '9') number = number * 10 + (bytes[i++] - '0');
-    if (i == bytes.size()) {
-      mNumber = FixPt(static_cast<long long>(number));
-      mCurrent = kDataNumber;
-      mNativeIsCurrent = true;
-      mTextIsCurrent = false;
-      return 0;
-    }
-  }
   char16_t units[kMostInNode];
   std::size_t const size = std::min<std::size_t>(bytes.size(), kMostInNode);
   std::uint8_t others = size < bytes.size();

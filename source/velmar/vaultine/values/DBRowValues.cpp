@@ -128,7 +128,6 @@ int CompareKeys(HNode node, unsigned char const* key) noexcept {
 std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noexcept {
   unsigned char const* const wanted = key.GetKeyString() + 1;
   unsigned char const* const nodes = reinterpret_cast<unsigned char const*>(mBytes);
-  mLastEnd = 0;
   if (mLast >= mLength) mLast = 0;
   std::uint32_t at = mLast;
   while (at < mLength) {
@@ -147,114 +146,52 @@ std::uint32_t DBRowValues::Seek(HBAbstractKey const& key, bool& found) const noe
   return at;
 }
 
-DBRowValues::Value DBRowValues::FindStale(HBAbstractKey const& key) const noexcept {
-  if (!HasStale()) return {};
-  if (Value const own = Find(key); own && own.GetKind() == kStale) return own;
-  // All repetitions are noted with the first.
-  HBKey<10> field;
-  HBAbstractKey::TruncateSerialKey(key, field);
-  if (field == key) return {};
-  Value const first = Find(field);
-  return first && first.GetKind() == kStale && first.GetBytes()[0] != 0 ? first : Value();
-}
-
-DBRowValues::Value DBRowValues::GetStale() const noexcept {
-  if (!HasStale()) return {};
-  if (Value const last = ValueAt(mLastStale); mStaleCount == 1 && last.GetKind() == kStale) return last;
-  auto value = begin();
-  while ((*value).GetKind() != kStale) ++value;
-  return *value;
-}
-
-// Several values lead to one calculation, and are mostly set one after the other.
-void DBRowValues::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
-  if (HasStale()) {
-    Value const last = ValueAt(mLastStale);
-    if (CompareKeys(last.GetNode(), key.GetKeyString() + 1) == 0 && last.GetKind() == kStale &&
-        (!allRepetitions || last.GetBytes()[0] != 0))
-      return;
-  }
-  if (!allRepetitions && FindStale(key)) return;
-  std::uint32_t const former = mLast;
-  std::uint32_t const formerEnd = mLastEnd;
-  char const note[2] = {allRepetitions, 0};
-  Set(key, kStale, {note, 2});
-  mLastStale = mLast;
-  if (former < mLastStale) {  // values go on from there
-    mLast = former;
-    mLastEnd = formerEnd;
-  }
-}
-
 // Makes a node of so many bytes in the place of the one with this key, if there is one.
 char* DBRowValues::MakeRoom(HBAbstractKey const& key, std::uint32_t size) {
   bool found = false;
   std::uint32_t const at = Seek(key, found);
-  std::uint32_t former = 0;
-  if (found) {
-    Value const value = ValueAt(at);
-    former = static_cast<std::uint32_t>(value.GetTree().size());
-    if (HasStale() && value.GetKind() == kStale) --mStaleCount;
-  }
+  std::uint32_t const former = found ? static_cast<std::uint32_t>(ValueAt(at).GetTree().size()) : 0;
   std::uint32_t const length = mLength - former + size;
   if (length > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, length);
   char* const place = mBytes + at;
   if (size != former && at + former != mLength)
     std::memmove(place + size, place + former, mLength - at - former);
-  if (mLastStale > at || (mLastStale == at && !found)) mLastStale += size - former;
   mLength = length;
   if (size != 0) mLast = at;
   if (mLast >= mLength) mLast = 0;
-  if (mLastStale >= mLength) mLastStale = 0;
+  mTail = size != 0 && at + size == length ? at : length == 0 ? 0 : kUnknown;
   return place;
 }
 
-// Records are mostly filled in the order of their fields: a value goes behind the one before, and in front of what is still
-// to be calculated. False, and nothing done, where that is not so.
-bool DBRowValues::SetNext(HBAbstractKey const& key, std::string_view bytes) {
-  auto const nodeAt = [this](std::uint32_t at) {
-    return HNode(reinterpret_cast<unsigned char const*>(mBytes) + at);
-  };
-  std::uint32_t const at = mLastEnd;
-  if (at == 0 || CompareKeys(nodeAt(mLast), key.GetKeyString() + 1) >= 0) return false;
-  if (at != mLength && CompareKeys(nodeAt(at), key.GetKeyString() + 1) <= 0) return false;
-  HSubKey const subKey(key.GetKeyString() + 1);
+// Records are mostly filled in the order of their fields. False, and nothing done, where that is not so.
+bool DBRowValues::Append(HBAbstractKey const& key, std::string_view bytes) {
+  unsigned char const* const subKey = key.GetKeyString() + 1;
+  auto const nodeAt = [this](std::uint32_t at) { return reinterpret_cast<unsigned char*>(mBytes) + at; };
+  if (mTail == kUnknown || (mLength != 0 && CompareKeys(HNode(nodeAt(mTail)), subKey) >= 0)) return false;
   std::uint32_t const length = static_cast<std::uint32_t>(bytes.size());
-  std::uint32_t const size = HNode::SizeFor(subKey.length, length);
-  if (mLength + size > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, mLength + size);
-  char* const place = mBytes + at;
-  if (at != mLength) {
-    std::memmove(place + size, place, mLength - at);
-    if (mLastStale >= at) mLastStale += size;
-  }
-  HNode::Write(reinterpret_cast<unsigned char*>(place), subKey, bytes.data(), length);
-  mLength += size;
-  mLast = at;
-  mLastEnd = at + size;
+  std::uint32_t const most = mLength + HNode::kMostHead + subKey[0] + length;
+  if (most > mCapacity) mBytes = mMemory->Grow(mBytes, mCapacity, mLength, most);
+  mTail = mLength;
+  mLength = static_cast<std::uint32_t>(
+      HNode::Write(nodeAt(mTail), subKey + 1, subKey[0], bytes.data(), length) - nodeAt(0));
   return true;
 }
 
 void DBRowValues::Set(HBAbstractKey const& key, Kind kind, std::string_view bytes) {
-  if (kind == kBytes && SetNext(key, bytes)) return;
-  static constexpr char kNotes[2] = {};
-  if (kind == kDeleted) bytes = {kNotes, 1};
+  if (kind == kBytes && Append(key, bytes)) return;
+  static constexpr char kNote[1] = {};
+  if (kind == kDeleted) bytes = {kNote, 1};
   if (kind == kInFile) bytes = {};
-  HSubKey const subKey(key.GetKeyString() + 1);
+  unsigned char const* const subKey = key.GetKeyString() + 1;
   std::uint32_t const length = static_cast<std::uint32_t>(bytes.size());
-  auto* const place = reinterpret_cast<unsigned char*>(MakeRoom(key, HNode::SizeFor(subKey.length, length)));
-  HNode::Write(place, subKey, bytes.data(), length);
-  if (kind == kBytes) {
-    mLastEnd = mLast + HNode(place).Size();
-    return;
-  }
-  *place |= HNode::kChildren;
+  auto* const place = reinterpret_cast<unsigned char*>(MakeRoom(key, HNode::SizeFor(subKey[0], length)));
+  HNode::Write(place, subKey + 1, subKey[0], bytes.data(), length);
+  if (kind != kBytes) *place |= HNode::kChildren;
   hasFiles = hasFiles || kind == kInFile;
-  mStaleCount = static_cast<std::uint16_t>(mStaleCount + (kind == kStale));
 }
 
 void DBRowValues::SetTree(HBAbstractKey const& key, std::string_view tree) {
   std::memcpy(MakeRoom(key, static_cast<std::uint32_t>(tree.size())), tree.data(), tree.size());
-  mLastEnd = mLast + static_cast<std::uint32_t>(tree.size());
 }
 
 void DBRowValues::Delete(HBAbstractKey const& key) {
@@ -263,6 +200,62 @@ void DBRowValues::Delete(HBAbstractKey const& key) {
   } else {
     Set(key, kDeleted);
   }
+}
+
+// --- Calculations that wait --------------------------------------------------------------------------------
+
+namespace {
+
+bool IsBefore(DBStaleValue const& value, DBStaleValue const& other) noexcept {
+  return value.row != other.row ? value.row < other.row : value.key < other.key;
+}
+
+}  // namespace
+
+DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcept {
+  if (!hasStale) return nullptr;
+  HBKey<10> field;  // all repetitions are noted with the first
+  HBAbstractKey::TruncateSerialKey(key, field);
+  for (auto stale = rows.mStale.rbegin(); stale != rows.mStale.rend() && stale->row >= row; ++stale) {
+    if (stale->row == row && (stale->key == key || (stale->allRepetitions && stale->key == field)))
+      return &*stale;
+  }
+  return nullptr;
+}
+
+// Several values lead to one calculation, and are mostly set one after the other.
+void DBHeldRow::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
+  std::vector<DBStaleValue>& all = rows.mStale;
+  if (hasStale && all.back().row == row && all.back().key == key &&
+      (all.back().allRepetitions || !allRepetitions))
+    return;
+  if (!allRepetitions && FindStale(key)) return;
+  DBStaleValue const stale{row, key, allRepetitions};
+  auto const place = std::lower_bound(all.begin(), all.end(), stale, IsBefore);
+  if (place != all.end() && !IsBefore(stale, *place)) {
+    place->allRepetitions = true;
+  } else {
+    all.insert(place, stale);
+  }
+  hasStale = true;
+}
+
+DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept {
+  return *std::partition_point(rows.mStale.begin(), rows.mStale.end(),
+                               [this](DBStaleValue const& stale) { return stale.row < row; });
+}
+
+DBStaleValue DBHeldRow::Take(DBStaleValue const& stale) noexcept {
+  std::vector<DBStaleValue>& all = rows.mStale;
+  DBStaleValue const taken = stale;
+  auto const next = all.erase(all.begin() + (&stale - all.data()));
+  hasStale = (next != all.end() && next->row == row) || (next != all.begin() && next[-1].row == row);
+  return taken;
+}
+
+void DBHeldRow::Clear() noexcept {
+  DBRowValues::Clear();
+  while (hasStale) Take(GetFirstStale());
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
@@ -293,7 +286,7 @@ DBHeldRow* DBHeldRows::Find(std::uint64_t row) const noexcept {
 
 DBHeldRow& DBHeldRows::Add(std::uint64_t row) {
   if (DBHeldRow* const found = Find(row)) return *found;
-  auto* const held = new (mMemory.Take(sizeof(DBHeldRow))) DBHeldRow(mValueMemory, row);
+  auto* const held = new (mMemory.Take(sizeof(DBHeldRow))) DBHeldRow(*this, mValueMemory, row);
   ++mCount;
   if (mBlocks.empty()) {
     mBlocks.push_back({held});

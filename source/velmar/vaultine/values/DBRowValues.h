@@ -53,11 +53,10 @@ private:
 // data that no branch has:
 //   none        the value is long, and lies in a file
 //   one byte    it is deleted
-//   two bytes   it is a calculation that is still to be made; the first is 1 when all its repetitions are
 // What it gives out is good until the next change.
 class DBRowValues {
 public:
-  enum Kind : std::uint8_t { kBytes, kBranch, kInFile, kDeleted, kStale };
+  enum Kind : std::uint8_t { kBytes, kBranch, kInFile, kDeleted };
 
   class Value {
   public:
@@ -69,9 +68,8 @@ public:
     Kind GetKind() const noexcept {
       HNode const node = GetNode();
       if (!node.HasChildren()) return kBytes;
-      std::uint32_t const length = node.DataLength();
       if (mSize != node.Size()) return kBranch;
-      return length == 0 ? kInFile : length == 1 ? kDeleted : kStale;
+      return node.DataLength() == 0 ? kInFile : kDeleted;
     }
     HBKey<10> GetKey() const noexcept {
       HBKey<10> key;
@@ -114,58 +112,69 @@ public:
     std::uint32_t const at = Seek(key, found);
     return found ? ValueAt(at) : Value();
   }
-  bool HasStale() const noexcept { return mStaleCount != 0; }
-  // The calculation to which a value belongs, while it is still to be made.
-  Value FindStale(HBAbstractKey const& key) const noexcept;
-  // The first one that is still to be made, if there is any: formulas may set variables for those behind them.
-  Value GetStale() const noexcept;
-  void NoteStale(HBAbstractKey const& key, bool allRepetitions);
 
   void Clear() noexcept {
-    mLength = mLast = mLastEnd = mLastStale = 0;
-    mStaleCount = 0;
+    mLength = mLast = mTail = 0;
     hasFiles = false;
   }
   void LookAt(std::string_view nodes) noexcept {
     mBytes = const_cast<char*>(nodes.data());  // which only those with memory change
     mLength = static_cast<std::uint32_t>(nodes.size());
-    mLast = mLastEnd = 0;
+    mLast = 0;
   }
   void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {});
   void SetTree(HBAbstractKey const& key, std::string_view tree);
   void Delete(HBAbstractKey const& key);  // without a note when there is no record yet that has it
-  void Forget(HBAbstractKey const& key) { MakeRoom(key, 0); }
   void GiveMemoryBack() noexcept {
     if (mBytes) mMemory->Give(mBytes);
     mBytes = nullptr;
-    mLength = mCapacity = mLastEnd = mLastStale = 0;
+    mLength = mCapacity = 0;
   }
 
 private:
   Value ValueAt(std::uint32_t at) const noexcept { return {mBytes + at, mLength - at}; }
   std::uint32_t Seek(HBAbstractKey const& key, bool& found) const noexcept;  // where it is, or would be
   char* MakeRoom(HBAbstractKey const& key, std::uint32_t size);
-  bool SetNext(HBAbstractKey const& key, std::string_view bytes);
+  bool Append(HBAbstractKey const& key, std::string_view bytes);
 
   DBRowMemory* mMemory = nullptr;
   char* mBytes = nullptr;
   std::uint32_t mLength = 0;
   std::uint32_t mCapacity = 0;
-  mutable std::uint32_t mLast = 0;     // the node that was asked for last: mostly the next one follows it
-  mutable std::uint32_t mLastEnd = 0;  // of that, when it was the last to be set, with what lies below it
-  std::uint32_t mLastStale = 0;        // the one that was noted last, unless that has gone
-
-  std::uint16_t mStaleCount = 0;
+  static constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
+  mutable std::uint32_t mLast = 0;  // the node that was asked for last: mostly the next one follows it
+  std::uint32_t mTail = 0;          // the last one of all, when that is known
 
 public:
   bool isWhole : 1 = false;   // there is no record yet that has others
   bool hasFiles : 1 = false;  // of its notes
 };
 
+class DBHeldRows;
+
+// A calculation that is still to be made for a record.
+struct DBStaleValue {
+  std::uint64_t row;
+  HBKey<10> key;  // of its field, with the repetition
+  bool allRepetitions;
+};
+
 // A record that a transaction holds.
 struct DBHeldRow : DBRowValues {
-  DBHeldRow(DBRowMemory& memory, std::uint64_t row) noexcept : DBRowValues(memory), row(row) {}
+  DBHeldRow(DBHeldRows& rows, DBRowMemory& memory, std::uint64_t row) noexcept
+      : DBRowValues(memory), rows(rows), row(row) {}
+
+  // The calculation to which a value belongs, while it is still to be made.
+  DBStaleValue const* FindStale(HBAbstractKey const& key) const noexcept;
+  void NoteStale(HBAbstractKey const& key, bool allRepetitions);
+  // The first one: formulas may set variables for those behind them.
+  DBStaleValue const& GetFirstStale() const noexcept;
+  DBStaleValue Take(DBStaleValue const& stale) noexcept;
+  void Clear() noexcept;
+
+  DBHeldRows& rows;
   std::uint8_t state = 0;
+  bool hasStale : 1 = false;
   bool isFinished : 1 = false;  // it has what is entered at the commit
   bool isStored : 1 = false;    // its values have gone into the file
   bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
@@ -218,6 +227,7 @@ public:
   std::uint64_t deleted = 0;
 
 private:
+  friend struct DBHeldRow;
   static constexpr std::size_t kMostInBlock = 512;
   using Block = std::vector<DBHeldRow*>;
   std::size_t FindBlock(std::uint64_t row) const noexcept;  // the last one that begins with it or before it
@@ -227,6 +237,7 @@ private:
   DBRowMemory& mValueMemory;
   std::vector<Block> mBlocks;  // none of them is empty
   std::size_t mCount = 0;
+  std::vector<DBStaleValue> mStale;  // by record and key; mostly of the last record alone
 };
 
 }  // namespace Velmar
