@@ -14,6 +14,7 @@ target_compile_features(vaultine INTERFACE cxx_std_20)
 target_include_directories(vaultine INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/source/velmar/include>
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/source/velmar>
+  $<BUILD_INTERFACE:${PROJECT_BINARY_DIR}/rest>
   $<INSTALL_INTERFACE:${headers}>)
 set_target_properties(vaultine PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
 if(NOT VELMAR_SANITIZER)

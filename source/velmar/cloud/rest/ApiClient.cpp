@@ -1,0 +1,122 @@
+#include "ApiClient.h"
+
+#include <cstdio>
+#include <sstream>
+
+#include "cloud/CloudToken.h"
+#include "network/WebTransfer.h"
+
+namespace io::swagger::client::api {
+
+namespace {
+
+constexpr int kNoToken = 212;
+
+void AddQuery(std::string& url, std::string const& name, std::string value) {
+  url += url.find('?') == url.npos ? '?' : '&';
+  url += name + '=' + unistring::FromUTF8(value).ConvertToUTF8URL();
+}
+
+}  // namespace
+
+ApiClient::ApiClient(std::shared_ptr<ApiConfiguration> configuration)
+    : mConfiguration(std::move(configuration)), mToken(Velmar::CloudToken()) {}
+
+HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, Texts const& queryParams,
+                                std::shared_ptr<model::IHttpBody> postBody,
+                                std::map<std::string, std::string> const& headerParams, Texts const&,
+                                std::map<unistring, std::shared_ptr<model::HttpContent>> const&,
+                                unistring const&) const {
+  if (!mConfiguration || mConfiguration->getBaseUrl().empty()) return {{}, Velmar::Error(-1)};
+  std::string const token = mToken.empty() ? Velmar::CloudToken() : mToken;
+  if (token.empty()) return {{}, Velmar::Error(kNoToken)};
+
+  std::string url = "https://" + mConfiguration->getBaseUrl().ToUTF8() + path.ToUTF8();
+  for (auto const& [name, value] : queryParams) {
+    std::string const text = value.ToUTF8();
+    for (std::size_t at = 0, next; at != text.npos;
+         at = next == text.npos ? next : next + 2) {  // "a, b" goes as two
+      next = text.find(", ", at);
+      AddQuery(url, name.ConvertToUTF8URL(), text.substr(at, next - at));
+    }
+  }
+  std::string const verb = method.ToUTF8();
+  std::ostringstream body;
+  if (postBody) postBody->writeTo(body);
+  std::string const text = body.str();
+  Velmar::WebTransfer web;
+  if (verb == "POST") web.AddHeader("Content-Type", "application/json");
+  for (auto const& [name, value] : headerParams) web.AddHeader(name, value);
+  web.AddHeader("Authorization", "Bearer " + token);
+  if (postBody || verb == "POST") web.SetBody(text);
+  Velmar::Error const error = web.Perform(verb, url);
+  if (error != 0) std::printf("%s not completed\n", verb.c_str());
+  return {unistring::FromUTF8(web.GetBody()), error};
+}
+
+Operation::Operation(std::shared_ptr<ApiClient> const& client, char const* verb, char const* path)
+    : mClient(client),
+      mConfiguration(client ? client->getConfiguration() : nullptr),
+      mVerb(verb),
+      mPath(path),
+      mIsValid(mConfiguration != nullptr) {
+  if (mIsValid) mHeaders = mConfiguration->getDefaultHeaders();
+  mHeaders["Accept"] = "application/json";
+}
+
+// A value never fills a later place: encoded, it has no braces. "." and ".." would lead to another resource.
+Operation& Operation::Path(char const* name, unistring const& value) {
+  if (value == u"." || value == u"..") mIsValid = false;
+  std::string const place = '{' + std::string(name) + '}';
+  for (std::size_t at; (at = mPath.find(place)) != mPath.npos;)
+    mPath.replace(at, place.size(), value.ConvertToUTF8URL());
+  return *this;
+}
+
+Operation& Operation::Header(char const* name, unistring const& value) {
+  mHeaders[name] = ApiClient::parameterToString(value);
+  return *this;
+}
+
+Operation& Operation::Query(char const* name, unistring const& value) {
+  mQuery[unistring::FromASCII(name)] = value;
+  return *this;
+}
+Operation& Operation::Query(char const* name, boost::optional<unistring> const& value) {
+  return value ? Query(name, *value) : *this;
+}
+Operation& Operation::Query(char const* name, boost::optional<bool> const& value) {
+  return value ? Query(name, unistring(*value ? u"1" : u"0")) : *this;
+}
+
+Operation& Operation::Send(std::shared_ptr<model::ModelBase> const& model) {
+  if (!model) mIsValid = false;
+  return SendOptional(model);
+}
+
+Operation& Operation::SendOptional(std::shared_ptr<model::ModelBase> const& model) {
+  rapidjson::Document document;
+  rapidjson::Value value;
+  if (model) model->toJson(value, document);
+  mBody = std::make_shared<model::JsonBody>(value);
+  return *this;
+}
+
+Operation& Operation::WithKey() {
+  std::string const key = mIsValid ? mConfiguration->getApiKey("Authorization") : std::string();
+  if (!key.empty()) mHeaders["Authorization"] = key;
+  return *this;
+}
+
+void Operation::Call(model::ModelBase& result) {
+  if (!mIsValid) return;
+  HTTPResponse const response = mClient->callApi(unistring::FromUTF8(mPath), unistring::FromASCII(mVerb),
+                                                 mQuery, mBody, mHeaders, {}, {}, {});
+  if (response.error != 0) return;
+  std::string const text = response.body.ToUTF8();
+  rapidjson::Document document;
+  document.Parse(text.data(), text.size());
+  result.fromJson(document);
+}
+
+}  // namespace io::swagger::client::api

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "support/Certificate.h"
+#include "support/Error.h"
+
+struct x509_store_ctx_st;
+
+namespace Velmar {
+
+// What the engine sends to web servers and gets from them goes through here: whoever speaks HTTP owns one of these, sets
+// the options of libcurl that his request needs, and calls Perform. Here alone libcurl is set up, peers are checked, and
+// its results become errors. Requests to one server share its connection, sessions and cookies. For one thread at a time.
+class WebTransfer {
+public:
+  WebTransfer();
+  ~WebTransfer();
+  WebTransfer(WebTransfer const&) = delete;
+  WebTransfer& operator=(WebTransfer const&) = delete;
+
+  // Options of one request; the next begins without them. The first that libcurl refuses fails the request.
+  template <class T>
+  void Set(CURLoption option, T value) {
+    if (mResult == CURLE_OK) mResult = curl_easy_setopt(mHandle, option, value);
+  }
+  // A line with CR, LF or NUL in it is refused: it could add headers.
+  void AddHeader(std::string_view name, std::string_view value);
+  void SetBody(std::string_view body);  // not copied
+  void SetBody(std::uint64_t size, std::function<std::size_t(char*, std::size_t)> read);
+  // Takes the reply's body as it comes and returns false to stop. Without one it is kept, for GetBody.
+  void SetReceiver(std::function<bool(std::string_view)> receive) { mReceive = std::move(receive); }
+
+  // Success is an answer below 400 other than 304. 401 gives 1627, the others 1631, with the status as its detail.
+  Error Perform(std::string_view verb, std::string const& url);
+  // The same where options tell all of the request, its verb and headers too; they may come from users.
+  CURL* GetHandle() const noexcept { return mHandle; }
+  Error Run(std::string const& url);
+
+  long GetStatus() const noexcept { return mStatus; }
+  std::string const& GetBody() const noexcept { return mBody; }
+  std::string GetHeader(std::string_view name) const;  // of the last reply, in any letter case
+  Certificate const& GetPeer() const noexcept { return mPeer; }
+
+  // For tests. Only these roots (PEM) are trusted, and what goes to any server arrives at this port, so that a test can be
+  // every host of the cloud: names stay, in certificates too. Without a port servers are where they say; without roots
+  // all is as usual again.
+  static void TestWith(std::string const& roots, int port = 0);
+
+private:
+  static int CheckPeer(::x509_store_ctx_st* context, void* transfer);
+  static CURLcode PrepareTls(CURL*, void* context, void* transfer);
+  static std::size_t Receive(char* bytes, std::size_t, std::size_t count, void* transfer);
+  static std::size_t ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer);
+  static std::size_t Read(char* bytes, std::size_t size, std::size_t count, void* transfer);
+  Error ToError(CURLcode result) const;
+  void Begin();
+
+  CURL* mHandle;
+  curl_slist* mHeaders = nullptr;
+  CURLcode mResult = CURLE_OK;
+  std::string mHost;
+  Certificate mPeer;
+  std::string_view mSent;
+  std::function<std::size_t(char*, std::size_t)> mRead;
+  std::function<bool(std::string_view)> mReceive;
+  std::string mBody, mReplyHeaders;
+  long mStatus = 0;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,121 @@
+#include "cloud/ObjectStore.h"
+
+#include <gtest/gtest.h>
+
+#include "../peers/TestStore.h"
+
+using namespace Velmar;
+
+namespace {
+
+constexpr std::uint64_t kPart = 5 << 20;  // the smallest that stores take
+
+struct ObjectStoreTest : testing::Test {
+  ObjectStoreTest() { WebTransfer::TestWith(authority.certificate, server.GetPort()); }
+  ~ObjectStoreTest() override { WebTransfer::TestWith({}); }
+
+  void Put(std::string const& key, std::string const& bytes, ObjectStore::Key const& secret = {}) {
+    ObjectStore::Upload upload;
+    ASSERT_EQ(store.Begin(key, "binary/octet-stream", secret, upload), 0);
+    for (std::size_t at = 0; at == 0 || at < bytes.size(); at += kPart) {
+      ASSERT_EQ(store.Send(upload, std::string_view(bytes).substr(at, kPart)), 0);
+    }
+    ASSERT_EQ(store.Finish(upload), 0);
+  }
+  std::string Get(std::string const& key, ObjectStore::Range range, ObjectStore::Key const& secret = {}) {
+    std::string read;
+    Error const error =
+        store.Get(key, range, {}, secret, [&](std::string_view bytes) { return read += bytes, true; });
+    return error == 0 ? read : store.GetFailure().name;
+  }
+
+  TestCertificate const authority{{.name = "Authority", .isAuthority = true}};
+  TestCertificate const shown{{.name = "drive.s3.us-east-1.amazonaws.com", .issuer = &authority}};
+  TestStore test{"id", "secret"};
+  WebServer server{std::ref(test), shown};
+  ObjectStore::Access access{
+      .region = "us-east-1", .bucket = "drive", .keyId = "id", .secret = "secret", .sessionToken = "t"};
+  ObjectStore store{access};
+  ObjectStore::CustomerKey const secret{"a2V5", "bWQ1"};
+  ObjectStore::Object object;
+  std::string const name = "p/Containers/a b+\u00FC&%/x.bin", bytes = std::string(kPart, 'a') + "the end";
+};
+
+TEST_F(ObjectStoreTest, ObjectsComeInParts) {
+  test.busy = 3;
+  Put(name, bytes);
+  ASSERT_EQ(store.Head(name, {}, object), 0);
+  EXPECT_EQ(object.size, bytes.size());
+  EXPECT_EQ(Get(name, {kPart - 1, kPart + 2}), "athe");
+  EXPECT_EQ(store.Get(name, {0, 1}, "\"older\"", {}, [](std::string_view) { return true; }), 1631);
+  EXPECT_EQ(store.GetFailure().name, "PreconditionFailed");
+  EXPECT_EQ(store.Delete(name), 0);
+  EXPECT_EQ(store.Head(name, {}, object), 1631);
+  EXPECT_EQ(store.GetFailure().name, "NoSuchKey");
+}
+
+TEST_F(ObjectStoreTest, CopiesStayInTheStore) {
+  Put(name, bytes, secret);
+  EXPECT_EQ(store.Copy(name, "copy", secret), 0);
+  ObjectStore::Upload upload;
+  ASSERT_EQ(store.Begin("parts", {}, secret, upload), 0);
+  ASSERT_EQ(store.SendCopy(upload, name, {0, kPart - 1}), 0);
+  ASSERT_EQ(store.SendCopy(upload, name, {kPart, bytes.size() - 1}), 0);
+  ASSERT_EQ(store.Finish(upload), 0);
+  for (char const* const key : {"copy", "parts"}) {
+    EXPECT_EQ(Get(key, {0, bytes.size() - 1}, secret), bytes);
+    EXPECT_EQ(Get(key, {0, 1}), "InvalidRequest");
+  }
+}
+
+TEST_F(ObjectStoreTest, TagsAndNamesMayHoldAnything) {
+  Put(name, "");
+  EXPECT_EQ(store.SetTags(name, {{"a", "1 + 2"}, {"b", "<&>"}}), 0);
+  ObjectStore::Tags tags;
+  EXPECT_EQ(store.GetTags(name, tags), 0);
+  EXPECT_EQ(tags, (ObjectStore::Tags{{"a", "1 + 2"}, {"b", "<&>"}}));
+  EXPECT_EQ(store.SetTags(name, {}), 0);
+  tags.clear();
+  EXPECT_EQ(store.GetTags(name, tags), 0);
+  EXPECT_TRUE(tags.empty());
+}
+
+TEST_F(ObjectStoreTest, ListingsHavePages) {
+  test.pageSize = 2;
+  for (std::string const key : {"p/1", "p/2", "p/3", "p/4", "p/5", "p/sub/<6>", "q"}) Put(key, "x");
+  ObjectStore::Page page;
+  int pages = 0;
+  do {
+    ASSERT_EQ(store.List("p/", true, page.next, page), 0);
+  } while (++pages < 9 && !page.next.empty());
+  EXPECT_EQ(pages, 3);
+  ASSERT_EQ(page.objects.size(), 6u);
+  EXPECT_EQ(page.objects[5].key, "p/sub/<6>");
+  test.pageSize = 1000;
+  page = {};
+  ASSERT_EQ(store.List("p/", false, {}, page), 0);
+  EXPECT_EQ(page.objects.size(), 5u);
+}
+
+TEST_F(ObjectStoreTest, AddressesWorkOnlyAsTheyWereSigned) {
+  Put(name, "x", secret);
+  std::string url = store.Presign(name, 3480, secret);
+  auto const fetch = [&](bool withKey) {
+    WebTransfer web;
+    for (auto const& [header, value] : ObjectStore::HeadersOf(secret))
+      if (withKey) web.AddHeader(header, value);
+    return web.Perform("GET", url) == 0 ? web.GetBody() : std::to_string(web.GetStatus());
+  };
+  EXPECT_EQ(fetch(true), "x");
+  EXPECT_EQ(fetch(false), "403");
+  url.back() = url.back() == '0' ? '1' : '0';
+  EXPECT_EQ(fetch(true), "403");
+}
+
+TEST_F(ObjectStoreTest, KeysTravelOnlyEncrypted) {
+  access.useHttps = false;
+  EXPECT_NE(ObjectStore(access).Head(name, secret, object), 0);
+  EXPECT_EQ(server.connections, 0);
+}
+
+}  // namespace

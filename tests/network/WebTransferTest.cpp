@@ -1,0 +1,141 @@
+#include "network/WebTransfer.h"
+
+#include <arpa/nameser.h>
+#include <gtest/gtest.h>
+#include <netdb.h>
+#include <resolv.h>
+#include <sys/socket.h>
+
+#include <cstring>
+
+#include "../peers/WebPeers.h"
+
+using namespace Velmar;
+
+namespace {
+
+TestCertificate const& Authority() {
+  static TestCertificate const authority({.name = "Authority", .isAuthority = true});
+  return authority;
+}
+
+struct WebTransferTest : testing::Test {
+  WebTransferTest() { WebTransfer::TestWith(Authority().certificate); }
+  ~WebTransferTest() override { WebTransfer::TestWith({}); }
+
+  static WebReply Echo(WebRequest const& request) {
+    int const status = request.target.starts_with("/4") ? std::stoi(request.target.substr(1)) : 200;
+    return {status, request.verb + ' ' + request.target + ' ' + request.body};
+  }
+  TestCertificate const good{{.issuer = &Authority()}};
+};
+
+TEST_F(WebTransferTest, EveryRequestHasItsOwnVerbAndBody) {
+  WebServer server(Echo, good);
+  WebTransfer web;
+  for (std::string const verb : {"GET", "POST", "GET", "PUT", "PATCH", "DELETE", "OPTIONS"}) {
+    std::string const body = verb.starts_with('P') ? "body" : "";
+    if (!body.empty()) web.SetBody(body);
+    EXPECT_EQ(web.Perform(verb, server.GetUrl() + "/a"), 0);
+    EXPECT_EQ(web.GetBody(), verb + " /a " + body);
+  }
+  EXPECT_EQ(web.Perform("GET", server.GetUrl() + "/404"), 1631);
+  Error const refused = web.Perform("GET", server.GetUrl() + "/401");
+  EXPECT_EQ(refused, 1627);
+  EXPECT_EQ(ExtendedError::GetPtr(refused)->GetValue(), 401);
+  EXPECT_EQ(server.connections, 1);
+}
+
+TEST_F(WebTransferTest, HeadersCannotAddOthers) {
+  WebServer server(Echo, good);
+  WebTransfer web;
+  web.AddHeader("X", "a\r\nY: b");
+  EXPECT_NE(web.Perform("GET", server.GetUrl()), 0);
+  EXPECT_EQ(server.connections, 0);
+}
+
+TEST_F(WebTransferTest, ServersMustProveWhoTheyAre) {
+  TestCertificate const other({.name = "elsewhere.test", .issuer = &Authority()}),
+      old({.issuer = &Authority(), .daysLeft = -1}), own({}),
+      address({.name = "127.0.0.1", .issuer = &Authority()});
+  struct {
+    TestCertificate const& shown;
+    char const* host;
+    int error;
+  } const cases[] = {{good, "localhost", 0},     {address, "127.0.0.1", 0}, {good, "127.0.0.1", 1636},
+                     {other, "localhost", 1636}, {old, "localhost", 20630}, {own, "localhost", 20631}};
+  for (auto const& [shown, host, error] : cases) {
+    WebServer server(Echo, shown);
+    EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl(host)), error) << host;
+    // Also when another server sends us there.
+    WebServer first(
+        [&](WebRequest const&) {
+          return WebReply{302, "", "Location: " + server.GetUrl(host) + "\r\n"};
+        },
+        good);
+    WebTransfer web;
+    web.Set(CURLOPT_FOLLOWLOCATION, 1L);
+    EXPECT_EQ(web.Perform("GET", first.GetUrl()), error) << host;
+  }
+}
+
+TEST_F(WebTransferTest, ShowsItsOwnCertificate) {
+  TestCertificate const client({.name = "client", .issuer = &Authority()});
+  WebServer server(Echo, good, &Authority());
+  WebTransfer web;
+  EXPECT_NE(web.Perform("GET", server.GetUrl()), 0);
+  curl_blob certificate{const_cast<char*>(client.certificate.data()), client.certificate.size(),
+                        CURL_BLOB_COPY};
+  curl_blob key{const_cast<char*>(client.key.data()), client.key.size(), CURL_BLOB_COPY};
+  web.Set(CURLOPT_SSLCERT_BLOB, &certificate);
+  web.Set(CURLOPT_SSLKEY_BLOB, &key);
+  EXPECT_EQ(web.Perform("GET", server.GetUrl()), 0);
+}
+
+TEST_F(WebTransferTest, GoesThroughProxies) {
+  WebServer server(Echo, good);
+  ProxyServer proxy;
+  WebTransfer web;
+  web.Set(CURLOPT_PROXY, ("http://127.0.0.1:" + std::to_string(proxy.GetPort())).c_str());
+  EXPECT_EQ(web.Perform("GET", server.GetUrl()), 0);
+  EXPECT_EQ(proxy.tunnels, 1);
+}
+
+TEST_F(WebTransferTest, SurvivesServersThatHangUp) {
+  WebServer server(Echo, good);
+  WebTransfer web;
+  int parts = 0;
+  web.SetBody(std::uint64_t{1} << 30, [&](char* out, std::size_t room) {
+    if (++parts == 20) {
+      linger const atOnce{1,
+                          0};  // with a reset; otherwise both sides wait for a minute when the window is full
+      setsockopt(server.lastSocket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+      shutdown(server.lastSocket, SHUT_RDWR);
+    }
+    std::memset(out, 'x', room);
+    return room;
+  });
+  EXPECT_EQ(web.Perform("PUT", server.GetUrl()), 1631);
+}
+
+TEST(NameServerTest, AnswersForTxtRecords) {
+  NameServer names({{"cloud.test", {"v=spf1", "ISQNCC20"}}});
+  struct __res_state state {};
+  res_ninit(&state);
+  state.nscount = 1;
+  state.nsaddr_list[0] = names.GetAddress();
+  unsigned char answer[4096];
+  ns_msg message;
+  int const size = res_nquery(&state, "cloud.test", ns_c_in, ns_t_txt, answer, sizeof answer);
+  ASSERT_EQ(ns_initparse(answer, size, &message), 0);
+  EXPECT_EQ(ns_msg_count(message, ns_s_an), 2);
+  ns_rr record;
+  ns_parserr(&message, ns_s_an, 1, &record);
+  EXPECT_EQ(std::string(reinterpret_cast<char const*>(ns_rr_rdata(record)) + 1, *ns_rr_rdata(record)),
+            "ISQNCC20");
+  EXPECT_EQ(res_nquery(&state, "other.test", ns_c_in, ns_t_txt, answer, sizeof answer), -1);
+  EXPECT_EQ(state.res_h_errno, HOST_NOT_FOUND);
+  res_nclose(&state);
+}
+
+}  // namespace
