@@ -1,8 +1,8 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 #include "../calc/Formula.h"
+#include "../support/OpenSSLProgram.h"
 #include "../values/Cases.h"
-#include "OpenSSL.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
@@ -45,7 +45,7 @@ protected:
     std::string const shown = Formula(formula).Show();
     return shown.size() > 1 && shown[0] == '"' ? shown.substr(1, shown.size() - 2) : shown;
   }
-  OpenSSL openssl;
+  OpenSSLProgram openssl;
 };
 
 TEST_F(CryptFunctions, SignAsOpenSSLDoes) {

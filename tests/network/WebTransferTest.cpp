@@ -6,9 +6,14 @@
 #include <resolv.h>
 #include <sys/socket.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "../peers/WebPeers.h"
+#include "../support/TestFolder.h"
+#include "OpenSSL.h"
+#include "SSLThreadStorage.h"
+#include "support/WholeFile.h"
 
 using namespace Velmar;
 
@@ -76,6 +81,79 @@ TEST_F(WebTransferTest, ServersMustProveWhoTheyAre) {
     WebTransfer web;
     web.Set(CURLOPT_FOLLOWLOCATION, 1L);
     EXPECT_EQ(web.Perform("GET", first.GetUrl()), error) << host;
+  }
+}
+
+TEST_F(WebTransferTest, ApplicationsMayTrustWhatTheCheckRefuses) {
+  struct Receiver : QNCertVerifyCallBackInfo {
+    void SetCertVerifyError(int code) override { codes.push_back(code); }
+    void SetPeerCert(Certificate const& certificate) override { peer = certificate; }
+    std::vector<int> codes;
+    Certificate peer;
+  } receiver;
+  TestCertificate const old({.issuer = &Authority(), .daysLeft = -1});
+  WebServer server(Echo, old);
+  int asked = 0;
+  OpenSSL::RegCertVerificationCallback([&](Certificate const&, int code, QNCertVerifyCallBackInfo* info) {
+    EXPECT_EQ(info, &receiver);
+    asked = code;
+    return true;
+  });
+  WebTransfer web;
+  web.SetCheckReceiver(&receiver);
+  EXPECT_EQ(web.Perform("GET", server.GetUrl()), 0);
+  EXPECT_EQ(asked, kErrorUntrusted);
+  EXPECT_TRUE(receiver.peer.IsExpired());
+  EXPECT_EQ(web.GetPeer(), receiver.peer);
+  // Not so another host's.
+  EXPECT_EQ(web.Perform("GET", server.GetUrl("127.0.0.1")), kErrorCertificateExpired);
+  EXPECT_EQ(asked, kErrorWrongHost);
+  OpenSSL::RegCertVerificationCallback({});
+
+  WebTransfer again;
+  again.SetCheckReceiver(&receiver);
+  receiver.codes.clear();
+  EXPECT_EQ(again.Perform("GET", server.GetUrl()), kErrorCertificateExpired);
+  EXPECT_EQ(receiver.codes, (std::vector<int>{0, kErrorUntrusted}));
+  // The thread keeps what was found, and forgets who asked.
+  SSLThreadStorage const& thread = *GetSSLThreadStorage(nullptr);
+  EXPECT_EQ(thread.GetCertVerifyErrorCode(), static_cast<unsigned>(kErrorUntrusted));
+  EXPECT_TRUE(thread.GetCertificate().IsExpired());
+  EXPECT_EQ(thread.GetQNCertVerifyCallBackInfo(), nullptr);
+  EXPECT_EQ(thread.GetHostAddress(false), u"");
+}
+
+TEST_F(WebTransferTest, TheMachineMayJudgeChains) {
+  TestFolder const folder;
+  TestCertificate const old({.issuer = &Authority(), .daysLeft = -1}), own({});
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("roots"), Authority().certificate), 0);
+  ::setenv("SSL_CERT_FILE", (folder.GetPath() + "/roots").c_str(), 1);
+  struct {
+    TestCertificate const& shown;
+    unsigned code;
+  } const cases[] = {{good, 0}, {old, 20635}, {own, 20638}};
+  OpenSSL::RegisterOpenSSLCertVerificationFunction(&OpenSSL::QNPlatformSSLVerification);
+  for (auto const& [shown, code] : cases) {
+    WebServer server(Echo, shown);
+    EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl()) == 0, code == 0);
+    EXPECT_EQ(GetSSLThreadStorage(nullptr)->GetCertVerifyErrorCode(), code);
+  }
+  ::unsetenv("SSL_CERT_FILE");
+  WebServer server(Echo, good);
+  EXPECT_NE(WebTransfer().Perform("GET", server.GetUrl()), 0);
+  EXPECT_EQ(GetSSLThreadStorage(nullptr)->GetCertVerifyErrorCode(), 20641u);
+  OpenSSL::RegisterOpenSSLCertVerificationFunction(nullptr);
+}
+
+TEST(SSLThreadStorageTest, HostsLoseTheirPortsAlone) {
+  SSLThreadStorage storage;
+  for (auto const& [host, bare] : {std::pair{u"db.test:5003", u"db.test"},
+                                   {u"db.test", u"db.test"},
+                                   {u"[::1]:5003", u"::1"},
+                                   {u"::1", u"::1"},
+                                   {u"10.0.0.1:80", u"10.0.0.1"}}) {
+    storage.SetHostAddress(host);
+    EXPECT_EQ(storage.GetHostAddress(true), bare);
   }
 }
 

@@ -7,14 +7,15 @@
 #include <cstring>
 #include <mutex>
 
+#include "OpenSSL.h"
+#include "SSLThreadStorage.h"
+#include "support/ApplicationInfo.h"
+#include "support/Debug.h"
 #include "support/LockOrder.h"
 
 namespace Velmar {
 
 namespace {
-
-constexpr int kRefused = 1627, kFailed = 1631, kWrongHost = 1636, kExpired = 20630, kSelfSigned = 20631,
-              kUntrusted = 20632;
 
 std::string sTestRoots;
 curl_slist* sDetour = nullptr;
@@ -114,58 +115,92 @@ Error WebTransfer::Run(std::string const& url) {
   mBody.clear();
   mReplyHeaders.clear();
   mStatus = 0;
+  if (!mHandle) return kErrorBadReply;
   Set(CURLOPT_URL, url.c_str());
   // Peers are always checked, whatever options said.
   Set(CURLOPT_SSL_VERIFYPEER, 1L);
   Set(CURLOPT_SSL_VERIFYHOST, 2L);
   Set(CURLOPT_SSL_CTX_FUNCTION, &WebTransfer::PrepareTls);
   Set(CURLOPT_SSL_CTX_DATA, this);
-  std::string const roots = QNCertificateStore::GetDefaultRootPemFile().GetCommandLineFormat().ToUTF8();
+  UniversalPath const roots = OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
+                                                              ApplicationInfo::GetVersionString())
+                                  .MakeUniversalPath(unistring(QNCertificateStore::RootCACertName));
   curl_blob testRoots{sTestRoots.data(), sTestRoots.size(), CURL_BLOB_NOCOPY};
   if (!sTestRoots.empty())
     Set(CURLOPT_CAINFO_BLOB, &testRoots);
-  else if (!roots.empty())
-    Set(CURLOPT_CAINFO, roots.c_str());
+  else if (roots.Exists())  // else those of the system
+    Set(CURLOPT_CAINFO, roots.StdioPath().c_str());
   Set(CURLOPT_CONNECT_TO, sDetour);
+
+  // A transfer on a connection that is there already has no check: its thread then reads what the first one gave.
+  SSLThreadStorage& thread = *GetSSLThreadStorage(Thread::CurrentThread());
+  thread.SetCertificate({});
+  thread.SetCertVerifyErrorCode(0);
   if (mResult == CURLE_OK) mResult = curl_easy_perform(mHandle);
   curl_easy_getinfo(mHandle, CURLINFO_RESPONSE_CODE, &mStatus);
-  Error error = ToError(mResult);
+  Error error = MapFromLibErrorToQNURLError(mResult);
   if (error == 0 && (mStatus == 304 || mStatus >= 400)) {
-    error = ExtendedError(mStatus == 401 ? kRefused : kFailed, static_cast<int>(mStatus));
+    error =
+        ExtendedError(mStatus == 401 ? kErrorLoginRefused : kErrorTransferFailed, static_cast<int>(mStatus));
   }
+  if (thread.GetCertificate().IsValid()) mPeer = thread.GetCertificate();
+  thread.SetCertificate(mPeer);
+  thread.SetHostAddress({});
+  thread.SetQNCertVerifyCallBackInfo(nullptr);
   Begin();
   return error;
 }
 
-Error WebTransfer::ToError(CURLcode result) const {
+Error MapFromLibErrorToQNURLError(int result) {
+  SSLThreadStorage const& thread = *GetSSLThreadStorage(Thread::CurrentThread());
+  Certificate const& peer = thread.GetCertificate();
+  Error error;
   switch (result) {
     case CURLE_OK:
-      return Error();
+      return error;
     case CURLE_UNSUPPORTED_PROTOCOL:
-      return Error(1626);
+      error = kErrorUnknownProtocol;
+      break;
     case CURLE_URL_MALFORMAT:
-      return Error(1630);
+      error = kErrorBadURL;
+      break;
+    case CURLE_REMOTE_ACCESS_DENIED:
+    case CURLE_FTP_ACCEPT_FAILED:
+    case CURLE_OBSOLETE46:
+    case CURLE_LOGIN_DENIED:
+      error = kErrorLoginRefused;
+      break;
     case CURLE_OPERATION_TIMEDOUT:
-      return Error(1629);
+      error = kErrorTimeout;
+      break;
     case CURLE_SSL_CONNECT_ERROR:
-    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_ENGINE_NOTFOUND:
+    case CURLE_SSL_ENGINE_SETFAILED:
     case CURLE_SSL_CERTPROBLEM:
-      return Error(1628);
-    case CURLE_FAILED_INIT:
-      return Error(-1);
+    case CURLE_SSL_CIPHER:
+    case CURLE_SSL_ENGINE_INITFAILED:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_SHUTDOWN_FAILED:
+      error = kErrorNoTLS;
+      break;
     case CURLE_ABORTED_BY_CALLBACK:
-      return Error(1);
-    case CURLE_PEER_FAILED_VERIFICATION: {
-      if (!mPeer.IsValid()) return Error(kUntrusted);
-      int const code = mPeer.IsExpired()                                   ? kExpired
-                       : !mPeer.VerifyHostName(unistring::FromUTF8(mHost)) ? kWrongHost
-                       : mPeer.IsSelfSigned()                              ? kSelfSigned
-                                                                           : kUntrusted;
-      return Error(ErrorCertificate(code, mPeer));
-    }
+      error = kErrorCancelled;
+      break;
+    case CURLE_PEER_FAILED_VERIFICATION:
+      error = kErrorUntrusted;
+      if (!peer.IsValid()) break;
+      error = ErrorCertificate(peer.IsExpired()                                    ? kErrorCertificateExpired
+                               : !peer.VerifyHostName(thread.GetHostAddress(true)) ? kErrorWrongHost
+                               : peer.IsSelfSigned()                               ? kErrorSelfSigned
+                                                                                   : kErrorUntrusted,
+                               peer);
+      break;
     default:
-      return Error(kFailed);
+      error = kErrorTransferFailed;
+      DebugPrint(56) << "MapFromLibErrorToQNURLError() unknown failure, error code = " << result;
   }
+  DebugPrint(56) << "MapFromLibErrorToQNURLError() error " << result << " is mapped to " << error.GetCode();
+  return error;
 }
 
 CURLcode WebTransfer::PrepareTls(CURL*, void* context, void* transfer) {
@@ -174,13 +209,17 @@ CURLcode WebTransfer::PrepareTls(CURL*, void* context, void* transfer) {
 }
 
 int WebTransfer::CheckPeer(X509_STORE_CTX* context, void* transfer) {
-  auto& self = *static_cast<WebTransfer*>(transfer);
-  int const verified = X509_verify_cert(context);
-  self.mPeer.Init(X509_STORE_CTX_get0_cert(context));
-  char const* url = nullptr;  // after a redirect it is another server's
+  auto const& self = *static_cast<WebTransfer*>(transfer);
+  // The handshake itself says whom it is with: after a redirect that is another host. An address isn't said there.
+  auto* const connection =
+      static_cast<SSL*>(X509_STORE_CTX_get_ex_data(context, SSL_get_ex_data_X509_STORE_CTX_idx()));
+  char const* const name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
+  char const* url = "";
   curl_easy_getinfo(self.mHandle, CURLINFO_EFFECTIVE_URL, &url);
-  self.mHost = HostOf(url);
-  return verified;
+  SSLThreadStorage& thread = *GetSSLThreadStorage(Thread::CurrentThread());
+  thread.SetHostAddress(unistring::FromUTF8(name ? name : HostOf(url)));
+  thread.SetQNCertVerifyCallBackInfo(self.mCheckReceiver);
+  return OpenSSL::CertVerifyCallback(context, nullptr);
 }
 
 std::size_t WebTransfer::Receive(char* bytes, std::size_t, std::size_t count, void* transfer) {

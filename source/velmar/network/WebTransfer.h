@@ -14,6 +14,12 @@ struct x509_store_ctx_st;
 
 namespace Velmar {
 
+class QNCertVerifyCallBackInfo;
+
+// The engine's error for a result of libcurl's. That of a certificate has the certificate with it, while the thread's
+// SSLThreadStorage still knows peer and host.
+VELMAR_EXPORT Error MapFromLibErrorToQNURLError(int result);
+
 // What the engine sends to web servers and gets from them goes through here: whoever speaks HTTP owns one of these, sets
 // the options of libcurl that his request needs, and calls Perform. Here alone libcurl is set up, peers are checked, and
 // its results become errors. Requests to one server share its connection, sessions and cookies. For one thread at a time.
@@ -35,6 +41,8 @@ public:
   void SetBody(std::uint64_t size, std::function<std::size_t(char*, std::size_t)> read);
   // Takes the reply's body as it comes and returns false to stop. Without one it is kept, for GetBody.
   void SetReceiver(std::function<bool(std::string_view)> receive) { mReceive = std::move(receive); }
+  // Hears of every check of a peer, in all requests from now on.
+  void SetCheckReceiver(QNCertVerifyCallBackInfo* info) noexcept { mCheckReceiver = info; }
 
   // Success is an answer below 400 other than 304. 401 gives 1627, the others 1631, with the status as its detail.
   Error Perform(std::string_view verb, std::string const& url);
@@ -45,6 +53,7 @@ public:
   long GetStatus() const noexcept { return mStatus; }
   std::string const& GetBody() const noexcept { return mBody; }
   std::string GetHeader(std::string_view name) const;  // of the last reply, in any letter case
+  std::string const& GetReplyHeaders() const noexcept { return mReplyHeaders; }  // as they came, all replies
   Certificate const& GetPeer() const noexcept { return mPeer; }
 
   // For tests. Only these roots (PEM) are trusted, and what goes to any server arrives at this port, so that a test can be
@@ -58,14 +67,13 @@ private:
   static std::size_t Receive(char* bytes, std::size_t, std::size_t count, void* transfer);
   static std::size_t ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer);
   static std::size_t Read(char* bytes, std::size_t size, std::size_t count, void* transfer);
-  Error ToError(CURLcode result) const;
   void Begin();
 
   CURL* mHandle;
   curl_slist* mHeaders = nullptr;
   CURLcode mResult = CURLE_OK;
-  std::string mHost;
-  Certificate mPeer;
+  Certificate mPeer;  // the check runs once for each connection
+  QNCertVerifyCallBackInfo* mCheckReceiver = nullptr;
   std::string_view mSent;
   std::function<std::size_t(char*, std::size_t)> mRead;
   std::function<bool(std::string_view)> mReceive;

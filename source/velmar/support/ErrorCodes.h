@@ -4,6 +4,7 @@ namespace Velmar {
 
 // What operations answer when they fail. People see the texts that the resources have for these numbers; 0 is success.
 enum ErrorCode : int {
+  kErrorBadReply = -1,     // of another machine; also where something isn't set up for the call
   kErrorCancelled = 1,     // by the user, or by whoever gave the task
   kErrorOutOfMemory = 2,   // also data that can't be read
   kErrorNotAvailable = 3,  // not in this application, or not now
@@ -19,6 +20,9 @@ enum ErrorCode : int {
   kErrorDivisionByZero = 15,
   kErrorRetry = 16,        // it failed for now
   kErrorEncoding = 17,     // characters that the encoding lacks, bytes that are invalid in it
+  kErrorNoSession = 18,    // nobody has signed in
+  kErrorWrongURL = 21,     // it leads to another application, or nowhere
+  kErrorNoService = 22,    // of the cloud has that name
   kErrorFileClosed = 100,  // or missing, or about to close
   kErrorNoRecord = 101,
   kErrorNoField = 102,
@@ -113,6 +117,13 @@ enum ErrorCode : int {
   kErrorFunctionUnsupported = 1225,
   kErrorNoFunctionName = 1300,
   kErrorCannotLoadPlugIn = 1550,
+  kErrorUnknownProtocol = 1626,  // of a URL
+  kErrorLoginRefused = 1627,     // by a web server
+  kErrorNoTLS = 1628,            // the connection can't be encrypted
+  kErrorTimeout = 1629,
+  kErrorBadURL = 1630,
+  kErrorTransferFailed = 1631,      // its detail is the HTTP status, where there was one
+  kErrorWrongHost = 1636,           // the certificate is another's
   kErrorBadLanguageOptions = 2016,  // of a file, which this engine doesn't know
   kErrorCannotIndex = 2055,         // the field
   kErrorPlugInFailed = 4101,
@@ -161,7 +172,18 @@ enum ErrorCode : int {
   kErrorKeyMissing = 20414,
   kErrorNoRoomToEncrypt = 20418,
   kErrorHostLost = 20603,
+  kErrorNoCertificate = 20620,
+  kErrorOtherKey = 20621,  // than the certificate's
+  kErrorWrongSignature = 20622,
+  kErrorNotVerified = 20623,
+  kErrorCannotDigest = 20624,
+  kErrorCannotSign = 20625,
+  kErrorNoKey = 20626,
+  kErrorCertificateExpired = 20630,
+  kErrorSelfSigned = 20631,
+  kErrorUntrusted = 20632,    // a certificate, for any other reason
   kErrorPageTooFull = 20650,  // to be encrypted
+  kErrorNoProviders = 20680,  // of sign-ons can be read from the reply
 };
 
 }  // namespace Velmar

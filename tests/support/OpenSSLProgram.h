@@ -9,7 +9,7 @@
 #include <string>
 
 #include "../storage/Hex.h"
-#include "../support/TestFolder.h"
+#include "TestFolder.h"
 
 namespace Velmar {
 
@@ -20,7 +20,7 @@ inline std::string Digits(std::string const& bytes) {
 }
 
 // The command line of OpenSSL, in a folder of its own.
-class OpenSSL {
+class OpenSSLProgram {
 public:
   std::string Run(std::string const& arguments) const {
     std::string const command = "cd '" + folder.GetPath() + "' && openssl " + arguments + " 2>&1";
