@@ -51,6 +51,25 @@ TEST_F(WebTransferTest, EveryRequestHasItsOwnVerbAndBody) {
   EXPECT_EQ(server.connections, 1);
 }
 
+TEST_F(WebTransferTest, SendsBodiesAgainWhereTheConnectionHasGone) {
+  WebServer* running = nullptr;
+  int requests = 0;
+  WebServer server(
+      [&](WebRequest const& request) {
+        if (++requests == 2) shutdown(running->lastSocket, SHUT_RDWR);
+        return Echo(request);
+      },
+      good);
+  running = &server;
+  WebTransfer web;
+  for (int i = 0; i < 2; ++i) {
+    web.SetBody("body");
+    EXPECT_EQ(web.Perform("PUT", server.GetUrl()), 0);
+    EXPECT_EQ(web.GetBody(), "PUT / body");
+  }
+  EXPECT_EQ(requests, 3);
+}
+
 TEST_F(WebTransferTest, HeadersCannotAddOthers) {
   WebServer server(Echo, good);
   WebTransfer web;
@@ -183,7 +202,7 @@ TEST_F(WebTransferTest, SurvivesServersThatHangUp) {
   WebServer server(Echo, good);
   WebTransfer web;
   int parts = 0;
-  web.SetBody(std::uint64_t{1} << 30, [&](char* out, std::size_t room) {
+  web.SetBody(std::uint64_t{1} << 30, [&](std::uint64_t, char* out, std::size_t room) {
     if (++parts == 20) {
       linger const atOnce{1,
                           0};  // with a reset; otherwise both sides wait for a minute when the window is full

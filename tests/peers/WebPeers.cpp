@@ -112,7 +112,7 @@ struct Line {
 };
 
 // Threads begin with the signals of the one that starts them; a client that hangs up must not end the test.
-void AcceptAll(int listener, std::vector<std::thread>& serving, auto serve) {
+void AcceptAll(int listener, Conversations& serving, auto serve) {
   sigset_t pipe;
   sigemptyset(&pipe);
   sigaddset(&pipe, SIGPIPE);
@@ -120,17 +120,22 @@ void AcceptAll(int listener, std::vector<std::thread>& serving, auto serve) {
   for (int s; (s = accept(listener, nullptr, nullptr)) >= 0;) {
     int const yes = 1;  // else each answer waits for 40 ms
     setsockopt(s, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    serving.emplace_back([=] {
+    serving.emplace_back(s, [=] {
       serve(s);
-      close(s);
+      shutdown(s, SHUT_RDWR);
     });
   }
 }
 
-void Stop(int socket, std::thread& thread, std::vector<std::thread>& serving) {
+// Clients may keep their connections for longer than that.
+void Stop(int socket, std::thread& thread, Conversations& serving) {
   shutdown(socket, SHUT_RDWR);
   thread.join();
-  for (std::thread& one : serving) one.join();
+  for (auto& [client, one] : serving) {
+    shutdown(client, SHUT_RDWR);
+    one.join();
+    close(client);
+  }
   close(socket);
 }
 
@@ -224,7 +229,8 @@ void WebServer::Serve(int socket) {
       WebReply const reply = mHandler(request);
       std::string text = "HTTP/1.1 " + std::to_string(reply.status) + " x\r\n" + reply.headers;
       text += "Content-Length: " + std::to_string(reply.body.size()) + "\r\n\r\n";
-      if (!line.Write(request.verb == "HEAD" ? text : text + reply.body)) break;
+      bool const hasBody = request.verb != "HEAD" && reply.status != 304;
+      if (!line.Write(hasBody ? text + reply.body : text)) break;
     }
   }
   SSL_free(line.tls);

@@ -36,6 +36,8 @@ struct TestCertificate {
   std::string certificate, key;  // PEM
 };
 
+using Conversations = std::vector<std::pair<int, std::thread>>;  // sockets, and who serves them
+
 class WebServer {
 public:
   using Handler = std::function<WebReply(WebRequest const&)>;
@@ -54,7 +56,7 @@ private:
   std::shared_ptr<void> mTls;
   int mSocket = -1, mPort = 0;
   std::thread mThread;
-  std::vector<std::thread> mServing;
+  Conversations mServing;
 };
 
 // Passes on what CONNECT asks for, and counts it.
@@ -68,7 +70,7 @@ public:
 private:
   int mSocket, mPort;
   std::thread mThread;
-  std::vector<std::thread> mServing;
+  Conversations mServing;
 };
 
 // Answers questions for TXT records; a domain that it doesn't know has none.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <sstream>
 
 #include "OpenSSL.h"
 #include "SSLThreadStorage.h"
@@ -64,20 +65,19 @@ void WebTransfer::AddHeader(std::string_view name, std::string_view value) {
 }
 
 void WebTransfer::SetBody(std::string_view body) {
-  mSent = body;
-  SetBody(body.size(), [this](char* out, std::size_t room) {
-    std::size_t const count = std::min(room, mSent.size());
-    std::memcpy(out, mSent.data(), count);
-    mSent.remove_prefix(count);
-    return count;
+  SetBody(body.size(), [body](std::uint64_t offset, char* out, std::size_t room) {
+    return body.copy(out, room, static_cast<std::size_t>(offset));
   });
 }
 
-void WebTransfer::SetBody(std::uint64_t size, std::function<std::size_t(char*, std::size_t)> read) {
+void WebTransfer::SetBody(std::uint64_t size, Reader read) {
   mRead = std::move(read);
+  mSent = 0;
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, &WebTransfer::Read);
   Set(CURLOPT_READDATA, this);
+  Set(CURLOPT_SEEKFUNCTION, &WebTransfer::Seek);
+  Set(CURLOPT_SEEKDATA, this);
   Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
 }
 
@@ -86,11 +86,12 @@ void WebTransfer::Begin() {
   curl_slist_free_all(mHeaders);
   mHeaders = nullptr;
   mRead = nullptr;
-  mReceive = nullptr;
+  mReceive = mReceiveHeader = nullptr;
   mResult = mHandle ? CURLE_OK : CURLE_FAILED_INIT;
   if (!mHandle) return;
   curl_easy_reset(mHandle);  // connections, sessions and cookies stay
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's are not the server's
   Set(CURLOPT_HEADERFUNCTION, &WebTransfer::ReceiveHeader);
   Set(CURLOPT_HEADERDATA, this);
   Set(CURLOPT_WRITEFUNCTION, &WebTransfer::Receive);
@@ -138,6 +139,7 @@ Error WebTransfer::Run(std::string const& url) {
   thread.SetCertVerifyErrorCode(0);
   if (mResult == CURLE_OK) mResult = curl_easy_perform(mHandle);
   curl_easy_getinfo(mHandle, CURLINFO_RESPONSE_CODE, &mStatus);
+  mLastResult = mResult;
   Error error = MapFromLibErrorToQNURLError(mResult);
   if (error == 0 && (mStatus == 304 || mStatus >= 400)) {
     error =
@@ -233,11 +235,30 @@ std::size_t WebTransfer::ReceiveHeader(char* bytes, std::size_t, std::size_t cou
   auto& self = *static_cast<WebTransfer*>(transfer);
   self.mReplyHeaders.append(bytes, count);
   curl_easy_getinfo(self.mHandle, CURLINFO_RESPONSE_CODE, &self.mStatus);  // receivers want to know it
-  return count;
+  return !self.mReceiveHeader || self.mReceiveHeader({bytes, count}) ? count : 0;
 }
 
 std::size_t WebTransfer::Read(char* bytes, std::size_t size, std::size_t count, void* transfer) {
-  return static_cast<WebTransfer*>(transfer)->mRead(bytes, size * count);
+  auto& self = *static_cast<WebTransfer*>(transfer);
+  std::size_t const read = self.mRead(self.mSent, bytes, size * count);
+  if (read != CURL_READFUNC_ABORT) self.mSent += read;
+  return read;
+}
+
+int WebTransfer::Seek(void* transfer, curl_off_t offset, int origin) {
+  if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+  static_cast<WebTransfer*>(transfer)->mSent = static_cast<std::uint64_t>(offset);
+  return CURL_SEEKFUNC_OK;
+}
+
+std::vector<HTTPHeader> WebTransfer::GetReplyHeaders() const {
+  std::vector<HTTPHeader> headers;
+  std::istringstream lines(mReplyHeaders);
+  for (std::string line; std::getline(lines, line);) {
+    if (line.ends_with('\r')) line.pop_back();
+    if (!line.empty()) headers.emplace_back().SetFromString(line);
+  }
+  return headers;
 }
 
 std::string WebTransfer::GetHeader(std::string_view name) const {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "HTTPHeader.h"
 #include "support/Certificate.h"
 #include "support/Error.h"
 
@@ -38,9 +39,16 @@ public:
   // A line with CR, LF or NUL in it is refused: it could add headers.
   void AddHeader(std::string_view name, std::string_view value);
   void SetBody(std::string_view body);  // not copied
-  void SetBody(std::uint64_t size, std::function<std::size_t(char*, std::size_t)> read);
+  // Asks for the body piece by piece: as many bytes from an offset on as there is room for, or CURL_READFUNC_ABORT. Goes
+  // back where a connection turns out to have gone, or a proxy asks for a password.
+  using Reader = std::function<std::size_t(std::uint64_t offset, char* out, std::size_t room)>;
+  void SetBody(std::uint64_t size, Reader read);
   // Takes the reply's body as it comes and returns false to stop. Without one it is kept, for GetBody.
   void SetReceiver(std::function<bool(std::string_view)> receive) { mReceive = std::move(receive); }
+  // The same for the lines of heads, which GetHeader and GetReplyHeaders know in any case.
+  void SetHeaderReceiver(std::function<bool(std::string_view)> receive) {
+    mReceiveHeader = std::move(receive);
+  }
   // Hears of every check of a peer, in all requests from now on.
   void SetCheckReceiver(QNCertVerifyCallBackInfo* info) noexcept { mCheckReceiver = info; }
 
@@ -51,9 +59,11 @@ public:
   Error Run(std::string const& url);
 
   long GetStatus() const noexcept { return mStatus; }
+  CURLcode GetResult() const noexcept { return mLastResult; }  // of libcurl
   std::string const& GetBody() const noexcept { return mBody; }
   std::string GetHeader(std::string_view name) const;  // of the last reply, in any letter case
-  std::string const& GetReplyHeaders() const noexcept { return mReplyHeaders; }  // as they came, all replies
+  // All lines as they came, of several replies too; that with the status has neither name nor value.
+  std::vector<HTTPHeader> GetReplyHeaders() const;
   Certificate const& GetPeer() const noexcept { return mPeer; }
 
   // For tests. Only these roots (PEM) are trusted, and what goes to any server arrives at this port, so that a test can be
@@ -67,16 +77,17 @@ private:
   static std::size_t Receive(char* bytes, std::size_t, std::size_t count, void* transfer);
   static std::size_t ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer);
   static std::size_t Read(char* bytes, std::size_t size, std::size_t count, void* transfer);
+  static int Seek(void* transfer, curl_off_t offset, int origin);
   void Begin();
 
   CURL* mHandle;
   curl_slist* mHeaders = nullptr;
-  CURLcode mResult = CURLE_OK;
+  CURLcode mResult = CURLE_OK, mLastResult = CURLE_OK;
   Certificate mPeer;  // the check runs once for each connection
   QNCertVerifyCallBackInfo* mCheckReceiver = nullptr;
-  std::string_view mSent;
-  std::function<std::size_t(char*, std::size_t)> mRead;
-  std::function<bool(std::string_view)> mReceive;
+  Reader mRead;
+  std::uint64_t mSent = 0;
+  std::function<bool(std::string_view)> mReceive, mReceiveHeader;
   std::string mBody, mReplyHeaders;
   long mStatus = 0;
 };
