@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "OpenSSL.h"
+#include "QNURLConnection.h"
 #include "network/WebTransfer.h"
 #include "support/Debug.h"
 #include "support/Directory.h"

@@ -6,13 +6,16 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <sstream>
 
 #include "OpenSSL.h"
+#include "QNURLConnection.h"
 #include "SSLThreadStorage.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/LockOrder.h"
+#include "support/URLProxyResolver.h"
 
 namespace Velmar {
 
@@ -25,13 +28,6 @@ CURL* MakeHandle() {
   static std::once_flag once;  // libcurl's own set-up isn't safe among threads
   std::call_once(once, [] { curl_global_init(CURL_GLOBAL_ALL); });
   return curl_easy_init();
-}
-
-std::string HostOf(std::string_view url) {
-  url.remove_prefix(std::min(url.size(), url.find("://") + 3));
-  url = url.substr(0, url.find_first_of("/?#"));
-  url.remove_prefix(url.rfind('@') + 1);
-  return std::string(url.starts_with('[') ? url.substr(1, url.find(']') - 1) : url.substr(0, url.find(':')));
 }
 
 bool Same(std::string_view a, std::string_view b) {
@@ -140,7 +136,8 @@ Error WebTransfer::Run(std::string const& url) {
   if (mResult == CURLE_OK) mResult = curl_easy_perform(mHandle);
   curl_easy_getinfo(mHandle, CURLINFO_RESPONSE_CODE, &mStatus);
   mLastResult = mResult;
-  Error error = MapFromLibErrorToQNURLError(mResult);
+  Error error = mIsOutOfMemory ? Error(kErrorOutOfMemory) : MapFromLibErrorToQNURLError(mResult);
+  mIsOutOfMemory = false;
   if (error == 0 && (mStatus == 304 || mStatus >= 400)) {
     error =
         ExtendedError(mStatus == 401 ? kErrorLoginRefused : kErrorTransferFailed, static_cast<int>(mStatus));
@@ -149,6 +146,8 @@ Error WebTransfer::Run(std::string const& url) {
   thread.SetCertificate(mPeer);
   thread.SetHostAddress({});
   thread.SetQNCertVerifyCallBackInfo(nullptr);
+  curl_easy_setopt(mHandle, CURLOPT_COOKIELIST,
+                   "FLUSH");  // into the file that options named: Begin forgets it
   Begin();
   return error;
 }
@@ -219,16 +218,21 @@ int WebTransfer::CheckPeer(X509_STORE_CTX* context, void* transfer) {
   char const* url = "";
   curl_easy_getinfo(self.mHandle, CURLINFO_EFFECTIVE_URL, &url);
   SSLThreadStorage& thread = *GetSSLThreadStorage(Thread::CurrentThread());
-  thread.SetHostAddress(unistring::FromUTF8(name ? name : HostOf(url)));
+  thread.SetHostAddress(unistring::FromUTF8(name ? name : GetHostOfURL(url)));
   thread.SetQNCertVerifyCallBackInfo(self.mCheckReceiver);
   return OpenSSL::CertVerifyCallback(context, nullptr);
 }
 
 std::size_t WebTransfer::Receive(char* bytes, std::size_t, std::size_t count, void* transfer) {
   auto& self = *static_cast<WebTransfer*>(transfer);
-  if (self.mReceive) return self.mReceive({bytes, count}) ? count : 0;
-  self.mBody.append(bytes, count);
-  return count;
+  try {
+    if (self.mReceive) return self.mReceive({bytes, count}) ? count : 0;
+    self.mBody.append(bytes, count);
+    return count;
+  } catch (std::bad_alloc const&) {  // it can't go through libcurl
+    self.mIsOutOfMemory = true;
+    return 0;
+  }
 }
 
 std::size_t WebTransfer::ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer) {

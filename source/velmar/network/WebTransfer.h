@@ -17,10 +17,6 @@ namespace Velmar {
 
 class QNCertVerifyCallBackInfo;
 
-// The engine's error for a result of libcurl's. That of a certificate has the certificate with it, while the thread's
-// SSLThreadStorage still knows peer and host.
-VELMAR_EXPORT Error MapFromLibErrorToQNURLError(int result);
-
 // What the engine sends to web servers and gets from them goes through here: whoever speaks HTTP owns one of these, sets
 // the options of libcurl that his request needs, and calls Perform. Here alone libcurl is set up, peers are checked, and
 // its results become errors. Requests to one server share its connection, sessions and cookies. For one thread at a time.
@@ -83,6 +79,7 @@ private:
   CURL* mHandle;
   curl_slist* mHeaders = nullptr;
   CURLcode mResult = CURLE_OK, mLastResult = CURLE_OK;
+  bool mIsOutOfMemory = false;
   Certificate mPeer;  // the check runs once for each connection
   QNCertVerifyCallBackInfo* mCheckReceiver = nullptr;
   Reader mRead;

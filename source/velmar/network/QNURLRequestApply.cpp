@@ -1,0 +1,204 @@
+#include <sys/time.h>
+
+#include <algorithm>
+#include <ctime>
+#include <fstream>
+
+#include "network/TransferOptions.h"
+
+namespace Velmar {
+
+namespace {
+
+using Options = QNURLRequest::TransferOptions;
+
+// The form as libcurl sends it. Several files of one part lie in a part of their own.
+curl_mime* MakeForm(CURL* handle, std::vector<Options::FormPart> const& form) {
+  auto const setType = [](curl_mimepart* part, std::string const& type) {
+    if (!type.empty()) curl_mime_type(part, type.c_str());
+  };
+  auto const addFile = [&](curl_mimepart* part, Options::FormPart::File const& file) {
+    curl_mime_filedata(part, file.path.c_str());
+    if (!file.name.empty()) curl_mime_filename(part, file.name.c_str());
+    setType(part, file.type);
+  };
+  curl_mime* const mime = curl_mime_init(handle);
+  for (Options::FormPart const& one : form) {
+    curl_mimepart* const part = curl_mime_addpart(mime);
+    curl_mime_name(part, one.name.c_str());
+    if (one.files.empty()) curl_mime_data(part, one.content.data(), one.content.size());
+    if (one.files.size() == 1) addFile(part, one.files[0]);
+    if (one.isFileContent) curl_mime_filename(part, nullptr);  // else it is a file like any other
+    if (one.files.size() > 1) {
+      curl_mime* const files = curl_mime_init(handle);
+      for (Options::FormPart::File const& file : one.files) addFile(curl_mime_addpart(files), file);
+      curl_mime_subparts(part, files);
+    }
+    setType(part, one.type);
+  }
+  return mime;
+}
+
+std::size_t ReadUpload(char* to, std::size_t size, std::size_t count, void* file) {
+  return std::fread(to, size, count, static_cast<std::FILE*>(file));
+}
+
+int SeekUpload(void* file, curl_off_t offset, int origin) {
+  return fseeko(static_cast<std::FILE*>(file), offset, origin) == 0 ? CURL_SEEKFUNC_OK
+                                                                    : CURL_SEEKFUNC_CANTSEEK;
+}
+
+// "<= Recv data, 18 bytes (0x12)", and the bytes behind their offsets.
+void Dump(Options const& options, char const* label, std::string_view bytes) {
+  std::FILE* const out = options.traceFile.get();
+  std::size_t const width = options.tracesHex ? 16 : 64;
+  std::fprintf(out, "%s, %zu bytes (0x%zx)\n", label, bytes.size(), bytes.size());
+  for (std::size_t at = 0; at < bytes.size();) {
+    std::string_view line = bytes.substr(at, width);
+    std::size_t next = at + line.size();
+    if (std::size_t const end = options.tracesHex ? line.npos : bytes.substr(at, width + 1).find("\r\n");
+        end != line.npos) {
+      line = line.substr(0, end);
+      next = at + end + 2;
+    }
+    std::fprintf(out, "%04zx: ", at);
+    for (std::size_t i = 0; options.tracesHex && i < width; ++i) {
+      if (i < line.size())
+        std::fprintf(out, "%02x ", static_cast<unsigned char>(line[i]));
+      else
+        std::fputs("   ", out);
+    }
+    for (char const c : line) std::fputc(c >= 0x20 && c < 0x7F ? c : '.', out);
+    std::fputc('\n', out);
+    at = next;
+  }
+  std::fflush(out);
+}
+
+int Trace(CURL*, curl_infotype type, char* data, std::size_t size, void* to) {
+  auto const& options = *static_cast<Options const*>(to);
+  if (!options.traceFile) return 0;
+  auto const begin = [&] {
+    if (!options.tracesTime) return;
+    timeval now{};
+    tm local{};
+    gettimeofday(&now, nullptr);
+    localtime_r(&now.tv_sec, &local);
+    std::fprintf(options.traceFile.get(), "%02d:%02d:%02d.%06ld ", local.tm_hour, local.tm_min, local.tm_sec,
+                 static_cast<long>(now.tv_usec));
+  };
+  auto const dump = [&](char const* label, std::string_view bytes) {
+    begin();
+    Dump(options, label, bytes);
+  };
+  std::string_view const bytes(data, size);
+  std::size_t const end = std::min(size, bytes.find("\r\n\r\n") + 4);
+  switch (type) {
+    case CURLINFO_TEXT:
+      begin();
+      std::fprintf(options.traceFile.get(), "== Info: %.*s", static_cast<int>(size), data);
+      break;
+    case CURLINFO_HEADER_IN:
+      dump("<= Recv header", bytes);
+      break;
+    case CURLINFO_HEADER_OUT:  // its last piece may hold the body's first
+      dump("=> Send header", end < 4 ? bytes : bytes.substr(0, end));
+      if (end >= 4 && end < size) dump("=> Send data", bytes.substr(end));
+      break;
+    case CURLINFO_DATA_IN:
+      dump("<= Recv data", bytes);
+      break;
+    case CURLINFO_DATA_OUT:
+      dump("=> Send data", bytes);
+      break;
+    case CURLINFO_SSL_DATA_IN:
+      dump("<= Recv SSL data", bytes);
+      break;
+    case CURLINFO_SSL_DATA_OUT:
+      dump("=> Send SSL data", bytes);
+      break;
+    default:
+      break;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
+  if (!mOptions) return;
+  TransferOptions& options = *mOptions;
+  auto const set = [&](CURLoption option, auto value) { curl_easy_setopt(curlHandle, option, value); };
+  for (auto const& [option, number] : options.numbers) {
+    if (option >= CURLOPTTYPE_OFF_T)
+      set(option, number);
+    else
+      set(option, static_cast<long>(number));
+  }
+  for (auto const& [option, text] : options.texts) set(option, text.empty() ? nullptr : text.c_str());
+  for (auto const& [option, list] : options.lists) set(option, list.get());
+  set(CURLOPT_ACCEPT_ENCODING, options.isCompressed ? "" : nullptr);  // all that libcurl knows
+  if (options.numbers[CURLOPT_HTTPAUTH] == 0) set(CURLOPT_HTTPAUTH, long{CURLAUTH_BASIC});
+  if (options.requiresTLS || options.asksTLS || options.controlsTLS) {
+    set(CURLOPT_USE_SSL, long{options.requiresTLS ? CURLUSESSL_ALL
+                              : options.asksTLS   ? CURLUSESSL_TRY
+                                                  : CURLUSESSL_CONTROL});
+  }
+  if (options.proxyAny || options.proxyDigest || options.proxyBasic) {
+    set(CURLOPT_PROXYAUTH, static_cast<long>(options.proxyAny      ? CURLAUTH_ANY
+                                             : options.proxyDigest ? CURLAUTH_DIGEST
+                                                                   : CURLAUTH_BASIC));
+  }
+  if (options.clearsChannel) set(CURLOPT_FTP_SSL_CCC, options.clearChannel);
+  if (options.keepAliveTime > 0 && options.numbers[CURLOPT_TCP_KEEPALIVE] != 0) {
+    set(CURLOPT_TCP_KEEPIDLE, options.keepAliveTime);
+    set(CURLOPT_TCP_KEEPINTVL, options.keepAliveTime);
+  }
+  if (options.showsError) set(CURLOPT_ERRORBUFFER, options.errorText);
+
+  if (!options.cookieFile.empty()) {  // CURLOPT_COOKIEFILE leaks where a handle is reset
+    std::ifstream file(options.cookieFile);
+    for (std::string line; std::getline(file, line);) set(CURLOPT_COOKIELIST, line.c_str());
+    if (options.numbers[CURLOPT_COOKIESESSION] != 0)
+      set(CURLOPT_COOKIELIST, "SESS");  // forgets those without an end
+  }
+
+  // Of several bodies the last one counts.
+  options.mime.reset(options.form.empty() ? nullptr : MakeForm(curlHandle, options.form));
+  if (options.mime) set(CURLOPT_MIMEPOST, options.mime.get());
+  if (!options.postData.empty()) {
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(options.postData.size()));
+    set(CURLOPT_POSTFIELDS, options.postData.data());
+  }
+  if (std::FILE* const file = options.uploadFile.get()) {
+    fseeko(file, 0, SEEK_END);
+    set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(ftello(file)));
+    std::rewind(file);
+    set(CURLOPT_UPLOAD, 1L);
+    set(CURLOPT_READFUNCTION, &ReadUpload);
+    set(CURLOPT_READDATA, file);
+    set(CURLOPT_SEEKFUNCTION, &SeekUpload);
+    set(CURLOPT_SEEKDATA, file);
+  }
+  if (options.traceFile) {
+    set(CURLOPT_DEBUGFUNCTION, &Trace);
+    set(CURLOPT_DEBUGDATA, &options);
+    set(CURLOPT_VERBOSE, 1L);
+  }
+  options.returnsNoData = options.uploadFile || options.numbers[CURLOPT_NOBODY] != 0;
+}
+
+void QNURLRequest::FinalizeCURLOptions() {
+  if (!mOptions) return;
+  for (FilePtr* const file : {&mOptions->headerFile, &mOptions->traceFile, &mOptions->uploadFile})
+    file->reset();
+  mOptions->mime = nullptr;
+}
+
+void QNURLRequest::AppendHeaderDataIfNeeded(void const* data, std::size_t size, std::size_t count) {
+  if (!mOptions || !mOptions->headerFile) return;
+  std::FILE* const file = mOptions->headerFile.get();
+  if (std::fwrite(data, size, count, file) != count || std::fflush(file) != 0) mOptions->headerFile = nullptr;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,106 @@
+#include "TextDataReceiver.h"
+
+#include <algorithm>
+#include <cctype>
+#include <new>
+#include <string>
+
+#include "network/MediaKinds.h"
+#include "support/DataTypeDetector.h"
+#include "support/Text.h"
+
+namespace Velmar {
+
+namespace {
+
+std::string Lower(std::string_view text) {
+  std::string lower(text);
+  std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  return lower;
+}
+
+bool SetEncoding(std::string_view name, Unicode::Encoding& encoding) {
+  Unicode::Encoding const found = Unicode::GetEncodingFromIANAName(unistring::FromUTF8(name));
+  if (found != Unicode::kUnknown) encoding = found;
+  return found != Unicode::kUnknown;
+}
+
+constexpr std::string_view kCharset = "charset=";
+
+}  // namespace
+
+void MimeEncodingReceiver::Reset() {
+  mMimeType = QuadChar::kType_FILE;
+  mEncoding = Unicode::kUTF8;
+  mKnowsMimeType = mKnowsCharset = false;
+  mIsHTTP = mURL.find(u'/') >= 5 && mURL.find(u'/') != mURL.npos &&
+            unistring(mURL.substr(0, 4)).CaseInsensitiveEqual(u"http");
+  std::u16string_view const url = std::u16string_view(mURL).substr(0, mURL.rfind(u'?'));
+  if (std::size_t const dot = url.rfind(u'.'); dot != url.npos)
+    mMimeType = GetKindOfExtension(url.substr(dot));
+  mKnowsMimeType = mMimeType != QuadChar::kType_FILE;
+}
+
+void MimeEncodingReceiver::ConnectionDidReceiveResponse(QNURLConnection*, void* bytes, std::size_t size) {
+  constexpr std::string_view kContentType = "content-type:";
+  if (!mIsHTTP) return;
+  std::string const line = Lower({static_cast<char const*>(bytes), size});
+  std::size_t begin = line.find(kContentType);
+  if (begin == line.npos) return;
+  begin = line.find_first_not_of(' ', begin + kContentType.size());
+  std::size_t const end = std::min(line.find(';', begin), line.find('\r', begin));
+  if (begin == line.npos || end == line.npos) return;
+  QuadChar const type = GetKindOfMediaType(unistring::FromUTF8(line.substr(begin, end - begin)));
+  if (type == QuadChar::kType_FILE) return;
+  mMimeType = type;
+  mKnowsMimeType = true;
+  std::size_t const charset = line.find(kCharset, end), stop = line.find('\r', charset);
+  if (!IsPlainText(type) || charset == line.npos || stop == line.npos) return;
+  std::string name = line.substr(charset + kCharset.size(), stop - charset - kCharset.size());
+  std::erase(name, '"');
+  if (SetEncoding(name, mEncoding)) mKnowsCharset = true;
+}
+
+void TextDataReceiver::ConnectionReset() {
+  MimeEncodingReceiver::ConnectionReset();
+  mData = {};
+}
+
+void TextDataReceiver::ConnectionDidReceiveData(QNURLConnection*, void* data, std::size_t size) {
+  if (mData.Append(data, size) != 0) throw std::bad_alloc();  // which ends the transfer
+}
+
+Error TextDataReceiver::GetText(Text& text, bool forceText) {
+  DataTypeDetector::UnicodeEncodingBOMType mark;
+  DataTypeDetector::KnownDataFormatsType const type = DataTypeDetector::GuessDataType(mData, mark);
+  if (forceText)
+    mMimeType = QuadChar::kType_TEXT;
+  else if (mKnowsMimeType ? !IsPlainText(mMimeType) : !DataTypeDetector::IsText(type))
+    return kErrorNotValid;
+  else if (!mKnowsMimeType)
+    mMimeType = QuadChar::kType_TEXT;
+
+  std::string bytes(static_cast<std::size_t>(mData.GetSize()), 0);
+  if (bytes.empty() || mData.Get(0, bytes.size(), bytes.data()) != 0) return kErrorOutOfMemory;
+  bool const isUTF16 = mark == DataTypeDetector::kUTF16 || mark == DataTypeDetector::kUTF16Swapped;
+  if (isUTF16) {  // whatever the head said
+    bytes.resize(bytes.size() / 2 * 2);
+    for (std::size_t i = 0; mark == DataTypeDetector::kUTF16Swapped && i < bytes.size(); i += 2)
+      std::swap(bytes[i], bytes[i + 1]);
+    if (!mKnowsCharset) mEncoding = Unicode::kUTF16;
+  } else if (!mKnowsCharset && mark == DataTypeDetector::kUTF8) {
+    mEncoding = Unicode::kUTF8;
+  } else if (!mKnowsCharset && mMimeType == QuadChar::kType_HTML) {  // <meta ... charset="utf-8">
+    std::string const head = Lower(std::string_view(bytes).substr(0, 1024));
+    if (std::size_t at = head.find(kCharset); at != head.npos) {
+      at += kCharset.size();
+      if (head.compare(at, 1, "\"") == 0) ++at;
+      std::size_t const end = head.find("\">", at);
+      if (end != head.npos) SetEncoding(head.substr(at, end - at), mEncoding);
+    }
+  }
+  text.Reset();
+  return text.ConvertFromNonUnichars(bytes, isUTF16 ? Unicode::kUTF16 : mEncoding) ? 0 : kErrorOutOfMemory;
+}
+
+}  // namespace Velmar

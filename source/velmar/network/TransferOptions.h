@@ -1,0 +1,55 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <cstdio>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "QNURLRequest.h"
+
+namespace Velmar {
+
+template <class T, auto Free>
+struct CurlFreer {
+  void operator()(T* object) const noexcept { Free(object); }
+};
+using FilePtr = std::unique_ptr<std::FILE, CurlFreer<std::FILE, &std::fclose>>;
+
+// What the options of a request say: settings of libcurl by their numbers, and what needs more than a setting.
+struct QNURLRequest::TransferOptions {
+  using List = std::unique_ptr<curl_slist, CurlFreer<curl_slist, &curl_slist_free_all>>;
+  struct FormPart {
+    struct File {
+      std::string path, name, type;
+    };
+    std::string name, content, type;
+    std::vector<File> files;     // which are sent in place of the content
+    bool isFileContent = false;  // the file's bytes alone are the content
+  };
+  struct Option;
+  static Option const* Find(std::string_view name);
+  static void Open(QNURLRequest& request, FileAccess access, std::string const& name, FilePtr& file);
+
+  std::map<CURLoption, curl_off_t> numbers{{CURLOPT_TCP_KEEPALIVE, 1}};
+  std::map<CURLoption, std::string> texts;  // an empty one takes back what the connection sets
+  std::map<CURLoption, List> lists;
+  std::string postData;
+  std::vector<FormPart> form;
+  Unicode::Encoding encoding = Unicode::kUTF8;  // of arguments, and of names of files
+  // Of several such switches the strongest counts.
+  bool asksTLS = false, requiresTLS = false, controlsTLS = false;
+  bool proxyAny = false, proxyDigest = false, proxyBasic = false;
+  long clearChannel = 0, keepAliveTime = 0;
+  bool isCompressed = true, clearsChannel = false, showsError = false, tracesTime = false, tracesHex = false;
+  bool returnsContainer = false, returnsNoData = false;
+  std::string outputName, cookieFile;
+  char errorText[CURL_ERROR_SIZE] = "";
+  FilePtr headerFile, traceFile, uploadFile;
+  std::unique_ptr<curl_mime, CurlFreer<curl_mime, &curl_mime_free>> mime;  // while it runs
+};
+
+}  // namespace Velmar

@@ -1,0 +1,279 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "../peers/WebPeers.h"
+#include "../support/TestFolder.h"
+#include "QNURLConnection.h"
+#include "QNURLParser.h"
+#include "TextDataReceiver.h"
+#include "network/WebTransfer.h"
+#include "support/ErrorCodes.h"
+#include "support/Text.h"
+#include "support/URLProxyResolver.h"
+#include "support/WholeFile.h"
+
+namespace Velmar {
+
+namespace {
+
+std::string operator+(std::string const& text, UniversalPath const& path) { return text + path.StdioPath(); }
+
+struct Receiver : IQNURLConnectionDelegate {
+  void ConnectionDidReceiveData(QNURLConnection* connection, void* data, std::size_t size) override {
+    body.append(static_cast<char*>(data), size);
+    if (stops) connection->CancelByClient();
+  }
+  void ConnectionDidReceiveResponse(QNURLConnection*, void* line, std::size_t size) override {
+    head.append(static_cast<char*>(line), size);
+  }
+  void ConnectionDidFinishLoading(QNURLConnection*) override { end = "finished"; }
+  void ConnectionDidFail(QNURLConnection*, Error const* error) override {
+    end = std::to_string(error->GetCode());
+  }
+  bool stops = false;
+  std::string body, head, end;
+};
+
+struct QNURLTest : testing::Test {
+  // "/404" is answered with that status, "/empty" with nothing, and all else with what was asked.
+  WebReply Answer(WebRequest const& request) {
+    last = request;
+    int const status = std::atoi(request.target.c_str() + 1);
+    return {status ? status : 200, request.target == "/empty" ? "" : request.verb + ' ' + request.target,
+            headers};
+  }
+  Error Fetch(std::string const& options, std::string const& path = "/a", bool isPost = false) {
+    receiver = {};
+    std::string url = server.GetUrl() + path;
+    if (isPost) url.insert(4, "post");
+    QNURLRequest request(unistring::FromASCII(url), 10, true);
+    request.SetCURLOptions(options);
+    return QNURLConnection::SendSynchronousRequest(&request, &receiver, true);
+  }
+  std::string headers;
+  WebRequest last;
+  WebServer server{[this](WebRequest const& request) { return Answer(request); }};
+  Receiver receiver;
+  TestFolder const folder;
+};
+
+TEST_F(QNURLTest, RequestsEncodeWhatMayNotStandInThem) {
+  struct {
+    char16_t const* url;
+    bool encode;
+    char const* bytes;
+    char const* post;
+    char16_t const* adjusted;
+  } const cases[] = {
+      {u"http://h/a b?q=1", true, "http://h/a%20b?q=1", nullptr, u"http://h/a b?q=1"},
+      {u"http://h/%2F%zz%", true, "http://h/%2F%25zz%25", nullptr, u"http://h//%zz%"},
+      {u"http://h/?a&b& c#d#1&", true, "http://h/?a&b%26%20c#d%231%26", nullptr, u"http://h/?a&b& c#d#1&"},
+      {u"http://h/Łódź", true, "http://h/%C5%81%C3%B3d%C5%BA", nullptr, u"http://h/Łódź"},
+      {u"HTTPPost://h/a?x=1&y=2", true, "HTTP://h/a", "x=1&y=2", u"HTTP://h/a"},
+      {u"httpspost://h?a", true, "https://h", "a", u"https://h"},
+      {u"httppost://h?", true, "http://h?", nullptr, u"http://h?"},
+      {u"httppost://h?", false, "http://h", "", u"http://h"},
+      {u"file:/a%20b%00 c", true, "file:/a b%00 c", nullptr, nullptr},
+      {u"http://h/a b", false, "http://h/a b", nullptr, u"http://h/a b"},
+  };
+  for (auto const& [url, encode, bytes, post, adjusted] : cases) {
+    QNURLRequest const request(unistring(url), 1, encode);
+    EXPECT_STREQ(request.GetURLAsCStr(), bytes);
+    EXPECT_STREQ(request.GetPOSTAsCStr(), post);
+    EXPECT_EQ(adjusted ? request.GetAdjustedURL() : unistring(), adjusted ? adjusted : u"");
+    EXPECT_TRUE(request.InsertFromURLSupportedProtocol());
+  }
+  EXPECT_FALSE(QNURLRequest(unistring(u"gopher://h"), 1, true).InsertFromURLSupportedProtocol());
+}
+
+TEST_F(QNURLTest, OptionsSayWhatIsSent) {
+  UniversalPath const file = folder.Get("file");
+  ASSERT_EQ(ReplaceWholeFile(file, "a b\r\n"), 0);
+  struct {
+    std::string options, verb, body;
+  } const cases[] = {
+      {"", "GET", ""},
+      {"-X DELETE", "DELETE", ""},
+      {"-d a=1 --data b=2", "POST", "a=1&b=2"},
+      {"-d @" + file, "POST", "a b"},
+      {"--data-binary @" + file, "POST", "a b\r\n"},
+      {"--data-raw @" + file, "POST", "@" + file},
+      {"--data-urlencode \"n=a b&c\" --data-urlencode \"a b\"", "POST", "n=a%20b%26c&a%20b"},
+      {"--data-urlencode n@" + file, "POST", "n=a%20b%0D%0A"},
+      {"--expect100-timeout 0.01 -T " + file, "PUT", "a b\r\n"},
+      {"--unknown x -sS -d \"\\\"a\\\\ \\b\"", "POST", "\"a\\ \\b"},
+      {"-d a -X", "POST", "a"},
+      {"--QN-text-encoding ISO-8859-1 -d \xC3\xBC", "POST", "\xFC"},
+  };
+  for (auto const& [options, verb, body] : cases) {
+    EXPECT_EQ(Fetch(options), 0) << options;
+    EXPECT_EQ(last.verb, verb) << options;
+    EXPECT_EQ(last.body, body) << options;
+  }
+  EXPECT_EQ(Fetch("-A me -H \"X-A: b c\" -u user:word --cookie c=d -e from;auto --range 2-3"), 0);
+  for (auto const& [name, value] : {std::pair{"user-agent", "me"},
+                                    {"x-a", "b c"},
+                                    {"authorization", "Basic dXNlcjp3b3Jk"},
+                                    {"cookie", "c=d"},
+                                    {"referer", "from"},
+                                    {"range", "bytes=2-3"}}) {
+    EXPECT_EQ(last.headers[name], value);
+  }
+  EXPECT_EQ(Fetch("", "/a?x=1", true), 0);
+  EXPECT_EQ(last.verb + last.target + last.body, "POST/ax=1");
+}
+
+TEST_F(QNURLTest, FormsHaveFilesAndTexts) {
+  UniversalPath const one = folder.Get("one.txt"), two = folder.Get("two");
+  ASSERT_EQ(ReplaceWholeFile(one, "first"), 0);
+  ASSERT_EQ(ReplaceWholeFile(two, "second"), 0);
+  EXPECT_EQ(Fetch("-F text=hello;type=text/css --form-string same=hello;type=text/css -F in=<" + one +
+                  " -F files=@" + one + ";filename=shown;type=a/b," + two.StdioPath()),
+            0);
+  for (char const* const part :
+       {"name=\"text\"\r\nContent-Type: text/css\r\n\r\nhello\r\n",
+        "name=\"same\"\r\n\r\nhello;type=text/css\r\n", "name=\"in\"\r\n", "\r\n\r\nfirst\r\n",
+        "name=\"files\"\r\nContent-Type: multipart/mixed",
+        "filename=\"shown\"\r\nContent-Type: a/b\r\n\r\nfirst\r\n", "filename=\"two\"\r\n"}) {
+    EXPECT_NE(last.body.find(part), last.body.npos) << part << "\nis not in\n" << last.body;
+  }
+}
+
+TEST_F(QNURLTest, EndsAreToldOnce) {
+  struct {
+    char const *path, *options;
+    int error;
+    char const* end;
+  } const cases[] = {{"/a", "", 0, "finished"},       {"/empty", "", 10, "finished"},
+                     {"/404", "", 0, "finished"},     {"/401", "", 1627, "1627"},
+                     {"/401", "-S", 1627, "1627"},    {"/404", "--show-error", 1631, "1631"},
+                     {"/404", "--fail", 1631, "1631"}};
+  for (auto const& [path, options, error, end] : cases) {
+    EXPECT_EQ(Fetch(options, path), error) << path << options;
+    EXPECT_EQ(receiver.end, end) << path << options;
+  }
+  Error const shown = Fetch("-S", "/404");
+  EXPECT_EQ(static_cast<ErrorString*>(ExtendedError::GetPtr(shown))->GetText(), u"Response code: 404");
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 1, true);
+  receiver.stops = true;
+  EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), kErrorCancelled);
+}
+
+TEST_F(QNURLTest, WritesHeadsCookiesAndTraces) {
+  headers = "Set-Cookie: kept=1; Max-Age=1000\r\n";
+  EXPECT_EQ(Fetch("-D " + folder.Get("head") + " -c " + folder.Get("jar").StdioPath() + " --trace-ascii " +
+                  folder.Get("trace").StdioPath()),
+            0);
+  std::string head, jar, trace;
+  EXPECT_EQ(ReadWholeFile(folder.Get("head"), head), 0);
+  EXPECT_EQ(head, receiver.head);
+  EXPECT_EQ(ReadWholeFile(folder.Get("jar"), jar), 0);
+  EXPECT_NE(jar.find("kept\t1"), jar.npos);
+  EXPECT_EQ(Fetch("--cookie " + folder.Get("jar")), 0);
+  EXPECT_EQ(last.headers["cookie"], "kept=1");
+  EXPECT_EQ(ReadWholeFile(folder.Get("trace"), trace), 0);
+  EXPECT_NE(trace.find("=> Send header, "), trace.npos);
+  EXPECT_NE(trace.find("\n0000: GET /a HTTP/1.1\n0011: Host: "), trace.npos);
+  EXPECT_NE(trace.find("<= Recv data, 6 bytes (0x6)\n0000: GET /a\n"), trace.npos);
+}
+
+TEST_F(QNURLTest, GoesThroughTheSystemsProxies) {
+  using Proxy = URLProxyResolver::Proxy;
+  auto const resolve = [](char const* url) {
+    std::vector<Proxy> const found = URLProxyResolver::ResolveToList(url);
+    return found.empty() ? ""
+                         : found[0].host + '|' + std::to_string(found[0].port) + '|' + found[0].user + '|' +
+                               found[0].password;
+  };
+  ::setenv("https_proxy", "http://me:a%40b@[::1]:3128/", 1);
+  ::setenv("all_proxy", "socks5h://other", 1);
+  ::setenv("no_proxy", "direct.test, .inner.test", 1);
+  EXPECT_EQ(resolve("https://a.test/x"), "[::1]|3128|me|a@b");
+  EXPECT_EQ(resolve("ftp://a.test"), "socks5h://other|0||");
+  for (char const* const url :
+       {"https://direct.test:1/", "https://user@a.DIRECT.test", "http://inner.test", "file:///a"})
+    EXPECT_EQ(resolve(url), "") << url;
+  ProxyServer proxy;
+  ::setenv("all_proxy", ("127.0.0.1:" + std::to_string(proxy.GetPort())).c_str(), 1);
+  EXPECT_EQ(Fetch("--proxytunnel"), 0);
+  EXPECT_EQ(proxy.tunnels, 1);
+  EXPECT_EQ(Fetch("-x 127.0.0.1:1"), kErrorTransferFailed);  // the caller's own comes first
+  EXPECT_EQ(proxy.tunnels, 1);
+  for (char const* const name : {"https_proxy", "all_proxy", "no_proxy"}) ::unsetenv(name);
+}
+
+TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
+  struct {
+    char16_t const* url;
+    std::string head, body;
+    int error;
+    char16_t const* text;
+  } const cases[] = {
+      {u"http://h/a", "Content-Type: text/plain; charset=ISO-8859-1\r\n", "\xFC", 0, u"ü"},
+      {u"http://h/a", "Content-Type: text/plain\r\n", "\xC3\xBC", 0, u"ü"},
+      {u"http://h/a", "", "\xC3\xBC", 0, u"ü"},
+      {u"http://h/a.html", "", "<meta charset=\"windows-1252\"><p>\x80", 0,
+       u"<meta charset=\"windows-1252\"><p>€"},
+      {u"http://h/a", "Content-Type: text/plain; charset=utf-8\r\n", {"\xFE\xFF\0a", 4}, 0, u"\uFEFFa"},
+      {u"http://h/a.png", "", "text", 507, u""},
+      {u"http://h/a.txt?b=1.png", "", "text", 0, u"text"},
+      {u"http://h/a", "", {"\0\1\2", 3}, 507, u""},
+      {u"http://h/a", "", "", 507, u""},
+      {u"http://h/a.txt", "", "", 2, u""},
+      {u"http://h/a.txt", "", "\xFF", 2, u""},
+  };
+  for (auto const& [url, head, body, error, expected] : cases) {
+    TextDataReceiver receiver{unistring(url)};
+    std::string line = head, data = body;
+    receiver.ConnectionDidReceiveResponse(nullptr, line.data(), line.size());
+    receiver.ConnectionDidReceiveData(nullptr, data.data(), data.size());
+    Text text;
+    EXPECT_EQ(receiver.GetText(text, false), error) << head << body;
+    EXPECT_EQ(text.AsUnistring(), expected) << head << body;
+  }
+  TextDataReceiver forced(u"http://h/a.png");
+  std::string data = "text";
+  forced.ConnectionDidReceiveData(nullptr, data.data(), data.size());
+  Text text;
+  EXPECT_EQ(forced.GetText(text, true), 0);
+}
+
+TEST(QNURLParserTest, TakesURLsApart) {
+  struct {
+    char16_t const *url, *parts;  // protocol, account, password, address, port, path, object
+    char16_t const* again;
+  } const cases[] = {
+      {u"https://me:word@h.test:8443/a/b/c.txt?x=1", u"https|me|word|h.test|8443|a/b|c.txt?x=1", nullptr},
+      {u" <url:http://me@h> ", u"http|me||h|||", u"http://me@h/"},
+      {u"http://[::1]:8080/a", u"http|||[::1]|8080||a", nullptr},
+      {u"http://[v6.::1]/a/b", u"http|||[::1]||a|b", u"http://[::1]/a/b"},
+      {u"file:///a/b", u"file|||/a/b|||", u"file:///a/b/"},
+      {u"h.test/x", u"|||||h.test|x", u""},
+      {u"http:/h", u"|||||http:|h", u""},
+  };
+  for (auto const& [url, parts, again] : cases) {
+    QNURLParser parser;
+    EXPECT_EQ(parser.SetWithURLString(url), !again || *again);
+    unistring all, part;
+    parser.GetProtocol(part), all = part;
+    all += u'|' + parser.GetAccount() + u'|' + parser.GetPassword();
+    parser.GetAddress(part), all += u'|' + part;
+    parser.GetPort(part), all += u'|' + part;
+    parser.GetPath(part), all += u'|' + part;
+    EXPECT_EQ(all + u'|' + parser.GetObjectName(), parts);
+    part = u"";
+    EXPECT_EQ(parser.GetURLString(part), !again || *again);
+    EXPECT_EQ(part, again ? again : url);
+  }
+  unistring url = u"h.test", mail = u"mailto:a";
+  QNURLParser::InsureProtocolExists(url);
+  QNURLParser::InsureProtocolExists(mail);
+  EXPECT_EQ(url + mail, u"http://h.testmailto:a");
+  EXPECT_EQ(QNURLParser::URLCleaner(u"a%20b?c%20d", true), u"a b?c%20d");
+}
+
+}  // namespace
+
+}  // namespace Velmar
