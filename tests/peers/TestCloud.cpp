@@ -20,7 +20,11 @@ std::string ForToken(std::string const& bytes) {  // base 64 as tokens have it
   return text;
 }
 
-bool Has(WebRequest const& request, char const* text) { return request.body.find(text) != std::string::npos; }
+bool Has(WebRequest const& request, char const* member) {
+  std::string body = request.body;
+  std::erase_if(body, [](char c) { return c == ' ' || c == '\t' || c == '\n'; });
+  return body.find(member) != std::string::npos;
+}
 
 }  // namespace
 
@@ -47,11 +51,12 @@ WebReply TestCloud::Identity(WebRequest const& request) {
   std::string const token = MakeToken(std::time(nullptr) + lifetime);
   if (request.target.ends_with("/refreshtoken")) {
     ++renewals;
-    return Has(request, "\"again\"") ? Ok(R"({"jwt":")" + token + R"(","Source_IP":"10.0.0.1"})")
-                                     : Ok("null");
+    return Has(request, R"("refreshToken":"again")")
+               ? Ok(R"({"jwt":")" + token + R"(","Source_IP":"10.0.0.1"})")
+               : Ok("null");
   }
   if (request.target.ends_with("/codetoken")) {
-    return Has(request, "\"code\"")
+    return Has(request, R"("code":"code")")
                ? Ok(R"({"jwt":")" + token + R"(","refreshToken":"again","Source_IP":"10.0.0.1"})")
                : Ok("null");
   }

@@ -2,9 +2,11 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
-#include "../peers/WebPeers.h"
+#include <ctime>
+
+#include "../peers/TestCloud.h"
 #include "CloudServices.h"
-#include "cloud/CloudToken.h"
+#include "ZORO.h"
 #include "network/WebTransfer.h"
 
 using namespace io::swagger::client::api;
@@ -95,7 +97,8 @@ TEST(RestClientTest, SendsWhatItIsAsked) {
         return WebReply{status, reply};
       },
       shown);
-  Velmar::SetCloudToken("token");
+  std::string const token = TestCloud::MakeToken(std::time(nullptr) + 100);
+  Velmar::ZORO::GetInstance().DeserializeTokenInfo(token + "\nagain\n10.0.0.1");
   Velmar::WebTransfer::TestWith(authority.certificate, server.GetPort());
 
   auto const settings = std::make_shared<ApiConfiguration>();
@@ -105,7 +108,7 @@ TEST(RestClientTest, SendsWhatItIsAsked) {
   EXPECT_EQ(organizations.getOrganizationById(u"a/b ü")->getData()->getOrganization()->getOrganizationName(),
             u"Team");
   EXPECT_EQ(last.target, "/portal/mgmt-account/organizations/a%2Fb%20%C3%BC");
-  EXPECT_EQ(last.headers["authorization"], "Bearer token");
+  EXPECT_EQ(last.headers["authorization"], "Bearer " + token);
   EXPECT_EQ(last.headers["accept"], "application/json");
   settings->setApiKey("Authorization", "mine");
   organizations.getOrganizationById(u"1");

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <sstream>
 
-#include "cloud/CloudToken.h"
+#include "ZORO.h"
 #include "network/WebTransfer.h"
 
 namespace io::swagger::client::api {
@@ -20,7 +20,8 @@ void AddQuery(std::string& url, std::string const& name, std::string value) {
 }  // namespace
 
 ApiClient::ApiClient(std::shared_ptr<ApiConfiguration> configuration)
-    : mConfiguration(std::move(configuration)), mToken(Velmar::CloudToken()) {}
+    : mConfiguration(std::move(configuration)),
+      mToken(Velmar::ZORO::GetInstance().GetToken(false).ToUTF8()) {}
 
 HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, Texts const& queryParams,
                                 std::shared_ptr<model::IHttpBody> postBody,
@@ -28,7 +29,7 @@ HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, 
                                 std::map<unistring, std::shared_ptr<model::HttpContent>> const&,
                                 unistring const&) const {
   if (!mConfiguration || mConfiguration->getBaseUrl().empty()) return {{}, Velmar::Error(-1)};
-  std::string const token = mToken.empty() ? Velmar::CloudToken() : mToken;
+  std::string const token = mToken.empty() ? Velmar::ZORO::GetInstance().GetToken(false).ToUTF8() : mToken;
   if (token.empty()) return {{}, Velmar::Error(kNoToken)};
 
   std::string url = "https://" + mConfiguration->getBaseUrl().ToUTF8() + path.ToUTF8();

@@ -1,0 +1,33 @@
+#include "cloud/IdentityService.h"
+
+#include <strings.h>
+
+#include "CloudFactory.h"
+
+namespace Velmar {
+
+bool IdentityAnswer::IsGood() const { return error == 0 && strcasecmp(errorCode.c_str(), "ok") == 0; }
+
+IdentityAnswer AskIdentityService(IdentityQuestion const& question) {
+  CloudFactory::ServiceURI service;
+  if (Error const error = CloudFactory::GetURL(CloudFactory::sZOROName, service); error != 0) return {error};
+  WebServiceRequestor requestor;
+  requestor.SetHost(service.host, 0);
+  requestor.SetSSL(true, true, false);
+  WebServiceRequestor::Headers headers, replyHeaders;
+  std::string body =
+      question.body.isNull() ? "" : Json::writeString(Json::StreamWriterBuilder(), question.body);
+  if (!question.body.isNull() || question.method == WebServiceRequestor::kGet)
+    headers.emplace_back(HTTPHeader::kContentType, HTTPHeader::kApplicationJson);
+  if (question.hasBearer) headers.emplace_back(HTTPHeader::kAuthorization, "Bearer " + question.bearer);
+  std::string reply;
+  Error const error =
+      requestor.SendRequest(question.method, question.path, headers, body.data(), body.size(), replyHeaders,
+                            reply, CloudFactory::sWebServiceTimeoutSecs, {}, WebServiceRequestor::kNoTimeout);
+  SecureClear(body);
+  if (error != 0) return {error};
+  Json::Value const read = ReadJson(reply);
+  return {error, TextOf(read, "errcode"), MemberOf(read, "data")};
+}
+
+}  // namespace Velmar
