@@ -1,0 +1,75 @@
+#include "network/orb/QNSSLContext.h"
+
+#include <openssl/core_names.h>
+#include <openssl/evp.h>
+
+#include <memory>
+#include <mutex>
+
+#include "OpenSSL.h"
+#include "support/Debug.h"
+
+namespace Velmar {
+
+namespace {
+
+std::recursive_mutex sContextLock;
+QNSSLContext* sContext = nullptr;
+
+// The group ffdhe2048 of RFC 7919.
+EVP_PKEY* MakeGroup() {
+  struct Freer {
+    void operator()(EVP_PKEY_CTX* context) const noexcept { EVP_PKEY_CTX_free(context); }
+  };
+  std::unique_ptr<EVP_PKEY_CTX, Freer> const context(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
+  if (!context) {
+    DebugPrint(57) << "Get_DH() cannot allocate a new DH structure";
+    throw ContextException("Cannot allocate a new DH structure.");
+  }
+  char name[] = "ffdhe2048";
+  OSSL_PARAM group[] = {OSSL_PARAM_construct_utf8_string(OSSL_PKEY_PARAM_GROUP_NAME, name, 0),
+                        OSSL_PARAM_construct_end()};
+  EVP_PKEY* made = nullptr;
+  if (EVP_PKEY_fromdata_init(context.get()) != 1 ||
+      EVP_PKEY_fromdata(context.get(), &made, EVP_PKEY_KEY_PARAMETERS, group) != 1) {
+    DebugPrint(57) << "Get_DH() fails to set the p or g numbers.";
+    throw ContextException("Fail to set the p or g numbers.");
+  }
+  return made;
+}
+
+}  // namespace
+
+QNSSLContext* QNSSLContext::GetInstance(bool recreate) {
+  std::lock_guard const lock(sContextLock);
+  if (recreate) {
+    delete sContext;
+    sContext = nullptr;
+  }
+  if (!sContext) singleton = sContext = new QNSSLContext;
+  return sContext;
+}
+
+QNSSLContext* QNSSLContext::SetContext(char const* caFile, char const* keyFile, char const* keyPassword) {
+  std::lock_guard const lock(sContextLock);
+  SetCAFile(caFile);
+  SetKeyFile(keyFile);
+  SetKeyFilePassword(keyPassword);
+  return GetInstance(false);
+}
+
+SSL_METHOD* QNSSLContext::set_method() { return const_cast<SSL_METHOD*>(TLS_method()); }
+
+void QNSSLContext::set_supported_versions() {
+  DebugPrint(57) << "QNSSLContext::set_supported_versions()";
+  SSL_CTX_set_options(get_SSL_CTX(), static_cast<std::uint64_t>(OpenSSL::kOmniORBSSLOptions));
+}
+
+void QNSSLContext::set_DH() {
+  EVP_PKEY* const group = MakeGroup();
+  if (SSL_CTX_set0_tmp_dh_pkey(get_SSL_CTX(), group) != 1) EVP_PKEY_free(group);
+  if (SSL_CTX_set1_groups_list(get_SSL_CTX(), "P-256") != 1)
+    DebugPrint(57) << "QNSSLContext::set_DH() Failed to get EC curve.";
+}
+
+}  // namespace Velmar
