@@ -1,0 +1,170 @@
+#include <algorithm>
+
+#include "OpenSSL.h"
+#include "QNFileTransferWebServicesClient.h"
+#include "filetransfer/FileTransferReply.h"
+#include "filetransfer/RemotePath.h"
+#include "support/Debug.h"
+#include "support/Encoding.h"
+#include "support/Workers.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kDeepest = 100;
+constexpr std::size_t kMostThreads = 5;
+constexpr int kKeyBits = 2048;
+
+std::string Decode(Json::Value const& value, char const* name) {
+  std::string bytes;
+  static_cast<void>(ConversionUtils::ConvertFromBase64(TextOf(value, name), bytes));
+  return bytes;
+}
+
+}  // namespace
+
+Error QNFileTransferWebServicesClient::GetDatabaseUploadInfo(unistring const& remotePath,
+                                                             std::string& databaseUri,
+                                                             std::string& containersUri) {
+  databaseUri.clear();
+  containersUri.clear();
+  Json::Value data;
+  Error const error = Ask("GetDatabaseUploadInfo", WebServiceRequestor::kGet, GetPlace(PathToUri(remotePath)),
+                          {HTTPHeader(QNWS_HTTPHeader::kCommand, "getdatabaseuploadinfo"),
+                           HTTPHeader(QNWS_HTTPHeader::kCreateFolder, "1")},
+                          &data);
+  databaseUri = TextOf(data, "db-upload-uri");
+  containersUri = TextOf(data, "rc-upload-uri");
+  return error;
+}
+
+Error QNFileTransferWebServicesClient::TellUploadEvent(std::string const& databaseUri, UploadEvent event,
+                                                       bool overwrite) {
+  Headers headers{HTTPHeader(QNWS_HTTPHeader::kCommand, "databaseuploadevent"),
+                  HTTPHeader(QNWS_HTTPHeader::kUploadEvent, std::to_string(event))};
+  if (overwrite) headers.emplace_back(QNWS_HTTPHeader::kUploadOverwrite, "1");
+  return Ask("DatabaseUploadEvent", WebServiceRequestor::kGet, GetPlace(databaseUri), std::move(headers));
+}
+
+// The containers first: a database that has come is complete.
+Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& database,
+                                                      std::vector<unistring> const& containerFolders,
+                                                      unistring const& remoteFolder, std::uint32_t flags,
+                                                      CompressionType, Progress progress, void* context) {
+  RemotePath remote;
+  std::string databaseUri, containersUri;
+  if (!remote.Set(remoteFolder + database.GetName())) return kErrorInvalidName;
+  std::string const uri = remote.GetURI();
+  Error error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
+  if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
+  for (unistring const& text : containerFolders) {
+    if (error != 0) break;
+    UniversalPath folder(text.ends_with(u'/') ? text : unistring(text + u'/'));
+    if (!folder.IsAbsolute()) folder.SetAbsoluteFrom(Directory(database).GetPath());
+    if (!Directory(folder).Exists()) {
+      DebugPrint(56) << "UploadContainerFolders folder " << folder.GetCommandLineFormat()
+                     << " does not exist.";
+      continue;
+    }
+    std::string place = AsFolder(containersUri);
+    for (unistring const& part : text.Tokenize(u"/\\")) {
+      if (part != u"." && part != u"..") place += part.ConvertToUTF8URL() + '/';
+    }
+    error = UploadContainerFiles(folder, place, flags, progress, context);
+  }
+  if (error == 0) error = Upload(databaseUri, database, flags, progress, context);
+  if (error == 0) return TellUploadEvent(uri, kFinished, false);
+  if (error == kErrorCancelled)
+    static_cast<void>(TellUploadEvent(uri, kCancelled, false));  // it was stopped anyway
+  return error;
+}
+
+// One file, on a thread and a connection of its own, in the session of the client that has made it.
+class QNFileTransferWebServicesClient::ContainerUpload : public ParallelMultiTaskHandler::Task {
+public:
+  ContainerUpload(QNFileTransferWebServicesClient const& parent, std::string folderUri,
+                  UniversalPath const& file, std::uint32_t flags, Progress progress, void* context)
+      : mParent(parent),
+        mFolderUri(std::move(folderUri)),
+        mFile(file),
+        mFlags(flags),
+        mProgress(progress),
+        mContext(context) {}
+  Error Run() override {
+    QNFileTransferWebServicesClient client(&mParent.GetAuthHeader().GetValue(), nullptr,
+                                           sQNDefaultWebService);
+    Error const error = client.Initialize(mParent.GetNetworkBinding());
+    return error == 0 ? client.Upload(mFolderUri, mFile, mFlags, mProgress, mContext) : error;
+  }
+
+private:
+  QNFileTransferWebServicesClient const& mParent;
+  std::string mFolderUri;
+  UniversalPath mFile;
+  std::uint32_t mFlags;
+  Progress mProgress;
+  void* mContext;
+};
+
+Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const& folder,
+                                                            std::string const& folderUri, std::uint32_t flags,
+                                                            Progress progress, void* context) {
+  std::vector<UniversalPath> files;
+  Error error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files), kDeepest);
+  if (error != 0 || files.empty()) return error;  // an upload that lacks files must not end well
+  auto const placeOf = [&](UniversalPath file) {
+    file.SetName({});
+    file.SetRelativeTo(Directory(folder).GetPath());
+    return folderUri + file.GetAsRelativeURL();
+  };
+  if (!mIsCloud2Host) {
+    for (UniversalPath const& file : files) {
+      error = Upload(placeOf(file), file, flags, progress, context);
+      if (error != 0) return error;
+    }
+    return 0;
+  }
+  ParallelMultiTaskHandler handler(static_cast<unsigned>(std::min(files.size(), kMostThreads)), nullptr, true,
+                                   true);
+  for (UniversalPath const& file : files) {
+    error = handler.PostTask(
+        std::make_unique<ContainerUpload>(*this, placeOf(file), file, flags, progress, context));
+    if (error != 0) return error;
+  }
+  if (error = handler.Run(); error != 0) return error;
+  handler.WaitForFinish();
+  return handler.GetError();
+}
+
+// The password comes encrypted for a key that lives as long as this call.
+Error QNFileTransferWebServicesClient::GetUploadSettings(unistring& earPassword, unistring& earHint,
+                                                         bool& isRootAdmin) {
+  if (!mIsLoggedIn) return kErrorNoSession;
+  std::string publicKey, privateKey, password;
+  std::string passphrase = OpenSSL::GetDefaultCertificatePassword();
+  Json::Value data;
+  Error error = kErrorBadReply;
+  if (OpenSSL::GenerateKeypairs(publicKey, privateKey, passphrase, kKeyBits)) {
+    error =
+        Ask("GetUploadSettings", WebServiceRequestor::kGet, '/' + mServiceName,
+            {HTTPHeader(QNWS_HTTPHeader::kCommand, "getuploadsettings"),
+             HTTPHeader(QNWS_HTTPHeader::kUserPubKey, publicKey.data(), static_cast<int>(publicKey.size()))},
+            &data);
+  }
+  std::string const sealed = Decode(data, "earPassword");
+  if (error == 0 && !sealed.empty() &&
+      !OpenSSL::DecryptedWithPrivateKey(privateKey, sealed, password, passphrase)) {
+    DebugPrint(56) << "FileTransferWebService_GetUploadSettings decryption error.";
+    error = kErrorBadReply;
+  }
+  if (error == 0) {
+    earPassword = unistring::FromUTF8(password);
+    earHint = unistring::FromUTF8(Decode(data, "earHint"));
+    isRootAdmin = MemberOf(data, "isRootAdmin").isBool() && data["isRootAdmin"].asBool();
+  }
+  for (std::string* const secret : {&password, &privateKey, &passphrase}) SecureClear(*secret);
+  return error;
+}
+
+}  // namespace Velmar
