@@ -3,10 +3,13 @@
 #include <rapidjson/writer.h>
 
 #include <ctime>
+#include <sstream>
 
 #include "../peers/TestCloud.h"
+#include "CloudFactory.h"
 #include "CloudServices.h"
 #include "ZORO.h"
+#include "cloud/rest/CloudNames.h"
 #include "network/WebTransfer.h"
 
 using namespace io::swagger::client::api;
@@ -137,7 +140,51 @@ TEST(RestClientTest, SendsWhatItIsAsked) {
   EXPECT_EQ(last.verb, "OPTIONS");
   DriveApi(client).machineMgmtCisternCisternDrivesAttachPost();
   EXPECT_EQ(last.headers["content-length"], "0");
+  auto const file = std::make_shared<HttpContent>();
+  file->setFileName(u"f");
+  file->setData(std::make_shared<std::istringstream>("bytes"));
+  HTTPResponse const sent = client->callApi(u"/form", u"POST", {}, nullptr, {}, {{u"a", u"1"}},
+                                            {{u"b", file}}, u"multipart/form-data");
+  EXPECT_EQ(sent.error, 0);
+  EXPECT_EQ(sent.headers.size(), 2);
+  std::string const boundary = last.headers["content-type"].substr(30);
+  EXPECT_EQ(last.body.starts_with("\r\n--" + boundary + "\r\n"), true);
+  EXPECT_EQ(last.body.ends_with("filename=\"f\"\r\n\r\nbytes\r\n--" + boundary + "--\r\n"), true);
+  client->callApi(u"/form", u"POST", {}, nullptr, {}, {{u"a", u"1"}}, {}, u"application/json");
+  EXPECT_EQ(last.body, R"({"a":"1"})");
+  EXPECT_EQ(client->callApi(u"/form", u"POST", {}, nullptr, {}, {}, {{u"b", file}}, u"").error, -1);
   status = 404;
   EXPECT_EQ(organizations.getOrganizationById(u"1")->errcodeIsSet(), false);
   Velmar::WebTransfer::TestWith({});
+}
+
+TEST(CloudNamesTest, IdsHaveNames) {
+  using namespace Velmar;
+  TestCertificate const authority({.name = "Authority", .isAuthority = true}),
+      shown({.name = "*.cloud.test", .issuer = &authority});
+  TestCloud cloud;
+  int asked = 0;
+  WebServer server(
+      [&](WebRequest const& request) {
+        if (!request.target.starts_with("/portal/mgmt-group/")) return cloud(request);
+        ++asked;
+        return WebReply{200, request.target.ends_with("/groups")
+                                 ? R"({"data":{"items":[{"Group_ID":"G","Group_Name":"Group"}]}})"
+                                 : R"({"data":{"items":[{"User_ID":"U","Email":"u@test"}]}})"};
+      },
+      shown);
+  CloudFactory::TestWith(0);
+  WebTransfer::TestWith(authority.certificate, server.GetPort());
+  ZORO::GetInstance().DeserializeTokenInfo(TestCloud::MakeToken(std::time(nullptr) + 100) +
+                                           "\nagain\n10.0.0.1");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(FetchGroupNameFromZOROGroupID(u"t", u"g"), u"Group");
+    EXPECT_EQ(FetchEmailNameFromZOROEmailID(u"t", u"u"), u"u@test");
+  }
+  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(FetchGroupNameFromZOROGroupID(u"t", u"other"), u"other");
+  EXPECT_EQ(FetchTeamNameFromZOROTeamID(u""), u"<Unknown>");
+  EXPECT_EQ(FetchTeamNameFromZOROTeamID(u"t"), u"t");
+  WebTransfer::TestWith({});
+  CloudFactory::TestWith(0);
 }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "HTTPHeader.h"
 #include "ModelBase.h"
 #include "support/Error.h"
 
@@ -34,6 +35,7 @@ private:
 };
 
 struct HTTPResponse {
+  std::vector<Velmar::HTTPHeader> headers;
   unistring body;
   Velmar::Error error;
 };
@@ -45,6 +47,8 @@ public:
   virtual ~ApiClient() = default;
   std::shared_ptr<ApiConfiguration> getConfiguration() const { return mConfiguration; }
   void setConfiguration(std::shared_ptr<ApiConfiguration> value) { mConfiguration = std::move(value); }
+  // Sends a body, or else a form, which may have files. 212 without a token; -1, and nothing sent, for arguments that don't
+  // go together.
   HTTPResponse callApi(unistring const& path, unistring const& method, Texts const& queryParams,
                        std::shared_ptr<model::IHttpBody> postBody,
                        std::map<std::string, std::string> const& headerParams, Texts const& formParams,

@@ -10,8 +10,6 @@ namespace io::swagger::client::api {
 
 namespace {
 
-constexpr int kNoToken = 212;
-
 void AddQuery(std::string& url, std::string const& name, std::string value) {
   url += url.find('?') == url.npos ? '?' : '&';
   url += name + '=' + unistring::FromUTF8(value).ConvertToUTF8URL();
@@ -25,12 +23,16 @@ ApiClient::ApiClient(std::shared_ptr<ApiConfiguration> configuration)
 
 HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, Texts const& queryParams,
                                 std::shared_ptr<model::IHttpBody> postBody,
-                                std::map<std::string, std::string> const& headerParams, Texts const&,
-                                std::map<unistring, std::shared_ptr<model::HttpContent>> const&,
-                                unistring const&) const {
-  if (!mConfiguration || mConfiguration->getBaseUrl().empty()) return {{}, Velmar::Error(-1)};
+                                std::map<std::string, std::string> const& headerParams,
+                                Texts const& formParams,
+                                std::map<unistring, std::shared_ptr<model::HttpContent>> const& fileParams,
+                                unistring const& contentType) const {
+  bool const hasForm = !formParams.empty() || !fileParams.empty();
+  if (!mConfiguration || mConfiguration->getBaseUrl().empty() || (postBody && hasForm) ||
+      (!fileParams.empty() && contentType != u"multipart/form-data"))
+    return {{}, {}, Velmar::kErrorBadReply};
   std::string const token = mToken.empty() ? Velmar::ZORO::GetInstance().GetToken(false).ToUTF8() : mToken;
-  if (token.empty()) return {{}, Velmar::Error(kNoToken)};
+  if (token.empty()) return {{}, {}, Velmar::kErrorWrongAccount};
 
   std::string url = "https://" + mConfiguration->getBaseUrl().ToUTF8() + path.ToUTF8();
   for (auto const& [name, value] : queryParams) {
@@ -42,17 +44,33 @@ HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, 
     }
   }
   std::string const verb = method.ToUTF8();
+  std::string type = "application/json";
+  if (!fileParams.empty()) {
+    auto const form = std::make_shared<model::MultipartFormData>();
+    for (auto const& [name, value] : formParams) form->add(model::ModelBase::toHttpContent(name, value));
+    for (auto const& [name, content] : fileParams) form->add(model::ModelBase::toHttpContent(name, content));
+    type = "multipart/form-data; boundary=" + form->getBoundary().ToUTF8();
+    postBody = form;
+  } else if (!formParams.empty() && contentType == u"application/json") {
+    rapidjson::Document document;
+    rapidjson::Value object(rapidjson::kObjectType);
+    for (auto const& [name, value] : formParams) {
+      object.AddMember(model::ModelBase::toJson(name, document.GetAllocator()),
+                       model::ModelBase::toJson(value, document.GetAllocator()), document.GetAllocator());
+    }
+    postBody = std::make_shared<model::JsonBody>(object);
+  }
   std::ostringstream body;
   if (postBody) postBody->writeTo(body);
   std::string const text = body.str();
   Velmar::WebTransfer web;
-  if (verb == "POST") web.AddHeader("Content-Type", "application/json");
+  if (verb == "POST") web.AddHeader("Content-Type", type);
   for (auto const& [name, value] : headerParams) web.AddHeader(name, value);
   web.AddHeader("Authorization", "Bearer " + token);
   if (postBody || verb == "POST") web.SetBody(text);
   Velmar::Error const error = web.Perform(verb, url);
   if (error != 0) std::printf("%s not completed\n", verb.c_str());
-  return {unistring::FromUTF8(web.GetBody()), error};
+  return {web.GetReplyHeaders(), unistring::FromUTF8(web.GetBody()), error};
 }
 
 Operation::Operation(std::shared_ptr<ApiClient> const& client, char const* verb, char const* path)

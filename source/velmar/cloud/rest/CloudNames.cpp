@@ -1,0 +1,78 @@
+#include "cloud/rest/CloudNames.h"
+
+#include <functional>
+#include <map>
+#include <mutex>
+
+#include "CloudFactory.h"
+#include "CloudServices.h"
+#include "support/Clock.h"
+
+namespace Velmar {
+
+namespace {
+
+using io::swagger::client::api::OrganizationApi;
+
+constexpr std::uint32_t kSecondsKept = 600;
+struct Known {
+  Tick since;
+  unistring name;
+};
+std::mutex sMutex;
+std::map<unistring, Known> sNames;  // by ids of all kinds
+
+unistring Fetch(unistring const& id, std::function<unistring(OrganizationApi&)> const& ask) {
+  if (id.empty()) return u"<Unknown>";
+  {
+    std::lock_guard const lock(sMutex);
+    auto const found = sNames.find(id);
+    if (found != sNames.end() && found->second.since.DiffCurrentSecs() < kSecondsKept)
+      return found->second.name;
+    if (found != sNames.end()) sNames.erase(found);
+  }
+  CloudFactory::ServiceURI service;
+  if (CloudFactory::GetURL(CloudFactory::sBackOfficeName, service) != 0) return id;
+  auto const settings = std::make_shared<io::swagger::client::api::ApiConfiguration>();
+  settings->setBaseUrl(unistring::FromUTF8(service.host));
+  OrganizationApi organizations(std::make_shared<io::swagger::client::api::ApiClient>(settings));
+  unistring const name = ask(organizations);
+  if (name.empty()) return id;
+  std::lock_guard const lock(sMutex);
+  sNames.try_emplace(id, Known{Tick::CurrentTick(), name});
+  return name;
+}
+
+}  // namespace
+
+unistring FetchTeamNameFromZOROTeamID(unistring const& teamID) {
+  return Fetch(teamID, [&](OrganizationApi& organizations) {
+    auto const data = organizations.getOrganizationById(teamID)->getData();
+    auto const team = data ? data->getOrganization() : nullptr;
+    return team ? team->getOrganizationName() : unistring();
+  });
+}
+
+unistring FetchGroupNameFromZOROGroupID(unistring const& teamID, unistring const& groupID) {
+  return Fetch(groupID, [&](OrganizationApi& organizations) {
+    auto const data = organizations.getAllGroupsForOrganization(teamID)->getData();
+    if (!data) return unistring();
+    for (auto const& group : data->getItems()) {
+      if (group && group->getGroupID().CaseInsensitiveEqual(groupID)) return group->getGroupName();
+    }
+    return unistring();
+  });
+}
+
+unistring FetchEmailNameFromZOROEmailID(unistring const& teamID, unistring const& emailID) {
+  return Fetch(emailID, [&](OrganizationApi& organizations) {
+    auto const data = organizations.getAllUsersForOganization(teamID)->getData();
+    if (!data) return unistring();
+    for (auto const& user : data->getItems()) {
+      if (user && user->getUserID().CaseInsensitiveEqual(emailID)) return user->getEmail();
+    }
+    return unistring();
+  });
+}
+
+}  // namespace Velmar
