@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "Accounts.h"
+#include "CloudFactory.h"
 #include "DBMetaTree.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -261,6 +262,10 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   EXPECT_EQ(account.SetName(u"Ann"), 11);
   EXPECT_EQ(account.SetZOROName(u"T1", u"Team", u"ann@example.com", u""), 0);
   EXPECT_EQ(account.GetUserAccountName(), u"Team:ann@example.com");
+  CloudFactory::TestWith(1);  // where nobody knows the cloud
+  EXPECT_EQ(account.SetZOROName(u"T1", u"", u"P1", u""), 0);
+  EXPECT_EQ(account.GetUserAccountName(), u"T1:P1");
+  CloudFactory::TestWith(0);
   account.Abort();
 
   DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();

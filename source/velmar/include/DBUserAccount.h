@@ -68,8 +68,6 @@ public:
   unistring GetZOROEntityID() const { return GetZOROPart(1); }
   unistring GetZOROTeamName() const { return GetZOROPart(2); }
   unistring GetZOROEntityName() const { return GetZOROPart(3); }
-  // What people read of a part that may have no name here: that, or its ID.
-  static unistring GetNameOrID(unistring const& name, unistring const& id);
   static std::vector<unistring> ParseZOROName(unistring const& name, int lastPart);
   static unistring CombineZOROName(unistring const& teamID, unistring const& teamName,
                                    unistring const& entityID, unistring const& entityName);

@@ -3,6 +3,7 @@
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
+#include "cloud/rest/CloudNames.h"
 #include "support/Digest.h"
 #include "support/FixPt.h"
 #include "support/Unicode.h"
@@ -146,14 +147,13 @@ unistring DBUserAccount::GetZOROPart(int part) const {
 unistring DBUserAccount::GetUserAccountName() const {
   if (GetKey() == KGuestAccount()) return GetAccountText(119, u"Guest");
   if (!IsZORO(GetUserType())) return GetName();
-  std::vector<unistring> const parts = ParseZOROName(GetName(), 3);
-  return unistring(GetNameOrID(parts[2], parts[0]) + u":" + GetNameOrID(parts[3], parts[1]));
-}
-
-// NOT BUILT YET: names that only the identity service knows
-unistring DBUserAccount::GetNameOrID(unistring const& name, unistring const& id) {
-  if (!name.empty()) return name;
-  return id.empty() ? unistring(u"<Unknown>") : id;
+  std::vector<unistring> parts = ParseZOROName(GetName(), 3);
+  if (parts[2].empty()) parts[2] = FetchTeamNameFromZOROTeamID(parts[0]);
+  if (parts[3].empty()) {
+    parts[3] = GetUserType() == kZOROGroup ? FetchGroupNameFromZOROGroupID(parts[0], parts[1])
+                                           : FetchEmailNameFromZOROEmailID(parts[0], parts[1]);
+  }
+  return unistring(parts[2] + u":" + parts[3]);
 }
 
 DBError DBUserAccount::ValidateName(unistring const& name) const {

@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
+#include "cloud/rest/CloudNames.h"
 #include "support/ApplicationInfo.h"
 #include "support/Machine.h"
 #include "support/Random.h"
@@ -88,9 +89,10 @@ unistring AccountTypeName(int type, unistring const& name) {
     case 35:
       return u"Azure";
     case 42:
-    case 43:
-      return u"Quenlar ID " + DBUserAccount::GetNameOrID(DBUserAccount::ParseZOROName(name, 2)[2],
-                                                         DBUserAccount::ParseZOROName(name, 0)[0]);
+    case 43: {
+      std::vector<unistring> const parts = DBUserAccount::ParseZOROName(name, 2);
+      return u"Quenlar ID " + (parts[2].empty() ? FetchTeamNameFromZOROTeamID(parts[0]) : parts[2]);
+    }
     case 50:
     case 51:
       return u"Keystile";
@@ -277,9 +279,11 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1120: {  // AccountGroupName
       DBUserAccount account(*mUserAccountCatalog, GetUserAccountKey());
       if (!account.Exists() || account.GetUserType() % 2 == 0) break;
-      return text(account.GetUserType() == DBUserAccount::kZOROGroup
-                      ? DBUserAccount::GetNameOrID(account.GetZOROEntityName(), account.GetZOROEntityID())
-                      : account.GetName());
+      if (account.GetUserType() != DBUserAccount::kZOROGroup) return text(account.GetName());
+      unistring const name = account.GetZOROEntityName();
+      return text(name.empty()
+                      ? FetchGroupNameFromZOROGroupID(account.GetZOROTeamID(), account.GetZOROEntityID())
+                      : name);
     }
     case 1122:  // UUIDNumber
       value.SetAsNumber(UniqueNumber());
