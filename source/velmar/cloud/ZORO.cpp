@@ -1,6 +1,6 @@
 #include "ZORO.h"
 
-#include "cloud/IdentityService.h"
+#include "cloud/CloudService.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -128,8 +128,8 @@ Error ZORO::GetNewTokenFromRefreshToken(unistring const& refreshToken, unistring
   unistring const before = GetRefreshToken();
   Json::Value body;
   body["refreshToken"] = refreshToken.ToUTF8();
-  IdentityAnswer const answer =
-      AskIdentityService({WebServiceRequestor::kPost, std::string(kAuthentication) + "refreshtoken", body});
+  CloudAnswer const answer =
+      AskCloudService({WebServiceRequestor::kPost, std::string(kAuthentication) + "refreshtoken", body});
   if (answer.error != 0) return answer.error;
   std::string const renewed = TextOf(answer.data, "jwt"), address = TextOf(answer.data, "Source_IP");
   if (!answer.IsGood() || renewed.empty()) {
@@ -155,8 +155,8 @@ Error ZORO::GetTokenAndRrefreshFromCode(std::string const& code, std::string con
   Json::Value body;
   body["code"] = code;
   body["clientsecret"] = GetClientSecret().ToUTF8();
-  IdentityAnswer const answer =
-      AskIdentityService({WebServiceRequestor::kPost, std::string(kAuthentication) + "codetoken", body});
+  CloudAnswer const answer =
+      AskCloudService({WebServiceRequestor::kPost, std::string(kAuthentication) + "codetoken", body});
   if (answer.error != 0) return answer.error;
   if (!answer.IsGood() || TextOf(answer.data, "jwt").empty() || TextOf(answer.data, "refreshToken").empty()) {
     DebugPrint(65) << "ZORO::GetTokenFromCode get error response.";

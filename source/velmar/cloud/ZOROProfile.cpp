@@ -1,7 +1,7 @@
 #include <charconv>
 
 #include "ZORO.h"
-#include "cloud/IdentityService.h"
+#include "cloud/CloudService.h"
 #include "support/Debug.h"
 #include "support/Digest.h"
 #include "support/Encoding.h"
@@ -53,7 +53,7 @@ Error ZORO::GetProfileFromToken(std::string const& token, ZOROProfile& profile) 
     DebugPrint(65) << "ZORO::GetProfileFromToken, early return. No valid token.";
     return kErrorBadReply;
   }
-  IdentityAnswer const answer = AskIdentityService(
+  CloudAnswer const answer = AskCloudService(
       {WebServiceRequestor::kGet, "/portal/mgmt-account/authentication/token", {}, token, true});
   if (answer.error != 0) return answer.error;
   if (!answer.IsGood() || GetUserInfoFromToken(token, profile) != 0 || !answer.data.isArray()) {
@@ -97,8 +97,8 @@ Error ZORO::UpdateRedirectURL(std::string const& persistentID, std::string const
   body["url"] = redirectURL;
   body["clientID"] = GetClientID().ToUTF8();
   body["clientSecretSign"] = Sign(redirectURL);
-  IdentityAnswer const answer =
-      AskIdentityService({WebServiceRequestor::kPut, "/portal/mgmt-account/authentication/register", body});
+  CloudAnswer const answer =
+      AskCloudService({WebServiceRequestor::kPut, "/portal/mgmt-account/authentication/register", body});
   if (answer.error != 0 || answer.IsGood()) return answer.error;
   DebugPrint(57) << "ZORO::UpdateRedirectURL, failed to update the new redirect URL.";
   return kErrorBadReply;
@@ -117,7 +117,7 @@ Error ZORO::UpdateSelectedOrganization(std::string const& organization, std::str
   body["Organization_ID"] = organization;
   body["clientID"] = GetClientID().ToUTF8();
   body["signature"] = Sign(organization);
-  IdentityAnswer const answer = AskIdentityService(
+  CloudAnswer const answer = AskCloudService(
       {WebServiceRequestor::kPut,
        "/portal/mgmt-server/server/onpremise/" + unistring::FromUTF8(server).ConvertToUTF8URL(), body, token,
        true});
@@ -127,8 +127,8 @@ Error ZORO::UpdateSelectedOrganization(std::string const& organization, std::str
 }
 
 Error ZORO::UpdateWhiteListIP(std::string const& token) const {
-  IdentityAnswer const answer =
-      AskIdentityService({WebServiceRequestor::kPut, "/portal/mgmt-server/whitelist/ip", {}, token, true});
+  CloudAnswer const answer =
+      AskCloudService({WebServiceRequestor::kPut, "/portal/mgmt-server/whitelist/ip", {}, token, true});
   bool const isRefused = answer.error == 0 && !answer.errorCode.empty() && !answer.IsGood();
   return isRefused ? Error(kErrorBadReply) : answer.error;
 }

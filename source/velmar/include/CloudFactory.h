@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "support/Error.h"
+#include "support/Path.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
+
+class Cistern;
 
 // Where the services of the cloud are. The first question fetches the list that the cloud publishes for this version, and
 // every answer after that is known already. Any thread may ask.
@@ -51,6 +55,11 @@ public:
   static void SetCloud20Flag() noexcept;
 
   static CloudFactory& GetInstanceAndIniAWSLib();  // nothing needs to be started
+  // A new one each time. The key, which signs for this machine, is a private one in PEM; the root is the folder from which
+  // the paths of containers count.
+  std::shared_ptr<Cistern> GetCistern(std::string const& driveID, std::string const& second,
+                                      std::string const& third, std::string const& signingKey,
+                                      UniversalPath const& rootPath, bool useHTTPS, bool verify);
 
   // For tests: asks the name server at this port of the machine, and forgets all answers. 0: the system's.
   static void TestWith(std::uint16_t nameServerPort);

@@ -158,8 +158,9 @@ enum ErrorCode : int {
   kErrorOnlyOneFullAccess = 8402,
   kErrorNewItemsFixed = 8403,  // what may be created must be changeable
   kErrorPrivilegesInExternalUse = 8406,
-  kErrorNotSigned = 8552,     // a plug-in
-  kErrorBadSignature = 8553,  // of a plug-in
+  kErrorNotSigned = 8552,      // a plug-in
+  kErrorBadSignature = 8553,   // of a plug-in
+  kErrorPathEncoding = 20200,  // a path can't be written in UTF-8
   kErrorEndOfFile = 20401,
   kErrorPermission = 20402,  // refused, or in use elsewhere
   kErrorCannotCreate = 20403,
@@ -171,6 +172,7 @@ enum ErrorCode : int {
   kErrorReadWrite = 20409,  // any other read or write error
   kErrorKeyMissing = 20414,
   kErrorNoRoomToEncrypt = 20418,
+  kErrorUnverifiedReply = 20602,  // of the cloud
   kErrorHostLost = 20603,
   kErrorNoCertificate = 20620,
   kErrorOtherKey = 20621,  // than the certificate's
@@ -181,9 +183,14 @@ enum ErrorCode : int {
   kErrorNoKey = 20626,
   kErrorCertificateExpired = 20630,
   kErrorSelfSigned = 20631,
-  kErrorUntrusted = 20632,    // a certificate, for any other reason
-  kErrorPageTooFull = 20650,  // to be encrypted
-  kErrorNoProviders = 20680,  // of sign-ons can be read from the reply
+  kErrorUntrusted = 20632,      // a certificate, for any other reason
+  kErrorPageTooFull = 20650,    // to be encrypted
+  kErrorNoProviders = 20680,    // of sign-ons can be read from the reply
+  kErrorStoreFailed = 20693,    // the cloud's store of files
+  kErrorListingFailed = 20696,  // of the files there
+  kErrorBadURLHeader = 20698,
+  kErrorObjectNotReady = 20700,  // the store doesn't know it yet, or any more
+  kErrorNoTag = 20704,
 };
 
 }  // namespace Velmar

@@ -7,20 +7,22 @@
 
 namespace Velmar {
 
-// One question to the identity service.
-struct IdentityQuestion {
+// One question to a service of the cloud: the identity service, unless it names another, which then has the path below its
+// own.
+struct CloudQuestion {
   WebServiceRequestor::RequestMethod method;
   std::string path;
   Json::Value body = {};  // none for null
   std::string bearer = {};
   bool hasBearer = false;
+  std::string service = {};
 };
-struct IdentityAnswer {
+struct CloudAnswer {
   Error error;  // of the endpoint map or of the request
   std::string errorCode = {};
   Json::Value data = {};
   bool IsGood() const;  // the service says that it did what it was asked
 };
-IdentityAnswer AskIdentityService(IdentityQuestion const& question);
+CloudAnswer AskCloudService(CloudQuestion const& question);
 
 }  // namespace Velmar

@@ -1,4 +1,4 @@
-#include "cloud/IdentityService.h"
+#include "cloud/CloudService.h"
 
 #include <strings.h>
 
@@ -6,11 +6,15 @@
 
 namespace Velmar {
 
-bool IdentityAnswer::IsGood() const { return error == 0 && strcasecmp(errorCode.c_str(), "ok") == 0; }
+bool CloudAnswer::IsGood() const { return error == 0 && strcasecmp(errorCode.c_str(), "ok") == 0; }
 
-IdentityAnswer AskIdentityService(IdentityQuestion const& question) {
+CloudAnswer AskCloudService(CloudQuestion const& question) {
   CloudFactory::ServiceURI service;
-  if (Error const error = CloudFactory::GetURL(CloudFactory::sZOROName, service); error != 0) return {error};
+  bool const isIdentity = question.service.empty();
+  if (Error const error =
+          CloudFactory::GetURL(isIdentity ? CloudFactory::sZOROName : question.service, service);
+      error != 0)
+    return {error};
   WebServiceRequestor requestor;
   requestor.SetHost(service.host, 0);
   requestor.SetSSL(true, true, false);
@@ -22,8 +26,9 @@ IdentityAnswer AskIdentityService(IdentityQuestion const& question) {
   if (question.hasBearer) headers.emplace_back(HTTPHeader::kAuthorization, "Bearer " + question.bearer);
   std::string reply;
   Error const error =
-      requestor.SendRequest(question.method, question.path, headers, body.data(), body.size(), replyHeaders,
-                            reply, CloudFactory::sWebServiceTimeoutSecs, {}, WebServiceRequestor::kNoTimeout);
+      requestor.SendRequest(question.method, isIdentity ? question.path : service.suburl + question.path,
+                            headers, body.data(), body.size(), replyHeaders, reply,
+                            CloudFactory::sWebServiceTimeoutSecs, {}, WebServiceRequestor::kNoTimeout);
   SecureClear(body);
   if (error != 0) return {error};
   Json::Value const read = ReadJson(reply);

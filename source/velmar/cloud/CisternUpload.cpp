@@ -1,0 +1,132 @@
+#include <algorithm>
+
+#include "cloud/CisternAccess.h"
+#include "support/Debug.h"
+#include "support/Digest.h"
+#include "support/File.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint64_t kPart = Cistern::sMaxFileSizeForSinglePart;
+constexpr int kDeepest = 100;
+
+std::string ToText(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
+
+}  // namespace
+
+Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPath const& target,
+                                       ByteBuffer const* buffer, std::string const& digest,
+                                       std::string const& secret, std::string& rawMD5,
+                                       std::string& clearTextMD5, FolderType type,
+                                       std::string const& contentType, char encryptionType) {
+  std::string key;
+  ObjectStore::Key customer;
+  if (Error const error = GetKey(target, type, key); error != 0) return error;
+  if (Error const error = GetCustomerKey(secret, mUseHTTPS, customer); error != 0) return error;
+  if (type == kContainerFolder) {
+    bool exists = false;
+    if (Error const error = FileExist(target, type, exists); error != 0) return error;
+    if (exists) return kErrorExistsAlready;
+  }
+  File file(source);
+  std::int64_t fileSize = 0;
+  if (!buffer) {
+    Error error = file.Open(File::kPermissionRead);
+    if (error == 0) error = file.GetFileSize(fileSize);
+    if (error != 0) return error;
+  }
+  std::uint64_t const size = buffer ? buffer->GetSize() : static_cast<std::uint64_t>(fileSize);
+
+  Loan store(*this);
+  ObjectStore::Upload upload;
+  if (store->Begin(key, contentType.empty() ? "binary/octet-stream" : contentType, customer, upload) != 0)
+    return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
+  CRCContext raw, clear;
+  ChunkBufferInfo chunk;
+  std::string part;
+  std::uint64_t at = 0;
+  do {  // an empty object has a part, too
+    part.resize(static_cast<std::size_t>(std::min(size - at, kPart)));
+    std::uint32_t count = static_cast<std::uint32_t>(part.size());
+    Error error;
+    if (buffer)
+      error = buffer->Get(at, part.size(), part.data());
+    else if (!part.empty())
+      error = file.Read(part.data(), count, static_cast<std::int64_t>(at), count);
+    if (error == 0 && count != part.size()) error = kErrorBadReply;  // somebody has cut the file
+    if (error != 0) return error;
+    raw.Update(part.data(), part.size());
+    at += part.size();
+    chunk.isLast = at == size;
+    if (!buffer && customer && size != 0)
+      error = EncryptDecryptContainerDataByChunk(part, secret, encryptionType, false, &chunk);
+    if (error != 0) return error;
+    clear.Update(part.data(), part.size());
+    if (store->Send(upload, part) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
+  } while (at < size);
+  if (store->Finish(upload) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
+  DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
+  if (type == kContainerFolder) {
+    clearTextMD5 = ToText(clear.Get());
+    rawMD5 = digest.empty() ? ToText(raw.Get()) : digest;
+  }
+  return 0;
+}
+
+Error Cistern::UploadFileMultiPart(UniversalPath const& source, UniversalPath const& target,
+                                   std::string const& secret, FolderType type, std::string const& contentType,
+                                   char encryptionType) {
+  std::string raw, clear;
+  return UploadFileMultiPartBase(source, target, nullptr, {}, secret, raw, clear, type, contentType,
+                                 encryptionType);
+}
+
+Error Cistern::UploadFileMultiPartWithRawDataBuffer(UniversalPath const& source, UniversalPath const& target,
+                                                    ByteBuffer const* buffer, std::string const& digest,
+                                                    std::string const& secret, std::string& clearTextMD5,
+                                                    FolderType type, std::string const& contentType,
+                                                    char encryptionType) {
+  std::string raw;
+  return UploadFileMultiPartBase(source, target, buffer, digest, secret, raw, clearTextMD5, type, contentType,
+                                 encryptionType);
+}
+
+Error Cistern::UploadFileList(std::vector<UniversalPath> const& files, UniversalPath const& base,
+                              FolderType type) {
+  for (UniversalPath const& file : files) {
+    UniversalPath target = file;
+    target.SetRelativeTo(base);
+    if (Error const error = UploadFileMultiPart(file, target, {}, type, {}, 0); error != 0) return error;
+  }
+  return 0;
+}
+
+Error Cistern::UploadFolder(UniversalPath const& folder, UniversalPath const& base, FolderType type) {
+  std::vector<UniversalPath> files;
+  Error const error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files), kDeepest);
+  return error == 0 ? UploadFileList(files, base, type) : error;
+}
+
+Error Cistern::SyncToCloud(Directory const& folder, void (*)(float)) {
+  std::vector<UniversalPath> databases, containers;
+  Directory containerFolder = folder;
+  containerFolder.SetToChild(unistring::FromASCII(sRCFolder));
+  Error error = folder.ProcessFiles(BuildPathListExtensionFunctor(databases, u"jkd12"), 1);
+  if (error == 0 && containerFolder.Exists())
+    error = containerFolder.ProcessFiles(BuildUniversalPathListFunctor(containers), kDeepest);
+  if (error == 0) error = UploadFileList(databases, folder.GetPath(), kDatabaseFolder);
+  if (error == 0) error = UploadFileList(containers, folder.GetPath(), kDatabaseFolder);
+  // Only what has been sent; what came meanwhile keeps its folder.
+  for (std::size_t i = 0; i < containers.size() && error == 0; ++i) {
+    error = containers[i].Delete();
+    for (Directory empty(containers[i]);
+         error == 0 && empty.GetPath().CountPathElements() > folder.GetPath().CountPathElements() &&
+         empty.Delete() == 0;)
+      empty.SetToParent();
+  }
+  return error;
+}
+
+}  // namespace Velmar
