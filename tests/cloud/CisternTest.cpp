@@ -144,6 +144,28 @@ TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {
   EXPECT_EQ(Cistern::GetCisternURLAndHeaders(u"a;b", address, headers), 20698);
 }
 
+TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {
+  unistring const name = unistring(80, u'東') + u".jkd12";  // as long as names can be
+  ASSERT_EQ(Put(name.c_str(), "content"), 0);
+  UniversalPath local = folder.Get("x/a");
+  local.SetName(name);
+  std::atomic<int> asked = 0;
+  WebServer meddler(
+      [&](WebRequest const& request) {
+        if (request.headers.contains("range") && asked++ == 0) {
+          EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), true), 0);
+        }
+        return cloud(request);
+      },
+      shown);
+  WebTransfer::TestWith(authority.certificate, meddler.GetPort());
+  EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), true), 0);
+  EXPECT_EQ(asked, 2);
+  std::string content;
+  EXPECT_EQ(ReadWholeFile(local, content), 0);
+  EXPECT_EQ(content, "content");
+}
+
 TEST_F(CisternTest, TagsKeepWhatIsKnownOfADatabase) {
   Cistern::DBHeaderInfo info{"id\1", 5, 2, 3, 4, "10", "20", ""}, read;
   std::string version;

@@ -3,6 +3,7 @@
 #include "cloud/CisternAccess.h"
 #include "support/Debug.h"
 #include "support/File.h"
+#include "support/Random.h"
 
 namespace Velmar {
 
@@ -38,10 +39,10 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
   ObjectStore::Object object;
   if (store->Head(key, customer, object) != 0)
     return Fail(store, "DownloadFileMultiPart", key, kErrorStoreFailed);
+  // Others may fetch the same at the same time, and the file's own name may be as long as names can be.
   UniversalPath aside = local;
-  aside.SetName(local.GetName() + unistring::FromASCII(sTempFileExtion));
+  aside.SetName(unistring::FromASCII(UUniqueID::GenerateAsHex(false) + sTempFileExtion));
   File file(aside);
-  static_cast<void>(file.Delete());  // of a download that was broken off
   Error error = file.Create();
   if (error == 0) error = file.Open(File::kPermissionWrite);
   bool const isOpen = error == 0;
