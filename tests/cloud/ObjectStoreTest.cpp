@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "../peers/TestStore.h"
 
 using namespace Velmar;
@@ -110,6 +112,45 @@ TEST_F(ObjectStoreTest, AddressesWorkOnlyAsTheyWereSigned) {
   EXPECT_EQ(fetch(false), "403");
   url.back() = url.back() == '0' ? '1' : '0';
   EXPECT_EQ(fetch(true), "403");
+}
+
+// Takes the test store's place for what is asked next.
+struct OddStoreTest : ObjectStoreTest {
+  OddStoreTest() { WebTransfer::TestWith(authority.certificate, odd.GetPort()); }
+  static std::string Date(std::time_t time) {
+    char line[64];
+    std::strftime(line, sizeof line, "Date: %a, %d %b %Y %H:%M:%S GMT\r\n", std::gmtime(&time));
+    return line;
+  }
+  std::function<WebReply(WebRequest const&)> answer;
+  WebServer odd{[this](WebRequest const& request) { return answer(request); }, shown};
+};
+
+TEST_F(OddStoreTest, OnlyWholeRepliesCount) {
+  ObjectStore::Page page;
+  std::string reply = "<?xml?>" + std::string(500, ' ') + "<Error><Code>EntityTooSmall</Code></Error>";
+  answer = [&](WebRequest const&) { return WebReply{200, reply}; };
+  EXPECT_EQ(store.Finish({"a", "1", {}, {"etag"}}), 1631);
+  EXPECT_EQ(store.GetFailure().name, "EntityTooSmall");
+  EXPECT_EQ(store.Copy("a", "b", {}), 1631);
+  for (char const* const text : {"<html>Sign in to this hotel</html>", "<ListBucketResult><Contents>"}) {
+    reply = text;
+    EXPECT_EQ(store.List("", true, {}, page), 1631);
+  }
+  reply = "more than was asked for";
+  EXPECT_EQ(Get("a", {0, 3}), "");
+}
+
+TEST_F(OddStoreTest, TheStoresTimeCounts) {
+  std::time_t now = std::time(nullptr) + 7200;
+  answer = [&](WebRequest const& request) {
+    std::tm time{};
+    strptime(request.headers.at("x-amz-date").c_str(), "%Y%m%dT%H%M%SZ", &time);
+    return WebReply{std::abs(timegm(&time) - now) < 900 ? 200 : 403, "", Date(now)};
+  };
+  EXPECT_EQ(store.Head("a", {}, object), 0);
+  now -= 7200;
+  EXPECT_EQ(store.Head("a", {}, object), 0);
 }
 
 TEST_F(ObjectStoreTest, KeysTravelOnlyEncrypted) {

@@ -133,7 +133,7 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
   std::string const secret = Header(request, kSecretHeader);
   auto const etag = [](std::string const& bytes) { return '"' + Hex(Digest(bytes, EVP_md5())) + '"'; };
   if (verb == "POST" && query.Has("uploads")) {
-    std::string const id = std::to_string(mUploads.size() + 1);
+    std::string const id = std::to_string(++mBegun);
     mUploads[id].object = {{}, Header(request, "content-type"), secret, {}};
     return {200,
             "<InitiateMultipartUploadResult><UploadId>" + id + "</UploadId></InitiateMultipartUploadResult>"};

@@ -35,4 +35,5 @@ private:
   std::mutex mMutex;
   std::map<std::string, Object> mObjects;
   std::map<std::string, Upload> mUploads;
+  int mBegun = 0;  // uploads, whose numbers are their ids
 };

@@ -14,7 +14,7 @@ Error Cistern::ForEach(std::string const& prefix, bool recursive, Visitor const&
     page = {};
     {
       Loan store(*this);
-      if (store->List(prefix, recursive, next, page) != 0)
+      if (store->List(prefix, recursive, next, page) != 0 || (!next.empty() && page.next == next))
         return Fail(store, "GetFileList", prefix, kErrorListingFailed);
     }
     for (ObjectStore::Object const& object : page.objects) {

@@ -4,6 +4,7 @@
 #include <openssl/hmac.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <ctime>
 #include <thread>
@@ -59,8 +60,11 @@ std::string Join(ObjectStore::Tags const& query) {  // in the order of names, as
   return text;
 }
 
+// Stores refuse what is signed a quarter of an hour off their own time: by how much this machine's clock is slow.
+std::atomic<std::int64_t> sClockDelay = 0;
+
 std::string Now() {  // 20260102T030405Z
-  std::time_t const now = std::time(nullptr);
+  std::time_t const now = std::time(nullptr) + sClockDelay;
   std::tm parts;
   char text[17];
   std::strftime(text, sizeof text, "%Y%m%dT%H%M%SZ", gmtime_r(&now, &parts));
@@ -112,6 +116,19 @@ std::int64_t ToSeconds(std::string const& date) {
   std::tm parts{};
   return strptime(date.c_str(), "%Y-%m-%dT%H:%M:%S", &parts) ? timegm(&parts)
                                                              : curl_getdate(date.c_str(), nullptr);
+}
+
+bool IsWhole(std::string_view xml, std::string const& element) {
+  return xml.find("</" + element + '>') != xml.npos || xml.find('<' + element + "/>") != xml.npos;
+}
+
+// Whether the store's time is another than the one that requests were signed with.
+bool SetClock(std::string const& date) {
+  constexpr std::int64_t kMostApart = 300;
+  std::int64_t const now = ToSeconds(date), delay = now - std::time(nullptr);
+  if (now <= 0 || std::abs(delay - sClockDelay) < kMostApart) return false;
+  sClockDelay = delay;
+  return true;
 }
 
 }  // namespace
@@ -166,19 +183,21 @@ std::string ObjectStore::Presign(std::string const& key, int seconds, Key const&
          Join(query) + "&X-Amz-Signature=" + signature;
 }
 
-Error ObjectStore::Perform(Request const& request, std::string* reply) {
+Error ObjectStore::Perform(Request const& request, std::string* reply, char const* element) {
   Error error;
+  std::string body;
   // Over plain HTTP a customer's key would travel in the clear.
   bool const hasSecret = std::any_of(request.headers.begin(), request.headers.end(),
                                      [](auto const& h) { return h.first.ends_with("customer-key"); });
   if (hasSecret && !mAccess.useHttps) return Error(-1);
-  for (int attempt = 0; !Attempt(request, error, reply) && attempt + 1 < kAttempts; ++attempt) {
+  for (int attempt = 0; !Attempt(request, error, body, element) && attempt + 1 < kAttempts; ++attempt) {
     std::this_thread::sleep_for(std::chrono::milliseconds(25 << attempt));
   }
+  if (reply) *reply = std::move(body);
   return error;
 }
 
-bool ObjectStore::Attempt(Request const& request, Error& error, std::string* reply) {
+bool ObjectStore::Attempt(Request const& request, Error& error, std::string& reply, char const* element) {
   std::string const time = Now();
   Tags headers{{"host", GetHost()}, {"x-amz-content-sha256", std::string(kUnsigned)}, {"x-amz-date", time}};
   if (!mAccess.sessionToken.empty()) headers["x-amz-security-token"] = mAccess.sessionToken;
@@ -208,15 +227,14 @@ bool ObjectStore::Attempt(Request const& request, Error& error, std::string* rep
   std::string const query = Join(request.query);
   error = mWeb.Perform(request.verb, (mAccess.useHttps ? "https://" : "http://") + GetHost() + '/' +
                                          Encode(request.key, "/") + (query.empty() ? "" : '?' + query));
-  std::string const& body = request.receive ? refusal : mWeb.GetBody();
-  // Some requests begin with 200 long before they fail.
-  bool const isRefused = error != 0 || (!request.receive && body.substr(0, 200).find("<Error>") != body.npos);
-  if (reply) *reply = body;
-  if (!isRefused) return true;
+  reply = request.receive ? refusal : mWeb.GetBody();
+  // Some requests begin with 200 long before they fail, and a reply may be another's or lack its end.
+  if (error == 0 && (!element || IsWhole(reply, element))) return true;
   if (error == 0) error = Error(1631);
-  mFailure = {Value(body, "Code"), Value(body, "Message")};
+  mFailure = {Value(reply, "Code"), Value(reply, "Message")};
   long const status = mWeb.GetStatus();
-  return hasBegun || (status != 0 && status < 500 && status != 429 && mFailure.name != "InternalError" &&
+  if (status == 403 && SetClock(mWeb.GetHeader("Date"))) return false;
+  return hasBegun || (status >= 300 && status < 500 && status != 429 && mFailure.name != "InternalError" &&
                       mFailure.name != "SlowDown");
 }
 
@@ -226,7 +244,9 @@ Error ObjectStore::Head(std::string const& key, Key const& secret, Object& objec
     if (mWeb.GetStatus() == 404) mFailure.name = "NoSuchKey";  // a HEAD has no body that could say it
     return error;
   }
-  object = {key, mWeb.GetHeader("ETag"), std::strtoull(mWeb.GetHeader("Content-Length").c_str(), nullptr, 10),
+  std::string const size = mWeb.GetHeader("Content-Length");
+  if (size.empty()) return Error(1631);  // it would look like an empty object
+  object = {key, mWeb.GetHeader("ETag"), std::strtoull(size.c_str(), nullptr, 10),
             ToSeconds(mWeb.GetHeader("Last-Modified"))};
   return error;
 }
@@ -236,7 +256,12 @@ Error ObjectStore::Get(std::string const& key, Range range, std::string const& v
   Tags headers = HeadersOf(secret);
   headers["range"] = ToText(range);
   if (!version.empty()) headers["if-match"] = version;
-  return Perform({"GET", key, {}, headers, {}, std::move(receive)});
+  std::uint64_t left = range.last + 1 - range.first;
+  return Perform({"GET", key, {}, headers, {}, [&](std::string_view bytes) {
+                    if (bytes.size() > left) return false;  // more than was asked for
+                    left -= bytes.size();
+                    return receive(bytes);
+                  }});
 }
 
 Error ObjectStore::Delete(std::string const& key) { return Perform({"DELETE", key}); }
@@ -245,7 +270,7 @@ Error ObjectStore::Copy(std::string const& from, std::string const& to, Key cons
   Tags headers = HeadersOf(secret);
   headers.merge(HeadersOf(secret, "x-amz-copy-source-"));
   headers["x-amz-copy-source"] = CopySource(from);
-  return Perform({"PUT", to, {}, headers});
+  return Perform({"PUT", to, {}, headers}, nullptr, "CopyObjectResult");
 }
 
 Error ObjectStore::List(std::string const& prefix, bool whole, std::string const& next, Page& page) {
@@ -253,7 +278,7 @@ Error ObjectStore::List(std::string const& prefix, bool whole, std::string const
   if (!whole) query["delimiter"] = "/";
   if (!next.empty()) query["continuation-token"] = next;
   std::string xml;
-  Error const error = Perform({"GET", "", query}, &xml);
+  Error const error = Perform({"GET", "", query}, &xml, "ListBucketResult");
   if (error != 0) return error;
   for (std::size_t at = 0;;) {
     std::string_view const entry = Element(xml, "Contents", at);
@@ -268,7 +293,7 @@ Error ObjectStore::List(std::string const& prefix, bool whole, std::string const
 
 Error ObjectStore::GetTags(std::string const& key, Tags& tags) {
   std::string xml;
-  Error const error = Perform({"GET", key, {{"tagging", ""}}}, &xml);
+  Error const error = Perform({"GET", key, {{"tagging", ""}}}, &xml, "Tagging");
   for (std::size_t at = 0; error == 0;) {
     std::string_view const tag = Element(xml, "Tag", at);
     if (at == xml.npos) break;
@@ -290,7 +315,8 @@ Error ObjectStore::Begin(std::string const& key, std::string const& type, Key co
   Tags headers = HeadersOf(secret);
   if (!type.empty()) headers["content-type"] = type;
   std::string xml;
-  Error const error = Perform({"POST", key, {{"uploads", ""}}, headers}, &xml);
+  Error const error =
+      Perform({"POST", key, {{"uploads", ""}}, headers}, &xml, "InitiateMultipartUploadResult");
   upload = {key, Value(xml, "UploadId"), secret, {}};
   return error == 0 && upload.id.empty() ? Error(1631) : error;
 }
@@ -317,7 +343,7 @@ Error ObjectStore::SendCopy(Upload& upload, std::string const& from, Range range
                upload.key,
                {{"partNumber", std::to_string(upload.etags.size() + 1)}, {"uploadId", upload.id}},
                headers},
-              &xml);
+              &xml, "CopyPartResult");
   if (error == 0) upload.etags.push_back(Value(xml, "ETag"));
   return error;
 }
@@ -329,7 +355,8 @@ Error ObjectStore::Finish(Upload const& upload) {
            "</ETag></Part>";
   }
   xml += "</CompleteMultipartUpload>";
-  return Perform({"POST", upload.key, {{"uploadId", upload.id}}, {{"content-type", "application/xml"}}, xml});
+  return Perform({"POST", upload.key, {{"uploadId", upload.id}}, {{"content-type", "application/xml"}}, xml},
+                 nullptr, "CompleteMultipartUploadResult");
 }
 
 }  // namespace Velmar

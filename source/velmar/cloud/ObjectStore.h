@@ -78,8 +78,10 @@ private:
     std::string_view body = {};
     Receiver receive = {};
   };
-  Error Perform(Request const& request, std::string* reply = nullptr);
-  bool Attempt(Request const& request, Error& error, std::string* reply);  // false to try again
+  // A reply in XML has an element by which it is known, and is whole.
+  Error Perform(Request const& request, std::string* reply = nullptr, char const* element = nullptr);
+  bool Attempt(Request const& request, Error& error, std::string& reply,
+               char const* element);  // false to try again
   std::string GetHost() const;
   std::string Sign(std::string const& verb, std::string const& key, Tags const& query, Tags const& headers,
                    std::string const& time) const;
