@@ -155,6 +155,9 @@ TEST(RestClientTest, SendsWhatItIsAsked) {
   EXPECT_EQ(client->callApi(u"/form", u"POST", {}, nullptr, {}, {}, {{u"b", file}}, u"").error, -1);
   status = 404;
   EXPECT_EQ(organizations.getOrganizationById(u"1")->errcodeIsSet(), false);
+  status = 200;
+  reply = R"({"errcode":"ok","data":)" + std::string(3000000, '[');  // too deep for anybody's stack
+  EXPECT_EQ(organizations.getOrganizationById(u"1")->errcodeIsSet(), false);
   Velmar::WebTransfer::TestWith({});
 }
 

@@ -10,6 +10,23 @@ namespace io::swagger::client::api {
 
 namespace {
 
+// Whoever reads a reply calls himself for each level.
+bool IsTooDeep(std::string_view json) {
+  constexpr int kDeepest = 1000;
+  bool isText = false;
+  int depth = 0;
+  for (std::size_t i = 0; i < json.size() && depth <= kDeepest; ++i) {
+    char const c = json[i];
+    if (isText && c == '\\')
+      ++i;
+    else if (c == '"')
+      isText = !isText;
+    else if (!isText)
+      depth += c == '[' || c == '{' ? 1 : c == ']' || c == '}' ? -1 : 0;
+  }
+  return depth > kDeepest;
+}
+
 void AddQuery(std::string& url, std::string const& name, std::string value) {
   url += url.find('?') == url.npos ? '?' : '&';
   url += name + '=' + unistring::FromUTF8(value).ConvertToUTF8URL();
@@ -68,6 +85,8 @@ HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, 
   for (auto const& [name, value] : headerParams) web.AddHeader(name, value);
   web.AddHeader("Authorization", "Bearer " + token);
   if (postBody || verb == "POST") web.SetBody(text);
+  web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // a minute of silence is none of its answers
+  web.Set(CURLOPT_LOW_SPEED_TIME, 60L);
   Velmar::Error const error = web.Perform(verb, url);
   if (error != 0) std::printf("%s not completed\n", verb.c_str());
   return {web.GetReplyHeaders(), unistring::FromUTF8(web.GetBody()), error};
@@ -133,6 +152,7 @@ void Operation::Call(model::ModelBase& result) {
                                                  mQuery, mBody, mHeaders, {}, {}, {});
   if (response.error != 0) return;
   std::string const text = response.body.ToUTF8();
+  if (IsTooDeep(text)) return;
   rapidjson::Document document;
   document.Parse(text.data(), text.size());
   result.fromJson(document);
