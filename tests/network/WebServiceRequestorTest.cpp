@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <fstream>
 
 #include "../peers/WebPeers.h"
@@ -91,6 +92,7 @@ TEST_F(WebServiceRequestorTest, AConversationKeepsItsCookies) {
     EXPECT_NE(Get("X-Cookie").find("Kept=1"), std::string::npos);
     EXPECT_NE(Get("X-Cookie").find("mine=2"), std::string::npos);
   }
+  EXPECT_EQ(requestor.SetCookie("mine=3\r\nX-More: 1"), kErrorTransferFailed);
   Requestor copy = requestor;
   EXPECT_EQ(Send(copy, Requestor::kGet, "/"), 0);
   EXPECT_EQ(Get("X-Cookie"), "");
@@ -148,6 +150,14 @@ TEST_F(WebServiceRequestorTest, KnowsItsServer) {
   WebTransfer::TestWith({});
   Requestor other = requestor;
   EXPECT_EQ(Send(other, Requestor::kGet, "/"), kErrorUntrusted);
+}
+
+TEST_F(WebServiceRequestorTest, WhatIsForThisMachineStaysOnIt) {
+  ::setenv("http_proxy", "127.0.0.1:1", 1);
+  EXPECT_EQ(Send(requestor, Requestor::kGet, "/"), 0);
+  requestor.SetHost("elsewhere.test", 0);
+  EXPECT_EQ(Send(requestor, Requestor::kGet, "/"), kErrorTransferFailed);
+  ::unsetenv("http_proxy");
 }
 
 TEST(HTTPHeaderTest, ListsFoldCase) {

@@ -101,6 +101,8 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
   if (!mConversation->proxy.empty()) {
     web.Set(CURLOPT_PROXY, mConversation->proxy.c_str());
     web.Set(CURLOPT_PROXYPORT, long{mConversation->proxyPort});
+  } else if (mHostName == kLoopbackAddr || mHostName == kLocalHost) {
+    web.Set(CURLOPT_PROXY, "");  // what stays on this machine goes to none that the environment names
   }
   if (request.connectTimeout != kNoTimeout) web.Set(CURLOPT_CONNECTTIMEOUT, long{request.connectTimeout});
   if (request.timeout != kNoTimeout) web.Set(CURLOPT_TIMEOUT, long{request.timeout});
@@ -214,6 +216,7 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
 
 Error WebServiceRequestor::SetCookie(std::string const& cookies) {
   if (!Begin()) return kErrorBadReply;
+  if (cookies.find_first_of("\r\n") != cookies.npos) return kErrorTransferFailed;  // it could add headers
   mConversation->cookies = cookies;
   return 0;
 }
