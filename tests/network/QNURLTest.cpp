@@ -125,6 +125,25 @@ TEST_F(QNURLTest, OptionsSayWhatIsSent) {
   EXPECT_EQ(last.verb + last.target + last.body, "POST/ax=1");
 }
 
+TEST_F(QNURLTest, HostsHaveNamesInOtherScripts) {
+  WebTransfer::TestWith({}, server.GetPort());
+  for (auto const& [url, host] : {std::pair{u"http://bücher.example/ä", "xn--bcher-kva.example"},
+                                  {u"http://a:пример@пример.рф:80?q", "xn--e1afmkfd.xn--p1ai"},
+                                  {u"http://東京.jp", "xn--1lqs71d.jp"}}) {
+    QNURLRequest request(unistring(url), 10, true);
+    EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), 0);
+    EXPECT_EQ(last.headers["host"], host);
+  }
+  WebTransfer::TestWith({});
+}
+
+TEST_F(QNURLTest, ValuesAddNoLines) {
+  for (char const* const option : {"-H \"X-A: b", "-A \"b", "-b \"a=b", "-e \"b", "-r \"0-1", "-X \"GET"}) {
+    EXPECT_EQ(Fetch(option + std::string("\r\nX-More: 1\"")), 0);
+    EXPECT_FALSE(last.headers.contains("x-more")) << option;
+  }
+}
+
 TEST_F(QNURLTest, FormsHaveFilesAndTexts) {
   UniversalPath const one = folder.Get("one.txt"), two = folder.Get("two");
   ASSERT_EQ(ReplaceWholeFile(one, "first"), 0);

@@ -30,8 +30,11 @@ Number Read(std::string_view text, std::string_view* rest = nullptr) {
   return error == std::errc() ? number : 0;
 }
 
+// What goes to the server as a line, or within one, ends with that: the rest could add headers or commands.
+std::string LineOf(std::string const& text) { return text.substr(0, text.find_first_of("\r\n")); }
+
 void Append(Options::List& list, std::string const& text) {
-  if (curl_slist* const longer = curl_slist_append(list.get(), text.c_str()); longer && !list)
+  if (curl_slist* const longer = curl_slist_append(list.get(), LineOf(text).c_str()); longer && !list)
     list.reset(longer);
 }
 
@@ -56,7 +59,7 @@ void Value(QNURLRequest&, Options& to, bool, std::string const&) {
 }
 template <CURLoption kOption>
 void String(QNURLRequest&, Options& to, bool, std::string const& text) {
-  to.texts[kOption] = text;
+  to.texts[kOption] = LineOf(text);
 }
 template <CURLoption kOption>
 void Add(QNURLRequest&, Options& to, bool, std::string const& text) {
@@ -119,7 +122,7 @@ void TakeReferer(QNURLRequest&, Options& to, bool, std::string const& text) {
   constexpr std::string_view kAuto = ";auto";
   bool const isAuto = text.ends_with(kAuto);
   to.numbers[CURLOPT_AUTOREFERER] = isAuto;
-  to.texts[CURLOPT_REFERER] = text.substr(0, text.size() - (isAuto ? kAuto.size() : 0));
+  to.texts[CURLOPT_REFERER] = LineOf(text.substr(0, text.size() - (isAuto ? kAuto.size() : 0)));
 }
 
 void TakeCommand(QNURLRequest&, Options& to, bool,
@@ -214,7 +217,7 @@ auto QNURLRequest::TransferOptions::Find(std::string_view name) -> Option const*
          to.texts.erase(CURLOPT_COOKIE);
          to.cookieFile.clear();
          if (cookie.find('=') != cookie.npos)
-           to.texts[CURLOPT_COOKIE] = cookie;
+           to.texts[CURLOPT_COOKIE] = LineOf(cookie);
          else
            to.cookieFile = request.MapCURLOptionFile(kRead, to.encoding, cookie, nullptr);
        }},

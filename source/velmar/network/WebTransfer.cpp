@@ -2,6 +2,7 @@
 
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
+#include <unicode/uidna.h>
 
 #include <algorithm>
 #include <cstring>
@@ -32,6 +33,27 @@ CURL* MakeHandle() {
 
 bool Same(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+// With a host's name in other scripts, encoded or not, as name servers know it. libcurl does that only where the process
+// has a locale in UTF-8.
+std::string WithKnownHost(std::string const& url) {
+  std::string const host = GetHostOfURL(url);
+  unistring decoded;
+  if (!decoded.ConvertFromUTF8URL(host)) return url;
+  std::string const name = decoded.ToUTF8();
+  if (std::all_of(name.begin(), name.end(), [](char c) { return c >= 0; })) return url;
+  UErrorCode failure = U_ZERO_ERROR;
+  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+  std::unique_ptr<UIDNA, decltype(&uidna_close)> const rules(
+      uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &failure), &uidna_close);
+  char known[256];
+  int const size = uidna_nameToASCII_UTF8(rules.get(), name.data(), static_cast<int>(name.size()), known,
+                                          sizeof known, &info, &failure);
+  if (U_FAILURE(failure) || info.errors != 0) return url;  // libcurl says what is wrong with it
+  std::size_t const begin = url.find("://") + 3;           // behind users and their passwords
+  return std::string(url).replace(url.rfind(host, url.find_first_of("/?#", begin)), host.size(), known,
+                                  static_cast<std::size_t>(size));
 }
 
 }  // namespace
@@ -87,6 +109,7 @@ void WebTransfer::Begin() {
   if (!mHandle) return;
   curl_easy_reset(mHandle);  // connections, sessions and cookies stay
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_TCP_KEEPALIVE, 1L);             // else a peer that has gone is waited for without end
   Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's are not the server's
   Set(CURLOPT_HEADERFUNCTION, &WebTransfer::ReceiveHeader);
   Set(CURLOPT_HEADERDATA, this);
@@ -113,7 +136,7 @@ Error WebTransfer::Run(std::string const& url) {
   mReplyHeaders.clear();
   mStatus = 0;
   if (!mHandle) return kErrorBadReply;
-  Set(CURLOPT_URL, url.c_str());
+  Set(CURLOPT_URL, WithKnownHost(url).c_str());
   // Peers are always checked, whatever options said.
   Set(CURLOPT_SSL_VERIFYPEER, 1L);
   Set(CURLOPT_SSL_VERIFYHOST, 2L);
