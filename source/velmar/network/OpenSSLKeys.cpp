@@ -222,10 +222,8 @@ int OpenSSL::VerifyWithKeyString(std::string const& data, std::string const& pub
     return kErrorMissing;
   }
   KeyPtr const key = ReadPublicKey(publicKey);
-  if (!key) {
-    DebugPrint(57) << "OpenSSL::VerifyWithKeyString(): failed to read public key. The public key string is: "
-                   << publicKey;
-  }
+  // Not the text: it may be the private key.
+  if (!key) DebugPrint(57) << "OpenSSL::VerifyWithKeyString(): failed to read public key.";
   return VerifyWith(key, data, signature);
 }
 
