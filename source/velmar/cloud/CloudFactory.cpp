@@ -14,9 +14,8 @@
 #include <optional>
 #include <vector>
 
-#include "WebServiceRequestor.h"
+#include "cloud/CloudService.h"
 #include "cloud/Hosts.h"
-#include "cloud/Replies.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Digest.h"
@@ -106,7 +105,7 @@ Error LoadServices() {
         ApplicationInfo::GetApplicationType() == ApplicationInfo::kServer ? 30 : 10;
     reply.clear();
     return requestor.SendRequest(WebServiceRequestor::kGet, name, headers, reply, patience, {},
-                                 WebServiceRequestor::kNoTimeout);
+                                 kCloudPatience);
   };
   // That of this build, or else the one for all builds of the version.
   Error error = get(path + '_' + std::to_string(ApplicationInfo::GetVelmarBuildNumber()) + end);

@@ -25,10 +25,9 @@ CloudAnswer AskCloudService(CloudQuestion const& question) {
     headers.emplace_back(HTTPHeader::kContentType, HTTPHeader::kApplicationJson);
   if (question.hasBearer) headers.emplace_back(HTTPHeader::kAuthorization, "Bearer " + question.bearer);
   std::string reply;
-  Error const error =
-      requestor.SendRequest(question.method, isIdentity ? question.path : service.suburl + question.path,
-                            headers, body.data(), body.size(), replyHeaders, reply,
-                            CloudFactory::sWebServiceTimeoutSecs, {}, WebServiceRequestor::kNoTimeout);
+  Error const error = requestor.SendRequest(
+      question.method, isIdentity ? question.path : service.suburl + question.path, headers, body.data(),
+      body.size(), replyHeaders, reply, CloudFactory::sWebServiceTimeoutSecs, {}, kCloudPatience);
   SecureClear(body);
   if (error != 0) return {error};
   Json::Value const read = ReadJson(reply);

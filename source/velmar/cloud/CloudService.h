@@ -17,6 +17,9 @@ struct CloudQuestion {
   bool hasBearer = false;
   std::string service = {};
 };
+// Seconds for all of a question. Others wait for the same answer, and a service that takes it in silence must not stop
+// them for ever.
+inline constexpr std::uint32_t kCloudPatience = 60;
 struct CloudAnswer {
   Error error;  // of the endpoint map or of the request
   std::string errorCode = {};

@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <sstream>
 
-#include "WebServiceRequestor.h"
+#include "cloud/CloudService.h"
 #include "cloud/Hosts.h"
-#include "cloud/Replies.h"
 
 namespace Velmar {
 
@@ -84,7 +83,7 @@ Error Keystile::GetProfileFromCookie(std::string const& cookies, std::string con
   std::string text;
   Error const error = requestor.SendRequest(
       WebServiceRequestor::kPost, path, {HTTPHeader(HTTPHeader::kContentType, HTTPHeader::kApplicationJson)},
-      nullptr, 0, replyHeaders, text, 30, {}, WebServiceRequestor::kNoTimeout);
+      nullptr, 0, replyHeaders, text, 30, {}, kCloudPatience);
   if (error != 0) return error;
 
   Json::Value const reply = ReadJson(text);
