@@ -247,6 +247,29 @@ TEST_F(CisternTest, FoldersAreListedMovedAndRemoved) {
   EXPECT_EQ(List(Cistern::kContainerFolder), "Map/in/known New/in/known RC/other ");
 }
 
+TEST_F(CisternTest, AFolderMovesIntoItself) {
+  ASSERT_EQ(Put(u"F/a.jkd12", "outer"), 0);
+  ASSERT_EQ(Put(u"F/b/a.jkd12", "inner"), 0);
+  auto const move = [&](char16_t const* from, char16_t const* to) {
+    EXPECT_EQ(
+        drive->MoveFolder(Path(from), Path(to), {}, true, Cistern::kDatabaseFolder, Cistern::kDatabaseFolder),
+        0);
+    std::string contents;
+    for (char16_t const* const path : {u"F/a.jkd12", u"F/b/a.jkd12", u"F/b/b/a.jkd12"}) {
+      std::uint64_t size = 0;
+      std::string content;
+      if (drive->DownloadFilePart(folder.Get("x"), Path(path), Cistern::kDatabaseFolder, 0, 9, size, {},
+                                  content, 0) == 0)
+        contents += content + ' ';
+    }
+    return contents;
+  };
+  EXPECT_EQ(move(u"F", u"F/b"), "outer inner ");
+  EXPECT_EQ(List(Cistern::kDatabaseFolder), "F/b/a.jkd12 F/b/b/a.jkd12 ");
+  EXPECT_EQ(move(u"F/b", u"F"), "outer inner ");
+  EXPECT_EQ(List(Cistern::kDatabaseFolder), "F/a.jkd12 F/b/a.jkd12 ");
+}
+
 TEST_F(CisternTest, AFolderIsSynchronised) {
   Save("DB/a.jkd12", "a");
   Save("DB/b.txt", "b");

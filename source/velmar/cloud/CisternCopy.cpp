@@ -75,6 +75,10 @@ Error Cistern::CopyObjects(UniversalPath const& source, UniversalPath const& tar
     if (sourceType != kDatabaseFolder || object.key.ends_with(".jkd12")) objects.push_back(object);
     return Error();
   });
+  // Where one folder lies in the other, a copy may take the place of an object that is still to be copied: that comes first.
+  std::stable_sort(objects.begin(), objects.end(), [&](Found const& a, Found const& b) {
+    return to.size() > from.size() ? a.key.size() > b.key.size() : a.key.size() < b.key.size();
+  });
   std::set<std::string> written, copied;
   for (std::size_t i = 0; i < objects.size() && error == 0; ++i) {
     std::string const relative = objects[i].key.substr(from.size());
