@@ -67,7 +67,9 @@ void TextDataReceiver::ConnectionReset() {
 }
 
 void TextDataReceiver::ConnectionDidReceiveData(QNURLConnection*, void* data, std::size_t size) {
-  if (mData.Append(data, size) != 0) throw std::bad_alloc();  // which ends the transfer
+  constexpr std::uint64_t kLongest = 1 << 30;  // a few bytes can unpack to any number
+  if (mData.GetSize() + size > kLongest || mData.Append(data, size) != 0)
+    throw std::bad_alloc();  // which ends the transfer
 }
 
 Error TextDataReceiver::GetText(Text& text, bool forceText) {

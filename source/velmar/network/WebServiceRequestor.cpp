@@ -25,6 +25,12 @@ int Tell(void* progress, curl_off_t toGet, curl_off_t got, curl_off_t toSend, cu
               static_cast<double>(sent));
 }
 
+auto KeepIn(std::string& reply) {
+  return [&](std::string_view piece) {
+    return reply.size() + piece.size() <= WebTransfer::kLongestReply && !reply.append(piece).empty();
+  };
+}
+
 }  // namespace
 
 char const* const WebServiceRequestor::sRequestMethodStrings[] = {"UNKNOWN", "GET",    "PUT",
@@ -144,10 +150,7 @@ Error WebServiceRequestor::SendRequest(RequestMethod method, std::string const& 
     web.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(bodyLength));
     web.Set(CURLOPT_POSTFIELDS, body ? static_cast<char const*>(body) : "");
   }
-  web.SetReceiver([&](std::string_view piece) {
-    replyBody += piece;
-    return true;
-  });
+  web.SetReceiver(KeepIn(replyBody));
   return Send({"SendRequest", method, path, connectTimeout, timeout, std::move(progress)}, headers,
               replyHeaders);
 }
@@ -175,10 +178,7 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
     web.Set(CURLOPT_POST, 1L);
     web.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(size));
   }
-  web.SetReceiver([&](std::string_view piece) {
-    replyBody += piece;
-    return true;
-  });
+  web.SetReceiver(KeepIn(replyBody));
   Request request{"SendFile", method == kPost ? kPost : kPut, path, connectTimeout, timeout, {}};
   if (progress) {
     request.progress = [=](double, double, double, double sent) {

@@ -250,6 +250,7 @@ std::size_t WebTransfer::Receive(char* bytes, std::size_t, std::size_t count, vo
   auto& self = *static_cast<WebTransfer*>(transfer);
   try {
     if (self.mReceive) return self.mReceive({bytes, count}) ? count : 0;
+    if (self.mBody.size() + count > kLongestReply) return 0;
     self.mBody.append(bytes, count);
     return count;
   } catch (std::bad_alloc const&) {  // it can't go through libcurl

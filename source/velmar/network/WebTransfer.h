@@ -22,6 +22,9 @@ class QNCertVerifyCallBackInfo;
 // its results become errors. Requests to one server share its connection, sessions and cookies. For one thread at a time.
 class WebTransfer {
 public:
+  // Replies that are kept in memory end there: a server may never stop. Files have no such end.
+  static constexpr std::size_t kLongestReply = 256 << 20;
+
   WebTransfer();
   ~WebTransfer();
   WebTransfer(WebTransfer const&) = delete;
