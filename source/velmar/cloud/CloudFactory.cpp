@@ -31,7 +31,9 @@ using Version = std::array<int, 4>;
 std::map<std::string, CloudFactory::ServiceURI> sServices;  // complete once sIsLoaded is set
 std::string sChecksum;
 std::atomic<bool> sIsLoaded = false;
-std::mutex sMutex;  // of both, until then; taken before sConfigMutex
+std::mutex sMutex;                    // of both, until then; taken before sConfigMutex
+std::atomic<unsigned> sFailures = 0;  // to load them
+Error sFailure;                       // the last one; guarded by sMutex
 
 std::string sEnvironment;
 bool sHasLooked = false;  // for the file with its name
@@ -39,6 +41,8 @@ std::mutex sConfigMutex;
 
 std::map<unistring, bool> sDomains;
 std::mutex sDomainMutex;  // held while the name server is asked, so that others don't ask it the same
+std::atomic<unsigned> sSilences = 0;  // of name servers, the last one when they were asked for this domain
+unistring sSilentDomain;
 std::uint16_t sNameServerPort = 0;
 
 std::atomic<bool> sIsCloud20 = false;
@@ -84,10 +88,7 @@ Error ReadServices(Json::Value const& list) {
   return 0;
 }
 
-Error LoadServices() {
-  if (sIsLoaded) return 0;
-  std::lock_guard const lock(sMutex);
-  if (sIsLoaded) return 0;
+Error FetchServices() {
   sChecksum.clear();
   std::string const environment = CloudFactory::GetEnvironmentName();
   WebServiceRequestor requestor;
@@ -119,6 +120,18 @@ Error LoadServices() {
   sChecksum = checksum.ToUTF8();
   sIsLoaded = true;
   return 0;
+}
+
+// Whoever has waited for others takes what they got, also when it is an error: they may have waited long for it.
+Error LoadServices() {
+  if (sIsLoaded) return 0;
+  unsigned const failures = sFailures;
+  std::lock_guard const lock(sMutex);
+  if (sIsLoaded) return 0;
+  if (sFailures != failures) return sFailure;
+  Error const error = FetchServices();
+  if (error != 0) sFailure = error, ++sFailures;
+  return error;
 }
 
 Error GetPage(std::string const& service, std::string& url) {
@@ -248,10 +261,15 @@ bool CloudFactory::IsCloud2HostName(unistring const& host) {
 }
 
 bool CloudFactory::IsDomainForCloud20(unistring const& domain) {
+  unsigned const silences = sSilences;
   std::lock_guard const lock(sDomainMutex);
   if (auto const known = sDomains.find(domain); known != sDomains.end()) return known->second;
+  if (sSilences != silences && domain == sSilentDomain) return false;  // others have just waited in vain
   std::optional<bool> const answer = AskForMarker(domain.ToUTF8());
-  if (answer) sDomains[domain] = *answer;
+  if (answer)
+    sDomains[domain] = *answer;
+  else
+    sSilentDomain = domain, ++sSilences;
   return answer.value_or(false);
 }
 

@@ -6,6 +6,7 @@
 
 #include "CloudFactory.h"
 #include "CloudServices.h"
+#include "ZORO.h"
 #include "support/Clock.h"
 
 namespace Velmar {
@@ -15,9 +16,11 @@ namespace {
 using io::swagger::client::api::OrganizationApi;
 
 constexpr std::uint32_t kSecondsKept = 600;
+constexpr std::uint32_t kSecondsWithout = 30;  // formulas ask for each record, also where nobody answers
 struct Known {
   Tick since;
   unistring name;
+  std::uint32_t seconds;
 };
 std::mutex sMutex;
 std::map<unistring, Known> sNames;  // by ids of all kinds
@@ -27,20 +30,25 @@ unistring Fetch(unistring const& id, std::function<unistring(OrganizationApi&)> 
   {
     std::lock_guard const lock(sMutex);
     auto const found = sNames.find(id);
-    if (found != sNames.end() && found->second.since.DiffCurrentSecs() < kSecondsKept)
+    if (found != sNames.end() && found->second.since.DiffCurrentSecs() < found->second.seconds)
       return found->second.name;
     if (found != sNames.end()) sNames.erase(found);
   }
+  if (ZORO::GetInstance().GetToken(false).empty())
+    return id;  // nobody is signed in: the service wouldn't answer
   CloudFactory::ServiceURI service;
-  if (CloudFactory::GetURL(CloudFactory::sBackOfficeName, service) != 0) return id;
-  auto const settings = std::make_shared<io::swagger::client::api::ApiConfiguration>();
-  settings->setBaseUrl(unistring::FromUTF8(service.host));
-  OrganizationApi organizations(std::make_shared<io::swagger::client::api::ApiClient>(settings));
-  unistring const name = ask(organizations);
-  if (name.empty()) return id;
+  unistring name;
+  if (CloudFactory::GetURL(CloudFactory::sBackOfficeName, service) == 0) {
+    auto const settings = std::make_shared<io::swagger::client::api::ApiConfiguration>();
+    settings->setBaseUrl(unistring::FromUTF8(service.host));
+    OrganizationApi organizations(std::make_shared<io::swagger::client::api::ApiClient>(settings));
+    name = ask(organizations);
+  }
+  Known const found{Tick::CurrentTick(), name.empty() ? id : name,
+                    name.empty() ? kSecondsWithout : kSecondsKept};
   std::lock_guard const lock(sMutex);
-  sNames.try_emplace(id, Known{Tick::CurrentTick(), name});
-  return name;
+  sNames.try_emplace(id, found);
+  return found.name;
 }
 
 }  // namespace
