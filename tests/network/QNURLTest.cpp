@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "../peers/WebPeers.h"
@@ -158,6 +159,20 @@ TEST_F(QNURLTest, FormsHaveFilesAndTexts) {
         "filename=\"shown\"\r\nContent-Type: a/b\r\n\r\nfirst\r\n", "filename=\"two\"\r\n"}) {
     EXPECT_NE(last.body.find(part), last.body.npos) << part << "\nis not in\n" << last.body;
   }
+}
+
+TEST_F(QNURLTest, AFileThatIsCutEndsItsUpload) {
+  struct Cutter : IQNURLConnectionDelegate {
+    void ConnectionReceiveDataProgress(QNURLConnection*, double, double) override {
+      std::filesystem::resize_file(file, 1);
+    }
+    std::string file;
+  } cutter;
+  cutter.file = folder.Get("file").StdioPath();
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("file"), std::string(9000000, 'a')), 0);
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 10, true);
+  request.SetCURLOptions("--max-time 20 --expect100-timeout 0.01 -T " + cutter.file);
+  EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &cutter, true), kErrorCancelled);
 }
 
 TEST_F(QNURLTest, EndsAreToldOnce) {

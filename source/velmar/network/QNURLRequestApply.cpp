@@ -39,8 +39,12 @@ curl_mime* MakeForm(CURL* handle, std::vector<Options::FormPart> const& form) {
   return mime;
 }
 
-std::size_t ReadUpload(char* to, std::size_t size, std::size_t count, void* file) {
-  return std::fread(to, size, count, static_cast<std::FILE*>(file));
+// The server waits for all that was announced, also when somebody has cut the file.
+std::size_t ReadUpload(char* to, std::size_t size, std::size_t count, void* from) {
+  auto const& options = *static_cast<Options const*>(from);
+  std::FILE* const file = options.uploadFile.get();
+  std::size_t const read = std::fread(to, size, count, file);
+  return read == 0 && ftello(file) < options.uploadSize ? std::size_t{CURL_READFUNC_ABORT} : read;
 }
 
 int SeekUpload(void* file, curl_off_t offset, int origin) {
@@ -172,11 +176,12 @@ void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
   }
   if (std::FILE* const file = options.uploadFile.get()) {
     fseeko(file, 0, SEEK_END);
-    set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(ftello(file)));
+    options.uploadSize = ftello(file);
+    set(CURLOPT_INFILESIZE_LARGE, options.uploadSize);
     std::rewind(file);
     set(CURLOPT_UPLOAD, 1L);
     set(CURLOPT_READFUNCTION, &ReadUpload);
-    set(CURLOPT_READDATA, file);
+    set(CURLOPT_READDATA, &options);
     set(CURLOPT_SEEKFUNCTION, &SeekUpload);
     set(CURLOPT_SEEKDATA, file);
   }

@@ -49,6 +49,7 @@ struct QNURLRequest::TransferOptions {
   std::string outputName, cookieFile;
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
+  curl_off_t uploadSize = 0;
   std::unique_ptr<curl_mime, CurlFreer<curl_mime, &curl_mime_free>> mime;  // while it runs
 };
 
