@@ -161,6 +161,11 @@ TEST_F(QNURLTest, FormsHaveFilesAndTexts) {
   }
 }
 
+TEST_F(QNURLTest, RedirectionsEnd) {
+  headers = "Location: /302\r\n";
+  EXPECT_EQ(Fetch("-L --max-time 20", "/302"), kErrorTransferFailed);
+}
+
 TEST_F(QNURLTest, AFileThatIsCutEndsItsUpload) {
   struct Cutter : IQNURLConnectionDelegate {
     void ConnectionReceiveDataProgress(QNURLConnection*, double, double) override {

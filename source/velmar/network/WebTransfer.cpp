@@ -109,6 +109,7 @@ void WebTransfer::Begin() {
   if (!mHandle) return;
   curl_easy_reset(mHandle);  // connections, sessions and cookies stay
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_MAXREDIRS, 50L);                // libcurl follows them without end
   Set(CURLOPT_TCP_KEEPALIVE, 1L);             // else a peer that has gone is waited for without end
   Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's are not the server's
   Set(CURLOPT_HEADERFUNCTION, &WebTransfer::ReceiveHeader);
