@@ -61,8 +61,11 @@ TEST_F(ObjectStoreTest, CopiesStayInTheStore) {
   EXPECT_EQ(store.Copy(name, "copy", secret), 0);
   ObjectStore::Upload upload;
   ASSERT_EQ(store.Begin("parts", {}, secret, upload), 0);
-  ASSERT_EQ(store.SendCopy(upload, name, {0, kPart - 1}), 0);
-  ASSERT_EQ(store.SendCopy(upload, name, {kPart, bytes.size() - 1}), 0);
+  ObjectStore::Page page;
+  ASSERT_EQ(store.List(name, true, {}, page), 0);
+  EXPECT_EQ(store.SendCopy(upload, name, {0, kPart - 1}, "\"older\""), 1631);
+  ASSERT_EQ(store.SendCopy(upload, name, {0, kPart - 1}, page.objects[0].etag), 0);
+  ASSERT_EQ(store.SendCopy(upload, name, {kPart, bytes.size() - 1}, page.objects[0].etag), 0);
   ASSERT_EQ(store.Finish(upload), 0);
   for (char const* const key : {"copy", "parts"}) {
     EXPECT_EQ(Get(key, {0, bytes.size() - 1}, secret), bytes);

@@ -28,6 +28,8 @@ std::string Digest(std::string const& text, EVP_MD const* kind) {
   return {reinterpret_cast<char*>(digest), size};
 }
 
+std::string Version(std::string const& bytes) { return '"' + Hex(Digest(bytes, EVP_md5())) + '"'; }
+
 std::string Decode(std::string const& text) {
   std::string out;
   for (std::size_t i = 0; i < text.size(); ++i) {
@@ -124,6 +126,8 @@ TestStore::Object const* TestStore::FindSource(WebRequest const& request, std::s
   if (source.starts_with('/')) source.erase(0, 1);
   auto const found = mObjects.find(source.substr(source.find('/') + 1));
   if (found == mObjects.end() || found->second.secret != Header(request, kSourceSecretHeader)) return nullptr;
+  std::string const version = Header(request, "x-amz-copy-source-if-match");
+  if (!version.empty() && version != Version(found->second.bytes)) return nullptr;
   bytes = Cut(found->second.bytes, Header(request, "x-amz-copy-source-range"));
   return &found->second;
 }
@@ -131,7 +135,6 @@ TestStore::Object const* TestStore::FindSource(WebRequest const& request, std::s
 WebReply TestStore::Answer(WebRequest const& request, Query& query) {
   std::string const& verb = request.verb;
   std::string const secret = Header(request, kSecretHeader);
-  auto const etag = [](std::string const& bytes) { return '"' + Hex(Digest(bytes, EVP_md5())) + '"'; };
   if (verb == "POST" && query.Has("uploads")) {
     std::string const id = std::to_string(++mBegun);
     mUploads[id].object = {{}, Header(request, "content-type"), secret, {}};
@@ -148,13 +151,13 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
       bool const isCopy = request.headers.contains("x-amz-copy-source");
       if (isCopy && !FindSource(request, bytes)) return Refuse(404, "NoSuchKey");
       upload.parts[std::stoi(query.values["partNumber"])] = bytes;
-      return {200, isCopy ? "<CopyPartResult><ETag>" + etag(bytes) + "</ETag></CopyPartResult>" : "",
-              "ETag: " + etag(bytes) + "\r\n"};
+      return {200, isCopy ? "<CopyPartResult><ETag>" + Version(bytes) + "</ETag></CopyPartResult>" : "",
+              "ETag: " + Version(bytes) + "\r\n"};
     }
     for (auto const& [number, bytes] : upload.parts) {
       if (bytes.size() < 5 << 20 && number != upload.parts.rbegin()->first)
         return Refuse(400, "EntityTooSmall");
-      if (request.body.find(etag(bytes)) == request.body.npos) return Refuse(400, "InvalidPart");
+      if (request.body.find(Version(bytes)) == request.body.npos) return Refuse(400, "InvalidPart");
       upload.object.bytes += bytes;
     }
     mObjects[query.key] = std::move(upload.object);
@@ -192,9 +195,9 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
   }
   if (object.secret != secret) return Refuse(400, "InvalidRequest");
   std::string const version = Header(request, "if-match");
-  if (!version.empty() && version != etag(object.bytes)) return Refuse(412, "PreconditionFailed");
+  if (!version.empty() && version != Version(object.bytes)) return Refuse(412, "PreconditionFailed");
   return {200, Cut(object.bytes, Header(request, "range")),
-          "ETag: " + etag(object.bytes) + "\r\nLast-Modified: Thu, 24 Dec 2026 01:02:03 GMT\r\n"};
+          "ETag: " + Version(object.bytes) + "\r\nLast-Modified: Thu, 24 Dec 2026 01:02:03 GMT\r\n"};
 }
 
 WebReply TestStore::List(Query& query) const {
@@ -213,8 +216,8 @@ WebReply TestStore::List(Query& query) const {
     }
     last = at->first;
     xml += "<Contents><Key>" + Escape(last) +
-           "</Key><LastModified>2026-12-24T01:02:03.000Z</LastModified><Size>" +
-           std::to_string(at->second.bytes.size()) + "</Size></Contents>";
+           "</Key><LastModified>2026-12-24T01:02:03.000Z</LastModified><ETag>" + Version(at->second.bytes) +
+           "</ETag><Size>" + std::to_string(at->second.bytes.size()) + "</Size></Contents>";
   }
   return {200, xml + "</ListBucketResult>"};
 }

@@ -14,6 +14,7 @@ struct Cistern::Found {
   std::string key;
   std::uint64_t size = 0;
   std::int64_t changed = 0;  // seconds since 1970
+  std::string version = {};
 };
 
 // A connection to the store for the time of one call, so that threads don't wait for each other.

@@ -16,14 +16,18 @@ unistring ToFolder(UniversalPath const& path) {
 
 }  // namespace
 
-Error Cistern::CopyObject(std::string const& source, std::string const& target, std::uint64_t size,
-                          std::string const& secret, bool replace, bool inParts) {
+Error Cistern::CopyObject(std::string const& source, std::string const& target, std::string const& secret,
+                          bool replace, bool inParts) {
   ObjectStore::Key customer;
   Found found;
   if (Error const error = GetCustomerKey(secret, mUseHTTPS, customer); error != 0) return error;
   if (!replace) {
     Error const error = FindObject(target, found);
     if (error != kErrorDoesNotExist) return error == 0 ? Error(kErrorExistsAlready) : error;
+  }
+  // All parts must be of the same object, also when somebody replaces it meanwhile.
+  if (inParts) {
+    if (Error const error = FindObject(source, found); error != 0) return error;
   }
   Loan store(*this);
   if (!inParts) {
@@ -34,8 +38,9 @@ Error Cistern::CopyObject(std::string const& source, std::string const& target, 
   ObjectStore::Tags tags;
   ObjectStore::Upload upload;
   bool isDone = store->GetTags(source, tags) == 0 && store->Begin(target, {}, customer, upload) == 0;
-  for (std::uint64_t at = 0; at < size && isDone; at += sCopyFilePartSize)
-    isDone = store->SendCopy(upload, source, {at, std::min(at + sCopyFilePartSize, size) - 1}) == 0;
+  for (std::uint64_t at = 0; at < found.size && isDone; at += sCopyFilePartSize)
+    isDone = store->SendCopy(upload, source, {at, std::min(at + sCopyFilePartSize, found.size) - 1},
+                             found.version) == 0;
   isDone = isDone && store->Finish(upload) == 0 && (tags.empty() || store->SetTags(target, tags) == 0);
   return isDone ? Error() : Fail(store, "CopyFileMultipart", source, kErrorStoreFailed);
 }
@@ -47,9 +52,7 @@ Error Cistern::CopyFile(UniversalPath const& source, UniversalPath const& target
   Error error = GetKey(source, sourceType, from);
   if (error == 0) error = GetKey(target, targetType, to);
   if (error == 0) error = FindObject(from, found);
-  return error == 0
-             ? CopyObject(from, to, found.size, secret, replace, found.size > sMaxFileSizeSinglePartCopy)
-             : error;
+  return error == 0 ? CopyObject(from, to, secret, replace, found.size > sMaxFileSizeSinglePartCopy) : error;
 }
 
 Error Cistern::CopyFileMultipart(UniversalPath const& source, UniversalPath const& target,
@@ -59,7 +62,7 @@ Error Cistern::CopyFileMultipart(UniversalPath const& source, UniversalPath cons
   Error error = GetKey(source, sourceType, from);
   if (error == 0) error = GetKey(target, targetType, to);
   if (error != 0) return error;
-  return size == 0 ? Error(kErrorBadReply) : CopyObject(from, to, size, secret, replace, true);
+  return size == 0 ? Error(kErrorBadReply) : CopyObject(from, to, secret, replace, true);
 }
 
 // Copies what has a secret, which may be empty, and removes just that when told to. Nothing that was written here goes.
@@ -84,7 +87,7 @@ Error Cistern::CopyObjects(UniversalPath const& source, UniversalPath const& tar
     std::string const relative = objects[i].key.substr(from.size());
     std::string const* const secret = secretOf(relative);
     if (!secret) continue;
-    error = CopyObject(objects[i].key, to + relative, objects[i].size, *secret, replace,
+    error = CopyObject(objects[i].key, to + relative, *secret, replace,
                        objects[i].size > sMaxFileSizeSinglePartCopy);
     copied.insert(objects[i].key);
     written.insert(to + relative);

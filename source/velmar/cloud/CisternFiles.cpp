@@ -31,7 +31,7 @@ Error Cistern::FindObject(std::string const& key, Found& found) {
   Loan store(*this);
   if (store->List(key, true, {}, page) != 0) return Fail(store, "GetFileSize", key, kErrorListingFailed);
   if (page.objects.empty() || page.objects[0].key != key) return kErrorDoesNotExist;
-  found = {key, page.objects[0].size, page.objects[0].changed};
+  found = {key, page.objects[0].size, page.objects[0].changed, page.objects[0].etag};
   return 0;
 }
 

@@ -332,11 +332,13 @@ Error ObjectStore::Send(Upload& upload, std::string_view bytes) {
   return error;
 }
 
-Error ObjectStore::SendCopy(Upload& upload, std::string const& from, Range range) {
+Error ObjectStore::SendCopy(Upload& upload, std::string const& from, Range range,
+                            std::string const& version) {
   Tags headers = HeadersOf(upload.secret);
   headers.merge(HeadersOf(upload.secret, "x-amz-copy-source-"));
   headers["x-amz-copy-source"] = CopySource(from);
   headers["x-amz-copy-source-range"] = ToText(range);
+  if (!version.empty()) headers["x-amz-copy-source-if-match"] = version;
   std::string xml;
   Error const error =
       Perform({"PUT",

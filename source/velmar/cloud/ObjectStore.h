@@ -64,7 +64,7 @@ public:
   };
   Error Begin(std::string const& key, std::string const& type, Key const& secret, Upload& upload);
   Error Send(Upload& upload, std::string_view bytes);
-  Error SendCopy(Upload& upload, std::string const& from, Range range);
+  Error SendCopy(Upload& upload, std::string const& from, Range range, std::string const& version);
   Error Finish(Upload const& upload);
 
   // An address from which anybody may fetch the object for so long; with a secret, only who sends its headers.

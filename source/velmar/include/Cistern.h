@@ -253,8 +253,8 @@ private:
   Error FindObject(std::string const& key, Found& found);
   Error Retry(std::uint32_t retries, char const* what, std::string const& key,
               std::function<Error(ObjectStore&)> const& ask);
-  Error CopyObject(std::string const& source, std::string const& target, std::uint64_t size,
-                   std::string const& secret, bool replace, bool inParts);
+  Error CopyObject(std::string const& source, std::string const& target, std::string const& secret,
+                   bool replace, bool inParts);
   Error CopyObjects(UniversalPath const& source, UniversalPath const& target, FolderType sourceType,
                     FolderType targetType, bool replace, bool removes,
                     std::function<std::string const*(std::string const& relative)> const& secretOf);
