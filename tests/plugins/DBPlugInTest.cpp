@@ -4,8 +4,8 @@
 #include <fstream>
 #include <thread>
 
-#include "../calcfunctions/OpenSSL.h"
 #include "../records/Shop.h"
+#include "../support/OpenSSLProgram.h"
 #include "vaultine/plugins/DBPlugIns.h"
 
 namespace Velmar {
@@ -42,7 +42,7 @@ protected:
     return value.GetAsText().AsUnistring().ToUTF8() + (error == 0 ? "" : " #" + std::to_string(error));
   }
 
-  OpenSSL openssl;
+  OpenSSLProgram openssl;
   std::string const& folder = openssl.folder.GetPath();
 };
 

@@ -213,7 +213,8 @@ bool ObjectStore::Attempt(Request const& request, Error& error, std::string& rep
                      ", Signature=" + Sign(request.verb, request.key, request.query, headers, time));
   mWeb.Set(CURLOPT_CONNECTTIMEOUT, 30L);
   mWeb.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-  mWeb.Set(CURLOPT_LOW_SPEED_TIME, 60L);
+  // Copies and the end of an upload keep the store busy for minutes before it answers.
+  mWeb.Set(CURLOPT_LOW_SPEED_TIME, element && request.verb != "GET" ? 600L : 60L);
   if (request.verb == "PUT" || request.verb == "POST") mWeb.SetBody(request.body);
   std::string refusal;
   bool hasBegun = false;
