@@ -10,6 +10,7 @@
 #include "DBSession.h"
 #include "DBTable.h"
 #include "DBTransaction.h"
+#include "support/DiskCache.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -38,6 +39,8 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
     EXPECT_TRUE(Start(controller));
     EXPECT_EQ(controller.GetLockMgr(), locks);
     EXPECT_FALSE(controller.IsQuitting());
+    ASSERT_TRUE(gSharedCacheManager);
+    EXPECT_TRUE(UniversalPath(gSharedCachePath).Exists());
     {
       DBSession session;
       std::shared_ptr<DBFileUser> file;
@@ -48,6 +51,7 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
     controller.Shutdown();
     EXPECT_TRUE(controller.IsQuitting());
     EXPECT_EQ(controller.GetLockMgr(), nullptr);
+    EXPECT_FALSE(gSharedCacheManager);
   }
 }
 

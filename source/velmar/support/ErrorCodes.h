@@ -74,6 +74,7 @@ enum ErrorCode : int {
   kErrorBadMatchValue = 510,  // empty, or not available
   kErrorTooLong = 511,        // for the field
   kErrorChangedMeanwhile = 512,
+  kErrorNoPicture = 734,  // that could be decoded
   kErrorCannotCreateFile = 800,
   kErrorNoTempFile = 801,
   kErrorCannotOpenFile = 802,
@@ -91,6 +92,9 @@ enum ErrorCode : int {
   kErrorDamaged = 824,        // what was read contradicts itself
   kErrorNotAuthorized = 825,  // the protected file doesn't know the other one
   kErrorBadPath = 826,
+  kErrorBadBaseFolder = 850,     // for files of containers
+  kErrorCannotStoreFile = 852,   // of a container, outside of the database
+  kErrorCannotLogStorage = 861,  // what became of files outside
   kErrorFormulaSyntax = 1200,
   kErrorTooFewParameters = 1201,
   kErrorTooManyParameters = 1202,

@@ -2,8 +2,13 @@
 
 #include <compare>
 #include <cstdint>
+#include <string_view>
+
+#include "support/Export.h"
 
 namespace Velmar {
+
+class unistring;
 
 // A code of four characters: the kind of a data stream, the id of a plug-in. Character 0 stands in the lowest
 // byte, so that the code in memory, in files and on the wire is its four characters in order: "PNG " is 50 4E
@@ -26,6 +31,43 @@ public:
 
   constexpr std::uint32_t GetValue() const noexcept { return mValue; }
   friend constexpr auto operator<=>(QuadChar const&, QuadChar const&) noexcept = default;
+  VELMAR_EXPORT unistring GetQuadAsText() const;  // its four characters
+
+  // What the engine knows of the streams of containers: QuadChar.cpp has a row for each. Stored values depend on the
+  // answers. Of a type that it doesn't know, which others may store, it knows nothing bad.
+
+  // Data that can lie outside the file have a second type, for the stream that then tells where. kType_None: no such.
+  VELMAR_EXPORT QuadChar GetRemoteQuad() const noexcept;
+  VELMAR_EXPORT QuadChar GetEmbeddedQuad() const noexcept;
+  bool IsRemotableType() const noexcept { return GetRemoteQuad().mValue != 0; }
+  bool IsRemoteType() const noexcept { return GetEmbeddedQuad().mValue != 0; }
+
+  VELMAR_EXPORT bool IsReservedType() const noexcept;  // the value's own bookkeeping, which others don't see
+  VELMAR_EXPORT bool IsExcludedFromCRC() const noexcept;  // where the data lie, and their key
+  // Which stream stands for a value: the one with the lowest number, and none below 0.
+  VELMAR_EXPORT int GetPriority() const noexcept;
+
+  VELMAR_EXPORT bool IsImageType() const noexcept;  // also PDF
+  VELMAR_EXPORT bool IsAudioType() const noexcept;
+  VELMAR_EXPORT bool IsVideoType() const noexcept;
+  VELMAR_EXPORT bool IsInteractiveType() const noexcept;  // played, or leafed through
+  VELMAR_EXPORT bool IsFileType() const noexcept;         // any file, perhaps packed
+  VELMAR_EXPORT bool IsPlainTextType() const noexcept;
+  VELMAR_EXPORT bool IsExportableType() const noexcept;              // means something as a file of its own
+  VELMAR_EXPORT bool IsNativelySupportedImageType() const noexcept;  // Image2D decodes it
+  bool IsNativelySupportedImageOrPDF() const noexcept;
+  bool IsCoreImageType() const noexcept { return IsNativelySupportedImageType(); }  // shown by all machines
+  VELMAR_EXPORT bool IsImageTypeSupportedOnMac() const noexcept;
+  VELMAR_EXPORT bool IsImageTypeSupportedOnWindows() const noexcept;
+
+  // Extensions have their dot here, and are found with and without it, in any letter case.
+  VELMAR_EXPORT std::u16string_view GetFileExtension() const noexcept;  // empty when it has none
+  // Of pictures, sounds, films and PDF; all else gives kType_None, and is kept as a file.
+  VELMAR_EXPORT static QuadChar GetTypeFromFileExtension(std::u16string_view extension) noexcept;
+  // For what comes from a server: texts count too, and all else gives kType_FILE.
+  VELMAR_EXPORT static QuadChar GetContentTypeFromFileExtension(std::u16string_view extension) noexcept;
+  VELMAR_EXPORT static QuadChar GetTypeFromMime(
+      std::u16string_view type) noexcept;  // parameters may follow it
 
 private:
   std::uint32_t mValue = 0;
@@ -126,11 +168,16 @@ enum QuadChar::Type : std::uint32_t {
   kType_ROT8 = Pack("ROT8"),
   kType_SIGN = Pack("SIGN"),
   kType_SIZE = Pack("SIZE"),
+  kAtom_ilst = Pack("ilst"),  // tags that came beside the data
   kType_VQLConst = Pack("VQLC"),
   kType_main = Pack("main"),
 
   // The kind of a database file.
   kType_JD12 = Pack("JD12"),
 };
+
+inline bool QuadChar::IsNativelySupportedImageOrPDF() const noexcept {
+  return *this == kType_PDF || IsNativelySupportedImageType();
+}
 
 }  // namespace Velmar

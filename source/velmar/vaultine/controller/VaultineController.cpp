@@ -2,6 +2,7 @@
 
 #include <cassert>
 #include <new>
+#include <utility>
 
 #include "DBCalc.h"
 #include "DBCalcScan.h"
@@ -11,6 +12,8 @@
 #include "DBSession.h"
 #include "HBTranLogManagerMain.h"
 #include "support/Debug.h"
+#include "support/Directory.h"
+#include "support/DiskCache.h"
 #include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
@@ -28,6 +31,9 @@
 namespace Velmar {
 
 namespace {
+
+constexpr std::uint64_t kMostCachedInMemory = 128 << 20;
+constexpr std::uint64_t kMostCachedOnDisk = std::uint64_t{2} << 30;
 
 void Forward(DBMesg const& message) {
   VaultineController::sEngineController->ForwardMesg(std::make_unique<DBMesg>(message));
@@ -98,7 +104,14 @@ bool VaultineController::StartServices() {
   if (!mBackgroundThread->StartJobs() || !mNotifyThread->Start()) return false;
   DBSession::SetJobQueue(&QueueJob);
   DBNotifications::SetForwarder(&Forward, &CountPending);
-  return true;  // NOT BUILT YET: the cache of containers
+  if (!gSharedCacheManager) {
+    Directory folder = Directory::GetDirectory(9);
+    folder.SetToChild(u"Quenlar/ContainerCache");
+    static_cast<void>(folder.CreateIfNotExists());  // without one it keeps what needs no file
+    gSharedCachePath = folder.GetPath().GetCommandLineFormat();
+    gSharedCacheManager = new DiskCache(kMostCachedInMemory, kMostCachedOnDisk);
+  }
+  return true;
 }
 
 void VaultineController::SetQuitting() noexcept {
@@ -132,6 +145,7 @@ void VaultineController::StopServices() {
   DBCalcScan::UnSetup();
   DBResource::CloseResource();
   DBData::ClearCachedTempBuffers();
+  delete std::exchange(gSharedCacheManager, nullptr);
   HBTranLogManagerMain::instance().Shutdown();
   HBEngine::Shutdown();
 }
