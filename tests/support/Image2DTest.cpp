@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "TestFolder.h"
+#include "support/ImageFormats.h"
 #include "support/Streams.h"
 #include "support/WholeFile.h"
 
@@ -79,6 +81,78 @@ TEST(Image2D, TellsWhatTheCameraWrote) {
   EXPECT_EQ(image->GetCameraModel(), u"Model 7");
 }
 
+TEST(Image2D, MakesThumbnailsOfEveryFormat) {
+  for (auto const& c : cases) {
+    for (QuadChar const type : {QuadChar::kType_JPEG, QuadChar::kType_PNG}) {
+      SCOPED_TRACE(std::string(c.name) + " as " + type.GetQuadAsText().ToUTF8());
+      CoordSize size{c.width / 2, c.height};
+      ByteBuffer thumbnail;
+      ASSERT_EQ(Image2D::LoadImage(Picture(c.name))->CreateThumbnail(type, 0.8, size, thumbnail), 0);
+      auto const image = Image2D::LoadImage(thumbnail, type);
+      ASSERT_TRUE(image);
+      EXPECT_EQ(image->GetDimensions(), size);
+      EXPECT_EQ(size.width, std::round(c.width / 2));
+      EXPECT_EQ(size.height, std::round(c.height * std::round(c.width / 2) / c.width));
+      EXPECT_EQ(image->GetPhotoOrientation(), 0);
+      size = {1000, 1000};  // none becomes larger
+      std::string const bytes = Content(c.name);
+      ASSERT_EQ(Image2D::CreateThumbnail(ByteBuffer(bytes.data(), bytes.size()), c.type, -1, type, 0.8, size,
+                                         thumbnail),
+                0);
+      EXPECT_EQ(size, (CoordSize{c.width, c.height}));
+    }
+  }
+}
+
+// Two rows of red, green and blue, and of yellow, white and black.
+TEST(Image2D, KeepsColoursInTheirPlaces) {
+  std::string const plain(
+      "\0\0\xFF\0\xFF\0\xFF\0\0\0\0\0"
+      "\0\xFF\xFF\xFF\xFF\xFF\0\0\0\0\0\0",
+      24);
+  std::string bmp("BM\0\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\3\0\0\0\xFE\xFF\xFF\xFF\1\0\x18\0", 30);
+  bmp.resize(54);
+  bmp += plain;
+  // By what is seen from the left in both rows, once it is turned.
+  char const* const turned[] = {"",         "RGB YWK",  "BGR KWY",  "KWY BGR", "YWK RGB",
+                                "RY GW BK", "YR WG KB", "KB WG YR", "BK GW RY"};
+  for (int orientation = 1; orientation <= 8; ++orientation) {
+    CoordSize size{3, 3};
+    ByteBuffer png;
+    ASSERT_EQ(Image2D::CreateThumbnail(ByteBuffer(bmp.data(), bmp.size()), QuadChar::kType_BMP, orientation,
+                                       QuadChar::kType_PNG, 1, size, png),
+              0);
+    std::string bytes(png.GetSize(), 0);
+    ASSERT_EQ(png.Get(0, bytes.size(), bytes.data()), 0);
+    ImageInfo info;
+    Pixels pixels;
+    ASSERT_TRUE(ReadImage(QuadChar::kType_PNG, bytes, info, &pixels));
+    std::string seen;
+    for (std::uint32_t y = 0; y < pixels.height; ++y) {
+      if (y != 0) seen += ' ';
+      for (std::uint32_t x = 0; x < pixels.width; ++x) {
+        unsigned char const* const p = pixels.GetRow(y) + 4 * x;
+        seen += "KRGYB??W"[(p[0] ? 1 : 0) + (p[1] ? 2 : 0) + (p[2] ? 4 : 0)];
+      }
+    }
+    EXPECT_EQ(seen, turned[orientation]) << orientation;
+  }
+}
+
+TEST(Image2D, ShowsTheFirstPageOfADocument) {
+  std::string bytes;
+  ASSERT_EQ(ReadWholeFile(Picture("page.pdf"), bytes), 0);
+  ByteBuffer const buffer(bytes.data(), bytes.size());
+  auto const image = Image2D::LoadImage(buffer, QuadChar::kType_PDF);
+  ASSERT_TRUE(image) << "pdftoppm is in the package poppler-utils";
+  EXPECT_EQ(image->GetDimensions(), (CoordSize{200, 100}));
+  CoordSize size{600, 600};
+  ByteBuffer page;
+  ASSERT_EQ(image->CreateThumbnail(QuadChar::kType_PNG, 0.8, size, page), 0);
+  EXPECT_EQ(size, (CoordSize{600, 300}));
+  EXPECT_FALSE(Image2D::LoadImage(ByteBuffer(bytes.data(), 200), QuadChar::kType_PDF));
+}
+
 // Run under the address sanitizer, this finds what a hostile file would.
 TEST(Image2D, BadBytesGiveNoPicture) {
   EXPECT_FALSE(Image2D::LoadImage(Picture("huge.png")));
@@ -97,6 +171,12 @@ TEST(Image2D, BadBytesGiveNoPicture) {
       auto const image = Image2D::LoadImage(ByteBuffer(damaged.data(), damaged.size()), c.type);
       if (image) {
         EXPECT_FALSE(image->GetDimensions().IsEmpty());
+      }
+      CoordSize size{10, 10};
+      ByteBuffer thumbnail;
+      if (Image2D::CreateThumbnail(ByteBuffer(damaged.data(), damaged.size()), c.type, -1,
+                                   QuadChar::kType_PNG, 0.8, size, thumbnail) == 0) {
+        EXPECT_LE(size.width, 10);
       }
     }
   }

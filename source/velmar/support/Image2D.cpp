@@ -1,5 +1,6 @@
 #include "support/Image2D.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/ImageFormats.h"
@@ -36,6 +37,56 @@ std::unique_ptr<Image2D> Image2D::LoadImage(ByteBuffer const& bytes, QuadChar ty
   image->mBytes = bytes;
   image->mHasBytes = true;
   return image;
+}
+
+namespace {
+
+Error MakeThumbnail(std::string_view picture, QuadChar source, int orientation, QuadChar type, double quality,
+                    CoordSize& size, ByteBuffer& thumbnail) {
+  auto const toPixels = [](double side) {
+    return static_cast<std::uint32_t>(std::clamp(std::round(side), 1.0, 16384.0));
+  };
+  ImageInfo info;
+  Pixels pixels;  // how it lies in the data isn't known yet
+  pixels.width = pixels.height = toPixels(std::max<double>(size.width, size.height));
+  if (!ReadImage(source, picture, info, &pixels)) return kErrorNoPicture;
+  if (orientation < 0) orientation = info.exif.orientation;
+  double width = toPixels(size.width);
+  double height = toPixels(size.height);
+  if (Image2D::IsSideways(orientation)) std::swap(width, height);
+  double const scale = std::min({1.0, width / pixels.width, height / pixels.height});
+  if (scale < 1)
+    pixels = ShrinkPixels(pixels, toPixels(pixels.width * scale), toPixels(pixels.height * scale));
+  if (orientation > 1) pixels = TurnPixels(pixels, orientation);
+  std::string bytes;
+  if (!WriteImage(type, quality, pixels, bytes)) return kErrorNoPicture;
+  size = {static_cast<double>(pixels.width), static_cast<double>(pixels.height)};
+  return thumbnail.Set(bytes.data(), bytes.size());
+}
+
+}  // namespace
+
+Error Image2D::CreateThumbnail(QuadChar type, double quality, CoordSize& size, ByteBuffer& thumbnail,
+                               int orientation) const {
+  if (mHasBytes) return CreateThumbnail(mBytes, mType, orientation, type, quality, size, thumbnail);
+  std::string bytes;
+  if (Error const error = ReadWholeFile(mPath, bytes); error != 0) return error;
+  return MakeThumbnail(bytes, mType, orientation, type, quality, size, thumbnail);
+}
+
+Error Image2D::CreateThumbnail(ByteBuffer const& picture, QuadChar source, int orientation, QuadChar type,
+                               double quality, CoordSize& size, ByteBuffer& thumbnail) {
+  std::string bytes(picture.GetSize(), 0);
+  if (Error const error = picture.Get(0, bytes.size(), bytes.data()); error != 0) return error;
+  return MakeThumbnail(bytes, source, orientation, type, quality, size, thumbnail);
+}
+
+CoordSize Image2D::MaximumThumbnailDimensions(QuadChar) noexcept { return {1024, 1024}; }
+
+CoordSize Image2D::ConstrainThumbnailDimensions(CoordSize const& size, QuadChar type) noexcept {
+  CoordSize const most = MaximumThumbnailDimensions(type);
+  double const scale = std::min({1.0, most.width / size.width, most.height / size.height});
+  return {size.width * scale, size.height * scale};
 }
 
 CoordSize Image2D::GetDimensions() const {

@@ -14,7 +14,7 @@ namespace Velmar {
 
 struct ImageInfo;
 
-// A picture: JPEG, PNG, GIF, BMP or TIFF. Its bytes come from anyone; what can't be decoded, and what has
+// A picture: JPEG, PNG, GIF, BMP or TIFF, or the first page of a PDF. Its bytes come from anyone; what can't be decoded, and what has
 // more than 2^28 pixels, gives no object.
 class VELMAR_EXPORT Image2D {
 public:
@@ -47,6 +47,19 @@ public:
   std::optional<double> GetLongitude() const;
   unistring GetCameraMake() const;
   unistring GetCameraModel() const;
+
+  // A JPEG or PNG of it, turned as it is looked at, that fits into the size and isn't larger than the picture; pages
+  // have no size of their own, and fill it. The size becomes that of the thumbnail. 734: it can't be decoded.
+  Error CreateThumbnail(QuadChar type, double quality, CoordSize& size, ByteBuffer& thumbnail) const {
+    return CreateThumbnail(type, quality, size, thumbnail, mOrientation);
+  }
+  Error CreateThumbnail(QuadChar type, double quality, CoordSize& size, ByteBuffer& thumbnail,
+                        int orientation) const;
+  // The same of a picture that nobody has decoded yet, which is then done only once, and no larger than needed.
+  static Error CreateThumbnail(ByteBuffer const& picture, QuadChar source, int orientation, QuadChar type,
+                               double quality, CoordSize& size, ByteBuffer& thumbnail);
+  static CoordSize MaximumThumbnailDimensions(QuadChar type) noexcept;
+  static CoordSize ConstrainThumbnailDimensions(CoordSize const& size, QuadChar type) noexcept;
 
 private:
   Image2D(QuadChar type, UniversalPath const& path, std::unique_ptr<ImageInfo> info, int orientation);

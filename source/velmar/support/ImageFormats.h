@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "support/Exif.h"
 #include "support/QuadChar.h"
@@ -22,8 +24,31 @@ struct ImageInfo {
 // A picture from a stranger must not take all memory.
 constexpr std::uint64_t kMostPixels = std::uint64_t{1} << 28;
 
+// The first frame of a picture: red, green, blue and alpha of each pixel, from the top and as it lies in the data.
+struct Pixels {
+  static constexpr std::uint64_t kMost = std::uint64_t{1} << 26;  // 256 MB
+
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+  std::vector<unsigned char> bytes;
+
+  bool Resize(std::uint64_t newWidth, std::uint64_t newHeight);  // false: too many
+  unsigned char* GetRow(std::uint32_t y) noexcept { return &bytes[std::size_t{4} * width * y]; }
+  unsigned char const* GetRow(std::uint32_t y) const noexcept { return &bytes[std::size_t{4} * width * y]; }
+};
+
 QuadChar FindImageType(std::string_view bytes);  // by how they begin; none when unknown
 // Decodes the first frame once, row by row, since only that shows whether the bytes are such a picture.
-bool ReadImage(QuadChar type, std::string_view bytes, ImageInfo& info);
+// With `pixels` it also keeps what it decodes; their size is the one wanted, and becomes the one that they have, which
+// may be smaller than the picture's, but not than what was wanted.
+bool ReadImage(QuadChar type, std::string_view bytes, ImageInfo& info, Pixels* pixels = nullptr);
+
+Pixels ShrinkPixels(Pixels const& from, std::uint32_t width, std::uint32_t height);        // averages them
+Pixels TurnPixels(Pixels const& from, int orientation);                                    // as in Image2D
+bool WriteImage(QuadChar type, double quality, Pixels const& pixels, std::string& bytes);  // JPEG or PNG
+
+// The first page as a PNG, by a program of its own, which a hostile file may ruin. The size is that of its longer side,
+// 0 for that of the paper at 72 dots an inch. False also without the program.
+bool RenderPDF(std::string_view bytes, std::uint32_t size, std::string& png);
 
 }  // namespace Velmar

@@ -1,0 +1,151 @@
+#include <png.h>
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+#include <jpeglib.h>
+
+#include "support/ImageFormats.h"
+
+namespace Velmar {
+
+bool Pixels::Resize(std::uint64_t newWidth, std::uint64_t newHeight) {
+  if (newWidth * newHeight > kMost) return false;
+  width = static_cast<std::uint32_t>(newWidth);
+  height = static_cast<std::uint32_t>(newHeight);
+  bytes.assign(static_cast<std::size_t>(4 * newWidth * newHeight), 0);
+  return true;
+}
+
+// Each new pixel is the mean of those that it covers. What is clear has no colour that would show.
+Pixels ShrinkPixels(Pixels const& from, std::uint32_t width, std::uint32_t height) {
+  Pixels to;
+  if (!to.Resize(width, height)) return to;
+  for (std::uint32_t y = 0; y < height; ++y) {
+    auto const top = static_cast<std::uint32_t>(std::uint64_t{y} * from.height / height);
+    auto const bottom =
+        std::max(top + 1, static_cast<std::uint32_t>((std::uint64_t{y} + 1) * from.height / height));
+    unsigned char* out = to.GetRow(y);
+    for (std::uint32_t x = 0; x < width; ++x, out += 4) {
+      auto const left = static_cast<std::uint32_t>(std::uint64_t{x} * from.width / width);
+      auto const right =
+          std::max(left + 1, static_cast<std::uint32_t>((std::uint64_t{x} + 1) * from.width / width));
+      std::uint64_t sums[3] = {};
+      std::uint64_t alpha = 0;
+      for (std::uint32_t j = top; j < bottom; ++j) {
+        unsigned char const* pixel = from.GetRow(j) + std::size_t{4} * left;
+        for (std::uint32_t i = left; i < right; ++i, pixel += 4) {
+          alpha += pixel[3];
+          for (int c = 0; c < 3; ++c) sums[c] += std::uint32_t{pixel[c]} * pixel[3];
+        }
+      }
+      if (alpha == 0) continue;
+      std::uint64_t const count = std::uint64_t{right - left} * (bottom - top);
+      for (int c = 0; c < 3; ++c) out[c] = static_cast<unsigned char>((sums[c] + alpha / 2) / alpha);
+      out[3] = static_cast<unsigned char>((alpha + count / 2) / count);
+    }
+  }
+  return to;
+}
+
+Pixels TurnPixels(Pixels const& from, int orientation) {
+  if (orientation < 2 || orientation > 8) return from;
+  bool const isSideways = orientation >= 5;
+  Pixels to;
+  to.Resize(isSideways ? from.height : from.width, isSideways ? from.width : from.height);
+  std::uint32_t const right = from.width - 1;
+  std::uint32_t const bottom = from.height - 1;
+  for (std::uint32_t y = 0; y < to.height; ++y) {
+    unsigned char* out = to.GetRow(y);
+    for (std::uint32_t x = 0; x < to.width; ++x, out += 4) {
+      std::uint32_t column = isSideways ? y : x;
+      std::uint32_t row = isSideways ? x : y;
+      if (orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8)
+        column = right - column;
+      if (orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7) row = bottom - row;
+      std::memcpy(out, from.GetRow(row) + std::size_t{4} * column, 4);
+    }
+  }
+  return to;
+}
+
+// --- Writing -----------------------------------------------------------------------------------------------
+
+namespace {
+
+struct JPEGEncoder {
+  jpeg_compress_struct encoder;  // first: the library's callbacks get its address
+  jpeg_error_mgr errors;
+  std::jmp_buf failed;
+  unsigned char* bytes = nullptr;
+  unsigned long size = 0;
+  unsigned char* row = nullptr;
+
+  ~JPEGEncoder() {
+    jpeg_destroy_compress(&encoder);
+    std::free(bytes);
+  }
+};
+
+// Nothing in here has a destructor, as in the decoder.
+bool EncodeJPEG(JPEGEncoder& state, int quality, Pixels const& pixels) {
+  jpeg_compress_struct& encoder = state.encoder;
+  encoder.err = jpeg_std_error(&state.errors);
+  state.errors.error_exit = [](j_common_ptr common) {
+    std::longjmp(reinterpret_cast<JPEGEncoder*>(common)->failed, 1);
+  };
+  state.errors.output_message = [](j_common_ptr) {};
+  if (setjmp(state.failed)) return false;
+  jpeg_create_compress(&encoder);
+  jpeg_mem_dest(&encoder, &state.bytes, &state.size);
+  encoder.image_width = pixels.width;
+  encoder.image_height = pixels.height;
+  encoder.input_components = 3;
+  encoder.in_color_space = JCS_RGB;
+  jpeg_set_defaults(&encoder);
+  jpeg_set_quality(&encoder, quality, TRUE);
+  jpeg_start_compress(&encoder, TRUE);
+  JSAMPARRAY const row =
+      encoder.mem->alloc_sarray(reinterpret_cast<j_common_ptr>(&encoder), JPOOL_IMAGE, pixels.width * 3, 1);
+  while (encoder.next_scanline < encoder.image_height) {
+    // On white.
+    unsigned char const* from = pixels.GetRow(encoder.next_scanline);
+    for (unsigned char* to = row[0]; to != row[0] + std::size_t{3} * pixels.width; to += 3, from += 4) {
+      for (int c = 0; c < 3; ++c)
+        to[c] = static_cast<unsigned char>((from[c] * from[3] + 255 * (255 - from[3]) + 127) / 255);
+    }
+    jpeg_write_scanlines(&encoder, row, 1);
+  }
+  jpeg_finish_compress(&encoder);
+  return true;
+}
+
+}  // namespace
+
+bool WriteImage(QuadChar type, double quality, Pixels const& pixels, std::string& bytes) {
+  if (pixels.bytes.empty()) return false;
+  if (type == QuadChar::kType_JPEG) {
+    auto const state = std::make_unique<JPEGEncoder>();
+    if (!EncodeJPEG(*state, std::clamp(static_cast<int>(quality * 100), 1, 100), pixels)) return false;
+    bytes.assign(reinterpret_cast<char const*>(state->bytes), state->size);
+    return true;
+  }
+  if (type != QuadChar::kType_PNG) return false;
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  image.width = pixels.width;
+  image.height = pixels.height;
+  image.format = PNG_FORMAT_RGBA;
+  png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+  bytes.resize(size);
+  bool const written =
+      png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels.bytes.data(), 0, nullptr) != 0;
+  bytes.resize(written ? size : 0);
+  return written;
+}
+
+}  // namespace Velmar
