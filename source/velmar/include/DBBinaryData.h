@@ -1,30 +1,53 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
+#include "DBContainerPlace.h"
+#include "DBDataType.h"
 #include "HBKey.h"
 #include "support/ByteBuffer.h"
+#include "support/Coord.h"
+#include "support/DateTime.h"
 #include "support/Digest.h"
+#include "support/DiskCache.h"
 #include "support/Error.h"
+#include "support/Path.h"
 #include "support/QuadChar.h"
 
 namespace Velmar {
 
+class Directory;
+struct AudioMetadata;
 class DBCursor;
 class DBFileUser;
+class DBStoredContainer;
+class Image2D;
 class Task;
 
-// The value of a container: a picture, a sound or any other file as a set of streams, each with a
-// four-character type. Bound to the table that stores it, or free. One thread at a time.
+// The value of a container: a picture, a sound or any other file as a set of streams, each with a four-character type.
+// The master stream stands for the value, the others describe it: its name, its size, a picture of it. Free, or bound to
+// the table that stores it; of a stored one each stream is read when it is asked for, and stays in the file as long as
+// somebody has the value. One thread at a time, but copies may go to others.
+//
+// 10: there is no such stream, or its file isn't there.
 class VELMAR_EXPORT DBBinaryData {
 public:
+  enum RCType : int { kNoStorage = 0, kOpenStorage = 1, kSecureStorage = 2, kEmbedded = 3 };
+  enum DPIAdjustmentType : int { kAt72DPI = 0, kInPixels = 1 };
+
   DBBinaryData() noexcept : mTable(KUnknown), mKey(KUnknown) {}
   DBBinaryData(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key)
       : DBBinaryData() {
     Reset(fileUser, table, key);
   }
+  DBBinaryData(DBBinaryData const& other) : DBBinaryData() { *this = other; }
+  DBBinaryData& operator=(DBBinaryData const& other);
+  DBBinaryData(DBBinaryData&&) noexcept = default;
+  DBBinaryData& operator=(DBBinaryData&&) noexcept = default;
 
   void Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key);
   void RemoveAll() noexcept;
@@ -34,7 +57,8 @@ public:
   // Where the table stores it; KUnknown when it does not.
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
 
-  // Streams stand in the order of their types; one that is added goes before others of its type.
+  // --- Streams. They stand in the order of their types; one that is added goes before others of its type. kType_main
+  // stands for the master type, and so does kType_MAIN where nothing names it.
   std::int32_t GetCount() const noexcept { return static_cast<std::int32_t>(mStreams.size()); }
   QuadChar GetType(std::int32_t index) const noexcept;  // kType_None beyond the last
   std::uint32_t GetSize(std::int32_t index) const noexcept;
@@ -43,41 +67,205 @@ public:
   Error Add(QuadChar const& type, std::uint32_t length, void const* data) {
     return Add(type).Set(data, length);
   }
+  void AddStreamFromByteBuffer(QuadChar const& type, ByteBuffer const& data) { Add(type) = data; }
   bool Remove(QuadChar const& type);
-  Error GetData(std::int32_t index, ByteBuffer*& data);  // 10 beyond the last
+  void SetType(std::int32_t index, QuadChar const& type);  // which stays in its place
+  Error GetData(std::int32_t index, ByteBuffer*& data);
   Error GetData(QuadChar const& type, ByteBuffer*& data);
   Error GetData(QuadChar::Type type, ByteBuffer*& data) { return GetData(QuadChar(type), data); }  // no index
+  Error GetData(std::int32_t index, std::uint32_t offset, std::uint32_t length, void* to);
 
-  QuadChar GetMasterType();  // of the stream that stands for the value
-  std::uint32_t GetMasterSize();
+  // In pieces of any number, of which only a few lie in memory. 14: that stream is not being added.
+  std::uint32_t BeginAdd(QuadChar const& type);
+  Error AppendAdd(std::uint32_t index, std::uint32_t length, void const* data);
+  Error FinishAdd(std::uint32_t index);
+
+  // --- For those outside the engine, who don't see the value's own bookkeeping. A change takes the value out of its
+  // table. 5: a type that the engine keeps for itself.
+  std::int32_t GetPublishedCount() const noexcept;
+  QuadChar GetPublishedType(std::int32_t index) const noexcept { return GetType(FindPublished(index)); }
+  std::uint32_t GetPublishedSize(std::int32_t index) const noexcept { return GetSize(FindPublished(index)); }
+  std::int32_t GetPublishedIndex(QuadChar const& type) const noexcept;
+  Error GetPublishedData(std::int32_t index, std::uint32_t offset, std::uint32_t length, void* to) {
+    return GetData(FindPublished(index), offset, length, to);
+  }
+  Error PublishedAdd(QuadChar const& type, std::uint32_t length, void const* data);
+  bool PublishedRemove(QuadChar const& type);
+  Error PublishedBeginAdd(QuadChar const& type, std::uint32_t& index);
+  // The name tells what the bytes are, and FinishAdd makes the whole value of them.
+  std::uint32_t PublishedConstructAdd(unistring const& fileName);
+
+  // --- The whole value.
+  QuadChar GetMasterType();    // of the stream that stands for the value
+  QuadChar GetViewableType();  // of the one that can be shown
+  std::uint32_t GetMasterSize(bool uncompressed = false);
+  std::uint32_t GetPrimaryStreamSize() { return GetMasterSize(); }
+  // What it would take outside, in units of the disk; 0: in bytes.
+  std::uint32_t GetRemotableSize(std::uint32_t unit);
+  void GetTotalSize(std::int64_t& embedded, std::int64_t& external, std::int16_t& externalFiles);
+  std::uint64_t GetMemoryFootprint() const noexcept;
+  int GetHostPlatform() const noexcept;
+  unistring GetStorageType();  // for people
+  RCType GetRCType();
   bool IsExportable();
   unistring ConvertToText();
-  CRC const& GetCRC();  // of all data; moving a value does not change it
-  std::uint64_t GetMemoryFootprint() const noexcept;
 
-  // By the sizes of the master streams; equality is that of the contents.
-  static int Compare(DBBinaryData& a, DBBinaryData& b);
-  static bool IsEqual(DBBinaryData& a, DBBinaryData& b) { return a.GetCRC() == b.GetCRC(); }
+  // Of all data; moving a value does not change it. What can't be read has none, and is equal to nothing.
+  Error GetCRC(CRC& crc);
+  unistring GetMasterMD5();
+  static bool IsEqual(DBBinaryData& a, DBBinaryData& b);
+  static int Compare(DBBinaryData& a, DBBinaryData& b);  // by the sizes of the master streams
 
-  // Values that a table stores. NOT BUILT YET: without the library of binary objects these answer 5.
+  // --- Files. They are read when they are needed, and stay open until then.
+  Error AddStreamFromFile(QuadChar const& type, UniversalPath const& path, Task* task = nullptr);
+  Error AddStreamsFromFolder(Directory const& folder, std::vector<QuadChar> const& types);  // named like them
+  Error WriteStreamToFile(QuadChar const& type, UniversalPath const& path,
+                          Task* task = nullptr);  // a new one
+  // At most 1 MB at a time, and the room must be as large.
+  Error WriteStreamToBuffer(QuadChar const& type, char* buffer, std::uint32_t offset,
+                            std::uint32_t bufferSize, std::uint32_t& written);
+  Error GetStreamSize(std::uint32_t& size);  // of the master stream
+
+  // Make the value anew, by what the file's name says; `asFile` keeps it as any file. What the engine can't decode it
+  // keeps as a file, too.
+  Error LoadFromFile(UniversalPath const& path, bool asFile = false) {
+    return LoadFromBytes(path, {}, nullptr, asFile);
+  }
+  Error LoadFromBytes(UniversalPath const& path, QuadChar const& type, ByteBuffer const* bytes, bool asFile);
+  Error LoadFromByteBuffer(ByteBuffer const& bytes,
+                           unistring const& name);  // of its file, or a list of paths
+  Error LoadFromByteBuffer(ByteBuffer const& bytes, QuadChar const& type) {
+    return LoadFromBytes({}, type, &bytes, false);
+  }
+  Error GetFNAM(UniversalPath& path);
+  Error GenerateFNAM(UniversalPath const& path, std::u16string_view kind);  // keeps only the name
+  UniversalPath GetFileName(bool asItIs = false);  // one that files can have, unless it is wanted as it is
+  unistring GetExtensionForStream(QuadChar const& type);
+  UniversalPath GetStreamFilePath(QuadChar const& type) const;  // of a stream that is still read from a file
+
+  // --- Pictures and media. 734: there is no picture in it. 8: there is nothing that could be described.
+  Error LoadFromImage(Image2D const& image);  // adds to what is there
+  Error LoadImageFromFile(UniversalPath const& path);
+  Error LoadImageFromByteBuffer(ByteBuffer const& bytes, QuadChar const& type,
+                                UniversalPath const* path = nullptr);
+  Error LoadImageFromMemory(void const* data, std::uint32_t size, QuadChar const& type,
+                            UniversalPath const* path = nullptr);
+  std::unique_ptr<Image2D> LoadNativeImage();
+  Error GenerateDimensions(Image2D const* image = nullptr);  // null: of its own picture
+  Error GenerateFallbackImage(QuadChar const& type, Image2D const* image = nullptr);
+  bool HasDimensions() const noexcept { return GetIndex(QuadChar::kType_SIZE) >= 0; }
+  bool IsAnimatedGIF() const noexcept { return GetIndex(QuadChar::kType_FRAME_COUNT) >= 0; }
+  bool GetDPI(std::uint32_t& horizontal, std::uint32_t& vertical);
+  int GetOrientation();  // as in Image2D; 0 when it tells none
+  CoordSize GetImageDimensions(DPIAdjustmentType adjust);
+  std::unique_ptr<AudioMetadata> LoadAudioMetadata();  // null for what is no sound with tags
+  Error AddMetadata(ByteBuffer const& metadata);       // a property list
+  Error AddBarcode(unistring const& text, unistring const& type);
+  unistring GetBarcodeText() { return GetStreamText(QuadChar::kType_BARCODE); }
+  unistring GetBarcodeType() { return GetStreamText(QuadChar::kType_BARCODE_TYPE); }
+  Error AddSignature();  // with the present time
+  Error GetSignature(DateTime& when);
+
+  // --- Data outside of the database. 8: the value is not encrypted there, or has no key.
+  struct DBBinaryFileInfo {
+    UniversalPath path;
+    std::string key;  // empty for open storage
+    int encryptionType = 0;
+    unistring extension;
+  };
+  bool GetPlace(DBContainerPlace& place);                                    // false: it lies in the file
+  bool GetExternalFile(QuadChar const& type, DBContainerFile& file);         // of a stream's data
+  bool IsStreamBacked(QuadChar const& type) const noexcept;                  // it lies outside
+  unistring GetRemoteFilepath(QuadChar const& type, bool absolute);          // empty when it has none
+  Error GetRemoteContainerFile(UniversalPath& path, DiskCache::Item& item);  // of the master stream
+  Error GetFileForStreaming(DBBinaryFileInfo& file, DiskCache::Item& item, RCType& kind);
+  Error GetAllStreamingFilesInfo(std::map<UniversalPath, DBBinaryFileInfo>& files, RCType& kind);
+  Error GetEncryptionKey(std::string& key);
+  Error SetEncryptionKey(std::string const& key);
+  std::string GetEncrKeyData();  // what its thumbnails are encrypted with
+  int GetThumbnailEncryptionType();
+  // Whether the files are there with the right sizes, or also with the right contents. What lies in the database needs
+  // no check: `warning` then gets 4 or 5.
+  Error VerifyRemoteContainer(bool checkData, Error* warning = nullptr);
+  bool IsDataRemotable() const noexcept;  // objects of other programs stay in the file
+  // Writes a decrypted copy of a file of secure storage.
+  static bool DecryptFile(UniversalPath const& source, UniversalPath const& target, int encryptionType,
+                          void const* key, std::uint32_t keyLength);
+
+  // --- Texts that name storage and files.
+  static void AppendForwardSlashIfNeeded(unistring& path);
+  static void CleanupForURL(unistring& text);
+  static void CleanupForHTML(unistring& text);
+  static void CleanupOpenStoragePath(unistring& path);
+  static Error IsBaseDirectoryValid(unistring const& path, bool& relative);  // 850: it is not
+  static bool IsPathFromContainerCache(unistring const& path);
+  // A value that only names a file has lines of a kind, ":" and a path.
+  static bool IsFileReferenceValid(unistring const& text, unistring& kind);
+  static CoordSize GetImageDimensionsFromFileReference(unistring const& text);
+  static bool ResolveFileReference(unistring const& text, unistring const& kind, DBFileUser const& fileUser,
+                                   UniversalPath& found, QuadChar& type);
+
+  // The key of a stream below that of the value.
+  static HBKey<5> MakeDataKey(QuadChar const& type);
+  static QuadChar ExtractDataType(HBKey<5> const& key) noexcept;
+
+  // --- Stored values.
+  bool IsStoredIn(DBFileUser const& fileUser, HBSerialKey<5> const& table) const noexcept;  // as it is now
+  std::shared_ptr<DBStoredContainer> const& GetStored() const noexcept { return mStored; }
+  bool IsFullyLoaded() const noexcept;    // whether all streams are open
+  bool IsFullyUnloaded() const noexcept;  // of a stored one, whether none is
+  Error LoadStream(std::int32_t index);   // opens it, and reads nothing yet
   Error LoadAll();
+  Error LoadAllAndDisconnect();  // into memory, free of its table
+  void Unload(std::int32_t index);
+  void UnloadAll();
+  // Puts it into the table's library, or finds it there. No record has it yet.
   Error Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
              DBCursor const* cursor, Task* task);
   static Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                     HBAbstractKey const& key, std::int32_t delta);
+  // The folder of open storage, for the next Save, by whoever has solved the field's formula already.
+  void SetSolvedCalc(unistring const& path) { mSolvedPath = path; }
+  unistring TakeSolvedCalc() noexcept { return std::exchange(mSolvedPath, {}); }
 
 private:
+  struct Addition;
   struct DataStream {
     QuadChar type;
     ByteBuffer buffer;
+    std::uint32_t size = 0;  // until it is open
+    bool isOpen = true;
+    bool isStored = false;               // the table has it
+    std::shared_ptr<Addition> addition;  // until it is finished
+
+    std::uint32_t GetSize() const noexcept {
+      return isOpen ? static_cast<std::uint32_t>(buffer.GetSize()) : size;
+    }
   };
+
+  void Bind(std::shared_ptr<DBStoredContainer> stored);
+  std::int32_t FindPublished(std::int32_t index) const noexcept;
+  void NoteChange(QuadChar const& type) noexcept;
+  DataStream* FindAddition(std::uint32_t index) noexcept;
+  std::uint32_t GetUncompressedSize(std::int32_t index);
+  std::string ReadStart(QuadChar const& type, std::size_t length);  // empty when it has fewer bytes
+  Error WriteMasterType();
+  Error AddText(QuadChar const& type, unistring const& text);
+  unistring GetStreamText(QuadChar const& type);
+  bool FindFileOutside(QuadChar const& type, unistring& base, unistring& folder, unistring& name,
+                       DBContainerFile& file, Error& error);
 
   std::vector<DataStream> mStreams;
   std::uint32_t mSourceFile = 0;
   HBSerialKey<5> mTable;
   HBSerialKey<5> mKey;
+  std::shared_ptr<DBStoredContainer> mStored;
+  unistring mSolvedPath;
   CRC mCRC;
   bool mCRCIsValid = false;
+  bool mIsChanged = false;  // since it was stored
 };
+
+inline bool operator==(DBBinaryData& a, DBBinaryData& b) { return DBBinaryData::IsEqual(a, b); }
 
 }  // namespace Velmar

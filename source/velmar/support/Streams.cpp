@@ -140,18 +140,18 @@ std::streambuf::pos_type BufferSwapIStream::Memory::seekoff(off_type offset, std
 
 class FileBackedIStream::Buffer : public std::streambuf {
 public:
-  Buffer(std::shared_ptr<File> file, std::uint32_t window)
-      : mFile(std::move(file)), mBytes(std::max<std::uint32_t>(window, 1)) {}
+  Buffer(File const& file, std::uint32_t window) : mFile(file), mWindow(std::max<std::uint32_t>(window, 1)) {}
   std::uint64_t Size() const {
     std::int64_t size = 0;
-    return mFile->GetFileSize(size) == 0 ? static_cast<std::uint64_t>(size) : 0;
+    return mFile.GetFileSize(size) == 0 ? static_cast<std::uint64_t>(size) : 0;
   }
 
 protected:
   int_type underflow() override {
     mOffset += egptr() - eback();
+    mBytes.resize(mWindow);  // many are opened and never read
     std::uint32_t count = 0;
-    Error const error = mFile->Read(mBytes.data(), static_cast<std::uint32_t>(mBytes.size()), mOffset, count);
+    Error const error = mFile.Read(mBytes.data(), static_cast<std::uint32_t>(mBytes.size()), mOffset, count);
     if ((error != 0 && error != kErrorEndOfFile) || count == 0) {
       setg(mBytes.data(), mBytes.data(), mBytes.data());
       return traits_type::eof();
@@ -179,13 +179,14 @@ protected:
   }
 
 private:
-  std::shared_ptr<File> mFile;
+  File const& mFile;
+  std::uint32_t const mWindow;
   std::vector<char> mBytes;
   off_type mOffset = 0;  // of the window in the file
 };
 
 FileBackedIStream::FileBackedIStream(std::shared_ptr<File> file, std::uint32_t window)
-    : SwapIStream(nullptr), mWindow(std::make_unique<Buffer>(std::move(file), window)) {
+    : SwapIStream(nullptr), mFile(std::move(file)), mWindow(std::make_unique<Buffer>(*mFile, window)) {
   SetBuffer(mWindow.get());
 }
 FileBackedIStream::~FileBackedIStream() = default;

@@ -209,9 +209,11 @@ public:
   FileBackedIStream(std::shared_ptr<File> file, std::uint32_t window);
   ~FileBackedIStream() override;
   std::uint64_t SizeOf() const override;
+  std::shared_ptr<File> const& GetFile() const noexcept { return mFile; }
 
 private:
   class Buffer;
+  std::shared_ptr<File> const mFile;
   std::unique_ptr<Buffer> mWindow;
 };
 using FileSwapIStreamPersistent = FileBackedIStream;

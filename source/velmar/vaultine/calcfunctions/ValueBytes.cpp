@@ -48,16 +48,11 @@ DBError GetBytes(DBArguments const& a, std::uint32_t index, std::string& bytes, 
   return bytes.empty() ? Error() : buffer.Get(0, bytes.size(), bytes.data());
 }
 
-// NOT BUILT YET: streams for pictures and sounds, by the kind of the file.
 DBError SetFile(DBArguments const& a, unistring const& name, ByteBuffer const& bytes) {
-  UniversalPath path;
-  if (!path.SetUserEntryFormat(name)) path.SetName(name);
   a.Result().SetEmpty(kDataContainer);
   DBData& data = a.Result().EditData(a.GetFileUser());
   data.Clear(kDataContainer);
-  DBBinaryData& container = data.GetBinaryData(true);
-  DBError error = UniversalPathListToByteBuffer({path}, container.Add(QuadChar::kType_FNAM));
-  if (error == 0) error = container.Add(QuadChar::kType_FILE).Set(bytes);
+  DBError const error = data.GetBinaryData(true).LoadFromByteBuffer(bytes, name);
   a.Result().Update();
   return error;
 }

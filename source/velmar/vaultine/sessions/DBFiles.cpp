@@ -1,5 +1,6 @@
 #include "vaultine/sessions/DBFiles.h"
 
+#include "DBBaseDirectory.h"
 #include "DBField.h"
 #include "DBFontMapper.h"
 #include "DBNotifications.h"
@@ -72,6 +73,11 @@ public:
   }
   std::uint32_t GetOpening(DBFileUser const& fileUser) override { return fileUser.GetCreateStamp(); }
   HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
+  UniversalPath GetParentPath(DBFileUser const& fileUser) override {
+    DBBaseDirectoryCatalog const& folders = fileUser.GetBaseDirectoryCatalog();
+    return folders.GetCopyMode() == DBBaseDirectoryCatalog::kFromOriginal ? folders.GetPathToOriginal()
+                                                                          : fileUser.GetDefaultParentPath();
+  }
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }
   Locale GetLocale(DBField const& field) override { return field.GetFileUser().GetLocale(); }

@@ -1,52 +1,98 @@
 #include "DBBinaryData.h"
 
 #include <algorithm>
+#include <cstring>
 
-#include "support/Path.h"
+#include "support/ApplicationInfo.h"
+#include "support/File.h"
+#include "vaultine/values/CollectedBytes.h"
+#include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBValueContext.h"
 
 namespace Velmar {
 
+struct DBBinaryData::Addition {
+  CollectedBytes bytes;
+  unistring name;  // of the file that the whole value is to be made from
+};
+
 namespace {
 
-constexpr int kNotBuiltYet = kErrorNotPossible;
+constexpr std::uint32_t kWindow = 64 << 10;
 
-// Streams that only describe the value and never stand for it.
-bool IsDescription(QuadChar const& type) noexcept {
-  switch (type.GetValue()) {
-    case QuadChar::kType_MAIN:
-    case QuadChar::kType_main:
-    case QuadChar::kType_FNAM:
-    case QuadChar::kType_SIZE:
-    case QuadChar::kType_DPI:
-    case QuadChar::kType_ROT8:
-    case QuadChar::kType_FORK:
-    case QuadChar::kType_SIGN:
-    case QuadChar::kType_REMO:
-    case QuadChar::kType_ENCR:
-    case QuadChar::kType_META:
-    case QuadChar::kType_GLYPH:
-    case QuadChar::kType_VQLConst:
-    case QuadChar::kType_BARCODE:
-      return true;
-    default:
-      return false;
+// Copies of a value may go to other threads, so none shares its place in a file.
+ByteBuffer CopyBuffer(ByteBuffer const& buffer) {
+  auto const* const stream = dynamic_cast<FileBackedIStream const*>(buffer.GetStream().get());
+  if (!stream) return buffer;
+  ByteBuffer copy;
+  return copy.Reset(new FileBackedIStream(stream->GetFile(), kWindow)) == 0 ? copy : buffer;
+}
+
+void Feed(CRCContext& context, QuadChar const& type) {
+  HBKey<5> const key = DBBinaryData::MakeDataKey(type);
+  context.Update(key.GetKeyString() + 2, 4);
+}
+
+Error Feed(CRCContext& context, ByteBuffer const& data) {
+  for (std::uint64_t at = 0; at < data.GetSize();) {
+    unsigned char const* bytes = nullptr;
+    std::uint32_t available = 0;
+    if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
+    context.Update(bytes, available);
+    at += available;
   }
+  return 0;
 }
 
 }  // namespace
 
+// --- Life --------------------------------------------------------------------------------------------------
+
+DBBinaryData& DBBinaryData::operator=(DBBinaryData const& other) {
+  if (this == &other) return *this;
+  std::vector<DataStream> streams;
+  for (DataStream const& stream : other.mStreams) {
+    // What the table has each copy opens for itself.
+    bool const isLeft = stream.isStored && (!stream.isOpen || stream.buffer.IsStreamed());
+    streams.push_back({stream.type, isLeft ? ByteBuffer() : CopyBuffer(stream.buffer), stream.GetSize(),
+                       !isLeft, stream.isStored, stream.addition});
+  }
+  mStreams = std::move(streams);
+  mSourceFile = other.mSourceFile;
+  mTable = other.mTable;
+  mKey = other.mKey;
+  mStored = other.mStored;
+  mCRC = other.mCRC;
+  mCRCIsValid = other.mCRCIsValid;
+  mIsChanged = other.mIsChanged;
+  return *this;
+}
+
 void DBBinaryData::Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key) {
+  HBSerialKey<5> const entry(key);  // it may be our own
   RemoveAll();
   mSourceFile = fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
   mTable = table;
-  mKey = key;
+  mKey = entry;
+  if (fileUser && !(mKey == KUnknown)) Bind(DBContainerStore::Get().Hold(*fileUser, mTable, mKey));
+}
+
+void DBBinaryData::Bind(std::shared_ptr<DBStoredContainer> stored) {
+  mStreams.clear();
+  mCRCIsValid = mIsChanged = false;
+  mStored = std::move(stored);
+  std::vector<DBStoredContainer::Stream> table;
+  if (!mStored || mStored->ReadTable(table, mCRC) != 0) return;
+  for (DBStoredContainer::Stream const& stream : table)
+    mStreams.push_back({stream.type, {}, stream.size, false, true, nullptr});
+  mCRCIsValid = true;
 }
 
 void DBBinaryData::RemoveAll() noexcept {
   mStreams.clear();
+  mStored = nullptr;
   mKey = KUnknown;
-  mCRCIsValid = false;
+  mCRCIsValid = mIsChanged = false;
 }
 
 // --- Streams -----------------------------------------------------------------------------------------------
@@ -56,7 +102,7 @@ QuadChar DBBinaryData::GetType(std::int32_t index) const noexcept {
 }
 
 std::uint32_t DBBinaryData::GetSize(std::int32_t index) const noexcept {
-  return index >= 0 && index < GetCount() ? static_cast<std::uint32_t>(mStreams[index].buffer.GetSize()) : 0;
+  return index >= 0 && index < GetCount() ? mStreams[index].GetSize() : 0;
 }
 
 std::int32_t DBBinaryData::GetIndex(QuadChar const& type) const noexcept {
@@ -64,16 +110,21 @@ std::int32_t DBBinaryData::GetIndex(QuadChar const& type) const noexcept {
   for (std::int32_t i = 0; i < GetCount(); ++i) {
     if (!(mStreams[i].type == type)) continue;
     found = i;
-    if (mStreams[i].buffer.GetSize() != 0) break;
+    if (GetSize(i) != 0) break;
   }
   return found;
 }
 
+void DBBinaryData::NoteChange(QuadChar const& type) noexcept {
+  mCRCIsValid = mCRCIsValid && type.IsExcludedFromCRC();
+  mIsChanged = true;
+}
+
 ByteBuffer& DBBinaryData::Add(QuadChar const& type) {
-  mCRCIsValid = false;
+  NoteChange(type);
   auto const at = std::find_if(mStreams.begin(), mStreams.end(),
                                [&](DataStream const& stream) { return !(stream.type < type); });
-  return mStreams.insert(at, DataStream{type, {}})->buffer;
+  return mStreams.insert(at, DataStream{type, {}, 0, true, false, nullptr})->buffer;
 }
 
 bool DBBinaryData::Remove(QuadChar const& type) {
@@ -81,13 +132,26 @@ bool DBBinaryData::Remove(QuadChar const& type) {
                                [&](DataStream const& stream) { return stream.type == type; });
   if (at == mStreams.end()) return false;
   mStreams.erase(at);
-  mCRCIsValid = false;
+  NoteChange(type);
   return true;
 }
 
+void DBBinaryData::SetType(std::int32_t index, QuadChar const& type) {
+  ByteBuffer* data = nullptr;
+  if (index < 0 || index >= GetCount()) return;
+  // The table knows it by its old type. What can't be read stays unread.
+  if (GetData(index, data) == 0) static_cast<void>(data->LoadFromStream());
+  NoteChange(mStreams[index].type);
+  NoteChange(type);
+  mStreams[index].type = type;
+  mStreams[index].isStored = false;
+}
+
 Error DBBinaryData::GetData(std::int32_t index, ByteBuffer*& data) {
-  data = index >= 0 && index < GetCount() ? &mStreams[index].buffer : nullptr;
-  return data ? 0 : kErrorMissing;
+  data = nullptr;
+  if (Error const error = LoadStream(index); error != 0) return error;
+  data = &mStreams[index].buffer;
+  return 0;
 }
 
 Error DBBinaryData::GetData(QuadChar const& type, ByteBuffer*& data) {
@@ -96,57 +160,138 @@ Error DBBinaryData::GetData(QuadChar const& type, ByteBuffer*& data) {
   return GetData(GetIndex(master ? GetMasterType() : type), data);
 }
 
+Error DBBinaryData::GetData(std::int32_t index, std::uint32_t offset, std::uint32_t length, void* to) {
+  ByteBuffer* data = nullptr;
+  Error const error = GetData(index, data);
+  return error != 0 ? error : data->Get(offset, length, to);
+}
+
+std::string DBBinaryData::ReadStart(QuadChar const& type, std::size_t length) {
+  std::string bytes(length, '\0');
+  ByteBuffer* data = nullptr;
+  return GetData(GetIndex(type), data) == 0 && data->Get(0, length, bytes.data()) == 0 ? bytes
+                                                                                       : std::string();
+}
+
+// --- In pieces ---------------------------------------------------------------------------------------------
+
+DBBinaryData::DataStream* DBBinaryData::FindAddition(std::uint32_t index) noexcept {
+  return index < mStreams.size() && mStreams[index].addition ? &mStreams[index] : nullptr;
+}
+
+std::uint32_t DBBinaryData::BeginAdd(QuadChar const& type) {
+  Add(type);
+  auto const added = std::find_if(mStreams.begin(), mStreams.end(),
+                                  [&](DataStream const& stream) { return stream.type == type; });
+  added->addition = std::make_shared<Addition>();
+  return static_cast<std::uint32_t>(GetIndex(type));
+}
+
+Error DBBinaryData::AppendAdd(std::uint32_t index, std::uint32_t length, void const* data) {
+  DataStream* const stream = FindAddition(index);
+  return stream ? stream->addition->bytes.Add(data, length) : Error(kErrorOutOfRange);
+}
+
+Error DBBinaryData::FinishAdd(std::uint32_t index) {
+  DataStream* const stream = FindAddition(index);
+  if (!stream) return kErrorOutOfRange;
+  std::shared_ptr<Addition> const addition = std::exchange(stream->addition, nullptr);
+  NoteChange(stream->type);
+  if (addition->name.empty()) return addition->bytes.MoveTo(stream->buffer);
+  ByteBuffer bytes;
+  Error const error = addition->bytes.MoveTo(bytes);
+  return error != 0 ? error : LoadFromByteBuffer(bytes, addition->name);
+}
+
+// --- For others --------------------------------------------------------------------------------------------
+
+std::int32_t DBBinaryData::GetPublishedCount() const noexcept {
+  return static_cast<std::int32_t>(
+      std::count_if(mStreams.begin(), mStreams.end(),
+                    [](DataStream const& stream) { return !stream.type.IsReservedType(); }));
+}
+
+std::int32_t DBBinaryData::FindPublished(std::int32_t index) const noexcept {
+  for (std::int32_t i = 0; i < GetCount() && index >= 0; ++i) {
+    if (!mStreams[i].type.IsReservedType() && index-- == 0) return i;
+  }
+  return -1;
+}
+
+std::int32_t DBBinaryData::GetPublishedIndex(QuadChar const& type) const noexcept {
+  std::int32_t const index = GetIndex(type);
+  if (index < 0 || type.IsReservedType()) return -1;
+  return static_cast<std::int32_t>(
+      std::count_if(mStreams.begin(), mStreams.begin() + index,
+                    [](DataStream const& stream) { return !stream.type.IsReservedType(); }));
+}
+
+Error DBBinaryData::PublishedAdd(QuadChar const& type, std::uint32_t length, void const* data) {
+  if (Error const error = LoadAllAndDisconnect(); error != 0) return error;
+  return type.IsReservedType() ? Error(kErrorNotPossible) : Add(type, length, data);
+}
+
+bool DBBinaryData::PublishedRemove(QuadChar const& type) {
+  return LoadAllAndDisconnect() == 0 && !type.IsReservedType() && Remove(type);
+}
+
+Error DBBinaryData::PublishedBeginAdd(QuadChar const& type, std::uint32_t& index) {
+  if (Error const error = LoadAllAndDisconnect(); error != 0) return error;
+  if (type.IsReservedType()) return kErrorNotPossible;
+  index = BeginAdd(type);
+  return 0;
+}
+
+std::uint32_t DBBinaryData::PublishedConstructAdd(unistring const& fileName) {
+  std::uint32_t const index = BeginAdd(QuadChar());
+  if (DataStream* const stream = FindAddition(index)) stream->addition->name = fileName;
+  return index;
+}
+
 // --- The whole value ---------------------------------------------------------------------------------------
 
-QuadChar DBBinaryData::GetMasterType() {
-  std::int32_t const main = GetIndex(QuadChar::kType_MAIN);
-  unsigned char bytes[4];
-  if (main >= 0 && mStreams[main].buffer.Get(0, sizeof bytes, bytes) == 0) {
-    QuadChar const type(static_cast<std::uint32_t>(bytes[0]) | static_cast<std::uint32_t>(bytes[1]) << 8 |
-                        static_cast<std::uint32_t>(bytes[2]) << 16 |
-                        static_cast<std::uint32_t>(bytes[3]) << 24);
-    if (!(type == QuadChar())) return type;
-  }
-  auto const at = std::find_if(mStreams.begin(), mStreams.end(),
-                               [](DataStream const& stream) { return !IsDescription(stream.type); });
-  return at == mStreams.end() ? QuadChar() : at->type;
-}
-
-std::uint32_t DBBinaryData::GetMasterSize() { return GetSize(GetIndex(GetMasterType())); }
-
-bool DBBinaryData::IsExportable() { return !(GetMasterType() == QuadChar()); }
-
-// The name of its file, which stands in a list of paths.
-unistring DBBinaryData::ConvertToText() {
-  ByteBuffer* name = nullptr;
-  if (GetData(QuadChar::kType_FNAM, name) != 0)
-    return GetIndex(QuadChar::kType_snd) >= 0 ? unistring(u"?") : unistring();
-  std::vector<UniversalPath> paths;
-  return ByteBufferToUniversalPathList(*name, paths) && !paths.empty() ? paths.front().GetName()
-                                                                       : unistring();
-}
-
-CRC const& DBBinaryData::GetCRC() {
-  if (mCRCIsValid) return mCRC;
-  CRCContext context;
-  for (DataStream& stream : mStreams) {
-    if (stream.type == QuadChar::kType_ENCR) continue;
-    std::uint32_t const type = stream.type.GetValue();
-    unsigned char const bytes[4] = {static_cast<unsigned char>(type), static_cast<unsigned char>(type >> 8),
-                                    static_cast<unsigned char>(type >> 16),
-                                    static_cast<unsigned char>(type >> 24)};
-    context.Update(bytes, sizeof bytes);
-    for (std::uint64_t at = 0; at < stream.buffer.GetSize();) {
-      unsigned char const* data = nullptr;
-      std::uint32_t available = 0;
-      if (stream.buffer.GetUnitPointer(at, data, available) != 0 || available == 0) break;
-      context.Update(data, available);
-      at += available;
+Error DBBinaryData::GetCRC(CRC& crc) {
+  if (!mCRCIsValid) {
+    CRCContext context;
+    for (std::int32_t i = 0; i < GetCount(); ++i) {
+      if (mStreams[i].type.IsExcludedFromCRC()) continue;
+      ByteBuffer* data = nullptr;
+      Feed(context, mStreams[i].type);
+      Error error = GetData(i, data);
+      if (error == 0) error = Feed(context, *data);
+      if (error != 0) return error;
     }
+    mCRC = context.Get();
+    mCRCIsValid = true;
   }
-  mCRC = context.Get();
-  mCRCIsValid = true;
-  return mCRC;
+  crc = mCRC;
+  return 0;
+}
+
+// That of a file outside is known without reading it; of an encrypted one only that of its encrypted bytes.
+unistring DBBinaryData::GetMasterMD5() {
+  QuadChar const type = GetMasterType();
+  if (type == QuadChar()) return {};
+  DBContainerPlace place;
+  DBContainerFile file;
+  if (GetPlace(place) && !place.IsSecure() && GetExternalFile(type, file))
+    return file.digest.ConvertToBase16String();
+  CRCContext context;
+  ByteBuffer* data = nullptr;
+  return GetData(type, data) == 0 && Feed(context, *data) == 0 ? context.Get().ConvertToBase16String()
+                                                               : unistring();
+}
+
+bool DBBinaryData::IsEqual(DBBinaryData& a, DBBinaryData& b) {
+  CRC crcA;
+  CRC crcB;
+  return &a == &b || (a.GetCRC(crcA) == 0 && b.GetCRC(crcB) == 0 && crcA == crcB);
+}
+
+int DBBinaryData::Compare(DBBinaryData& a, DBBinaryData& b) {
+  std::uint32_t const sizeA = a.GetMasterSize();
+  std::uint32_t const sizeB = b.GetMasterSize();
+  return (sizeA > sizeB) - (sizeA < sizeB);
 }
 
 std::uint64_t DBBinaryData::GetMemoryFootprint() const noexcept {
@@ -156,22 +301,110 @@ std::uint64_t DBBinaryData::GetMemoryFootprint() const noexcept {
   return size;
 }
 
-int DBBinaryData::Compare(DBBinaryData& a, DBBinaryData& b) {
-  std::uint32_t const sizeA = a.GetMasterSize();
-  std::uint32_t const sizeB = b.GetMasterSize();
-  return (sizeA > sizeB) - (sizeA < sizeB);
+int DBBinaryData::GetHostPlatform() const noexcept {
+  constexpr int kUnknownPlatform = 15;
+  return mSourceFile == 0 ? kUnknownPlatform
+                          : ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
 }
 
-// --- NOT BUILT YET -----------------------------------------------------------------------------------------
-
-Error DBBinaryData::LoadAll() { return mKey == KUnknown ? 0 : kNotBuiltYet; }
-Error DBBinaryData::Save(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&, DBCursor const*,
-                         Task*) {
-  return kNotBuiltYet;
+HBKey<5> DBBinaryData::MakeDataKey(QuadChar const& type) {
+  std::uint32_t const value = type.GetValue();
+  unsigned char const bytes[4] = {static_cast<unsigned char>(value), static_cast<unsigned char>(value >> 8),
+                                  static_cast<unsigned char>(value >> 16),
+                                  static_cast<unsigned char>(value >> 24)};
+  return HBKey<5>(bytes, 4);
 }
-Error DBBinaryData::AdjustReferenceCount(DBFileUser const&, HBSerialKey<5> const&, HBAbstractKey const&,
-                                         std::int32_t) {
-  return kNotBuiltYet;
+
+QuadChar DBBinaryData::ExtractDataType(HBKey<5> const& key) noexcept {
+  if (key.Length() != 5) return {};
+  return QuadChar(static_cast<std::uint32_t>(key[2]) | static_cast<std::uint32_t>(key[3]) << 8 |
+                  static_cast<std::uint32_t>(key[4]) << 16 | static_cast<std::uint32_t>(key[5]) << 24);
+}
+
+// --- Stored values -----------------------------------------------------------------------------------------
+
+bool DBBinaryData::IsStoredIn(DBFileUser const& fileUser, HBSerialKey<5> const& table) const noexcept {
+  return mStored && !mIsChanged && mSourceFile == DBValueContext::Get().GetOpening(fileUser) &&
+         mTable == table;
+}
+
+bool DBBinaryData::IsFullyLoaded() const noexcept {
+  return mKey == KUnknown || std::all_of(mStreams.begin(), mStreams.end(),
+                                         [](DataStream const& stream) { return stream.isOpen; });
+}
+
+bool DBBinaryData::IsFullyUnloaded() const noexcept {
+  return !(mKey == KUnknown) && std::none_of(mStreams.begin(), mStreams.end(),
+                                             [](DataStream const& stream) { return stream.isOpen; });
+}
+
+Error DBBinaryData::LoadStream(std::int32_t index) {
+  if (index < 0 || index >= GetCount()) return kErrorMissing;
+  DataStream& stream = mStreams[index];
+  if (stream.isOpen) return 0;
+  if (!mStored) return kErrorMissing;
+  if (Error const error = mStored->OpenStream(stream.type, stream.buffer); error != 0) return error;
+  stream.isOpen = true;
+  return 0;
+}
+
+Error DBBinaryData::LoadAll() {
+  Error first;
+  for (std::int32_t i = 0; i < GetCount(); ++i) first.Set(LoadStream(i));
+  return first;
+}
+
+Error DBBinaryData::LoadAllAndDisconnect() {
+  if (mKey == KUnknown) return 0;
+  Error first = LoadAll();
+  for (DataStream& stream : mStreams) {
+    if (first == 0) first = stream.buffer.LoadFromStream();
+  }
+  if (first != 0) return first;
+  std::erase_if(mStreams, [](DataStream const& stream) {
+    return stream.type == QuadChar::kType_REMO || stream.type == QuadChar::kType_ENCR ||
+           stream.type.IsRemoteType();
+  });
+  for (DataStream& stream : mStreams) stream.isStored = false;
+  mStored = nullptr;
+  mSourceFile = 0;
+  mTable = mKey = KUnknown;
+  mCRCIsValid = false;
+  return 0;
+}
+
+// Only what the table has can be read again.
+void DBBinaryData::Unload(std::int32_t index) {
+  if (index < 0 || index >= GetCount() || !mStreams[index].isStored) return;
+  DataStream& stream = mStreams[index];
+  stream.size = stream.GetSize();
+  stream.buffer = {};
+  stream.isOpen = false;
+}
+
+void DBBinaryData::UnloadAll() {
+  for (std::int32_t i = 0; i < GetCount(); ++i) Unload(i);
+}
+
+// What was in memory is read from the file from now on.
+Error DBBinaryData::Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
+                         DBCursor const* cursor, Task* task) {
+  HBSerialKey<5> key;
+  std::shared_ptr<DBStoredContainer> stored;
+  if (Error const error =
+          DBContainerStore::Get().Save(*this, fileUser, table, field, cursor, task, key, stored);
+      error != 0)
+    return error;
+  mSourceFile = DBValueContext::Get().GetOpening(fileUser);
+  mTable = table;
+  mKey = key;
+  if (stored != mStored || mIsChanged) Bind(std::move(stored));
+  return 0;
+}
+
+Error DBBinaryData::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                         HBAbstractKey const& key, std::int32_t delta) {
+  return DBContainerStore::Get().AdjustReferenceCount(fileUser, table, key, delta);
 }
 
 }  // namespace Velmar

@@ -7,6 +7,7 @@
 #include "DBFieldSpec.h"
 #include "support/Fonts.h"
 #include "support/Locale.h"
+#include "support/Path.h"
 
 namespace Velmar {
 
@@ -43,6 +44,8 @@ public:
   virtual std::uint32_t GetOpening(DBFileUser const& /*fileUser*/) { return 0; }
   virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
   virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
+  // What relative paths in its values count from.
+  virtual UniversalPath GetParentPath(DBFileUser const& /*fileUser*/) { return {}; }
   // Null when both files number their fonts alike. The first, given by its opening, may have been closed.
   virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t /*from*/,
                                                               DBFileUser const& /*to*/) {
