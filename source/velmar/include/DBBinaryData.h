@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "DBContainerPlace.h"
-#include "DBDataType.h"
+#include "DBFieldSpec.h"
 #include "HBKey.h"
 #include "support/ByteBuffer.h"
 #include "support/Coord.h"
@@ -25,6 +25,7 @@ struct AudioMetadata;
 class DBCursor;
 class DBFileUser;
 class DBStoredContainer;
+class HBPosition;
 class Image2D;
 class Task;
 
@@ -222,14 +223,32 @@ public:
   // Puts it into the table's library, or finds it there. No record has it yet.
   Error Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
              DBCursor const* cursor, Task* task);
+  // The same form below any other node: all data, or with `forTransfer` without what says where they lay outside.
+  Error SaveToPosition(HBPosition& position, bool forTransfer);
+  // A free value that reads its data there when they are needed, from the open file. 10: the form is cut off.
+  Error Load(HBPosition const& position);
+  // What is on its way from a host comes later: these hear of it then.
+  bool IsDeferrable() const noexcept { return mDeferred != nullptr; }
+  void DeferFieldLoading(HBSerialKey<9> const& row, DBFieldSpec const& field) const;
+  void DeferLayoutObjectLoading(HBAbstractKey const& object, std::int16_t number) const;
+  void ResetDeferredLoading() const noexcept { mDeferred = nullptr; }
   static Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                     HBAbstractKey const& key, std::int32_t delta);
+  // What the table has is shared then, wherever its field wants containers.
+  void SetReuseLibraryObject(bool reuse) noexcept { mIsReused = reuse; }
+  bool IsReuseLibraryObject() const noexcept { return mIsReused; }
   // The folder of open storage, for the next Save, by whoever has solved the field's formula already.
   void SetSolvedCalc(unistring const& path) { mSolvedPath = path; }
   unistring TakeSolvedCalc() noexcept { return std::exchange(mSolvedPath, {}); }
 
 private:
   struct Addition;
+  struct DeferredTarget {
+    HBSerialKey<9> row;
+    DBFieldSpec field;
+    HBSerialKey<5> layoutObject;
+    std::int16_t layoutObjectNumber = -1;
+  };
   struct DataStream {
     QuadChar type;
     ByteBuffer buffer;
@@ -264,6 +283,8 @@ private:
   CRC mCRC;
   bool mCRCIsValid = false;
   bool mIsChanged = false;  // since it was stored
+  bool mIsReused = false;
+  mutable std::shared_ptr<DeferredTarget> mDeferred;
 };
 
 inline bool operator==(DBBinaryData& a, DBBinaryData& b) { return DBBinaryData::IsEqual(a, b); }

@@ -134,6 +134,13 @@ public:
   static bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept;
   // The same for one that takes a few nodes, under its key and in the form of HNode. False for long ones.
   bool SaveTree(HBAbstractKey const& key, std::string& tree);
+  // A container goes to its table's library, and the record has only the entry's key.
+  DBError SaveContainer(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
+                        DBCursor const* cursor);
+  void SaveReference(HBAbstractKey const& key, std::string& tree);
+  static bool ReadContainerKey(Text const& text,
+                               HBSerialKey<5>& key);  // false: it only names a file, or nothing
+  void BindContainer(DBFileUser const& fileUser, HBSerialKey<5> const& table);  // after its text was read
   DBError LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDataType type, unsigned parts);
   // `parts` of ReadText: 1 styles of characters, 2 of paragraphs, kAllParts; kPresenceOnly asks whether there
   // is a value.

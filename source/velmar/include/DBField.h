@@ -253,7 +253,8 @@ public:
   bool IsSecureContainer() const { return GetEncryptionType() != 0; }
   std::uint32_t GetBaseDirectoryID() const;  // 0xFFFFFFFF: none
   bool SetBaseDirectoryID(std::uint32_t id);
-  unistring GetOpenStoragePath() const;
+  unistring GetOpenStoragePath() const;     // the formula for it
+  unistring GetDefaultStoragePath() const;  // where there is none
 
   // --- Rules ---
   DBError ValidateName(unistring const& name) const override;

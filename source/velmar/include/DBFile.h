@@ -4,17 +4,21 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "DBError.h"
 #include "HBFile.h"
 #include "support/Locale.h"
 #include "support/Locks.h"
+#include "support/MsgQ.h"
+#include "support/Path.h"
 #include "support/Unistring.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
+class DBContainerUses;
 class DBFileUser;
 class DBRidList;
 class DBSession;
@@ -23,6 +27,17 @@ class DBTableChanges;
 class DBTableFacts;
 class DBValueListCache;
 class RCConnection;
+
+// Tells the application of a file beside a database, in which a container's data lie.
+class RemoteStorageEventMsg : public Msg {
+public:
+  enum Event : std::int32_t { kStored = 102394, kGone = 102395 };
+  RemoteStorageEventMsg(Event event, UniversalPath const& path) : Msg(event), mPath(path) {}
+  UniversalPath const& GetPath() const noexcept { return mPath; }
+
+private:
+  UniversalPath const mPath;
+};
 
 // One open database file of the process, shared by all sessions that use it. Sessions make and close it.
 class VELMAR_EXPORT DBFile : public HBFile {
@@ -74,6 +89,11 @@ public:
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
   virtual DBTableFacts& GetTableFacts(HBSerialKey<5> const& table);      // what each commit asks
   virtual DBValueListCache& GetValueListCache() noexcept { return *mValueLists; }
+  virtual std::shared_ptr<DBContainerUses> const& GetContainerUses() noexcept { return mContainerUses; }
+  // Who hears of files beside the database; nobody when the queue has gone.
+  void SetRemoteStorageEventQ(std::weak_ptr<MsgQ> queue);
+  std::shared_ptr<MsgQ> GetRemoteStorageEventQ() const;
+  void PostRemoteStorageEvent(RemoteStorageEventMsg::Event event, UniversalPath const& path) const;
   void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
   // Grows with every commit of records: what was read before may have changed.
@@ -160,6 +180,9 @@ private:
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableFacts>> mTableFacts;
   std::unique_ptr<DBValueListCache> const mValueLists;
+  std::shared_ptr<DBContainerUses> const mContainerUses;
+  mutable std::mutex mRemoteStorageMutex;
+  std::weak_ptr<MsgQ> mRemoteStorageEventQ;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -55,6 +55,10 @@ public:
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
+  // No record has what lies there, so the table keeps it until then.
+  void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<void const> container) {
+    mGlobalContainers[HBKey<10>(value)] = std::move(container);
+  }
 
   // Changes of records, as others count them.
   std::uint32_t GetChangeCount() const noexcept { return mChangeCount.load(std::memory_order_relaxed); }
@@ -132,6 +136,7 @@ private:
   mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
   HBPosition mGlobalRow;
   std::atomic<bool> mGlobalRecordIsDirty{false};
+  std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};
   std::atomic<std::uint32_t> mDirtyCount{0};

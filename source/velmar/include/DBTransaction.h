@@ -144,6 +144,7 @@ private:
   mutable std::uint64_t mLastRow = 0;
   mutable DBHeldRow* mLastHeld = nullptr;
   std::vector<std::function<void()>> mUndo;
+  bool mReleasesContainers = false;
   std::int64_t mRowCount = 0;
   std::int64_t mAbortedRows = 0;
   std::uint64_t mFreeSpace = 0;

@@ -10,7 +10,7 @@ namespace Velmar {
 //
 //   1  a session's opening mutex, then the list of open files
 //   2  the lock manager's locks, on files, tables, records and catalogs: these alone are waited for long
-//   3  the list of a table's records (DBAbstractRidList::Grab)
+//   3  the list of a table's records (DBAbstractRidList::Grab); whoever reads a container (DBContainerUses::closing)
 //   4  a file's storage lock (HBFile::WriterGrab)
 //   5  the locks of pages, and all mutexes that guard a few members: under them nothing else is waited for
 //

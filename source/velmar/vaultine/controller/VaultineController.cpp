@@ -17,6 +17,7 @@
 #include "support/Random.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
+#include "vaultine/containers/DBContainers.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
 #include "vaultine/find/DBFinds.h"
@@ -96,6 +97,7 @@ bool VaultineController::StartServices() {
   InstallFiles();
   InstallIndexes();
   InstallCursors();
+  InstallContainers();
   InstallFinds();
   VQL::InstallSql();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);

@@ -10,6 +10,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/valuelists/DBValueListCache.h"
+#include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
@@ -19,7 +20,10 @@ ReentrantMutex DBSession::sDBFileListChangeMutex;
 DBFile::DBFile(UniversalPath const& path, DBSession* session)
     : HBFile(path),
       mSessionId(session ? session->GetSessionID() : 0),
-      mValueLists(std::make_unique<DBValueListCache>()) {}
+      mValueLists(std::make_unique<DBValueListCache>()),
+      mContainerUses(std::make_shared<DBContainerUses>()) {
+  mContainerUses->file = this;
+}
 DBFile::~DBFile() { mMasterLists.clear(); }
 
 std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersions() {
@@ -67,7 +71,27 @@ Error DBFile::Close() {
     mTableFacts.clear();
   }
   mValueLists->Clear();
-  return HBFile::Close();
+  // Values outlive the file, and whoever reads it for one has to be waited for.
+  std::lock_guard const lock(mContainerUses->closing);
+  if (CountFileUsers() == 0) mContainerUses->file = nullptr;
+  Error const error = HBFile::Close();
+  if (error == 0 && mContainerUses->companion) mContainerUses->companion->OnClosed();
+  return error;
+}
+
+void DBFile::SetRemoteStorageEventQ(std::weak_ptr<MsgQ> queue) {
+  std::lock_guard const lock(mRemoteStorageMutex);
+  mRemoteStorageEventQ = std::move(queue);
+}
+
+std::shared_ptr<MsgQ> DBFile::GetRemoteStorageEventQ() const {
+  std::lock_guard const lock(mRemoteStorageMutex);
+  return mRemoteStorageEventQ.lock();
+}
+
+void DBFile::PostRemoteStorageEvent(RemoteStorageEventMsg::Event event, UniversalPath const& path) const {
+  if (std::shared_ptr<MsgQ> const queue = GetRemoteStorageEventQ())
+    queue->PostMsg(new RemoteStorageEventMsg(event, path));
 }
 
 // A new list reads the file, and commits ask for lists while they have the file locked: so none is made under

@@ -186,10 +186,12 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   if (!isOwn) found = GetStored().Find(key);
   if (!found || found.GetKind() == DBRowValues::kDeleted) return kErrorMissing;
   if (parts == DBData::kPresenceOnly) return 0;
-  if (type != kDataContainer) {
-    if (found.GetKind() == DBRowValues::kBytes) return value.LoadBytes(*mFileUser, found.GetBytes(), type);
-    if (found.GetKind() == DBRowValues::kBranch)
-      return value.LoadTree(*mFileUser, found.GetTree(), type, parts);
+  if (found.GetKind() == DBRowValues::kBytes || found.GetKind() == DBRowValues::kBranch) {
+    DBError const error = found.GetKind() == DBRowValues::kBytes
+                              ? value.LoadBytes(*mFileUser, found.GetBytes(), type)
+                              : value.LoadTree(*mFileUser, found.GetTree(), type, parts);
+    if (type == kDataContainer) value.BindContainer(*mFileUser, mProxy->GetTableKey());
+    return error;
   }
   bool const isInTempFile = isOwn || IsTempTableKey(mProxy->GetTableKey());
   HBPosition place;

@@ -223,6 +223,8 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
   source.Calculate();
+  bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
+  bool isOutdated = false;  // somebody has deleted what the source had
   HBKey<30> const path = GetKeyPath();
   HBKey<30> const sourcePath = source.GetKeyPath();
   auto const copy = [&](DBRowValues const& values, HBFile* file) {
@@ -233,6 +235,23 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
           field.HasOptions(DBField::kUnmodifiable))
         continue;
       if (value.GetKind() != DBRowValues::kInFile) {
+        if (hasContainers &&
+            DBField(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey()).GetDataType() ==
+                kDataContainer) {
+          // From these very nodes: the cursor may read newer ones.
+          DBTempDataPtr container;
+          DBRowValues::Kind const kind = value.GetKind();
+          if (kind == DBRowValues::kBranch || kind == DBRowValues::kBytes) {
+            static_cast<void>(
+                kind == DBRowValues::kBytes
+                    ? container->LoadBytes(*mFileUser, value.GetBytes(), kDataContainer)
+                    : container->LoadTree(*mFileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
+            container->BindContainer(*mFileUser, mProxy->GetTableKey());
+            DBBinaryData const& picture = container->GetBinaryData();
+            isOutdated = isOutdated || (!(picture.GetKey() == KUnknown) && !picture.GetStored());
+            mWorking->Keep(picture.GetStored());
+          }
+        }
         if (value.GetKind() == DBRowValues::kDeleted) {
           mWorking->Delete(key);
         } else {
@@ -251,6 +270,10 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (!source.mWorking || !source.mWorking->isWhole)
     copy(source.GetStored(), isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
   if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
+  if (!isOutdated) return;
+  mWorking->Clear();
+  source.ResetState();
+  CopyValues(source);
 }
 
 // Under any other id there may be a record already, or one to come.
@@ -519,6 +542,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
         error != 0)
       return error;
+    if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
     mProxy->SetGlobalRecordDirty();
   }
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
@@ -548,6 +572,16 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
     } else {
       values.Set(key, DBRowValues::kBytes, {bytes, *size});
     }
+    return 0;
+  }
+  if (type == kDataContainer && value.GetBinaryData().GetCount() != 0) {
+    if (DBError const error =
+            value.SaveContainer(*mFileUser, mProxy->GetTableKey(), DBFieldSpec(key).GetFieldKey(), this);
+        error != 0)
+      return error;
+    values.Keep(value.GetBinaryData().GetStored());
+    value.SaveReference(key, mTree);
+    values.SetTree(key, mTree);
     return 0;
   }
   HBFile* const copies = mFileUser->GetTempFile();

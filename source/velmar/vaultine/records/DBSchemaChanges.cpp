@@ -14,6 +14,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -84,7 +85,7 @@ public:
     for (ListedField const& field : ReadList(list)) {
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
-        DeleteGlobals(field.key);
+        DeleteGlobals(field.key, field.operations & DBFieldCatalog::kReleaseContainers);
         list.Delete(field.key);
       } else if (field.operations & DBFieldCatalog::kNeedsRecords &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
@@ -133,13 +134,22 @@ private:
     return error;
   }
 
-  void DeleteGlobals(HBSerialKey<5> const& field) {
+  void DeleteGlobals(HBSerialKey<5> const& field, bool areContainers) {
     HBKey<15> path;
     path.Concat(mTable, KGlobal);
     for (HBFile* const file : {mFileUser.GetTempFile(), static_cast<HBFile*>(mFileUser.GetMainFile())}) {
       HBPosition values;
       if (!values.GetAnchor(file, path)) continue;
-      for (HBKey<10> const& value : FindValues(values, field, 1)) values.Delete(value);
+      for (HBKey<10> const& value : FindValues(values, field, 1)) {
+        DBTempDataPtr text;
+        HBSerialKey<5> entry;
+        // Only what the database has counts.
+        if (areContainers && file == mFileUser.GetMainFile() &&
+            text->Load(mFileUser, values, value, kDataText, DBData::kAllParts, mTable) == 0 &&
+            DBData::ReadContainerKey(text->GetAsText(), entry))
+          static_cast<void>(DBBinaryData::AdjustReferenceCount(mFileUser, mTable, entry, -1));
+        values.Delete(value);
+      }
     }
   }
 
@@ -151,6 +161,17 @@ private:
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
     DBTempDependencyList dependents(cursor, changed);
+    struct Release {
+      Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
+        DBTableFacts::Fields released;
+        for (ListedField const& field : fields) {
+          if (field.operations & DBFieldCatalog::kReleaseContainers) released.push_back(field.key);
+        }
+        facts.SetReleasedFields(std::move(released));
+      }
+      ~Release() { facts.SetReleasedFields({}); }
+      DBTableFacts& facts;
+    } const release(proxy.GetFacts(), fields);
     DBTransaction transaction;
     struct : InteractiveErrorHandler {
       void Process(Error& error) override { error = 0; }

@@ -28,6 +28,7 @@
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -429,6 +430,10 @@ void DBTransaction::ReleaseIfIdle() {
 
 void DBTransaction::Reset() {
   mLastProxy = nullptr;
+  std::vector<std::shared_ptr<DBFileUser>> sweptFiles;
+  if (std::exchange(mReleasesContainers, false) || mMemory->values.HasKept()) {
+    for (auto const& file : mFiles) sweptFiles.push_back(file->fileUser);
+  }
   ReleaseTables();
   if (DBSession* const session = mSessionId ? DBSession::GetSessionFromID(mSessionId) : nullptr)
     session->GetTransactionList().AtomicRemoveItem(this);
@@ -438,6 +443,7 @@ void DBTransaction::Reset() {
   mMemory->rows.Release();
   mMemory->values.Release();
   mId = DBLockMgr::NextTransactionId();
+  for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);
 }
 
 // --- Tables ------------------------------------------------------------------------------------------------
@@ -811,6 +817,8 @@ DBError DBTransaction::LockIndexes(File& file) {
     DBError const error = table.ForEachChange(
         [](DBRecordFollower& follower, DBRecordChange const& change) { return follower.Check(change); });
     if (error != 0) return error;
+    mReleasesContainers = mReleasesContainers || table.follower->ReleasesContainers();
+    if (!table.follower->HasWork()) table.follower.reset();
   }
   return 0;
 }

@@ -604,13 +604,16 @@ unistring DBField::GetOpenStoragePath() const {
   Text formula;
   if (GetCalculationText(kStoragePathFormula, context, formula) != kErrorMissing)
     return formula.AsUnistring();
-  // Names may hold what would end the text and go on as formula. NOT BUILT YET: containers, which also take
-  // out what folders can't be called.
-  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
-  unistring const folder = aliases.GetMemberName(aliases.GetFirstTableAliasKey(GetBaseTableKey()));
-  Text path(unistring(folder + u"/" + GetName() + u"/"));
+  // Names may hold what would end the text and go on as formula.
+  Text path(GetDefaultStoragePath());
   path.MakeLiteral(false);
   return unistring(u"\"" + path.AsUnistring() + u"\"");
+}
+
+unistring DBField::GetDefaultStoragePath() const {
+  DBTableAliasCatalog& aliases = GetTableAliasCatalog();
+  unistring const folder = aliases.GetMemberName(aliases.GetFirstTableAliasKey(GetBaseTableKey()));
+  return CleanupFileName(folder) + u"/" + CleanupFileName(GetName()) + u"/";
 }
 
 }  // namespace Velmar

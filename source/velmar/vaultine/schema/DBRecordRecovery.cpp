@@ -11,6 +11,7 @@
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -42,6 +43,7 @@ public:
     if (!CheckRecords(rows, last)) return mHasRepaired;
     HBPosition global;
     if (global.GetAnchor(mTable, KGlobal)) CheckRecord(global, true);
+    RecoverLibrary();
 
     HBKey<15> known(KNull);
     bool const isCounted =
@@ -110,9 +112,11 @@ private:
       if (state == HBPosition::kBranchNode || !IsPlain(value)) mDoubtful.emplace_back(field, key);
     });
     for (auto const& [field, key] : mDoubtful) {
-      // What a container names is not looked at, and stays.
-      if (Know(field).isContainer || HBUnicodeIStream(record, key).CheckStream()) continue;
-      mDamaged.push_back(key);
+      if (Know(field).isContainer) {
+        CountContainer(record, key);
+      } else if (!HBUnicodeIStream(record, key).CheckStream()) {
+        mDamaged.push_back(key);
+      }
     }
     for (HBKey<255> const& key : mDamaged) {
       record.Delete(key);
@@ -123,6 +127,27 @@ private:
     for (auto const& [field, repetitions] : mValues) {
       if (repetitions > Know(field).repetitions) RecoverField(field, repetitions, isGlobal);
     }
+  }
+
+  void CountContainer(HBPosition const& record, HBAbstractKey const& key) {
+    DBTempDataPtr value;
+    HBSerialKey<5> entry;
+    if (value->Load(mFields.GetFileUser(), record, key, kDataText, DBData::kAllParts, KUnknown) == 0 &&
+        DBData::ReadContainerKey(value->GetAsText(), entry))
+      ++mContainers[entry];
+  }
+
+  void RecoverLibrary() {
+    DBContainerStore::Recovered const recovered = DBContainerStore::Get().Recover(
+        mFields.GetFileUser(), HBSerialKey<5>(mFields.GetTableKey()), mContainers);
+    if (recovered.changes.empty() && recovered.stranded == 0) return;
+    unistring const name = mFields.GetTableCatalog().GetMemberName(mFields.GetTableKey());
+    unistring const number = unistring::FromASCII(std::to_string(mFields.GetTableKey().GetSerialKeyValue()));
+    mInfo.Log(104, 0, number);
+    for (std::int64_t const change : recovered.changes)
+      mInfo.Log(105, 0, std::vector{name, number, unistring::FromASCII(std::to_string(change))});
+    if (recovered.stranded != 0) mInfo.Log(106, 0, unistring::FromASCII(std::to_string(recovered.stranded)));
+    mHasRepaired = mHasRepaired || !recovered.changes.empty();
   }
 
   struct Known {
@@ -174,6 +199,7 @@ private:
   RecoverInfo& mInfo;
   HBPosition mTable;
   std::map<HBSerialKey<5>, Known> mKnown;
+  DBContainerStore::Counts mContainers;  // by how many values each is used
   bool mHasRepaired = false;
   // Of the record at hand.
   std::vector<HBKey<255>> mDamaged;

@@ -171,7 +171,16 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   // The list of all records is one for all sessions, and would come back.
   fileUser.GetTableProxy(table).DeleteAllRows();
   fileUser.GetMainFile()->GetMasterRecList(table).Clear();
-  HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
+  // Its pictures go when nobody has them in his hands any more, and with them their files outside.
+  HBPosition node;
+  HBKey<255> key;
+  std::vector<HBKey<30>> parts;
+  for (bool more = node.GetAnchor(fileUser.GetMainFile(), table);
+       more && node.GetNext(key) != HBPosition::kNoNode;)
+    parts.emplace_back(key);
+  bool const hasLibrary = std::erase(parts, HBKey<30>(KLibrary)) != 0;
+  for (HBKey<30> const& part : parts) node.Delete(part);
+  if (!hasLibrary) HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
   fileUser.GetMainFile()->GetTableFacts(table).Forget();
 }
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 #include "HBPosition.h"
 #include "vaultine/schema/DBCommitLine.h"
@@ -63,6 +65,25 @@ public:
   bool HasNoIndex() const noexcept { return mHasNoIndex.load(std::memory_order_acquire); }
   void SetHasNoIndex(bool hasNone) noexcept { mHasNoIndex.store(hasNone, std::memory_order_release); }
 
+  // The fields that may hold containers, as the schema of that version has them; null when nobody has looked yet.
+  using Fields = std::vector<HBSerialKey<5>>;
+  std::shared_ptr<Fields const> GetContainerFields(std::uint32_t version) const {
+    std::lock_guard const lock(mMutex);
+    return version == mSchemaVersion ? mContainerFields : nullptr;
+  }
+  std::shared_ptr<Fields const> SetContainerFields(std::uint32_t version, std::shared_ptr<Fields> fields) {
+    std::lock_guard const lock(mMutex);
+    fields->insert(fields->end(), mReleasedFields.begin(), mReleasedFields.end());
+    mSchemaVersion = version;
+    return mContainerFields = std::move(fields);
+  }
+  // Those that hold containers no more, while an edit of the schema takes these out of the records. None: it is over.
+  void SetReleasedFields(Fields fields) {
+    std::lock_guard const lock(mMutex);
+    mReleasedFields = std::move(fields);
+    mContainerFields = nullptr;
+  }
+
   DBCommitLine& GetCommitLine() noexcept { return mCommitLine; }
 
 private:
@@ -79,11 +100,14 @@ private:
 
   static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
-  std::mutex mMutex;
+  mutable std::mutex mMutex;
   std::atomic<bool> mHasRowIds{false};
   std::uint64_t mLastRow = 0;
   std::uint64_t mStoredRow = 0;
   std::atomic<bool> mHasNoIndex{false};
+  std::uint32_t mSchemaVersion = 0;
+  std::shared_ptr<Fields const> mContainerFields;
+  Fields mReleasedFields;
   DBCommitLine mCommitLine;
 };
 

@@ -7,6 +7,8 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -254,8 +256,11 @@ DBError DBTableProxy::UploadGlobalRecord() {
   path.Append(KGlobal);
   HBPosition const source(mFileUser.GetTempFile(), KNull);
   if (!HBPosition(source).NodeExists(path)) return 0;
+  HBWholeChange const change(file);
+  DBContainerStore::Get().CountGlobals(mFileUser, mTable);
   if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
   mGlobalRecordIsDirty = false;
+  mGlobalContainers.clear();
   return 0;
 }
 
@@ -467,11 +472,13 @@ void DBTableProxy::DeleteAllRows() {
   for (HBKey<30> const& name : names) EmptyIndex(indexes, name);
   PruneRecordSets(KAll);
   table.Delete(KItems);
-  table.Delete(KLibrary);
+  if (IsTempTableKey(mTable)) table.Delete(KLibrary);
   if (IsBaseTableKey(mTable)) mFileUser.GetMainFile()->TouchRecordStamp();
   FlushSummaries(nullptr, nullptr);
   if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) changes->CountCommit();
   TouchChangeCount();
+  // Some may still be in somebody's hands, and their keys must not come again meanwhile.
+  if (IsBaseTableKey(mTable)) DBContainerStore::Get().ReleaseAll(mFileUser, mTable);
 }
 
 void DBTableProxy::ClearCachedData() {

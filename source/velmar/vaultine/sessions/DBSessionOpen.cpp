@@ -17,6 +17,7 @@
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -434,6 +435,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mAuthStatus = 0;
+  DBContainerStore::Get().Sweep(*fileUser);  // what a killed process has left
   outFileUser = std::move(fileUser);
   return 0;
 }

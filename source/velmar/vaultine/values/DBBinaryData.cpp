@@ -65,12 +65,14 @@ DBBinaryData& DBBinaryData::operator=(DBBinaryData const& other) {
   mCRC = other.mCRC;
   mCRCIsValid = other.mCRCIsValid;
   mIsChanged = other.mIsChanged;
+  mDeferred = other.mDeferred;
   return *this;
 }
 
 void DBBinaryData::Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key) {
   HBSerialKey<5> const entry(key);  // it may be our own
   RemoveAll();
+  mDeferred = nullptr;
   mSourceFile = fileUser ? DBValueContext::Get().GetOpening(*fileUser) : 0;
   mTable = table;
   mKey = entry;

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "HBKey.h"
@@ -26,6 +29,11 @@ public:
     std::uint32_t size;
   };
   virtual ~DBStoredContainer() = default;
+
+  // The list of streams, as files have it: how many, 2 bytes, and for each its type and its size, 4 bytes each.
+  static std::string PackTable(std::vector<Stream> const& streams);
+  static std::vector<Stream> UnpackTable(std::string_view bytes);  // what it has of it
+
   // In the order of their types. Of what lies outside both streams are there: the data, and where they lie.
   virtual Error ReadTable(std::vector<Stream>& streams, CRC& crc) = 0;
   virtual Error OpenStream(QuadChar type, ByteBuffer& buffer) = 0;  // reads nothing yet
@@ -58,6 +66,22 @@ public:
   }
   // Deletes the entries that no record has and nobody holds.
   virtual void Sweep(DBFileUser const& /*fileUser*/) {}
+  // All records of a table have gone at once.
+  virtual void ReleaseAll(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
+  // The values that a table has only once go from the temporary file into the database, in the midst of that change.
+  virtual void CountGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
+
+  // After damage: makes the lists of a table's library anew, and counts again by what records have. An entry that none has
+  // keeps its count, since nothing else may be left of what it holds.
+  using Counts = std::map<HBSerialKey<5>, std::uint32_t>;
+  struct Recovered {
+    std::vector<std::int64_t> changes;  // of counts
+    std::uint32_t stranded = 0;         // that no record has
+  };
+  virtual Recovered Recover(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                            Counts const& /*found*/) {
+    return {};
+  }
 
 private:
   static DBContainerStore sNone;

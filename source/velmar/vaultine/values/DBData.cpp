@@ -570,6 +570,8 @@ DBData* DBData::GrabTempBuffer() {
 
 void DBData::ReleaseTempBuffer(DBData* value) {
   if (!value) return;
+  if (value->mContainer && !(value->mContainer->GetKey() == KUnknown))
+    value->EmptyContainer();  // others may wait for it to go
   if (!value->mTextIsOwned || value->mText != &value->mOwnText) value->DropText();
   value->mTextIsOwned = true;
   value->Clear(kDataText);

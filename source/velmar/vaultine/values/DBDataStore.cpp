@@ -53,6 +53,8 @@ bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
          key.TextToKey(unistring(text.substr(0, text.size() - 1)), 6) && !key.IsEmpty();
 }
 
+bool WriteShortTree(HBAbstractKey const& key, std::u16string_view text, std::string& tree);
+
 // The bytes of a text as they lie in the file at one moment.
 struct StoredText {
   std::string bytes;
@@ -105,12 +107,7 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
     if (!mTextIsCurrent && mCurrent != kDataContainer) mLocale = DBValueContext::Get().GetLocale(fileUser);
     DBBinaryData& container = GetBinaryData();
     if (container.GetCount() != 0) {
-      bool const isStored = IsOpening(container.GetSourceFile(), fileUser) &&
-                            container.GetSourceTable() == table && !(container.GetKey() == KUnknown);
-      DBError error = isStored ? DBBinaryData::AdjustReferenceCount(fileUser, table, container.GetKey(), 1)
-                               : container.LoadAll();
-      if (error == 0 && !isStored) error = container.Save(fileUser, table, key, cursor, nullptr);
-      if (error != 0) return error;
+      if (DBError const error = SaveContainer(fileUser, table, key, cursor); error != 0) return error;
       GetTextObj().Reset();
       GetTextObj().Set(ReferenceText(container.GetKey()));
       WriteText(position, key);
@@ -135,6 +132,20 @@ DBError DBData::Save(DBFileUser const& fileUser, HBPosition& position, HBAbstrac
     WriteText(position, key);
   }
   return 0;
+}
+
+DBError DBData::SaveContainer(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              HBAbstractKey const& field, DBCursor const* cursor) {
+  return GetBinaryData().Save(fileUser, table, field, cursor, nullptr);
+}
+
+bool DBData::ReadContainerKey(Text const& text, HBSerialKey<5>& key) {
+  unistring units;
+  return text.Get(units) == 0 && ReadReference(units, key);
+}
+
+void DBData::SaveReference(HBAbstractKey const& key, std::string& tree) {
+  WriteShortTree(key, ReferenceText(GetBinaryData().GetKey()), tree);
 }
 
 std::optional<std::size_t> DBData::SaveBytes(DBFileUser const& fileUser, DBDataType type,
@@ -449,7 +460,11 @@ DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBA
                      DBDataType type, unsigned parts, HBSerialKey<5> const& table) {
   BeginStored(fileUser, type);
   DBError const error = ReadText(position, key, parts);
-  if (type != kDataContainer) return error;
+  if (type == kDataContainer) BindContainer(fileUser, table);
+  return error;
+}
+
+void DBData::BindContainer(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   DBValueContext::Get().PurgeTempFile(fileUser);
   EmptyContainer();
   HBSerialKey<5> entry;
@@ -460,7 +475,6 @@ DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBA
     mNativeIsCurrent = true;
     mCurrent = kDataContainer;
   }
-  return error;
 }
 
 DBError DBData::ReadText(HBPosition const& position, HBAbstractKey const& key, unsigned parts) {

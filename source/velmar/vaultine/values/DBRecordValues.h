@@ -39,11 +39,11 @@ public:
   // Null when the table has nothing to be kept up to date.
   using Maker = std::unique_ptr<DBRecordFollower> (*)(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                       std::uint32_t transaction);
-  static void Install(Maker maker) noexcept { sMaker = maker; }
+  // There is one of each kind, and what a table has of both is told of the same changes.
+  enum Kind : unsigned { kIndexes = 0, kContainers = 1 };
+  static void Install(Maker maker, Kind kind = kIndexes) noexcept { sMakers[kind] = maker; }
   static std::unique_ptr<DBRecordFollower> Make(DBFileUser& fileUser, HBSerialKey<5> const& table,
-                                                std::uint32_t transaction) {
-    return sMaker ? sMaker(fileUser, table, transaction) : nullptr;
-  }
+                                                std::uint32_t transaction);
   virtual ~DBRecordFollower() = default;
 
   // For all records, before anything is written: an error keeps the whole commit from being written, 504 for
@@ -52,9 +52,42 @@ public:
   // For all of them again, while the commit has the file for itself: what is written here reaches the disk
   // together with the records, or not at all. It can't be refused any more.
   virtual void Follow(DBRecordChange const& change) = 0;
+  // Known when all were checked: whether it has to follow, and whether containers may be left without a record.
+  virtual bool HasWork() const { return true; }
+  virtual bool ReleasesContainers() const { return false; }
 
 private:
-  static inline Maker sMaker = nullptr;
+  class Both;
+  static inline Maker sMakers[2] = {};
 };
+
+class DBRecordFollower::Both : public DBRecordFollower {
+public:
+  Both(std::unique_ptr<DBRecordFollower> a, std::unique_ptr<DBRecordFollower> b) noexcept
+      : mFollowers{std::move(a), std::move(b)} {}
+  DBError Check(DBRecordChange const& change) override {
+    DBError const error = mFollowers[0]->Check(change);
+    return error != 0 ? error : mFollowers[1]->Check(change);
+  }
+  void Follow(DBRecordChange const& change) override {
+    for (auto const& follower : mFollowers) follower->Follow(change);
+  }
+  bool HasWork() const override { return mFollowers[0]->HasWork() || mFollowers[1]->HasWork(); }
+  bool ReleasesContainers() const override { return mFollowers[1]->ReleasesContainers(); }
+
+private:
+  std::unique_ptr<DBRecordFollower> const mFollowers[2];
+};
+
+inline std::unique_ptr<DBRecordFollower> DBRecordFollower::Make(DBFileUser& fileUser,
+                                                                HBSerialKey<5> const& table,
+                                                                std::uint32_t transaction) {
+  std::unique_ptr<DBRecordFollower> made[2];
+  for (int i = 0; i < 2; ++i) {
+    if (sMakers[i]) made[i] = sMakers[i](fileUser, table, transaction);
+  }
+  if (made[0] && made[1]) return std::make_unique<Both>(std::move(made[0]), std::move(made[1]));
+  return made[0] ? std::move(made[0]) : std::move(made[1]);
+}
 
 }  // namespace Velmar

@@ -29,7 +29,13 @@ public:
     return piece;
   }
   void Give(char const* piece) noexcept;  // one that Grow has made
-  void Release() noexcept { Release(1); }
+  void Release() noexcept {
+    Release(1);
+    mKept.clear();
+  }
+  // What the pieces refer to stays until all are released.
+  void Keep(std::shared_ptr<void const> object) { mKept.push_back(std::move(object)); }
+  bool HasKept() const noexcept { return !mKept.empty(); }
 
 private:
   struct Block {
@@ -42,6 +48,7 @@ private:
   static void Free(Block& block) noexcept;
   void Release(std::size_t kept) noexcept;
 
+  std::vector<std::shared_ptr<void const>> mKept;
   std::vector<Block> mBlocks;  // the last one is in use
   std::size_t mLastGiven = 0;
   char* mEnd = nullptr;  // of what is taken
@@ -124,6 +131,9 @@ public:
   }
   void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {});
   void SetTree(HBAbstractKey const& key, std::string_view tree);
+  void Keep(std::shared_ptr<void const> object) {
+    if (object) mMemory->Keep(std::move(object));
+  }
   void Delete(HBAbstractKey const& key);  // without a note when there is no record yet that has it
   void GiveMemoryBack() noexcept {
     if (mBytes) mMemory->Give(mBytes);

@@ -1,0 +1,342 @@
+#include "vaultine/containers/ContainerSave.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "DBBaseDirectory.h"
+#include "DBCalcFormula.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "support/CipherStreams.h"
+#include "support/Debug.h"
+#include "support/Random.h"
+#include "vaultine/containers/ContainerStore.h"
+#include "vaultine/containers/ExternalFile.h"
+#include "vaultine/containers/StoredStream.h"
+#include "vaultine/schema/DBDepend.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::size_t kLongestPath = 250;
+constexpr std::size_t kLongestName = 50;
+constexpr std::size_t kKeySize = 32;
+
+// Only one thread saves a content at a time: the others wait, and find it then.
+class OnlyOne {
+public:
+  OnlyOne(DBContainerUses& uses, CRC const& crc) : mUses(uses) {
+    std::copy_n(crc.GetBytes(), CRC::kSize, mDigest.begin());
+    std::unique_lock lock(mUses.mutex);
+    mUses.changed.wait(lock, [&] { return mUses.saving.insert(mDigest).second; });
+  }
+  ~OnlyOne() {
+    std::lock_guard const lock(mUses.mutex);
+    mUses.saving.erase(mDigest);
+    mUses.changed.notify_all();
+  }
+  OnlyOne(OnlyOne const&) = delete;
+  OnlyOne& operator=(OnlyOne const&) = delete;
+
+private:
+  DBContainerUses& mUses;
+  DBContainerUses::Digest mDigest;
+};
+
+// Keeps an entry from being swept before it is complete.
+struct Placeholder final : DBStoredContainer {
+  Error ReadTable(std::vector<Stream>&, CRC&) override { return kErrorMissing; }
+  Error OpenStream(QuadChar, ByteBuffer&) override { return kErrorMissing; }
+  CRC GetCRC() const override { return {}; }
+};
+
+bool IsPlace(QuadChar const& type) noexcept {
+  return type == QuadChar::kType_REMO || type == QuadChar::kType_ENCR || type.IsRemoteType();
+}
+
+}  // namespace
+
+Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCursor const* cursor) {
+  if (Error const error = FindPlace(value, field, cursor); error != 0) return error;
+  DBContainerPlace former;
+  bool const isOutside = value.GetPlace(former);
+  if (value.IsStoredIn(mFileUser, mTable) &&
+      (value.IsReuseLibraryObject() || (isOutside ? mPlace && *mPlace == former : !mPlace))) {
+    mKey = value.GetKey();
+    mStored = value.GetStored();
+    return 0;
+  }
+
+  // The place counts for the digest: what moves gets an entry of its own.
+  DBBinaryData moved = value;
+  if (Error const error = moved.LoadAll(); error != 0) return error;
+  for (std::int32_t i = moved.GetCount() - 1; i >= 0; --i) {
+    if (IsPlace(moved.GetType(i))) moved.Remove(moved.GetType(i));
+  }
+  if (mPlace) {
+    if (Error const error = mPlace->Write(moved.Add(QuadChar::kType_REMO)); error != 0) return error;
+  }
+  if (Error const error = moved.GetCRC(mCRC); error != 0) return error;
+
+  OnlyOne const one(*mUses, mCRC);
+  if (Error error; Share(moved, error)) return error;
+  return MakeEntry(moved);
+}
+
+// --- Where the field wants it ------------------------------------------------------------------------------
+
+Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor) {
+  unistring path = value.TakeSolvedCalc();
+  if (!value.IsDataRemotable() || mTable == KUnknown || fieldKey.IsEmpty()) return 0;
+  DBField const field(const_cast<DBFileUser&>(mFileUser).GetTableProxy(mTable).GetFieldCatalog(),
+                      DBFieldSpec(HBKey<15>(fieldKey)).GetFieldKey());
+  if (!field.Exists() || !field.IsRemoteContainer()) return 0;
+  DBContainerPlace place;
+  place.encryptionType = field.GetEncryptionType() & 7;
+  unsigned char number[4];
+  std::uint32_t size = 0;
+  field.GetMemberData(KBaseDirectories, number, size, sizeof number);
+  if (size == sizeof number) place.baseFolder = static_cast<std::int32_t>(GetBig32(number));
+  if (!place.IsSecure()) {
+    place.path = path.empty() ? SolvePath(field, cursor) : path;
+    DBBinaryData::CleanupOpenStoragePath(place.path);
+  }
+  std::unique_ptr<DBBaseDirectoryEntry> const base =
+      mFileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(place.baseFolder));
+  if (!base) return kErrorBadPath;
+  if (DBError const error = base->GetAbsoluteDirectory(mBase); error != 0) return error;
+  std::replace(mBase.begin(), mBase.end(), u'\\', u'/');
+  mPlace = std::move(place);
+  return 0;
+}
+
+unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor) const {
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kStoragePathFormula);
+  if (!formula || !formula->HasCalculation()) return field.GetDefaultStoragePath();
+  DBTempDataPtr result;
+  DBFieldSpec const spec(mTable, field.GetKey());
+  if (!cursor || formula->Solve(*result, *cursor, spec, field) != 0) return {};
+  return result->GetAsText().AsUnistring().substr(0, kLongestPath);
+}
+
+// --- An entry that is there already ------------------------------------------------------------------------
+
+// One that a sweep is looking at either goes or stays: only then it is clear whose the files are.
+bool ContainerSave::Share(DBBinaryData& value, Error& error) {
+  for (;;) {
+    std::vector<HBSerialKey<5>> const same = LibraryEntry::FindByDigest(&mFile, mTable, mCRC);
+    if (same.empty()) return false;
+    mKey = same.front();
+    mStored = DBContainerStore::Get().Hold(mFileUser, mTable, mKey);
+    if (mStored) break;
+    std::unique_lock lock(mUses->mutex);
+    mUses->changed.wait(lock, [&] { return !mUses->dying.contains({mTable, mKey}); });
+  }
+  auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
+  if (mPlace && entry && DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0)
+    error = Repair(value, *entry);
+  return true;
+}
+
+// Its files were lost or changed by others. The new ones serve all records that have the entry.
+Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
+  mOutside.emplace(ContainerStore::Begin(mFileUser));
+  ByteBuffer secret;
+  if (mPlace->IsSecure()) {
+    if (Error const error = entry.OpenStream(QuadChar::kType_ENCR, secret); error != 0) return error;
+    mSecret.resize(static_cast<std::size_t>(secret.GetSize()));
+    if (Error const error = secret.Get(0, mSecret.size(), mSecret.data()); error != 0) return error;
+  }
+  std::vector<std::pair<QuadChar, ByteBuffer>> references;
+  Error error;
+  for (std::int32_t i = 0; i < value.GetCount() && error == 0; ++i) {
+    ByteBuffer* data = nullptr;
+    DBContainerFile reference;
+    if (!value.GetType(i).IsRemotableType()) continue;
+    error = value.GetData(i, data);
+    if (error == 0) error = WriteOutside(value, value.GetType(i), *data, entry.GetCRC(), reference);
+    if (error == 0)
+      error = reference.Write(references.emplace_back(value.GetType(i).GetRemoteQuad(), ByteBuffer()).second);
+  }
+  if (error == 0) error = Announce();
+  if (error != 0) {
+    GiveUpFiles();
+    return error;
+  }
+  {
+    HBWholeChange const change(&mFile);
+    HBPosition node(&mFile, LibraryEntry::GetPath(mTable, mKey));
+    for (auto const& [type, bytes] : references) node.Put(DBBinaryData::MakeDataKey(type), bytes);
+  }
+  mStored = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
+  std::lock_guard const lock(mUses->mutex);
+  mUses->held[{mTable, mKey}] = mStored;
+  return 0;
+}
+
+// --- A new one ---------------------------------------------------------------------------------------------
+
+Error ContainerSave::MakeEntry(DBBinaryData& value) {
+  if (mPlace) mOutside.emplace(ContainerStore::Begin(mFileUser));
+  if (mPlace && mPlace->IsSecure()) {
+    mSecret.resize(kKeySize);
+    if (!Random::Bytes(mSecret.data(), mSecret.size())) return kErrorNotPossible;
+    if (Error const error = value.Add(QuadChar::kType_ENCR, kKeySize, mSecret.data()); error != 0)
+      return error;
+  }
+  auto const placeholder = std::make_shared<Placeholder>();
+  {
+    HBWholeChange const change(&mFile);
+    mKey = LibraryEntry::Create(&mFile, mTable, mCRC);
+    std::lock_guard const lock(mUses->mutex);  // before a sweep can see it
+    mUses->held[{mTable, mKey}] = placeholder;
+  }
+  std::vector<LibraryEntry::Stream> streams;
+  Error error = WriteStreams(value, streams);
+  if (error == 0) error = Announce();
+  if (error != 0) {
+    GiveUpFiles();
+    LibraryEntry::Delete(&mFile, mTable, mKey);
+    std::lock_guard const lock(mUses->mutex);
+    mUses->held.erase({mTable, mKey});
+    return error;
+  }
+  LibraryEntry::Complete(&mFile, mTable, mKey, mCRC, streams);
+  char isGlyph = 0;  // it stands for a character then
+  if (value.GetData(value.GetIndex(QuadChar::kType_GLYPH), 0, 1, &isGlyph) == 0 && isGlyph != 0)
+    LibraryEntry::SetGlyph(&mFile, mTable, mKey, true);
+  mUses->hasLoose = true;
+  mStored = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
+  std::lock_guard const lock(mUses->mutex);
+  mUses->held[{mTable, mKey}] = mStored;
+  return 0;
+}
+
+Error ContainerSave::WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams) {
+  HBPosition node(&mFile, LibraryEntry::GetPath(mTable, mKey));
+  if (mPlace) {
+    std::uint64_t const owner = __builtin_bswap64(ExternalFile::GetIdentity(mFile.GetPath().StdioPath()));
+    node.Put(KOwner, &owner, sizeof owner);
+  }
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    QuadChar type = value.GetType(i);
+    // Those of one type have one place in the file.
+    if (i + 1 < value.GetCount() && value.GetType(i + 1) == type) continue;
+    ByteBuffer* data = nullptr;
+    if (Error const error = value.GetData(i, data); error != 0) return error;
+    ByteBuffer stored = *data;
+    if (mPlace && type.IsRemotableType()) {
+      DBContainerFile reference;
+      if (Error const error = WriteOutside(value, type, *data, mCRC, reference); error != 0) return error;
+      if (Error const error = reference.Write(stored); error != 0) return error;
+      type = type.GetRemoteQuad();
+    }
+    if (Error const error = StoredStream::Write(node, DBBinaryData::MakeDataKey(type), stored); error != 0)
+      return error;
+    streams.push_back({type, static_cast<std::uint32_t>(stored.GetSize())});
+  }
+  return 0;
+}
+
+// --- Files outside -----------------------------------------------------------------------------------------
+
+// Who comes second gets another name. Nobody's file is ever replaced: it may belong to a copy of the database.
+std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar type, CRC const& crc) const {
+  auto const number = [](HBSerialKey<5> const& key) {
+    return unistring::FromASCII(std::to_string(key.GetValue()));
+  };
+  unistring const unique = unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+  if (mPlace->IsSecure()) {
+    unistring const own = u"_" + number(mTable);
+    return {own, own + u"_" + number(mKey), own + u"_" + unique};
+  }
+  unistring folder;
+  unistring prefix;
+  mPlace->GetRelativeFolder(folder, prefix);
+  UniversalPath const file = value.GetFileName(true);
+  unistring name;
+  name.TruncatingAppend(file.GetBasename(), kLongestName);
+  UniversalPath own;
+  if (type == QuadChar::kType_FILE && value.GetFNAM(own) == 0) {
+    if (!file.GetExtension().empty()) name += u"." + file.GetExtension();
+  } else {
+    name += value.GetExtensionForStream(type);
+  }
+  name = CleanupFileName(prefix + name);
+  return {name, crc.ConvertToBase16String() + name, unique + name};
+}
+
+Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
+                                  DBContainerFile& reference) {
+  NewFile made;
+  unistring prefix;
+  unistring unused;
+  made.place.base = mBase;
+  mPlace->GetRelativeFolder(made.place.folder, unused);
+  if (mPlace->IsSecure()) DBContainerPlace::GenerateSecureName(crc, type, made.place.folder, prefix);
+  UniversalPath folder;
+  unistring below = made.place.folder;
+  if (!below.empty()) DBBinaryData::AppendForwardSlashIfNeeded(below);
+  if (Error const error = DiskCache::ValidateAndConcatenatePaths(mBase, below, {}, folder); error != 0)
+    return error;
+  std::string const where = folder.StdioPath();
+
+  ByteBuffer bytes = data;
+  if (mPlace->IsSecure()) {
+    Error const error =
+        bytes.Reset(new EncryptSwapIStream(data, mPlace->encryptionType, mSecret.data(), mSecret.size()));
+    if (error != 0) return error;
+  }
+  ExternalFile file(where);
+  bool const isLogged = HBEngine::sEngine->TransactSupport();  // then a commit outlives a power cut
+  if (Error const error = file.Write(bytes, reference.digest); error != 0) return error;
+  if (isLogged) {
+    if (Error const error = file.Sync(); error != 0) return error;
+  }
+  made.identity = file.GetIdentity();
+  for (unistring const& name : MakeNames(value, type, crc)) {
+    made.place.name = prefix + name;
+    made.path = where + made.place.name.ToUTF8();
+    if (mBase.size() + made.place.folder.size() + made.place.name.size() > kLongestPath)
+      return kErrorCannotStoreFile;
+    if (!mOutside->Add(mTable, mKey, made.identity, made.path)) return kErrorCannotStoreFile;
+    if (!file.SetName(made.place.name.ToUTF8())) continue;
+    if (isLogged) ExternalFile::SyncFolder(where);
+    mFiles.push_back(made);
+    reference.size = static_cast<std::uint32_t>(data.GetSize());
+    reference.name = name;
+    return 0;
+  }
+  return kErrorCannotStoreFile;
+}
+
+// To whoever follows the files: a log, and the application.
+Error ContainerSave::Announce() {
+  for (NewFile const& file : mFiles) {
+    if (!mFile.AddRedoLogForRemoteStorageChange(file.place.base, file.place.folder, file.place.name, false)) {
+      DebugPrint(47) << "Failed to log the new file " << file.path;
+      return kErrorCannotLogStorage;
+    }
+  }
+  for (NewFile const& file : mFiles)
+    mFile.PostRemoteStorageEvent(RemoteStorageEventMsg::kStored,
+                                 UniversalPath(unistring::FromUTF8(file.path)));
+  return 0;
+}
+
+void ContainerSave::GiveUpFiles() {
+  for (NewFile const& file : mFiles) {
+    if (ExternalFile::GetIdentity(file.path) == file.identity) ::unlink(file.path.c_str());
+    mFile.PostRemoteStorageEvent(RemoteStorageEventMsg::kGone, UniversalPath(unistring::FromUTF8(file.path)));
+  }
+  mFiles.clear();
+}
+
+}  // namespace Velmar

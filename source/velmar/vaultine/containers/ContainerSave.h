@@ -1,0 +1,59 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "DBBinaryData.h"
+#include "DBFileUser.h"
+#include "vaultine/containers/OutsideList.h"
+#include "vaultine/containers/StoredContainer.h"
+
+namespace Velmar {
+
+class DBField;
+
+// Brings one value into a table's library; see ContainerSave.cpp for the steps.
+class ContainerSave {
+public:
+  ContainerSave(DBFileUser const& fileUser, HBSerialKey<5> const& table)
+      : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()), mTable(table) {}
+
+  Error Run(DBBinaryData& value, HBAbstractKey const& field, DBCursor const* cursor);
+  HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
+  std::shared_ptr<DBStoredContainer> const& GetStored() const noexcept { return mStored; }
+
+private:
+  struct NewFile {
+    StoredContainer::File place;
+    std::string path;
+    std::uint64_t identity;
+  };
+
+  Error FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor);
+  unistring SolvePath(DBField const& field, DBCursor const* cursor) const;
+  bool Share(DBBinaryData& value, Error& error);
+  Error Repair(DBBinaryData& value, StoredContainer& entry);
+  Error MakeEntry(DBBinaryData& value);
+  Error WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams);
+  Error WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
+                     DBContainerFile& reference);
+  std::vector<unistring> MakeNames(DBBinaryData& value, QuadChar type, CRC const& crc) const;
+  Error Announce();
+  void GiveUpFiles();
+
+  DBFileUser const& mFileUser;
+  DBFile& mFile;
+  std::shared_ptr<DBContainerUses> const mUses;
+  HBSerialKey<5> const mTable;
+  HBSerialKey<5> mKey;
+  std::shared_ptr<DBStoredContainer> mStored;
+  CRC mCRC;
+  std::optional<DBContainerPlace> mPlace;  // outside
+  unistring mBase;
+  std::string mSecret;
+  std::optional<OutsideList::Use> mOutside;
+  std::vector<NewFile> mFiles;
+};
+
+}  // namespace Velmar

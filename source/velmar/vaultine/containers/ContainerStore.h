@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+
+#include "DBFile.h"
+#include "vaultine/containers/OutsideList.h"
+#include "vaultine/containers/StoredContainer.h"
+
+namespace Velmar {
+
+// Keeps containers in the libraries of their tables, and beside the database what their fields want outside.
+class ContainerStore final : public DBContainerStore {
+public:
+  std::shared_ptr<DBStoredContainer> Hold(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                          HBAbstractKey const& key) override;
+  Error Save(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+             HBAbstractKey const& field, DBCursor const* cursor, Task* task, HBSerialKey<5>& key,
+             std::shared_ptr<DBStoredContainer>& stored) override;
+  Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBAbstractKey const& key, std::int32_t delta) override;
+  void Sweep(DBFileUser const& fileUser) override;
+  void ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
+  void CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
+  Recovered Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found) override;
+
+  // The same for all entries, whatever has to be done outside, and at once.
+  void SweepAll(DBFileUser const& fileUser);
+
+  // The fields of a table that may hold containers: known once for all sessions, as long as the schema stays.
+  static std::shared_ptr<std::vector<HBSerialKey<5>> const> GetFields(DBFileUser const& fileUser,
+                                                                      HBSerialKey<5> const& table);
+  // What is needed for changes of the file; after a kill it puts things in order first.
+  static OutsideList& Begin(DBFileUser const& fileUser);
+
+private:
+  void Sweep(DBFileUser const& fileUser, bool isLater);
+  bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
+};
+
+}  // namespace Velmar

@@ -1,0 +1,142 @@
+#include "DBLibrary.h"
+
+#include "DBFileUser.h"
+#include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/containers/ContainerStore.h"
+#include "vaultine/storage/HBWholeChange.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kOptions = DBCatalog::kWaitForWriteLocks | DBCatalog::kIgnoreAllowsCatalogModFlag;
+
+HBKey<15> MakePath(HBSerialKey<5> const& table) {
+  HBKey<15> path = table == KUnknown ? HBKey<15>(KNull) : HBKey<15>(table);
+  path.Append(KLibrary);
+  return path;
+}
+
+}  // namespace
+
+bool M_DBGlyphIndex::Update(DBCatalogMember& member, bool deleting) {
+  DBCatalogList list = GetOrderedList();
+  bool const isListed = list.Exists(member.GetKey());
+  bool const isGlyph = !deleting && member.GetPrivateMemberFlags() & 1;
+  if (isListed == isGlyph) return false;
+  if (isGlyph) {
+    list.Put(member.GetKey(), KNull);
+  } else {
+    list.Delete(member.GetKey());
+  }
+  return true;
+}
+
+DBLibrary::DBLibrary(DBFileUser const& fileUser, HBSerialKey<5> const& table)
+    : DBCatalog(const_cast<DBFileUser&>(fileUser), table, MakePath(table), kOptions),
+      M_DBCrcIndex(static_cast<DBCatalog&>(*this)),
+      M_DBGlyphIndex(static_cast<DBCatalog&>(*this)),
+      mTable(table) {}
+
+std::unique_ptr<DBCatalogMember> DBLibrary::MakeMember(HBAbstractKey const& key) {
+  return std::make_unique<DBLibraryMember>(*this, key);
+}
+
+DBError DBLibrary::Open(bool) { return kErrorNotPossible; }
+
+bool DBLibrary::Lookup(DBBinaryData& value, HBSerialKey<5>& key) const {
+  CRC crc;
+  return value.GetCRC(crc) == 0 && Lookup(crc, key);
+}
+
+bool DBLibrary::Lookup(CRC const& crc, HBSerialKey<5>& key) const {
+  HBFile* const file = GetFileUser().GetMainFile();
+  if (!file) return false;
+  std::vector<HBSerialKey<5>> const same = LibraryEntry::FindByDigest(file, mTable, crc);
+  if (same.empty()) return false;
+  key = same.front();
+  return true;
+}
+
+std::vector<HBSerialKey<5>> DBLibrary::GetGlyphs() const {
+  HBFile* const file = GetFileUser().GetMainFile();
+  return file ? LibraryEntry::GetGlyphs(file, mTable) : std::vector<HBSerialKey<5>>();
+}
+
+DBError DBLibrary::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                        HBAbstractKey const& key, std::int32_t delta) {
+  if (key == KUnknown) return 0;
+  Error const error = DBContainerStore::Get().AdjustReferenceCount(fileUser, table, key, delta);
+  if (error == 0 && delta < 0) DBContainerStore::Get().Sweep(fileUser);
+  return error;
+}
+
+// --- One member --------------------------------------------------------------------------------------------
+
+DBLibraryMember::DBLibraryMember(DBLibrary& library, HBAbstractKey const& key)
+    : DBCatalogMember(library, key) {}
+
+DBLibrary& DBLibraryMember::GetLibrary() const { return static_cast<DBLibrary&>(GetParentCatalog()); }
+
+DBError DBLibraryMember::Get(DBBinaryData& value) const {
+  value.Reset(&GetFileUser(), GetLibrary().GetTableKey(), GetKey());
+  return value.GetStored() ? 0 : kErrorMissing;
+}
+
+DBError DBLibraryMember::GetDataIntoByteBuffer(QuadChar const& type, ByteBuffer& data) const {
+  std::shared_ptr<DBStoredContainer> const stored =
+      DBContainerStore::Get().Hold(GetFileUser(), GetLibrary().GetTableKey(), GetKey());
+  return stored ? DBError(stored->OpenStream(type, data)) : DBError(kErrorMissing);
+}
+
+DBError DBLibraryMember::GetDataIntoBlobProxy(QuadChar const& type, BlobProxy& data) const {
+  ByteBuffer buffer;
+  if (DBError const error = GetDataIntoByteBuffer(type, buffer); error != 0) return error;
+  for (std::uint64_t at = 0; at < buffer.GetSize();) {
+    unsigned char const* bytes = nullptr;
+    std::uint32_t available = 0;
+    if (DBError const error = buffer.GetUnitPointer(at, bytes, available); error != 0) return error;
+    data.Append(bytes, available);
+    at += available;
+  }
+  return 0;
+}
+
+bool DBLibraryMember::HasFullyLoadedBinaryStream(QuadChar const& type) const {
+  HBFile* const file = GetFileUser().GetMainFile();
+  HBPosition node;
+  return file && node.GetAnchor(file, LibraryEntry::GetPath(GetLibrary().GetTableKey(), GetKey())) &&
+         node.NodeExists(DBBinaryData::MakeDataKey(type));
+}
+
+std::uint32_t DBLibraryMember::GetReferenceCount() const {
+  HBFile* const file = GetFileUser().GetMainFile();
+  return file ? LibraryEntry::GetCount(file, GetLibrary().GetTableKey(), GetKey()) : 0;
+}
+
+std::uint32_t DBLibraryMember::AdjustReferenceCount(std::int32_t delta) {
+  static_cast<void>(
+      DBLibrary::AdjustReferenceCount(GetFileUser(), GetLibrary().GetTableKey(), GetKey(), delta));
+  return GetReferenceCount();
+}
+
+DBError DBLibraryMember::SetGlyph(bool isGlyph) {
+  HBFile* const file = GetFileUser().GetMainFile();
+  if (!file || file->IsReadOnly()) return kErrorNotPossible;
+  bool const found = LibraryEntry::SetGlyph(file, GetLibrary().GetTableKey(), GetKey(), isGlyph);
+  ClearCachedData();
+  return found ? 0 : kErrorMissing;
+}
+
+DBError DBLibraryMember::Open(bool) { return kErrorNotPossible; }
+
+DBError DBLibraryMember::Delete(InteractiveErrorHandler*) {
+  if (!Exists()) return kErrorMissing;
+  if (GetReferenceCount() != 0) return kErrorInUse;
+  DBFileUser const& fileUser = GetFileUser();
+  fileUser.GetMainFile()->GetContainerUses()->hasLoose = true;
+  static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(fileUser);
+  return Exists() ? kErrorInUse : 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "support/ByteBuffer.h"
+#include "support/Digest.h"
+#include "support/Error.h"
+
+namespace Velmar {
+
+// A new file beside the database. Until it has a name nobody finds it, and when its writer dies it is gone: so there is
+// never half a file. Where a file system has no such files it has a name of its own meanwhile.
+class ExternalFile {
+public:
+  explicit ExternalFile(std::string const& folder);  // with its separator; it is made when it is missing
+  ~ExternalFile();
+  ExternalFile(ExternalFile const&) = delete;
+  ExternalFile& operator=(ExternalFile const&) = delete;
+
+  // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written.
+  Error Write(ByteBuffer const& data, CRC& digest);
+  Error Sync();                           // to the disk, before something there refers to it
+  std::uint64_t GetIdentity() const;      // of the file, whatever its name
+  bool SetName(std::string const& name);  // in its folder; false when there is one of this name
+
+  // Names come again. The identity tells whether it is still the same file; 0: there is none.
+  static std::uint64_t GetIdentity(std::string const& path);
+  static void SyncFolder(std::string const& folder);
+
+private:
+  std::string const mFolder;
+  std::string mOwnName;
+  int mFile = -1;
+};
+
+}  // namespace Velmar

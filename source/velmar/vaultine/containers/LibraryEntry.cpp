@@ -1,0 +1,248 @@
+#include "vaultine/containers/LibraryEntry.h"
+
+#include <algorithm>
+
+#include "DBBinaryData.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBWholeChange.h"
+
+namespace Velmar {
+
+namespace {
+
+using Key = LibraryEntry::Key;
+
+HBKey<255> LoosePath(Key const& table) {
+  HBKey<255> path;
+  path.Concat(KLibrary, KIndex, KLoose);
+  path.Append(table);
+  return path;
+}
+
+HBKey<255> DigestPath(CRC const& crc) {
+  HBKey<255> path;
+  path.Concat(KGlobal, HBKey<17>(crc.GetBytes(), CRC::kSize));
+  return path;
+}
+
+void ChangeMemberCount(HBPosition& index, int step) {
+  std::uint32_t members = 0;
+  index.GetSwapped(KCount, members);
+  index.PutSwapped(KCount, members + static_cast<std::uint32_t>(step));
+}
+
+void AddToIndex(HBPosition& index, Key const& entry, CRC const& crc) {
+  HBPosition same;
+  same.SetAnchor(index, DigestPath(crc));
+  same.Put(entry, nullptr, 0);
+  HBPosition list;
+  list.SetAnchor(index, KList);
+  list.Put(entry, nullptr, 0);
+  ChangeMemberCount(index, 1);
+}
+
+std::vector<Key> GetKeys(HBPosition& entries) {
+  std::vector<Key> keys;
+  for (HBKey<255> key; entries.GetNext(key) != HBPosition::kNoNode;) {
+    if (key.Length() <= 5) keys.emplace_back(key);
+  }
+  return keys;
+}
+
+}  // namespace
+
+HBKey<255> LibraryEntry::GetPath(Key const& table, HBAbstractKey const& entry) {
+  HBKey<255> path = GetItemsPath(table);
+  path.Append(entry);
+  return path;
+}
+
+HBKey<255> LibraryEntry::GetItemsPath(Key const& table) {
+  HBKey<255> path = table == KUnknown ? HBKey<255>(KNull) : HBKey<255>(table);
+  path.Append(KLibrary, KItems);
+  return path;
+}
+
+HBKey<255> LibraryEntry::GetIndexPath(Key const& table) {
+  HBKey<255> path = table == KUnknown ? HBKey<255>(KNull) : HBKey<255>(table);
+  path.Append(KLibrary, KIndex);
+  return path;
+}
+
+Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
+  HBWholeChange const change(file);
+  HBPosition index;
+  index.SetAnchor(file, GetIndexPath(table));
+  Key last;
+  index.Get(KSerNum, last, 6);
+  Key const entry(last.IsEmpty() ? 1 : last.GetValue() + 1);
+  index.Put(KSerNum, entry);
+  HBPosition loose;
+  loose.SetAnchor(file, LoosePath(table));
+  loose.Put(entry, nullptr, 0);
+  HBPosition node;
+  node.SetAnchor(file, GetPath(table, entry));
+  node.Put(KCount, crc.GetBytes(), CRC::kSize);
+  return entry;
+}
+
+void LibraryEntry::Complete(HBFile* file, Key const& table, Key const& entry, CRC const& crc,
+                            std::vector<Stream> const& streams) {
+  HBWholeChange const change(file);
+  std::string const packed = DBStoredContainer::PackTable(streams);
+  HBPosition(file, GetPath(table, entry))
+      .Put(KType, packed.data(), static_cast<std::uint32_t>(packed.size()));
+  HBPosition index(file, GetIndexPath(table));
+  AddToIndex(index, entry, crc);
+}
+
+void LibraryEntry::Delete(HBFile* file, Key const& table, Key const& entry) {
+  HBWholeChange const change(file);
+  HBPosition loose;
+  if (loose.GetAnchor(file, LoosePath(table))) loose.Delete(entry);
+  HBPosition node;
+  if (GetCount(file, table, entry) != 0 || !node.GetAnchor(file, GetPath(table, entry))) return;
+  CRC crc;
+  std::uint32_t size = 0;
+  node.Get(KCount, crc.GetBytes(), size, CRC::kSize);
+  HBPosition index;
+  HBPosition same;
+  if (index.GetAnchor(file, GetIndexPath(table)) && same.GetAnchor(index, DigestPath(crc)) &&
+      same.Delete(entry)) {
+    HBPosition(index, KList).Delete(entry);
+    ChangeMemberCount(index, -1);
+    HBKey<255> other;
+    same.GetBegin();
+    if (same.GetNext(other) == HBPosition::kNoNode) index.Delete(DigestPath(crc));
+    HBPosition glyphs;
+    if (glyphs.GetAnchor(index, KGlyphList)) glyphs.Delete(entry);
+  }
+  HBPosition root;
+  root.SetAnchorToRoot(file);
+  root.Delete(GetPath(table, entry));
+}
+
+bool LibraryEntry::ChangeCount(HBFile* file, Key const& table, HBAbstractKey const& entry,
+                               std::int32_t delta) {
+  HBPosition node;
+  if (!node.GetAnchor(file, GetPath(table, entry))) return false;
+  std::uint32_t count = 0;
+  node.GetSwapped(KRefCount, count);
+  auto const changed = static_cast<std::uint32_t>(std::max<std::int64_t>(std::int64_t{count} + delta, 0));
+  if (changed == count) return true;
+  HBWholeChange const change(file);
+  node.PutSwapped(KRefCount, changed);
+  if (count != 0 && changed != 0) return true;
+  HBPosition loose;
+  loose.SetAnchor(file, LoosePath(table));
+  if (changed == 0) {
+    loose.Put(entry, nullptr, 0);
+  } else {
+    loose.Delete(entry);
+  }
+  return true;
+}
+
+std::uint32_t LibraryEntry::GetCount(HBFile* file, Key const& table, HBAbstractKey const& entry) {
+  HBPosition node;
+  std::uint32_t count = 0;
+  if (node.GetAnchor(file, GetPath(table, entry))) node.GetSwapped(KRefCount, count);
+  return count;
+}
+
+std::vector<Key> LibraryEntry::FindByDigest(HBFile* file, Key const& table, CRC const& crc) {
+  HBPosition index;
+  HBPosition same;
+  return index.GetAnchor(file, GetIndexPath(table)) && same.GetAnchor(index, DigestPath(crc))
+             ? GetKeys(same)
+             : std::vector<Key>();
+}
+
+std::vector<Key> LibraryEntry::GetAll(HBFile* file, Key const& table) {
+  HBPosition entries;
+  return entries.GetAnchor(file, GetItemsPath(table)) ? GetKeys(entries) : std::vector<Key>();
+}
+
+std::vector<Key> LibraryEntry::GetGlyphs(HBFile* file, Key const& table) {
+  HBPosition index;
+  HBPosition glyphs;
+  return index.GetAnchor(file, GetIndexPath(table)) && glyphs.GetAnchor(index, KGlyphList)
+             ? GetKeys(glyphs)
+             : std::vector<Key>();
+}
+
+bool LibraryEntry::SetGlyph(HBFile* file, Key const& table, HBAbstractKey const& entry, bool isGlyph) {
+  HBWholeChange const change(file);
+  HBPosition node;
+  if (!node.GetAnchor(file, GetPath(table, entry))) return false;
+  HBPosition glyphs;
+  glyphs.SetAnchor(HBPosition(file, GetIndexPath(table)), KGlyphList);
+  if (isGlyph) {
+    node.PutSwapped(KPrivateMemberFlags, std::uint64_t{1});
+    glyphs.Put(entry, nullptr, 0);
+  } else {
+    node.Delete(KPrivateMemberFlags);
+    glyphs.Delete(entry);
+  }
+  return true;
+}
+
+std::vector<DBContainerUses::Entry> LibraryEntry::GetLoose(HBFile* file) {
+  std::vector<DBContainerUses::Entry> entries;
+  HBKey<255> path;
+  path.Concat(KLibrary, KIndex, KLoose);
+  HBPosition tables;
+  if (!tables.GetAnchor(file, path)) return entries;
+  for (Key const& table : GetKeys(tables)) {
+    HBPosition loose;
+    if (!loose.GetAnchor(tables, table)) continue;
+    for (Key const& entry : GetKeys(loose)) entries.emplace_back(table, entry);
+  }
+  return entries;
+}
+
+DBContainerStore::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
+                                                  DBContainerStore::Counts const& found) {
+  DBContainerStore::Recovered recovered;
+  std::vector<Key> const entries = GetAll(file, table);
+  if (entries.empty()) return recovered;
+  HBWholeChange const change(file);
+  HBPosition index;
+  index.SetAnchor(file, GetIndexPath(table));
+  for (HBKey<2> const& list : {KGlobal, KList, KGlyphList}) index.Delete(list);
+  index.PutSwapped(KCount, std::uint32_t{0});
+  Key last;
+  index.Get(KSerNum, last, 6);
+  if (last.IsEmpty() || last < entries.back()) index.Put(KSerNum, entries.back());
+  HBPosition loose;
+  loose.SetAnchor(file, LoosePath(table));
+  for (Key const& entry : entries) {
+    HBPosition node(file, GetPath(table, entry));
+    CRC crc;
+    std::uint32_t size = 0;
+    std::uint64_t flags = 0;
+    bool const isWhole = node.NodeExists(KType) && node.Get(KCount, crc.GetBytes(), size, CRC::kSize) != 0 &&
+                         size == CRC::kSize;
+    if (isWhole) {
+      AddToIndex(index, entry, crc);
+      if (node.GetSwapped(KPrivateMemberFlags, flags) && (flags & 1) != 0) SetGlyph(file, table, entry, true);
+    }
+    std::uint32_t stored = 0;
+    node.GetSwapped(KRefCount, stored);
+    auto const uses = found.find(entry);
+    if (uses != found.end() && uses->second != stored) {
+      recovered.changes.push_back(std::int64_t{uses->second} - stored);
+      node.PutSwapped(KRefCount, uses->second);
+    }
+    if (uses == found.end() && (!isWhole || stored == 0)) {
+      node.PutSwapped(KRefCount, std::uint32_t{0});
+      loose.Put(entry, nullptr, 0);
+      continue;
+    }
+    if (uses == found.end()) ++recovered.stranded;
+    loose.Delete(entry);
+  }
+  return recovered;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,146 @@
+#include "vaultine/containers/StoredContainer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <shared_mutex>
+
+#include "DBBaseDirectory.h"
+#include "DBBinaryData.h"
+#include "DBFileUser.h"
+#include "HBStreams.h"
+#include "support/CipherStreams.h"
+#include "support/DiskCache.h"
+#include "support/File.h"
+#include "vaultine/containers/StoredStream.h"
+#include "vaultine/storage/BigEndian.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kWindow = 64 << 10;
+constexpr std::uint64_t kLongestTable = 2 + 8 * 0xFFFF;
+
+}  // namespace
+
+StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry,
+                                 DBFileUser const& fileUser)
+    : mUses(std::move(uses)), mEntry(entry) {
+  {
+    std::shared_lock const lock(mUses->closing);
+    HBPosition node;
+    if (!mUses->file || !node.GetAnchor(mUses->file, LibraryEntry::GetPath(entry.first, entry.second)))
+      return;
+    mExists = true;
+    std::string table;
+    node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view data) {
+      if (key == KType) table = data;
+      if (key == KCount && data.size() == CRC::kSize) std::memcpy(mCRC.GetBytes(), data.data(), data.size());
+      if (key == KOwner && data.size() == 8)
+        mOwner = GetBig64(reinterpret_cast<unsigned char const*>(data.data()));
+      if (key.Length() == 5 && state == HBPosition::kLeafNode)
+        mSmall[DBBinaryData::ExtractDataType(HBKey<5>(key))] = data;
+    });
+    if (table.empty()) {  // of more than a hundred streams
+      HBCharIStream stream(node, KType);
+      table.resize(static_cast<std::size_t>(std::min<std::uint64_t>(stream.SizeOf(), kLongestTable)));
+      if (!stream.SwapIStream::GetBytes(table.data(), table.size())) table.clear();
+    }
+    mTable = UnpackTable(table);
+  }
+  auto const remo = mSmall.find(QuadChar::kType_REMO);
+  if (remo == mSmall.end()) return;
+  mPlace = DBContainerPlace::Read(ByteBuffer(remo->second.data(), remo->second.size()));
+  std::unique_ptr<DBBaseDirectoryEntry> const base =
+      fileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(mPlace.baseFolder));
+  if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
+}
+
+StoredContainer::~StoredContainer() {
+  std::lock_guard const lock(mUses->mutex);
+  auto const found = mUses->held.find(mEntry);
+  if (found != mUses->held.end() && found->second.expired()) mUses->held.erase(found);
+}
+
+// Of what lies outside the table has only the place.
+Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
+  if (!mExists) return kErrorMissing;
+  crc = mCRC;
+  streams = mTable;
+  for (Stream const& stream : mTable) {
+    File place;
+    DBContainerFile file;
+    if (stream.type.IsRemoteType() && FindFile(stream.type.GetEmbeddedQuad(), place, file))
+      streams.push_back({stream.type.GetEmbeddedQuad(), file.size});
+  }
+  std::stable_sort(streams.begin(), streams.end(),
+                   [](Stream const& a, Stream const& b) { return a.type < b.type; });
+  return 0;
+}
+
+Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
+  File place;
+  DBContainerFile file;
+  if (FindFile(type, place, file)) {
+    UniversalPath path;
+    if (mBase.empty()) return kErrorBadPath;
+    if (Error const error =
+            DiskCache::ValidateAndConcatenatePaths(place.base, place.folder, place.name, path);
+        error != 0)
+      return error;
+    auto source = std::make_shared<Velmar::File>(path);
+    if (source->Open(Velmar::File::kPermissionProbe) != 0) return kErrorMissing;
+    ByteBuffer data;
+    if (Error const error = data.Reset(new FileBackedIStream(std::move(source), kWindow)); error != 0)
+      return error;
+    if (!mPlace.IsSecure()) {
+      buffer = std::move(data);
+      return 0;
+    }
+    auto const key = mSmall.find(QuadChar::kType_ENCR);
+    if (key == mSmall.end()) return kErrorMissing;
+    return buffer.Reset(new DecryptSwapIStream(data, mPlace.encryptionType, key->second.data(),
+                                               key->second.size(), file.size));
+  }
+  if (auto const small = mSmall.find(type); small != mSmall.end())
+    return buffer.Set(small->second.data(), small->second.size());
+  HBKey<255> path = LibraryEntry::GetPath(mEntry.first, mEntry.second);
+  path.Append(DBBinaryData::MakeDataKey(type));
+  RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path));
+  return stream->IsThere() ? buffer.Reset(stream) : Error(kErrorMissing);
+}
+
+Error StoredContainer::GetBaseFolder(std::int32_t number, unistring& folder) {
+  if (mBase.empty() || number != mPlace.baseFolder) return kErrorBadPath;
+  folder = mBase;
+  return 0;
+}
+
+bool StoredContainer::FindFile(QuadChar type, File& place, DBContainerFile& file) const {
+  auto const reference = mSmall.find(type.GetRemoteQuad());
+  if (type.GetRemoteQuad() == QuadChar() || reference == mSmall.end() ||
+      !DBContainerFile::Read(ByteBuffer(reference->second.data(), reference->second.size()), file))
+    return false;
+  unistring unused;
+  place.base = mBase;
+  place.name.clear();
+  mPlace.GetRelativeFolder(place.folder, unused);
+  if (mPlace.IsSecure()) DBContainerPlace::GenerateSecureName(mCRC, type, place.folder, place.name);
+  place.name += file.name;
+  place.digest = file.digest;
+  place.isSecure = mPlace.IsSecure();
+  return true;
+}
+
+std::vector<StoredContainer::File> StoredContainer::GetFiles() const {
+  std::vector<File> files;
+  for (auto const& [type, bytes] : mSmall) {
+    File place;
+    DBContainerFile file;
+    if (type.IsRemoteType() && !mBase.empty() && FindFile(type.GetEmbeddedQuad(), place, file))
+      files.push_back(place);
+  }
+  return files;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "DBContainerPlace.h"
+#include "vaultine/containers/LibraryEntry.h"
+
+namespace Velmar {
+
+class DBFileUser;
+
+// An entry in the hands of values and transactions. Small streams come with it, the others are read where they lie.
+class StoredContainer final : public DBStoredContainer {
+public:
+  StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry,
+                  DBFileUser const& fileUser);
+  ~StoredContainer() override;
+  bool Exists() const noexcept { return mExists; }
+
+  Error ReadTable(std::vector<Stream>& streams, CRC& crc) override;
+  Error OpenStream(QuadChar type, ByteBuffer& buffer) override;
+  CRC GetCRC() const override { return mCRC; }
+  Error GetBaseFolder(std::int32_t number, unistring& folder) override;
+
+  struct File {
+    unistring base;
+    unistring folder;
+    unistring name;
+    CRC digest;
+    bool isSecure = false;
+  };
+  std::vector<File> GetFiles() const;  // outside
+  std::uint64_t GetOwner() const noexcept { return mOwner; }
+
+private:
+  bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
+
+  std::shared_ptr<DBContainerUses> const mUses;
+  DBContainerUses::Entry const mEntry;
+  bool mExists = false;
+  CRC mCRC;
+  std::uint64_t mOwner = 0;
+  std::vector<Stream> mTable;
+  std::map<QuadChar, std::string> mSmall;
+  DBContainerPlace mPlace;
+  unistring mBase;
+};
+
+}  // namespace Velmar

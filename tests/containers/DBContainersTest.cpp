@@ -1,0 +1,376 @@
+#include "Album.h"
+#include "DBLibrary.h"
+#include "DBLogger.h"
+#include "DBRowData.h"
+#include "support/MsgQ.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+namespace {
+
+using Files = std::vector<std::string>;
+
+class DBContainersTest : public Album {};
+
+}  // namespace
+
+TEST_F(DBContainersTest, OnePictureIsOneEntryWhoeverHasIt) {
+  std::string const photo = Noise(300000, 1);
+  HBSerialKey<9> const first = AddPicture(u"Inside", photo);
+  HBSerialKey<9> const second = AddPicture(u"Inside", photo);
+  EXPECT_EQ(GetCounts(), "2");
+  {
+    DBTransaction transaction;
+    DBRecordCursor const source(*file, orders, first);
+    DBRecordCursor copy(*file, orders);
+    ASSERT_EQ(copy.Create(transaction, &source), 0);
+    EXPECT_EQ(GetPicture(copy, u"Inside"), photo);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "3");
+  {  // nothing of this lasts
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, first);
+    ASSERT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(5000, 2)), 0);
+    EXPECT_EQ(GetPicture(cursor, u"Inside"), Noise(5000, 2));
+    EXPECT_EQ(GetCounts(), "3 0");
+    transaction.Abort();
+  }
+  EXPECT_EQ(GetCounts(), "3");
+  DBData kept;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, first), u"Inside", kept), 0);
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    while (cursor.GetNext()) ASSERT_EQ(cursor.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "0");  // it is still in our hands
+  EXPECT_EQ(Content(kept), photo);
+  kept.Clear(kDataText);
+  kept = DBData();
+  EXPECT_EQ(GetCounts(), "");
+  static_cast<void>(second);
+}
+
+TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
+  std::string const photo = Noise(1500000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Inside", photo);
+  EXPECT_EQ(GetFiles(), Files());
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, row);
+    DBData value;
+    ASSERT_EQ(GetValue(cursor, u"Inside", value), 0);
+    ASSERT_EQ(PutValue(cursor, transaction, u"Open", value), 0);
+    ASSERT_EQ(GetValue(cursor, u"Open", value), 0);
+    ASSERT_EQ(PutValue(cursor, transaction, u"Secure", value), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "1 1 1");
+  Files const files = GetFiles();
+  ASSERT_EQ(files.size(), 2u);
+  EXPECT_EQ(files[0], "Orders/Open/photo.jpg");
+  EXPECT_EQ(files[1].substr(0, 7), "Secure/");
+  std::string bytes;
+  ASSERT_EQ(ReadWholeFile(engine.GetPath("Shop/" + files[0]), bytes), 0);
+  EXPECT_EQ(bytes, photo);
+  ASSERT_EQ(ReadWholeFile(engine.GetPath("Shop/" + files[1]), bytes), 0);
+  EXPECT_EQ(bytes.size(), photo.size() / 16 * 16 + 16);
+  EXPECT_NE(bytes.substr(0, 100), photo.substr(0, 100));
+
+  Reopen();
+  {
+    DBRecordCursor const cursor(*file, orders, row);
+    for (char16_t const* name : {u"Inside", u"Open", u"Secure"}) {
+      DBData value;
+      ASSERT_EQ(GetValue(cursor, name, value), 0);
+      DBBinaryData& container = value.GetBinaryData();
+      EXPECT_TRUE(container.IsFullyUnloaded());
+      EXPECT_EQ(container.GetMasterSize(), photo.size());
+      EXPECT_EQ(container.VerifyRemoteContainer(true), 0);
+      char tail[10];  // without reading what comes before
+      ASSERT_EQ(container.GetData(container.GetIndex(QuadChar::kType_JPEG), 1499990, 10, tail), 0);
+      EXPECT_EQ(std::string(tail, 10), photo.substr(1499990));
+      EXPECT_EQ(Content(value), photo);
+    }
+  }
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
+TEST_F(DBContainersTest, FilesOfOneNameDoNotMeet) {
+  HBSerialKey<9> const first = AddPicture(u"Open", "one");
+  HBSerialKey<9> const second = AddPicture(u"Open", "two");
+  Files const files = GetFiles();
+  ASSERT_EQ(files.size(), 2u);
+  EXPECT_EQ(files[0].size(), files[1].size() + 32);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), u"Open"), "one");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, second), u"Open"), "two");
+
+  // What somebody has changed there is his.
+  ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop/Orders/Open/photo.jpg"), "his"), 0);
+  Delete(first);
+  Delete(second);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files{"Orders/Open/photo.jpg"});
+}
+
+TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
+  for (char16_t const* name : {u"Open", u"Secure"}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    std::string const photo = Noise(5000, *name);
+    HBSerialKey<9> const first = AddPicture(name, photo);
+    ASSERT_EQ(GetFiles().size(), 1u);
+    std::filesystem::remove(GetFolder() + "/" + GetFiles()[0]);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), "none");
+    HBSerialKey<9> const second = AddPicture(name, photo);
+    EXPECT_EQ(GetCounts(), "2");
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), photo);
+    Delete(first);
+    Delete(second);
+    EXPECT_EQ(GetCounts(), "");
+    EXPECT_EQ(GetFiles(), Files());
+  }
+}
+
+TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
+  std::string const photo = Noise(5000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Open", photo);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const original = engine.GetPath().StdioPath();
+  std::filesystem::copy_file(original, original + ".other");
+  std::filesystem::rename(original, original + ".first");
+  std::filesystem::rename(original + ".other", original);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), photo);
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles().size(), 1u);
+  // Its own ones go.
+  Delete(AddPicture(u"Open", "another"));
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles().size(), 1u);
+}
+
+TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
+  ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Open", "x"), kErrorCannotStoreFile);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", "x"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetCounts(), "1");
+}
+
+TEST_F(DBContainersTest, EmptyTablesHaveNoPictures) {
+  AddPicture(u"Inside", Noise(5000, 1));
+  HBSerialKey<9> const row = AddPicture(u"Secure", Noise(5000, 2));
+  DBData kept;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, row), u"Secure", kept), 0);
+  file->GetTableProxy(orders).DeleteAllRows();
+  EXPECT_EQ(GetCounts(), "0");
+  EXPECT_EQ(Content(kept), Noise(5000, 2));
+  kept = DBData();
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
+TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {
+  HBSerialKey<9> const row = AddPicture(u"Secure", Noise(5000, 2));
+  AddPicture(u"Inside", Noise(5000, 1));
+  DBData kept;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, row), u"Secure", kept), 0);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), orders);
+    ASSERT_EQ(table.Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "0");
+  EXPECT_EQ(Content(kept), Noise(5000, 2));
+  kept = DBData();
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
+TEST_F(DBContainersTest, FieldsThatBecomeTextsGiveTheirsBack) {
+  AddPicture(u"Inside", Noise(5000, 1));
+  AddPicture(u"Inside", Noise(5000, 2));
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(catalog.GetKeyByName(u"Inside", key, true));
+    DBField field(catalog, key);
+    ASSERT_EQ(field.Open(), 0);
+    field.SetDataType(kDataText);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "");
+}
+
+TEST_F(DBContainersTest, GlobalPicturesCountWhenTheDatabaseHasThem) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  std::string const logo = Noise(5000, 1);
+  auto const put = [&](std::string const& bytes) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(PutPicture(cursor, transaction, u"Logo", bytes), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  };
+  put(logo);
+  EXPECT_EQ(GetCounts(), "0");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders), u"Logo"), logo);
+  Reopen();
+  EXPECT_EQ(GetCounts(), "1");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders), u"Logo"), logo);
+  put({});
+  Reopen();
+  EXPECT_EQ(GetCounts(), "");
+}
+
+TEST_F(DBContainersTest, ValuesOutliveTheirFile) {
+  std::string const photo = Noise(300000, 1);
+  DBData value;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, AddPicture(u"Inside", photo)), u"Inside", value), 0);
+  DBData opened = value;
+  ByteBuffer* data = nullptr;
+  ASSERT_EQ(opened.GetBinaryData().GetData(QuadChar::kType_JPEG, data), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  char byte;
+  EXPECT_EQ(value.GetBinaryData().GetData(QuadChar::kType_JPEG, data), kErrorMissing);
+  EXPECT_EQ(
+      opened.GetBinaryData().GetData(opened.GetBinaryData().GetIndex(QuadChar::kType_JPEG), 0, 1, &byte),
+      kErrorReadWrite);
+}
+
+TEST_F(DBContainersTest, ApplicationsHearOfFilesOutside) {
+  auto const queue = std::make_shared<MsgQ>();
+  file->GetMainFile()->SetRemoteStorageEventQ(queue);
+  Delete(AddPicture(u"Open", "x"));
+  EXPECT_EQ(GetCounts(), "");
+  for (auto const event : {RemoteStorageEventMsg::kStored, RemoteStorageEventMsg::kGone}) {
+    std::unique_ptr<Msg> const message(queue->TryGetMsg());
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->GetCode(), event);
+    EXPECT_EQ(static_cast<RemoteStorageEventMsg&>(*message).GetPath(),
+              engine.GetPath("Shop/Orders/Open/photo.jpg"));
+  }
+  EXPECT_EQ(queue->Count(), 0u);
+}
+
+TEST_F(DBContainersTest, TheLibraryShowsWhatIsThere) {
+  AddPicture(u"Inside", Noise(5000, 1));
+  AddPicture(u"Secure", "two");
+  GetCounts();
+  DBLibrary library(*file, orders);
+  EXPECT_EQ(library.GetMemberCount(), 2u);
+  std::string found;
+  DBMemberTypedIterator<DBLibraryMember> members(library, DBCatalog::kByKey);
+  while (DBLibraryMember* const member = members.GetNext()) {
+    DBBinaryData value;
+    ASSERT_EQ(member->Get(value), 0);
+    HBSerialKey<5> key;
+    EXPECT_TRUE(library.Lookup(value, key));
+    EXPECT_EQ(key, member->GetKey());
+    EXPECT_EQ(member->GetReferenceCount(), 1u);
+    EXPECT_EQ(member->Delete(), kErrorInUse);
+    EXPECT_EQ(member->Open(), kErrorNotPossible);
+    found += std::to_string(value.GetMasterSize()) +
+             (member->HasFullyLoadedBinaryStream(QuadChar::kType_JPEG) ? "+ " : "- ");
+  }
+  EXPECT_EQ(found, "5000+ 3- ");
+
+  // Those of the whole file, which no record counts.
+  DBBinaryData value;
+  ASSERT_EQ(value.Add(QuadChar::kType_PNG, 5, "glyph"), 0);
+  ASSERT_EQ(value.Add(QuadChar::kType_GLYPH, 1, "\1"), 0);
+  ASSERT_EQ(value.Save(*file, KUnknown, KNull, nullptr, nullptr), 0);
+  HBSerialKey<5> const key = value.GetKey();
+  ASSERT_EQ(DBLibrary::AdjustReferenceCount(*file, KUnknown, key, 1), 0);
+  value.RemoveAll();
+  GetCounts();
+  DBLibrary glyphs(*file, KUnknown);
+  DBLibraryMember member(glyphs, key);
+  ByteBuffer data;
+  ASSERT_EQ(member.GetDataIntoByteBuffer(QuadChar::kType_PNG, data), 0);
+  EXPECT_TRUE(data == ByteBuffer("glyph", 5));
+  char bytes[8];
+  BlobProxy blob(bytes, sizeof bytes);
+  ASSERT_EQ(member.GetDataIntoBlobProxy(QuadChar::kType_PNG, blob), 0);
+  EXPECT_EQ(blob.GetSize(), 5u);
+  EXPECT_TRUE(member.IsGlyph());
+  EXPECT_EQ(glyphs.GetGlyphs(), std::vector<HBSerialKey<5>>{key});
+  ASSERT_EQ(member.SetGlyph(false), 0);
+  EXPECT_FALSE(member.IsGlyph());
+  EXPECT_TRUE(glyphs.GetGlyphs().empty());
+  EXPECT_EQ(member.AdjustReferenceCount(-1), 0u);
+  EXPECT_EQ(member.Get(value), kErrorMissing);
+}
+
+TEST_F(DBContainersTest, AValueCanLieAnywhere) {
+  std::string const photo = Noise(300000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Secure", photo);
+  DBData stored;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, row), u"Secure", stored), 0);
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(stored.GetBinaryData().SaveToPosition(place, true), 0);
+  DBBinaryData copy;
+  ASSERT_EQ(copy.Load(place), 0);
+  EXPECT_EQ(copy.GetIndex(QuadChar::kType_jpeg), -1);
+  EXPECT_EQ(copy.GetMasterSize(), photo.size());
+  char tail[5];
+  ASSERT_EQ(copy.GetData(copy.GetIndex(QuadChar::kType_JPEG), 299995, 5, tail), 0);
+  EXPECT_EQ(std::string(tail, 5), photo.substr(299995));
+
+  // What it holds no more goes.
+  DBBinaryData other;
+  ASSERT_EQ(other.Add(QuadChar::kType_FILE, 3, "abc"), 0);
+  ASSERT_EQ(other.SaveToPosition(place, false), 0);
+  ASSERT_EQ(copy.Load(place), 0);
+  EXPECT_EQ(copy.GetCount(), 1);
+  EXPECT_TRUE(DBBinaryData::IsEqual(copy, other));
+  place.Put(HBKey<2>(0x02), "\0\2FILE\0\0\0\3", 10);
+  EXPECT_EQ(copy.Load(place), kErrorMissing);
+}
+
+TEST_F(DBContainersTest, ARecoveryCountsAnew) {
+  std::string const photo = Noise(5000, 1);
+  AddPicture(u"Inside", photo);
+  HBSerialKey<9> const row = AddPicture(u"Inside", photo);
+  AddPicture(u"Inside", Noise(5000, 2));
+  HBFile* const main = file->GetMainFile();
+  HBSerialKey<5> const first(1);
+  HBSerialKey<5> const second(2);
+  // As a damaged file may have it: too few, too many, no lists, and a picture whose record was lost.
+  LibraryEntry::ChangeCount(main, orders, first, -1);
+  LibraryEntry::ChangeCount(main, orders, second, 4);
+  HBPosition(main, KNull).Delete(LibraryEntry::GetIndexPath(orders));
+  HBPosition records(main, orders);
+  ASSERT_TRUE(HBPosition(records, KItems).Delete(HBSerialKey<9>(3)));
+  {
+    DBLogger logger(engine.GetPath("Recover.log"), false);
+    RecoverInfo info(&logger);
+    Task task(0, Task::kCancellable, 0, 0);
+    file->Recover(task, info);
+  }
+  std::string log;
+  ASSERT_EQ(ReadWholeFile(engine.GetPath("Recover.log"), log), 0);
+  EXPECT_NE(log.find("the number of uses was wrong by 1."), std::string::npos) << log;
+  EXPECT_NE(log.find("Found 1 container contents that no record uses."), std::string::npos) << log;
+  EXPECT_EQ(GetCounts(), "2 5");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), photo);
+  AddPicture(u"Inside", photo);
+  EXPECT_EQ(GetCounts(), "3 5");
+}
+
+}  // namespace Velmar

@@ -1,0 +1,162 @@
+#include <atomic>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "../support/Killed.h"
+#include "Album.h"
+
+namespace Velmar {
+
+namespace {
+
+// Its orders say in a text what their pictures are, and both change together.
+class Busy : public Album {
+public:
+  explicit Busy(std::string const& folder = {}) : Album(folder) {}
+  void TestBody() override {}
+  void Make() {
+    SetUp();
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+
+  // Sessions put, replace, copy and delete pictures until it is over.
+  void Work(std::atomic<bool>& isOver, std::function<void()> const& whenBusy) {
+    InstallContainers();
+    InstallIndexes();
+    InstallCursors();
+    orders = HBSerialKey<5>(kOrders);
+    std::shared_ptr<DBFileUser> first;
+    ASSERT_EQ(session.OpenFileUser(first, engine.GetPath()), 0);
+    ASSERT_EQ(first->SetShareable(true), 0);
+    std::atomic<int> commits{0};
+    std::vector<std::thread> threads;
+    for (unsigned seed = 1; seed <= 3; ++seed) {
+      threads.emplace_back([&, seed] {
+        DBSession own;
+        std::shared_ptr<DBFileUser> user;
+        ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+        for (std::mt19937 random(seed); !isOver; ++commits) ChangeSome(*user, random);
+        EXPECT_EQ(own.CloseFileUser(user), 0);
+      });
+    }
+    while (commits < 30) ::usleep(100);
+    whenBusy();
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(session.CloseFileUser(first), 0);
+  }
+
+  // Every record, count and file, one by one.
+  void Check() {
+    InstallContainers();
+    InstallIndexes();
+    InstallCursors();
+    orders = HBSerialKey<5>(kOrders);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    GetCounts();
+    std::map<std::uint64_t, std::uint32_t> counts;
+    std::set<std::uint64_t> outside;
+    EXPECT_GT(file->GetTableProxy(orders).GetRowCount(), 5u);
+    for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) {
+      std::string const seeds = Get(cursor, u"Customer");
+      for (int i = 0; i < 3; ++i) {
+        DBData value;
+        ASSERT_EQ(GetValue(cursor, kFields[i], value), 0);
+        std::string const expected = Picture(static_cast<unsigned>(seeds[i]));
+        EXPECT_EQ(Content(value), expected.empty() ? "none" : expected);
+        if (expected.empty()) continue;
+        ++counts[value.GetBinaryData().GetKey().GetValue()];
+        if (i != 0) outside.insert(value.GetBinaryData().GetKey().GetValue());
+      }
+    }
+    std::map<std::uint64_t, std::uint32_t> stored;
+    for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file->GetMainFile(), orders))
+      stored[entry.GetValue()] = LibraryEntry::GetCount(file->GetMainFile(), orders, entry);
+    EXPECT_EQ(stored, counts);
+    EXPECT_EQ(GetFiles().size(), outside.size());
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+
+private:
+  static constexpr std::uint64_t kOrders = 129;
+  static constexpr char16_t const* kFields[] = {u"Inside", u"Secure", u"Open"};
+  static constexpr char kPictures[] = "abcdefghijklmnopqrstuvwxyz";
+
+  static std::string Picture(unsigned seed) {
+    constexpr std::size_t kSizes[] = {300, 40000, 200000};
+    return seed == 'a' ? std::string() : Noise(kSizes[seed % 3], seed);
+  }
+
+  void ChangeSome(DBFileUser& user, std::mt19937& random) const {
+    DBTransaction transaction;
+    for (unsigned i = 0; i <= random() % 3; ++i) {
+      DBRecordCursor cursor(user, orders);
+      bool const isNew = cursor.GetTableProxy().GetRowCount() < 20;
+      if (isNew) {
+        if (cursor.Create(transaction) != 0) continue;
+      } else {
+        for (unsigned steps = random() % 20 + 1; steps != 0 && cursor.GetNext(); --steps) {
+        }
+        if (!cursor.RowExists()) continue;
+        unsigned const what = random() % 4;
+        if (what == 0) {
+          static_cast<void>(cursor.Delete(transaction));  // others may have it
+          continue;
+        }
+        if (what == 1) {
+          DBRecordCursor copy(user, orders);
+          static_cast<void>(copy.Create(transaction, &cursor));
+          continue;
+        }
+      }
+      unistring seeds;
+      for (int f = 0; f < 3; ++f) seeds += static_cast<char16_t>(kPictures[random() % 26]);
+      if (Put(cursor, transaction, u"Customer", seeds) != 0) continue;
+      for (int f = 0; f < 3; ++f)
+        EXPECT_EQ(PutPicture(cursor, transaction, kFields[f], Picture(seeds[f])), 0);
+    }
+    if (random() % 4 == 0) {
+      transaction.Abort();
+    } else {
+      static_cast<void>(transaction.Commit());
+    }
+  }
+};
+
+}  // namespace
+
+TEST(DBContainersThreadsTest, SessionsDoNotLosePicturesOfEachOther) {
+  TestFolder const folder;
+  Busy(folder.GetPath()).Make();
+  {
+    std::atomic<bool> isOver{false};
+    Busy(folder.GetPath()).Work(isOver, [&] {
+      ::usleep(300000);
+      isOver = true;
+    });
+  }
+  Busy(folder.GetPath()).Check();
+}
+
+TEST(DBContainersCrashTest, NothingIsLeftWithoutARecordOrMissing) {
+  for (useconds_t after : {0, 1000, 5000, 20000, 50000}) {
+    SCOPED_TRACE(after);
+    TestFolder const folder;
+    ASSERT_EQ(WaitForProcess(StartProcess([&] {
+                Busy(folder.GetPath()).Make();
+                return testing::Test::HasFailure();
+              })),
+              0);
+    RunAndKill(after, [&](std::function<void()> const& ready) {
+      std::atomic<bool> isOver{false};
+      Busy(folder.GetPath()).Work(isOver, ready);
+    });
+    ASSERT_EQ(WaitForProcess(StartProcess([&] {
+                Busy(folder.GetPath()).Check();
+                return testing::Test::HasFailure();
+              })),
+              0);
+  }
+}
+
+}  // namespace Velmar
