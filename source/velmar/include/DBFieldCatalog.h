@@ -51,6 +51,7 @@ public:
     kConvertToDate = 0x0400,
     kConvertToTimeStamp = 0x0800,
     kFewerRepetitions = 0x1000,
+    kTakeMarksOff = 0x2000,  // texts that would pass for references to containers
     kNeedsTableLock = 0x0C7D,
     kNeedsRecords = 0x0C1D,
     kForForeignTables = 0xF3E2,

@@ -177,6 +177,7 @@ private:
   mutable std::unique_ptr<DBTempDependencyList> mDeferred;
   mutable std::uint64_t mCascadesVersion = 0;
   mutable bool mHasCascades = false;
+  mutable HBSerialKey<5> mLostEntry = KUnknown;  // of a container, while its record is read again
   mutable std::string mTree;  // of the value that is being written, when it takes several nodes
 };
 

@@ -5,7 +5,6 @@
 #include <new>
 #include <string>
 
-#include "network/MediaKinds.h"
 #include "support/DataTypeDetector.h"
 #include "support/Text.h"
 
@@ -37,7 +36,7 @@ void MimeEncodingReceiver::Reset() {
             unistring(mURL.substr(0, 4)).CaseInsensitiveEqual(u"http");
   std::u16string_view const url = std::u16string_view(mURL).substr(0, mURL.rfind(u'?'));
   if (std::size_t const dot = url.rfind(u'.'); dot != url.npos)
-    mMimeType = GetKindOfExtension(url.substr(dot));
+    mMimeType = QuadChar::GetContentTypeFromFileExtension(url.substr(dot));
   mKnowsMimeType = mMimeType != QuadChar::kType_FILE;
 }
 
@@ -50,12 +49,12 @@ void MimeEncodingReceiver::ConnectionDidReceiveResponse(QNURLConnection*, void* 
   begin = line.find_first_not_of(' ', begin + kContentType.size());
   std::size_t const end = std::min(line.find(';', begin), line.find('\r', begin));
   if (begin == line.npos || end == line.npos) return;
-  QuadChar const type = GetKindOfMediaType(unistring::FromUTF8(line.substr(begin, end - begin)));
+  QuadChar const type = QuadChar::GetTypeFromMime(unistring::FromUTF8(line.substr(begin, end - begin)));
   if (type == QuadChar::kType_FILE) return;
   mMimeType = type;
   mKnowsMimeType = true;
   std::size_t const charset = line.find(kCharset, end), stop = line.find('\r', charset);
-  if (!IsPlainText(type) || charset == line.npos || stop == line.npos) return;
+  if (!type.IsPlainTextType() || charset == line.npos || stop == line.npos) return;
   std::string name = line.substr(charset + kCharset.size(), stop - charset - kCharset.size());
   std::erase(name, '"');
   if (SetEncoding(name, mEncoding)) mKnowsCharset = true;
@@ -77,7 +76,7 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) {
   DataTypeDetector::KnownDataFormatsType const type = DataTypeDetector::GuessDataType(mData, mark);
   if (forceText)
     mMimeType = QuadChar::kType_TEXT;
-  else if (mKnowsMimeType ? !IsPlainText(mMimeType) : !DataTypeDetector::IsText(type))
+  else if (mKnowsMimeType ? !mMimeType.IsPlainTextType() : !DataTypeDetector::IsText(type))
     return kErrorNotValid;
   else if (!mKnowsMimeType)
     mMimeType = QuadChar::kType_TEXT;

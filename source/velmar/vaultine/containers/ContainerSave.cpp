@@ -295,11 +295,9 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     if (error != 0) return error;
   }
   ExternalFile file(where);
-  bool const isLogged = HBEngine::sEngine->TransactSupport();  // then a commit outlives a power cut
   if (Error const error = file.Write(bytes, reference.digest); error != 0) return error;
-  if (isLogged) {
-    if (Error const error = file.Sync(); error != 0) return error;
-  }
+  // The database must not come to the disk before it.
+  if (Error const error = file.Sync(); error != 0) return error;
   made.identity = file.GetIdentity();
   for (unistring const& name : MakeNames(value, type, crc)) {
     made.place.name = prefix + name;
@@ -308,7 +306,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
       return kErrorCannotStoreFile;
     if (!mOutside->Add(mTable, mKey, made.identity, made.path)) return kErrorCannotStoreFile;
     if (!file.SetName(made.place.name.ToUTF8())) continue;
-    if (isLogged) ExternalFile::SyncFolder(where);
+    ExternalFile::SyncFolder(where);
     mFiles.push_back(made);
     reference.size = static_cast<std::uint32_t>(data.GetSize());
     reference.name = name;

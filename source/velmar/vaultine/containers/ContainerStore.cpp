@@ -40,28 +40,30 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   if (!file) return nullptr;
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();
   DBContainerUses::Entry const entry(table, HBSerialKey<5>(key));
+  std::shared_ptr<DBStoredContainer> held;
   {
-    std::lock_guard const lock(uses->mutex);
-    if (uses->dying.contains(entry)) return nullptr;
-    if (auto const found = uses->held.find(entry); found != uses->held.end()) {
-      if (std::shared_ptr<DBStoredContainer> held = found->second.lock()) return held;
-    }
+    std::unique_lock lock(uses->mutex);
+    uses->changed.wait(lock, [&] { return !uses->dying.contains(entry); });
+    if (auto const found = uses->held.find(entry); found != uses->held.end()) held = found->second.lock();
   }
+  HBPosition there;  // whoever has it may have come too late, too
+  if (held) return there.GetAnchor(file, LibraryEntry::GetPath(table, key)) ? held : nullptr;
   // It reads the file, and so is neither made nor given up under the mutex.
   auto made = std::make_shared<StoredContainer>(uses, entry, fileUser);
   if (!made->Exists()) return nullptr;
   std::shared_ptr<DBStoredContainer> other;
   {
-    std::lock_guard const lock(uses->mutex);
-    if (uses->dying.contains(entry)) return nullptr;
-    std::weak_ptr<DBStoredContainer>& held = uses->held[entry];
-    other = held.lock();
-    if (!other) held = made;
+    std::unique_lock lock(uses->mutex);
+    uses->changed.wait(lock, [&] { return !uses->dying.contains(entry); });
+    std::weak_ptr<DBStoredContainer>& known = uses->held[entry];
+    other = known.lock();
+    if (!other) known = made;
   }
-  if (other) return other;
+  if (other) made = nullptr;
   // Between the look and the hold it may have gone.
   HBPosition node;
-  return node.GetAnchor(file, LibraryEntry::GetPath(table, key)) ? made : nullptr;
+  if (!node.GetAnchor(file, LibraryEntry::GetPath(table, key))) return nullptr;
+  return other ? other : std::shared_ptr<DBStoredContainer>(made);
 }
 
 Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
@@ -209,6 +211,8 @@ void ContainerStore::Sweep(DBFileUser const& fileUser, bool isLater) {
   std::vector<DBContainerUses::Entry> entries = LibraryEntry::GetLoose(file);
   bool isLeft = false;
   std::erase_if(entries, [&](DBContainerUses::Entry const& entry) {
+    // Who reads it must not meet the mark of one that stays.
+    if (LibraryEntry::GetCount(file, entry.first, entry.second) != 0) return true;
     {
       std::lock_guard const lock(uses->mutex);
       auto const held = uses->held.find(entry);

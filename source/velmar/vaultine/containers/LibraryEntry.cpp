@@ -205,7 +205,7 @@ DBContainerStore::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table
                                                   DBContainerStore::Counts const& found) {
   DBContainerStore::Recovered recovered;
   std::vector<Key> const entries = GetAll(file, table);
-  if (entries.empty()) return recovered;
+  if (entries.empty() && found.empty()) return recovered;
   HBWholeChange const change(file);
   HBPosition index;
   index.SetAnchor(file, GetIndexPath(table));
@@ -213,7 +213,12 @@ DBContainerStore::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table
   index.PutSwapped(KCount, std::uint32_t{0});
   Key last;
   index.Get(KSerNum, last, 6);
-  if (last.IsEmpty() || last < entries.back()) index.Put(KSerNum, entries.back());
+  // Records may still name what was lost, and must not get what comes next.
+  for (Key const& key :
+       {entries.empty() ? Key() : entries.back(), found.empty() ? Key() : found.rbegin()->first}) {
+    if (!key.IsEmpty() && (last.IsEmpty() || last.GetValue() < key.GetValue())) last = key;
+  }
+  index.Put(KSerNum, last);
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));
   for (Key const& entry : entries) {

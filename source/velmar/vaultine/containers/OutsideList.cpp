@@ -38,8 +38,9 @@ OutsideList::Use::~Use() {
 
 bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::uint64_t identity,
                            std::string const& path) {
-  std::string const line = std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) + " " +
-                           std::to_string(identity) + " " + path + "\n";
+  std::string const line = std::to_string(ExternalFile::GetIdentity(mList.mFile.GetPath().StdioPath())) +
+                           " " + std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) +
+                           " " + std::to_string(identity) + " " + path + "\n";
   int const file = ::open(mList.mPath.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
   if (file < 0) return false;
   bool written = ::write(file, line.data(), line.size()) == static_cast<ssize_t>(line.size());
@@ -54,16 +55,25 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
 void OutsideList::Settle(HasEntry const& hasEntry) {
   std::ifstream list(mPath);
   if (!list) return;
+  std::uint64_t database = 0;
+  std::uint64_t const own = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
+  bool isForeign = false;
   std::uint64_t table = 0;
   std::uint64_t entry = 0;
   std::uint64_t identity = 0;
   std::map<std::pair<std::string, std::uint64_t>, bool> files;
-  for (std::string path; list >> table >> entry >> identity && list.get() && std::getline(list, path);)
-    files[{path, identity}] |= hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry));
+  for (std::string path;
+       list >> database >> table >> entry >> identity && list.get() && std::getline(list, path);) {
+    if (database != own) {
+      isForeign = true;  // of one that lay here under this name
+    } else {
+      files[{path, identity}] |= hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry));
+    }
+  }
   for (auto const& [file, isUsed] : files) {
     if (!isUsed && ExternalFile::GetIdentity(file.first) == file.second) ::unlink(file.first.c_str());
   }
-  ::unlink(mPath.c_str());
+  if (!isForeign) ::unlink(mPath.c_str());
 }
 
 void OutsideList::OnClosed() {

@@ -187,11 +187,24 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   if (!found || found.GetKind() == DBRowValues::kDeleted) return kErrorMissing;
   if (parts == DBData::kPresenceOnly) return 0;
   if (found.GetKind() == DBRowValues::kBytes || found.GetKind() == DBRowValues::kBranch) {
-    DBError const error = found.GetKind() == DBRowValues::kBytes
-                              ? value.LoadBytes(*mFileUser, found.GetBytes(), type)
-                              : value.LoadTree(*mFileUser, found.GetTree(), type, parts);
-    if (type == kDataContainer) value.BindContainer(*mFileUser, mProxy->GetTableKey());
-    return error;
+    auto const load = [&](DBData& to, DBDataType as) {
+      return found.GetKind() == DBRowValues::kBytes ? to.LoadBytes(*mFileUser, found.GetBytes(), as)
+                                                    : to.LoadTree(*mFileUser, found.GetTree(), as, parts);
+    };
+    DBError const error = load(value, type);
+    if (type != kDataContainer) return error;
+    HBSerialKey<5> entry;
+    DBTempDataPtr text;
+    static_cast<void>(load(*text, kDataText));
+    bool const isReference = DBData::ReadContainerKey(text->GetAsText(), entry);
+    value.BindContainer(*mFileUser, mProxy->GetTableKey());
+    if (isOwn || !isReference || entry == mLostEntry || value.GetBinaryData().GetStored()) return error;
+    // Somebody has put another one into the record since it was read. One that the record still has then is really lost.
+    HBSerialKey<5> const former = std::exchange(mLostEntry, entry);
+    ResetState();
+    DBError const newer = LoadValue(value, key, type, parts);
+    mLostEntry = former;
+    return newer;
   }
   bool const isInTempFile = isOwn || IsTempTableKey(mProxy->GetTableKey());
   HBPosition place;

@@ -87,7 +87,7 @@ public:
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field.key, field.operations & DBFieldCatalog::kReleaseContainers);
         list.Delete(field.key);
-      } else if (field.operations & DBFieldCatalog::kNeedsRecords &
+      } else if (field.operations & (DBFieldCatalog::kNeedsRecords | DBFieldCatalog::kTakeMarksOff) &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
         needsRecords = true;
       }
@@ -164,10 +164,12 @@ private:
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
         DBTableFacts::Fields released;
+        DBTableFacts::Fields texts;
         for (ListedField const& field : fields) {
           if (field.operations & DBFieldCatalog::kReleaseContainers) released.push_back(field.key);
+          if (field.operations & DBFieldCatalog::kTakeMarksOff) texts.push_back(field.key);
         }
-        facts.SetReleasedFields(std::move(released));
+        facts.SetReleasedFields(std::move(released), std::move(texts));
       }
       ~Release() { facts.SetReleasedFields({}); }
       DBTableFacts& facts;
@@ -195,7 +197,7 @@ private:
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
     constexpr std::uint32_t kConvert = DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
-    if (!(field.operations & (kDelete | kConvert))) return;
+    if (!(field.operations & (kDelete | kConvert | DBFieldCatalog::kTakeMarksOff))) return;
     DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
     HBKey<30> path;
     path.Concat(mTable, KItems, cursor.GetRowKey());
@@ -208,6 +210,20 @@ private:
                    : std::int16_t{1};
       for (HBKey<10> const& value : FindValues(record, field.key, first))
         values.Set(value, DBRowValues::kDeleted);
+    }
+    if (field.operations & DBFieldCatalog::kTakeMarksOff) {
+      for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
+        DBTempDataPtr value;
+        HBSerialKey<5> entry;
+        std::string tree;
+        if (value->Load(mFileUser, record, key, kDataText, DBData::kAllParts, mTable) != 0 ||
+            !DBData::ReadContainerKey(value->GetAsText(), entry))
+          continue;
+        unistring text = value->GetAsText().AsUnistring();
+        text.pop_back();
+        static_cast<void>(value->SetAsText(text, mFileUser.GetLocale(), kDataText));
+        if (value->SaveTree(key, tree)) values.SetTree(key, tree);
+      }
     }
     if (field.operations & kConvert) {
       DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;

@@ -75,7 +75,7 @@ DBError DBFieldCatalog::Create() {
 }
 
 DBError DBFieldCatalog::Validate(InteractiveErrorHandler* handler) {
-  return IsOpen() && HasDeferredItems(kNeedsTableLock) ? GrabTableLock(handler) : DBError();
+  return IsOpen() && HasDeferredItems(kNeedsTableLock | kTakeMarksOff) ? GrabTableLock(handler) : DBError();
 }
 
 DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {

@@ -188,6 +188,7 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
       ops |= Ops::kEvaluateDependents;
       if (isIndexed) ops |= Ops::kBuildIndex;
       if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
+      if (now.dataType == kDataContainer && wasStored) ops |= Ops::kTakeMarksOff;
       if (before.dataType != kDataDate && before.dataType != kDataTimeStamp && now.fieldType == kDataField) {
         if (now.dataType == kDataDate) ops |= Ops::kConvertToDate;
         if (now.dataType == kDataTimeStamp) ops |= Ops::kConvertToTimeStamp;

@@ -74,12 +74,16 @@ public:
   std::shared_ptr<Fields const> SetContainerFields(std::uint32_t version, std::shared_ptr<Fields> fields) {
     std::lock_guard const lock(mMutex);
     fields->insert(fields->end(), mReleasedFields.begin(), mReleasedFields.end());
+    std::erase_if(*fields, [&](HBSerialKey<5> const& field) {
+      return std::find(mTextFields.begin(), mTextFields.end(), field) != mTextFields.end();
+    });
     mSchemaVersion = version;
     return mContainerFields = std::move(fields);
   }
   // Those that hold containers no more, while an edit of the schema takes these out of the records. None: it is over.
-  void SetReleasedFields(Fields fields) {
+  void SetReleasedFields(Fields fields, Fields texts = {}) {
     std::lock_guard const lock(mMutex);
+    mTextFields = std::move(texts);
     mReleasedFields = std::move(fields);
     mContainerFields = nullptr;
   }
@@ -108,6 +112,7 @@ private:
   std::uint32_t mSchemaVersion = 0;
   std::shared_ptr<Fields const> mContainerFields;
   Fields mReleasedFields;
+  Fields mTextFields;  // containers from now on, whose records still have the texts
   DBCommitLine mCommitLine;
 };
 
