@@ -61,6 +61,8 @@ enum ErrorCode : int {
   kErrorOtherFormat = 412,  // of a file that is to be recovered
   kErrorWrongFieldType = 413,
   kErrorCannotCreateRelated = 415,  // the match field can't take the value
+  kErrorNoRowKey = 416,             // tells the rows of an external table apart
+  kErrorOtherSystem = 417,          // than those whose tables can be used
   kErrorBadDate = 500,
   kErrorBadTime = 501,
   kErrorBadNumber = 502,
@@ -120,6 +122,13 @@ enum ErrorCode : int {
   kErrorNoExpression = 1224,
   kErrorFunctionUnsupported = 1225,
   kErrorNoFunctionName = 1300,
+  kErrorNoOdbc = 1401,  // its driver manager doesn't start
+  kErrorNoConnection = 1404,
+  kErrorNoStatement = 1407,       // can be made on the connection
+  kErrorExternalDatabase = 1408,  // with the driver's text
+  kErrorStatementFailed = 1409,   // and the driver doesn't say why
+  kErrorConnectionLost = 1413,    // or the database can't be reached
+  kErrorKeyTooLong = 1414,        // of an external row, for a statement
   kErrorCannotLoadPlugIn = 1550,
   kErrorUnknownProtocol = 1626,  // of a URL
   kErrorLoginRefused = 1627,     // by a web server

@@ -1,0 +1,326 @@
+#include "ODBCConnection.h"
+
+#include "support/ApplicationInfo.h"
+#include "support/Clock.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "support/Unicode.h"
+#include "vaultine/odbc/OdbcApi.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+namespace {
+
+// One for the process, until it ends.
+SQLHENV GetEnvironment() {
+  static Mutex mutex;
+  static SQLHENV environment = nullptr;
+  LockMutex const lock(mutex);
+  if (environment) return environment;
+  SQLHENV made = nullptr;
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &made))) return nullptr;
+  if (SQL_SUCCEEDED(
+          SQLSetEnvAttr(made, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0)))
+    return environment = made;
+  SQLFreeHandle(SQL_HANDLE_ENV, made);
+  return nullptr;
+}
+
+unistring AskText(SQLHDBC connection, SQLUSMALLINT what) {
+  char16_t text[64] = {};
+  SQLSMALLINT ignored = 0;
+  SQLGetInfoW(connection, what, text, sizeof text, &ignored);
+  return unistring(text);
+}
+
+std::uint32_t AskNumber(SQLHDBC connection, SQLUSMALLINT what) {
+  SQLUINTEGER number = 0;
+  return SQL_SUCCEEDED(SQLGetInfoW(connection, what, &number, sizeof number, nullptr)) ? number : 0;
+}
+
+ODBCConnection::DBMSType FindSystem(unistring const& name) {
+  constexpr std::pair<char16_t const*, ODBCConnection::DBMSType> kSystems[] = {
+      {u"Microsoft SQL Server", ODBCConnection::kDBMS_SQLServer},
+      {u"Oracle", ODBCConnection::kDBMS_Oracle},
+      {u"MySQL", ODBCConnection::kDBMS_MySQL},
+      {u"ACCESS", ODBCConnection::kDBMS_Access},
+      {u"DBASE", ODBCConnection::kDBMS_DBase},
+      {u"EXCEL", ODBCConnection::kDBMS_Excel}};
+  for (auto const& [part, system] : kSystems) {
+    if (name.find(part) != unistring::npos) return system;
+  }
+  return ODBCConnection::kDBMS_Other;
+}
+
+}  // namespace
+
+std::atomic<std::uint32_t> ODBCConnection::sFirstWait{5000};
+
+DBError ODBCConnection::Connect(DBFileUser const*, unistring const& dataSource,
+                                DBAuthenticationInfo const& credentials, bool isConnectionString,
+                                bool autoCommit) {
+  LockMutex const lock(mMutex);
+  if (!GetEnvironment()) return kErrorNoOdbc;
+  mDataSource = dataSource;
+  mCredentials = credentials;
+  mIsConnectionString = isConnectionString;
+  mAutoCommit = autoCommit;
+  mSystem = kDBMS_Other;
+  if (DBError const error = LoopConnect(); error != 0) return error;
+  AskDriver();
+  // Who wants a transaction must not get statements that others see at once.
+  if (DBError const error = ApplyCommitMode(); error != 0 && !autoCommit) {
+    Close();
+    return error;
+  }
+  static_cast<void>(SetupConnection());  // a system that lacks one of the settings can be read all the same
+  Register();
+  return 0;
+}
+
+void ODBCConnection::AskDriver() {
+  std::uint32_t const functions = AskNumber(mHandle, SQL_TIMEDATE_FUNCTIONS);
+  auto const hasAll = [functions](std::uint32_t wanted) { return (functions & wanted) == wanted; };
+  mHasYearMonthDay = hasAll(SQL_FN_TD_YEAR | SQL_FN_TD_MONTH | SQL_FN_TD_DAYOFMONTH);
+  mHasHourMinuteSecond = hasAll(SQL_FN_TD_HOUR | SQL_FN_TD_MINUTE | SQL_FN_TD_SECOND);
+  mHasDayOfWeek = hasAll(SQL_FN_TD_DAYOFWEEK);
+  mHasExtract = hasAll(SQL_FN_TD_EXTRACT);
+
+  constexpr std::uint32_t kUsualLength = 8000;
+  std::uint32_t const longest = AskNumber(mHandle, SQL_MAX_STATEMENT_LEN);
+  mMaxQueryLength = longest != 0 ? longest : kUsualLength;
+  mSystem = FindSystem(AskText(mHandle, SQL_DBMS_NAME));
+  mVersion = AskText(mHandle, SQL_DBMS_VER);
+  mEscape = AskText(mHandle, SQL_SEARCH_PATTERN_ESCAPE).c_str()[0];
+  mQuote = AskText(mHandle, SQL_IDENTIFIER_QUOTE_CHAR).c_str()[0];
+  bool const isBlank =
+      Unicode::GetCategory(mQuote) == Unicode::kSpace || (mQuote >= u'\t' && mQuote <= u'\r');
+  if (isBlank) mQuote = 0;
+  if (IsOracle()) mQuote = u'"';
+}
+
+// The system reads and writes values in the form that this engine does, and refuses what it can't store. Weeks begin on Sunday.
+DBError ODBCConnection::SetupConnection() {
+  switch (mSystem) {
+    case kDBMS_Oracle: {
+      DBError error = RunPlainly(u"ALTER SESSION SET NLS_TERRITORY = 'AMERICA'");
+      if (error == 0)
+        error = RunPlainly(u"ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF6'");
+      if (error == 0)
+        SQLSetConnectAttrW(mHandle, SQL_ATTR_METADATA_ID, reinterpret_cast<SQLPOINTER>(SQL_TRUE), 0);
+      return error;
+    }
+    case kDBMS_SQLServer:
+      static_cast<void>(RunPlainly(u"SET ARITHABORT, CONCAT_NULL_YIELDS_NULL ON;"));
+      static_cast<void>(RunPlainly(u"SET NUMERIC_ROUNDABORT OFF;"));
+      return RunPlainly(u"SET DATEFIRST 7;");
+    case kDBMS_MySQL:
+      return RunPlainly(u"SET SQL_MODE='STRICT_ALL_TABLES'");
+    default:
+      return 0;
+  }
+}
+
+// On the connection as it is: a statement of ODBCQuery would open it again, and so come back here.
+DBError ODBCConnection::RunPlainly(char16_t const* statement) {
+  SQLHSTMT handle = nullptr;
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, mHandle, &handle))) return kErrorNoStatement;
+  DBError error;
+  if (!SQL_SUCCEEDED(SQLExecDirectW(handle, Units(statement), SQL_NTS)))
+    error = GetError(SQL_HANDLE_STMT, handle, kErrorStatementFailed);
+  SQLFreeHandle(SQL_HANDLE_STMT, handle);
+  return error;
+}
+
+DBError ODBCConnection::LoopConnect() {
+  constexpr int kAttempts = 5;
+  constexpr std::uint32_t kPoll = 100;
+  Task task(137, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBError error = TryConnect();
+  std::uint32_t wait = sFirstWait;
+  for (int attempt = 1; attempt < kAttempts && error == kErrorConnectionLost; ++attempt, wait *= 2) {
+    for (Tick const begin = Tick::CurrentTick(); begin.DiffCurrentmSecs() < wait;) {
+      if (!task.Continue()) return kErrorCancelled;
+      Thread::Sleep(std::min(kPoll, wait));
+    }
+    error = TryConnect();
+  }
+  return error;
+}
+
+DBError ODBCConnection::TryConnect() {
+  Close();
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_DBC, GetEnvironment(), &mHandle))) {
+    mHandle = nullptr;
+    return kErrorNoConnection;
+  }
+  ++mOpening;
+  SQLSetConnectAttrW(mHandle, SQL_ATTR_QUIET_MODE, nullptr, 0);  // no driver asks people anything
+  unistring const& user = mCredentials.GetUserNameW();
+  unistring const& password = mCredentials.GetPassword();
+  Name const source(mDataSource);
+  SQLRETURN const result =
+      mIsConnectionString ? SQLDriverConnectW(mHandle, nullptr, source.units, source.length, nullptr, 0,
+                                              nullptr, SQL_DRIVER_NOPROMPT)
+                          : SQLConnectW(mHandle, source.units, source.length, Units(user.c_str()),
+                                        Name(user).length, Units(password.c_str()), Name(password).length);
+  if (SQL_SUCCEEDED(result)) {
+    DebugPrint(8) << "A connection is open: " << mHandle;
+    return 0;
+  }
+  DBError error = GetError(SQL_HANDLE_DBC, mHandle, kErrorWrongAccount);
+  if (error == kErrorAccessDenied) error = kErrorWrongAccount;
+  SQLFreeHandle(SQL_HANDLE_DBC, std::exchange(mHandle, nullptr));
+  return error;
+}
+
+DBError ODBCConnection::Reconnect() {
+  LockMutex const lock(mMutex);
+  if (DBError const error = TryConnect(); error != 0) return error;
+  if (DBError const error = ApplyCommitMode(); error != 0) return error;
+  return SetupConnection();
+}
+
+DBError ODBCConnection::GetNativeConnection(void*& handle) {
+  LockMutex const lock(mMutex);
+  DBError error;
+  if (!mHandle) {
+    if (mDataSource.empty()) return kErrorNoConnection;  // Connect has not been called
+    error = LoopConnect();
+    if (error == 0) error = ApplyCommitMode();
+    if (error == 0) error = SetupConnection();
+  }
+  handle = mHandle;
+  return error;
+}
+
+void ODBCConnection::Disconnect(bool force, bool onlyIfIdle) {
+  constexpr std::int64_t kIdleTime = 120;  // seconds
+  LockMutex const lock(mMutex);
+  if (onlyIfIdle ? !mAutoCommit || mOpenStatements != 0 || CurrentTime() <= mLastUse + kIdleTime
+                 : !force && mOpenStatements != 0)
+    return;
+  Close();
+}
+
+// Its statements go with it.
+void ODBCConnection::Close() {
+  if (!mHandle) return;
+  if (!mAutoCommit) SQLEndTran(SQL_HANDLE_DBC, mHandle, SQL_ROLLBACK);
+  SQLDisconnect(mHandle);
+  SQLFreeHandle(SQL_HANDLE_DBC, std::exchange(mHandle, nullptr));
+}
+
+DBError ODBCConnection::ApplyCommitMode() {
+  auto const mode = static_cast<std::uintptr_t>(mAutoCommit ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
+  return SQL_SUCCEEDED(
+             SQLSetConnectAttrW(mHandle, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(mode), 0))
+             ? DBError()
+             : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+}
+
+DBError ODBCConnection::SetAutoCommitMode(long mode) {
+  LockMutex const lock(mMutex);
+  mAutoCommit = mode == 1;
+  return mHandle ? ApplyCommitMode() : DBError();  // the next connection begins with it
+}
+
+DBError ODBCConnection::Commit(short completionType) {
+  LockMutex const lock(mMutex);
+  if (!mHandle)
+    return completionType == SQL_COMMIT && !mAutoCommit ? DBError(kErrorConnectionLost) : DBError();
+  return SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, mHandle, completionType))
+             ? DBError()
+             : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+}
+
+bool ODBCConnection::SetMaxQueryLength(unsigned length) {
+  LockMutex const lock(mMutex);
+  return mHandle &&
+         SQL_SUCCEEDED(SQLSetConnectAttrW(mHandle, SQL_ATTR_PACKET_SIZE,
+                                          reinterpret_cast<SQLPOINTER>(std::uintptr_t{length}), 0));
+}
+
+int ODBCConnection::GetConnectionHostType() const noexcept {
+  return ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
+}
+
+// --- Errors ------------------------------------------------------------------------------------------------
+
+bool ODBCConnection::GetODBCErrorDetail(long, unistring& messages, unistring& states, short handleType,
+                                        void* handle, long& nativeError) {
+  constexpr SQLSMALLINT kLongest = 1023;
+  messages.clear();
+  states.clear();
+  nativeError = 0;
+  for (SQLSMALLINT record = 1;; ++record) {
+    char16_t state[6] = {};
+    char16_t message[kLongest + 1] = {};
+    SQLINTEGER number = 0;
+    SQLSMALLINT length = 0;
+    if (!SQL_SUCCEEDED(SQLGetDiagRecW(handleType, handle, record, Units(state), &number, Units(message),
+                                      kLongest, &length)))
+      return record > 1;
+    if (nativeError == 0) nativeError = number;
+    if (record > 1) {
+      messages += u'\n';
+      states += u'\n';
+    }
+    messages.append(message, static_cast<std::size_t>(std::clamp<SQLSMALLINT>(length, 0, kLongest)));
+    states += state;
+  }
+}
+
+DBError ODBCConnection::GetError(short handleType, void* handle, DBError const& without) const {
+  unistring messages;
+  unistring states;
+  long number = 0;
+  DBError const error = GetODBCErrorDetail(SQL_ERROR, messages, states, handleType, handle, number)
+                            ? ProcessExtendedError(states, messages, number)
+                            : without;
+  return error != kErrorAccessDenied && IsDead() ? DBError(kErrorConnectionLost) : error;
+}
+
+// Drivers that lose their connection within a statement report all kinds of things, but know it when they are asked.
+bool ODBCConnection::IsDead() const {
+  SQLUINTEGER isDead = SQL_CD_FALSE;
+  return mHandle &&
+         SQL_SUCCEEDED(SQLGetConnectAttrW(mHandle, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr)) &&
+         isDead == SQL_CD_TRUE;
+}
+
+// A system that is not known yet, since the login failed, may be any.
+DBError ODBCConnection::ProcessExtendedError(unistring const& state, unistring const& message,
+                                             long nativeError) const {
+  auto const has = [&message](char16_t const* part) { return message.find(part) != unistring::npos; };
+  auto const isAmong = [nativeError](std::initializer_list<long> numbers) {
+    return std::find(numbers.begin(), numbers.end(), nativeError) != numbers.end();
+  };
+  bool const isOther = !IsOracle() && !IsMSSQLServer() && !IsMySQL();
+  if (IsOracle() || isOther) {
+    // The driver manager gives the old state "S1000" its new name.
+    bool const isGeneral = state == u"S1000" || state == u"HY000";
+    if (isGeneral && has(u"TNS:protocol adapter error")) return kErrorConnectionLost;
+    if (state == u"28000") return kErrorAccessDenied;
+  }
+  if (IsMySQL() || isOther) {
+    // No server, a server that has gone, and a connection that broke while it was written to.
+    if (has(u"Lost connection to MySQL") || has(u"MySQL server has gone away") ||
+        isAmong({2002, 2003, 2006, 2013, 5014}))
+      return kErrorConnectionLost;
+    if (has(u"Access denied")) return kErrorAccessDenied;
+  }
+  if (IsMSSQLServer() || isOther) {
+    if (state.starts_with(u"28000")) return kErrorAccessDenied;
+    if ((state.starts_with(u"37000") || state.starts_with(u"42000")) &&
+        isAmong({229, 230, 262, 4834, 7416, 15067, 15483, 18456}))
+      return kErrorAccessDenied;
+  }
+  if (state == u"08S01" || state == u"08001") return kErrorConnectionLost;
+  return ErrorString(kErrorExternalDatabase, message);
+}
+
+}  // namespace QNODBC

@@ -1,0 +1,390 @@
+#include "ODBCQuery.h"
+
+#include "support/Clock.h"
+#include "support/Unicode.h"
+#include "vaultine/odbc/ODBCColumn.h"
+#include "vaultine/odbc/OdbcApi.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+namespace {
+
+constexpr SQLULEN kMostBound = 1024;        // characters; longer columns are read in pieces
+constexpr std::uint32_t kMostWidth = 8192;  // that buffers are made for
+constexpr int kErrorNoParameter = -1;       // has the data that the driver asks for
+
+bool HasRun(SQLRETURN result) {
+  return SQL_SUCCEEDED(result) || result == SQL_NO_DATA;  // no row was changed
+}
+
+// The end of a piece of a text, which parts no surrogate pair: the whole statement would fail.
+std::size_t FindPieceEnd(char16_t const* text, std::size_t begin, std::size_t length) {
+  constexpr std::size_t kPiece = 1000;
+  std::size_t const end = std::min(begin + kPiece, length);
+  return end < length && Unicode::IsHighSurrogate(text[end - 1]) ? end - 1 : end;
+}
+
+}  // namespace
+
+ODBCQuery::ODBCQuery(ODBCConnection& connection, bool scrollable)
+    : mConnection(&connection), mWantsScrolling(scrollable) {
+  LockMutex const lock(connection.mMutex);
+  ++connection.mOpenStatements;
+}
+
+ODBCQuery::~ODBCQuery() {
+  LockMutex const lock(mConnection->mMutex);
+  Reset();
+  --mConnection->mOpenStatements;
+  mConnection->mLastUse = CurrentTime();
+}
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+void ODBCQuery::Release() {
+  LockMutex const lock(mConnection->mMutex);
+  // The connection has freed the statements that it had before it opened anew.
+  if (mHandle && mConnection->mHandle && mConnection->mOpening == mOpening)
+    SQLFreeHandle(SQL_HANDLE_STMT, mHandle);
+  mHandle = nullptr;
+}
+
+void ODBCQuery::Reset() {
+  Release();
+  mColumns.clear();
+  mParameters.clear();
+  mIndexes.clear();
+  mFetchError = 0;
+  mRowCount = -1;
+  mColumnCount = -1;
+  mHasFetched = false;
+}
+
+DBError ODBCQuery::GetError() const {
+  return mConnection->GetError(SQL_HANDLE_STMT, mHandle, kErrorStatementFailed);
+}
+
+DBError ODBCQuery::SetupStatement() {
+  Reset();
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, mConnection->mHandle, &mHandle))) {
+    mHandle = nullptr;
+    DBError const error = mConnection->GetError(SQL_HANDLE_DBC, mConnection->mHandle, kErrorNoStatement);
+    return error == kErrorConnectionLost ? error : DBError(kErrorNoStatement);
+  }
+  mOpening = mConnection->mOpening;
+  auto const set = [this](SQLINTEGER attribute, std::uintptr_t value) {
+    return SQL_SUCCEEDED(SQLSetStmtAttrW(mHandle, attribute, reinterpret_cast<SQLPOINTER>(value), 0));
+  };
+  mIsScrollable =
+      mWantsScrolling && !mConnection->IsMySQL() && set(SQL_ATTR_CURSOR_SCROLLABLE, SQL_SCROLLABLE);
+  if (mIsScrollable) {
+    set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+    set(SQL_ATTR_CURSOR_SENSITIVITY, SQL_INSENSITIVE);
+  }
+  return 0;
+}
+
+// `operation` tells whether its statement has run. What happened once doesn't happen again, and within a transaction nothing
+// may: what came before is lost.
+DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
+  LockMutex const lock(mConnection->mMutex);
+  void* connection = nullptr;
+  if (DBError const error = mConnection->GetNativeConnection(connection); error != 0) return error;
+  for (bool isAgain = false;; isAgain = true) {
+    bool hasRun = false;
+    DBError error = SetupStatement();
+    if (error == 0) error = operation(hasRun);
+    if (error != kErrorConnectionLost || hasRun || isAgain || !mConnection->IsAutoCommitEnabled())
+      return error;
+    Reset();
+    if (error = mConnection->Reconnect(); error != 0) return error;
+  }
+}
+
+DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
+  return Execute([&](bool& hasRun) -> DBError {
+    if (maxRows > 0)
+      SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
+    hasRun =
+        HasRun(SQLExecDirectW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size())));
+    if (!hasRun) return GetError();
+    return SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
+  });
+}
+
+DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<unistring> const& values) {
+  DBError const error = Execute([&](bool& hasRun) -> DBError {
+    if (!SQL_SUCCEEDED(
+            SQLPrepareW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()))))
+      return GetError();
+    if (DBError const wrong = SetupParameters(values); wrong != 0) return wrong;
+    SQLRETURN result = SQLExecute(mHandle);
+    if (result == SQL_NEED_DATA) {
+      if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
+    }
+    hasRun = HasRun(result);
+    return hasRun ? SetupColumns(true) : GetError();
+  });
+  if (error != 0) Reset();
+  return error;
+}
+
+// Values travel as texts, which the driver turns into what the system wants.
+DBError ODBCQuery::SetupParameters(std::vector<unistring> const& values) {
+  constexpr std::int64_t kMostBytes = 8192;  // of a value that goes with the statement; others follow it
+  SQLSMALLINT count = 0;
+  if (!SQL_SUCCEEDED(SQLNumParams(mHandle, &count))) return GetError();
+  for (std::uint16_t number = 1; number <= count; ++number) {
+    SQLSMALLINT type = 0;
+    SQLSMALLINT digits = 0;
+    SQLSMALLINT nullable = 0;
+    SQLULEN size = 0;
+    if (!SQL_SUCCEEDED(SQLDescribeParam(mHandle, number, &type, &size, &digits, &nullable)))
+      return GetError();
+    auto owned = std::make_unique<ODBCColumn>();
+    ODBCColumn& parameter = *owned;
+    mParameters.push_back(std::move(owned));
+    parameter.sqlType = type == SQL_VARCHAR ? SQLSMALLINT{SQL_WVARCHAR} : type;
+    parameter.width = static_cast<std::uint32_t>(std::min<SQLULEN>(size, kMostWidth));
+    parameter.scale = digits;
+    bool const isInput = number <= values.size();
+    if (isInput) {
+      parameter.SetText(values[number - 1u]);
+    } else {
+      parameter.MakeRoom(mConnection->GetDBMSType());
+      parameter.indicator = SQL_NTS;
+    }
+    SQLPOINTER place = parameter.GetBuffer();
+    std::int64_t const length = parameter.indicator;
+    SQLULEN characters = parameter.width;
+    if (isInput && length > kMostBytes) {
+      parameter.sqlType = SQL_WLONGVARCHAR;
+      parameter.indicator = SQL_LEN_DATA_AT_EXEC(length);
+      characters = std::max(characters, static_cast<SQLULEN>(length));
+      place = &parameter;
+    }
+    if (!SQL_SUCCEEDED(SQLBindParameter(mHandle, number, isInput ? SQL_PARAM_INPUT : SQL_PARAM_OUTPUT,
+                                        parameter.GetCType(), parameter.sqlType, characters, digits, place,
+                                        parameter.GetBufferLength(), &parameter.indicator)))
+      return GetError();
+  }
+  return 0;
+}
+
+DBError ODBCQuery::PutLongValues(short& result) {
+  SQLPOINTER token = nullptr;
+  while ((result = SQLParamData(mHandle, &token)) == SQL_NEED_DATA) {
+    if (!token) return kErrorNoParameter;
+    auto& parameter = *static_cast<ODBCColumn*>(token);
+    auto* const text = static_cast<char16_t*>(parameter.GetBuffer());
+    std::size_t const length = static_cast<std::size_t>(parameter.GetBufferLength()) / sizeof(char16_t) - 1;
+    for (std::size_t begin = 0, end; begin < length; begin = end) {
+      end = FindPieceEnd(text, begin, length);
+      result = SQLPutData(mHandle, text + begin, static_cast<SQLLEN>((end - begin) * sizeof(char16_t)));
+      if (!SQL_SUCCEEDED(result)) return 0;
+    }
+  }
+  return 0;
+}
+
+// --- Results -----------------------------------------------------------------------------------------------
+
+// Those of a statement that answers several begin with the first that has columns.
+DBError ODBCQuery::SetupColumns(bool mayBind) {
+  SQLSMALLINT count = 0;
+  for (;;) {
+    if (!SQL_SUCCEEDED(SQLNumResultCols(mHandle, &count))) return GetError();
+    SQLLEN rows = -1;
+    mRowCount = SQL_SUCCEEDED(SQLRowCount(mHandle, &rows)) ? rows : -1;
+    if (count != 0) break;
+    SQLRETURN const more = SQLMoreResults(mHandle);
+    if (more == SQL_NO_DATA) return 0;
+    if (!SQL_SUCCEEDED(more)) return GetError();
+  }
+  mColumnCount = count;
+  for (SQLUSMALLINT number = 1; number <= count; ++number) {
+    char16_t name[256] = {};
+    SQLSMALLINT length = 0;
+    SQLSMALLINT type = 0;
+    SQLSMALLINT digits = 0;
+    SQLSMALLINT nullable = 0;
+    SQLULEN size = 0;
+    if (!SQL_SUCCEEDED(
+            SQLDescribeColW(mHandle, number, Units(name), 256, &length, &type, &size, &digits, &nullable)))
+      return GetError();
+    auto owned = std::make_unique<ODBCColumn>();
+    ODBCColumn& column = *owned;
+    mColumns.push_back(std::move(owned));
+    column.name = name;
+    column.sqlType = type;
+    column.width = static_cast<std::uint32_t>(std::min<SQLULEN>(size, kMostWidth));
+    column.scale = digits;
+    if (nullable != SQL_NO_NULLS) column.flags |= ODBCColumn::kNullable;
+    if (type == SQL_CHAR || type == SQL_WCHAR) column.flags |= ODBCColumn::kFixedWidth;
+    column.MakeRoom(mConnection->GetDBMSType());
+    // Behind one that is read in pieces all others must be asked for, too.
+    mayBind = mayBind && size > 0 && size <= kMostBound;
+    column.isBound = mayBind;
+    if (mayBind && !SQL_SUCCEEDED(SQLBindCol(mHandle, number, column.GetCType(), column.GetBuffer(),
+                                             column.GetBufferLength(), &column.indicator)))
+      return GetError();
+  }
+  return 0;
+}
+
+bool ODBCQuery::NextRow() {
+  LockMutex const lock(mConnection->mMutex);
+  if (!mHandle || mColumnCount <= 0 || mFetchError != 0) return false;
+  if (mOpening != mConnection->mOpening || !mConnection->mHandle) {
+    mFetchError = kErrorConnectionLost;
+    return false;
+  }
+  mHasFetched = true;
+  SQLRETURN const result = SQLFetch(mHandle);
+  if (result == SQL_NO_DATA) return false;
+  if (!SQL_SUCCEEDED(result)) {
+    mFetchError = GetError();
+    return false;
+  }
+  for (std::size_t i = 0; i < mColumns.size() && mFetchError == 0; ++i) {
+    ODBCColumn& column = *mColumns[i];
+    // Some drivers say less than what then comes.
+    if (!column.isBound || column.IsCut()) mFetchError = ReadValue(column, static_cast<std::uint16_t>(i + 1));
+  }
+  return mFetchError == 0;
+}
+
+DBError ODBCQuery::ReadValue(ODBCColumn& column, std::uint16_t number) {
+  column.BeginPieces();
+  for (;;) {
+    std::int64_t room = 0;
+    void* const place = column.GetNextPiece(room);
+    std::int64_t rest = 0;
+    SQLRETURN const result = SQLGetData(mHandle, number, column.GetCType(), place, room, &rest);
+    if (result == SQL_NO_DATA) return 0;  // the last piece filled its room
+    if (!SQL_SUCCEEDED(result)) return GetError();
+    if (!column.TookPiece(rest)) break;
+  }
+  if (!column.isBound) return 0;
+  // It has moved to a larger place, and the next row comes there.
+  return SQL_SUCCEEDED(SQLBindCol(mHandle, number, column.GetCType(), column.GetBuffer(),
+                                  column.GetBufferLength(), &column.indicator))
+             ? DBError()
+             : GetError();
+}
+
+DBError ODBCQuery::Restart(unistring const& statement) {
+  {
+    LockMutex const lock(mConnection->mMutex);
+    bool const isOpen = mHandle && mColumnCount > 0 && mOpening == mConnection->mOpening;
+    if (isOpen && !mHasFetched) return 0;
+    if (isOpen && mIsScrollable) {
+      SQLRETURN const result = SQLFetchScroll(mHandle, SQL_FETCH_ABSOLUTE, 0);
+      mFetchError = 0;
+      return HasRun(result) ? DBError() : GetError();
+    }
+  }
+  return ExecuteDirect(statement);
+}
+
+// --- Columns -----------------------------------------------------------------------------------------------
+
+ODBCColumn const* ODBCQuery::FindColumn(int index) const {
+  return index >= 0 && static_cast<std::size_t>(index) < mColumns.size()
+             ? mColumns[static_cast<std::size_t>(index)].get()
+             : nullptr;
+}
+
+bool ODBCQuery::GetFlag(int index, std::uint32_t flag) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column && (column->flags & flag);
+}
+
+unistring ODBCQuery::GetColumnName(int index) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column ? column->name : unistring();
+}
+
+int ODBCQuery::GetColumnIndexByName(unistring const& name) {
+  if (mIndexes.empty()) {
+    for (std::size_t i = 0; i < mColumns.size(); ++i) mIndexes[mColumns[i]->name] = static_cast<int>(i);
+  }
+  auto const found = mIndexes.find(name);
+  return found == mIndexes.end() ? -1 : found->second;
+}
+
+short ODBCQuery::GetColumnType(int index) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column ? column->sqlType : short{0};
+}
+DBDataType ODBCQuery::GetColumnDBDataType(int index) const {
+  return ODBCColumn::GetDataType(GetColumnType(index), GetColumnWidth(index), mConnection->GetDBMSType());
+}
+short ODBCQuery::GetFixedDateTimeType(unsigned long long width) const {
+  bool const isDate = ODBCColumn::GetDataType(SQL_TYPE_TIMESTAMP, static_cast<std::uint32_t>(width),
+                                              mConnection->GetDBMSType()) == kDataDate;
+  return isDate ? SQL_DATE : SQL_TYPE_TIMESTAMP;
+}
+std::uint32_t ODBCQuery::GetColumnWidth(int index) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column ? column->width : 0;
+}
+short ODBCQuery::GetColumnScale(int index) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column ? column->scale : short{0};
+}
+bool ODBCQuery::GetColumnNullable(int index) const { return GetFlag(index, ODBCColumn::kNullable); }
+bool ODBCQuery::GetColumnAutoUniqueValue(int index) const { return GetFlag(index, ODBCColumn::kAutoUnique); }
+bool ODBCQuery::GetColumnHasUnicodeType(int index) const { return GetFlag(index, ODBCColumn::kUnicode); }
+bool ODBCQuery::GetColumnHasDatetimeSecondPrecision(int index) const {
+  return GetFlag(index, ODBCColumn::kSmallDatetime);
+}
+bool ODBCQuery::GetColumnIsGUID(int index) const { return GetFlag(index, ODBCColumn::kGUID); }
+bool ODBCQuery::GetColumnIsDatetimeOffset(int index) const {
+  return GetFlag(index, ODBCColumn::kDatetimeOffset);
+}
+bool ODBCQuery::GetColumnIsDatetime2(int index) const { return GetFlag(index, ODBCColumn::kDatetime2); }
+
+bool ODBCQuery::GetColumnHasDefaultValue(int index) const {
+  ODBCColumn const* const column = FindColumn(index);
+  return column && column->defaultValue;
+}
+void ODBCQuery::GetColumnDefaultValueAsUnistring(int index, unistring& text, bool& isNull) const {
+  isNull = !GetColumnHasDefaultValue(index);
+  text = isNull ? unistring() : *FindColumn(index)->defaultValue;
+}
+
+// --- Values ------------------------------------------------------------------------------------------------
+
+void ODBCQuery::GetColumnData(int index, DBData& data) {
+  ODBCColumn const* const column = FindColumn(index);
+  column ? static_cast<void>(column->GetData(data)) : data.Clear();
+}
+
+DBData& ODBCQuery::GetTempDBData() {
+  if (!mValue) mValue.reset(DBData::GrabTempBuffer());
+  mValue->SetLocale(Locale::kExact);
+  return *mValue;
+}
+DBData& ODBCQuery::GetColumnDBData(int index) {
+  GetColumnData(index, GetTempDBData());
+  return *mValue;
+}
+
+unistring ODBCQuery::GetColumnUnistringData(int index, bool* isNull) {
+  ODBCColumn const* const column = FindColumn(index);
+  unistring text;
+  bool const hasValue = column && column->GetText(text);
+  if (isNull) *isNull = !hasValue;
+  return text;
+}
+
+void ODBCQuery::GetOutputParameterAsUnistring(int index, unistring& text, bool& isNull) {
+  bool const exists = index >= 0 && static_cast<std::size_t>(index) < mParameters.size();
+  isNull = !exists || !mParameters[static_cast<std::size_t>(index)]->GetText(text);
+  if (isNull) text.clear();
+}
+
+}  // namespace QNODBC

@@ -1,0 +1,195 @@
+#include "ODBCQuery.h"
+
+#include <gtest/gtest.h>
+
+#include "MariaDB.h"
+#include "support/Thread.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+class ODBCQueryTest : public testing::Test {
+protected:
+  void SetUp() override {
+    ODBCConnection::sFirstWait = 10;
+    ASSERT_EQ(Connect(true), 0);
+  }
+  void TearDown() override { ODBCConnection::DeleteODBCConnection(connection); }
+  DBError Connect(bool autoCommit) {
+    return connection->Connect(nullptr, u"shop", {u"root", {}}, false, autoCommit);
+  }
+
+  // The rest of the rows: values in "|", lines in "\n", "NULL" for none.
+  static std::string Rows(ODBCQuery& query) {
+    std::string rows;
+    while (query.NextRow()) {
+      for (int i = 0; i < query.GetNumberOfColumns(); ++i) {
+        bool isNull = false;
+        unistring const text = query.GetColumnUnistringData(i, &isNull);
+        rows += (i == 0 ? "" : "|") + (isNull ? "NULL" : text.ToUTF8());
+      }
+      rows += '\n';
+    }
+    EXPECT_EQ(query.GetFetchError(), 0);
+    return rows;
+  }
+  std::string Ask(char16_t const* statement) {
+    ODBCQuery query(*connection);
+    EXPECT_EQ(query.ExecuteDirect(statement), 0);
+    return Rows(query);
+  }
+
+  MariaDB& server = MariaDB::GetEmpty();
+  ODBCConnection* connection = new ODBCConnection;
+};
+
+TEST_F(ODBCQueryTest, ReadsWhatWasWritten) {
+  EXPECT_TRUE(connection->IsMySQL());
+  EXPECT_EQ(connection->GetQuoteChar(), u'`');
+  EXPECT_TRUE(connection->HasDayOfWeekFunction());
+
+  Ask(u"CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(40) DEFAULT 'x', code CHAR(5), price "
+      u"DECIMAL(38,10), "
+      u"day DATE, time TIME(6), at DATETIME(6), picture LONGBLOB, notes LONGTEXT, last INT)");
+  unistring emoji;
+  for (int i = 0; i < 40; ++i) emoji += u"😀";  // as many as fit: 80 units
+  unistring notes;
+  while (notes.size() < 100000) notes += u"Łódź 東京 😀 ";  // pairs lie across the ends of many pieces
+  ODBCQuery query(*connection);
+  ASSERT_EQ(query.PrepareAndExecute(u"INSERT INTO t(name, code, price, day, time, at, picture, notes, last) "
+                                    u"VALUES(?, ?, ?, ?, ?, ?, REPEAT('ab', 10000), ?, ?)",
+                                    {emoji, u"a", u"-1234567890123456789012345678.0123456789", u"2024-02-29",
+                                     u"-838:59:58.5", u"2024-02-29 10:11:12.123456", notes, u""}),
+            kErrorExternalDatabase);  // the last one is no number
+  ASSERT_EQ(query.PrepareAndExecute(u"INSERT INTO t(name, code, price, day, time, at, picture, notes, last) "
+                                    u"VALUES(?, ?, ?, ?, ?, ?, REPEAT('ab', 10000), ?, ?)",
+                                    {emoji, u"a", u"-1234567890123456789012345678.0123456789", u"2024-02-29",
+                                     u"-838:59:58.5", u"2024-02-29 10:11:12.123456", notes, u"7"}),
+            0);
+  EXPECT_EQ(query.GetNumberOfRows(), 1);
+  EXPECT_EQ(query.GetNumberOfColumns(), -1);
+
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT * FROM t"), 0);
+  ASSERT_TRUE(query.NextRow());
+  EXPECT_EQ(query.GetColumnUnistringData(1), emoji);
+  EXPECT_EQ(query.GetColumnUnistringData(2), u"a");
+  EXPECT_TRUE(query.GetColumnDBData(3).GetAsNumber() ==
+              FixPt(u"-1234567890123456789012345678.0123456789", Locale::kExact));
+  EXPECT_EQ(query.GetColumnDBData(4).GetAsDate(), DateTime(2024, 2, 29, 0, 0, 0, 0));
+  EXPECT_EQ(query.GetColumnUnistringData(5), u"-838:59:58.500000");
+  EXPECT_EQ(query.GetColumnDBData(5).GetAsTime().GetHour(), -838);
+  EXPECT_EQ(query.GetColumnUnistringData(6), u"2024-02-29 10:11:12.123456");
+  ByteBuffer* bytes = nullptr;
+  ASSERT_EQ(query.GetColumnDBData(7).GetBinaryData().GetData(QuadChar::kType_FILE, bytes), 0);
+  EXPECT_EQ(bytes->GetSize(), 20000u);
+  EXPECT_EQ(query.GetColumnUnistringData(8), notes);
+  EXPECT_EQ(query.GetColumnUnistringData(9), u"7");
+  EXPECT_EQ(query.GetColumnIndexByName(u"last"), 9);
+  EXPECT_EQ(query.GetColumnIndexByName(u"LAST"), -1);
+  EXPECT_FALSE(query.NextRow());
+
+  // A result that ends early, and one that begins anew.
+  Ask(u"INSERT INTO t(name) VALUES('two'), ('three')");
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT id, name, code FROM t WHERE id > 1", 1), 0);
+  EXPECT_EQ(Rows(query), "2|two|NULL\n");
+  ASSERT_EQ(query.Restart(u"SELECT id, name, code FROM t WHERE id > 1"), 0);
+  EXPECT_EQ(Rows(query), "2|two|NULL\n3|three|NULL\n");
+}
+
+TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
+  constexpr char16_t kSeveralStatements[] = u"DSN=shop;UID=root;OPTION=67108864";
+  ASSERT_EQ(connection->Connect(nullptr, kSeveralStatements, {}, true, true), 0);
+  EXPECT_EQ(Ask(u"CREATE TABLE t(id INT); INSERT INTO t VALUES(1), (2); SELECT * FROM t"), "1\n2\n");
+}
+
+TEST_F(ODBCQueryTest, DescribesTables) {
+  Ask(u"CREATE TABLE a_b(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(40) NOT NULL DEFAULT 'x', bits "
+      u"BINARY(3))");
+  Ask(u"CREATE TABLE aXb(other INT)");
+  Ask(u"CREATE VIEW v AS SELECT * FROM a_b");
+  ODBCTables tables(*connection);
+  ASSERT_EQ(tables.Initialize(u"'TABLE'", u"shop", {}, {}), 0);
+  std::string names;
+  while (tables.NextTable()) names += tables.GetName().ToUTF8() + ' ';
+  EXPECT_EQ(names, "aXb a_b ");
+
+  ODBCQuery query(*connection);
+  ASSERT_EQ(query.PrimaryKeys({}, {}, u"a_b"), 0);
+  ASSERT_TRUE(query.NextRow());
+  EXPECT_EQ(query.GetColumnUnistringData(3), u"id");
+  ASSERT_EQ(query.ColumnInfoOnly({}, {}, u"a_b"), 0);  // and not those of aXb
+  ASSERT_EQ(query.GetNumberOfColumns(), 3);
+  EXPECT_TRUE(query.GetColumnAutoUniqueValue(0));
+  EXPECT_EQ(query.GetColumnDBDataType(0), kDataNumber);
+  EXPECT_EQ(query.GetColumnWidth(1), 40u);
+  EXPECT_FALSE(query.GetColumnNullable(1));
+  EXPECT_TRUE(query.GetColumnHasUnicodeType(1));
+  bool isNull = true;
+  unistring byDefault;
+  query.GetColumnDefaultValueAsUnistring(1, byDefault, isNull);
+  EXPECT_EQ(byDefault, u"x");
+  EXPECT_EQ(query.GetColumnDBDataType(2), kDataContainer);
+  EXPECT_FALSE(query.NextRow());
+}
+
+TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
+  Ask(u"CREATE TABLE t(id INT PRIMARY KEY)");
+
+  // A statement by itself goes on over a new connection, with the same settings.
+  ODBCQuery query(*connection);
+  server.Kill();
+  EXPECT_EQ(query.ExecuteDirect(u"SELECT 1"), kErrorConnectionLost);
+  server.Start();
+  EXPECT_EQ(Ask(u"SELECT @@sql_mode"), "STRICT_ALL_TABLES\n");
+  server.Kill();
+  server.Start();
+  EXPECT_EQ(Ask(u"SELECT @@sql_mode"), "STRICT_ALL_TABLES\n");
+
+  // One of a transaction does not, since what came before it is gone.
+  ASSERT_EQ(connection->SetAutoCommitMode(0), 0);
+  Ask(u"INSERT INTO t VALUES(1)");
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "");
+  ASSERT_EQ(connection->Commit(0), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1");
+  Ask(u"INSERT INTO t VALUES(2)");
+  ASSERT_EQ(connection->Commit(1), 0);
+  Ask(u"INSERT INTO t VALUES(3)");
+  server.Kill();
+  server.Start();
+  EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(4)"), kErrorConnectionLost);
+  EXPECT_NE(connection->Commit(0), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1");
+}
+
+TEST_F(ODBCQueryTest, TellsWhyItRefuses) {
+  auto const connect = [](char16_t const* source, char16_t const* user, char16_t const* password) {
+    auto* const other = new ODBCConnection;
+    DBError const error = other->Connect(nullptr, source, {user, password}, false, true);
+    ODBCConnection::DeleteODBCConnection(other);
+    return error;
+  };
+  EXPECT_EQ(connect(u"shop", u"anna", u"secret"), 0);
+  EXPECT_EQ(connect(u"shop", u"anna", u"wrong"), kErrorWrongAccount);
+  EXPECT_EQ(connect(u"nowhere", u"anna", u"secret"), kErrorExternalDatabase);
+
+  ODBCQuery query(*connection);
+  DBError const error = query.ExecuteDirect(u"SELEKT");
+  EXPECT_EQ(error, kErrorExternalDatabase);
+  auto const* const detail = dynamic_cast<ErrorString*>(ExtendedError::GetPtr(error));
+  ASSERT_TRUE(detail);
+  EXPECT_NE(detail->GetText().find(u"SELEKT"), unistring::npos) << detail->GetText().ToUTF8();
+
+  DSNList sources;
+  GetDSNList(nullptr, sources, false);
+  ASSERT_EQ(sources.size(), 1u);
+  EXPECT_EQ(sources[0].name, u"shop");
+
+  // A connection that nobody uses closes only after two minutes; a statement keeps even a deleted one.
+  ODBCConnection::CloseInactiveConnections();
+  ODBCConnection::Shutdown();
+  ODBCConnection::DeleteODBCConnection(std::exchange(connection, nullptr));
+  EXPECT_EQ(query.ExecuteDirect(u"SELECT 1"), 0);
+}
+
+}  // namespace QNODBC

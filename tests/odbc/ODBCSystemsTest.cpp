@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include "MariaDB.h"
+#include "ODBCQuery.h"
+#include "ScriptedSystem.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+// Systems that no test can have, as their drivers speak.
+class ODBCSystemsTest : public testing::Test {
+protected:
+  static void SetUpTestSuite() { AddDataSource("scripted", "Driver=" SCRIPTED_DRIVER); }
+  void SetUp() override { ODBCConnection::sFirstWait = 1; }
+  void TearDown() override { ODBCConnection::DeleteODBCConnection(connection); }
+  DBError Connect(bool autoCommit = true) {
+    return connection->Connect(nullptr, u"scripted", {u"anna", u"secret"}, false, autoCommit);
+  }
+  ODBCConnection* connection = new ODBCConnection;
+};
+
+TEST_F(ODBCSystemsTest, BeginsEachSessionAsItsSystemNeedsIt) {
+  struct {
+    char16_t const* name;
+    ODBCConnection::DBMSType type;
+    char16_t quote;
+    std::vector<std::string> calls;
+  } const kCases[] = {
+      {u"Oracle",
+       ODBCConnection::kDBMS_Oracle,
+       u'"',
+       {"connect", "automatic", "ALTER SESSION SET NLS_TERRITORY = 'AMERICA'",
+        "ALTER SESSION SET NLS_TIMESTAMP_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF6'"}},
+      {u"Microsoft SQL Server for Oracle",
+       ODBCConnection::kDBMS_SQLServer,
+       0,
+       {"connect", "automatic", "SET ARITHABORT, CONCAT_NULL_YIELDS_NULL ON;", "SET NUMERIC_ROUNDABORT OFF;",
+        "SET DATEFIRST 7;"}},
+      {u"mysql", ODBCConnection::kDBMS_Other, 0, {"connect", "automatic"}},
+  };
+  for (auto const& test : kCases) {
+    ScriptedSystem system(u"scripted", test.name, u"10.50.1600");
+    system.texts[29] = u" ";  // quotes names with nothing
+    EXPECT_EQ(Connect(), 0);
+    EXPECT_EQ(connection->GetDBMSType(), test.type);
+    EXPECT_EQ(connection->GetQuoteChar(), test.quote);
+    EXPECT_TRUE(connection->IsVersion10());
+    EXPECT_EQ(connection->GetMaxQueryLength(), 8000u);
+    EXPECT_EQ(system.TakeCalls(), test.calls);
+    connection->Disconnect(true, false);
+  }
+}
+
+TEST_F(ODBCSystemsTest, KnowsErrorsOfAllSystems) {
+  struct {
+    char16_t const* system;
+    char const* state;
+    int number;
+    char16_t const* message;
+    int error;
+  } const kCases[] = {
+      {u"Microsoft SQL Server", "42000", 229, u"denied", kErrorAccessDenied},
+      {u"Microsoft SQL Server", "42000", 102, u"syntax", kErrorExternalDatabase},
+      {u"Microsoft SQL Server", "08S01", 0, u"link failure", kErrorConnectionLost},
+      {u"Oracle", "28000", 1017, u"denied", kErrorAccessDenied},
+      {u"Oracle", "42000", 229, u"no table", kErrorExternalDatabase},
+      {u"Other", "S1000", 0, u"ORA-12560: TNS:protocol adapter error", kErrorConnectionLost},
+      {u"MySQL", "HY000", 1142, u"Access denied", kErrorAccessDenied},
+      {u"MySQL", "HY000", 5014, u"Write error", kErrorConnectionLost},
+      {u"MySQL", "HY000", 0, u"", kErrorExternalDatabase},
+  };
+  for (auto const& test : kCases) {
+    ScriptedSystem system(u"scripted", test.system, u"9");
+    ASSERT_EQ(Connect(false), 0);
+    ScriptedSystem::Answer answer;
+    answer.state = test.state;
+    answer.number = test.number;
+    answer.message = test.message;
+    system.SetAnswer(u"SELECT", answer);
+    EXPECT_EQ(ODBCQuery(*connection).ExecuteDirect(u"SELECT"), test.error)
+        << test.state << ' ' << test.number;
+    connection->Disconnect(true, false);
+  }
+
+  // A login is tried again while nobody answers, and not where it was refused.
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"9");
+  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "28000", .number = 18456});
+  EXPECT_EQ(Connect(), kErrorWrongAccount);
+  EXPECT_EQ(system.TakeCalls().size(), 1u);
+  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001"});
+  EXPECT_EQ(Connect(), kErrorConnectionLost);
+  EXPECT_EQ(system.TakeCalls().size(), 5u);
+}
+
+TEST_F(ODBCSystemsTest, CorrectsWhatDriversSayOfColumns) {
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
+  ASSERT_EQ(Connect(), 0);
+  ScriptedSystem::Answer columns;
+  columns.columns.resize(13);
+  auto const add = [&columns](char16_t const* name, char16_t const* type, char16_t const* number,
+                              char16_t const* size) {
+    columns.rows.push_back(
+        {u"c", u"s", u"t", name, number, type, size, u"", u"0", u"", u"1", u"", u"(NULL)"});
+  };
+  add(u"id", u"int identity", u"4", u"10");
+  add(u"guid", u"uniqueidentifier", u"-11", u"36");
+  add(u"text", u"nvarchar", u"-9", u"0");
+  add(u"tree", u"xml", u"-152", u"0");
+  add(u"time", u"time", u"-154", u"16");
+  system.SetAnswer(u"Columns(c,s,t\\_1", columns);
+  ODBCQuery query(*connection);
+  ASSERT_EQ(query.ColumnInfoOnly(u"c", u"s", u"t_1"), 0);
+  ASSERT_EQ(query.GetNumberOfColumns(), 5);
+  EXPECT_TRUE(query.GetColumnAutoUniqueValue(0));
+  EXPECT_FALSE(query.GetColumnHasDefaultValue(0));
+  EXPECT_TRUE(query.GetColumnIsGUID(1));
+  EXPECT_EQ(query.GetColumnType(1), 12);
+  EXPECT_EQ(query.GetColumnType(2), -10);
+  EXPECT_TRUE(query.GetColumnHasUnicodeType(2));
+  EXPECT_EQ(query.GetColumnDBDataType(3), kDataContainer);
+  EXPECT_EQ(query.GetColumnDBDataType(4), kDataTime);
+}
+
+TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
+  struct {
+    char16_t const* system;
+    short type;
+    unsigned long size;
+    char16_t const* sent;
+    DBDataType is;
+    char const* text;
+  } const kCases[] = {
+      {u"ACCESS", 93, 23, u"1899-12-30 14:30:00", kDataTime, "14:30:00"},
+      {u"ACCESS", 93, 23, u"2020-05-01 00:00:00", kDataDate, "2020-05-01"},
+      {u"ACCESS", 93, 23, u"2020-05-01 14:30:00", kDataTimeStamp, "2020-05-01 14:30:00"},
+      {u"Oracle", 93, 19, u"2020-05-01", kDataDate, "2020-05-01"},
+      {u"Microsoft SQL Server", -154, 16, u"2024-01-01 10:11:12.1234567", kDataTime, "10:11:12.123456"},
+      {u"Microsoft SQL Server", 1, 10, u"ab        ", kDataText, "ab"},
+      {u"Microsoft SQL Server", 12, 10, u"ab ", kDataText, "ab "},
+      {u"Oracle", 1, 10, u"    ", kDataText, " "},
+      {u"Oracle", 2, 38, u"1.50", kDataNumber, "1.50"},
+  };
+  for (auto const& test : kCases) {
+    ScriptedSystem system(u"scripted", test.system, u"12");
+    ASSERT_EQ(Connect(), 0);
+    ScriptedSystem::Answer answer;
+    answer.columns = {{u"value", test.type, test.size}};
+    answer.rows = {{test.sent}, {std::nullopt}};
+    system.SetAnswer(u"SELECT", answer);
+    ODBCQuery query(*connection);
+    ASSERT_EQ(query.ExecuteDirect(u"SELECT"), 0);
+    ASSERT_TRUE(query.NextRow());
+    EXPECT_EQ(query.GetColumnDBData(0).GetNativeType(), test.is) << test.text;
+    EXPECT_EQ(query.GetColumnUnistringData(0).ToUTF8(), test.text);
+    ASSERT_TRUE(query.NextRow());
+    bool isNull = false;
+    query.GetColumnUnistringData(0, &isNull);
+    EXPECT_TRUE(isNull);
+  }
+}
+
+}  // namespace QNODBC
