@@ -1,0 +1,271 @@
+#include "vaultine/extsources/DBSQLDialect.h"
+
+#include <algorithm>
+
+#include "DBField.h"
+
+namespace Velmar {
+
+using QNODBC::ODBCConnection;
+
+namespace {
+
+// Of ODBC and all systems; in order.
+constexpr char16_t kReservedWords[] =
+    u"ABSOLUTE ACCESS ACTION ADA ADD ALL ALLOCATE ALTER ANALYZE AND ANY ARE AS ASC ASENSITIVE ASSERTION AT "
+    u"AUDIT "
+    u"AUTHORIZATION AVG BEFORE BEGIN BETWEEN BFILE BIGINT BINARY BIT BIT_LENGTH BLOB BOTH BREAK BROWSE BULK "
+    u"BY "
+    u"CALL CASCADE CASCADED CASE CAST CATALOG CHANGE CHAR CHARACTER CHARACTER_LENGTH CHAR_LENGTH CHECK "
+    u"CHECKPOINT "
+    u"CLOB CLOSE CLUSTER CLUSTERED COALESCE COLLATE COLLATION COLUMN COMMENT COMMIT COMMITTED COMPRESS "
+    u"COMPUTE "
+    u"CONDITION CONFIRM CONNECT CONNECTION CONSTRAINT CONSTRAINTS CONTINUE CONTROLROW CONVERT CORRESPONDING "
+    u"COUNT "
+    u"CREATE CROSS CURRENT CURRENT_DATE CURRENT_TIME CURRENT_TIMESTAMP CURRENT_USER CURSOR DATABASE "
+    u"DATABASES DATE "
+    u"DAY DAY_HOUR DAY_MICROSECOND DAY_MINUTE DAY_SECOND DBCC DEALLOCATE DEC DECIMAL DECLARE DEFAULT "
+    u"DEFERRABLE "
+    u"DEFERRED DELAYED DELETE DESC DESCRIBE DESCRIPTOR DETERMINISTIC DIAGNOSTICS DISCONNECT DISK DISTINCT "
+    u"DISTINCTROW DISTRIBUTED DIV DOMAIN DOUBLE DROP DUAL DUMMY DUMP EACH ELSE ELSEIF ENCLOSED END END-EXEC "
+    u"ERRLVL "
+    u"ERROREXIT ESCAPE ESCAPED EXCEPT EXCEPTION EXCLUSIVE EXEC EXECUTE EXISTS EXIT EXPLAIN EXTERNAL EXTRACT "
+    u"FALSE "
+    u"FETCH FILE FILLFACTOR FIRST FLOAT FLOAT4 FLOAT8 FLOPPY FOR FORCE FOREIGN FORTRAN FOUND FROM FULL "
+    u"FULLTEXT "
+    u"GET GLOBAL GO GOTO GRANT GROUP HAVING HIGH_PRIORITY HOLDLOCK HOUR HOUR_MICROSECOND HOUR_MINUTE "
+    u"HOUR_SECOND "
+    u"IDENTIFIED IDENTITY IDENTITYCOL IDENTITY_INSERT IF IGNORE IMMEDIATE IN INCLUDE INCREMENT INDEX "
+    u"INDICATOR "
+    u"INFILE INITIAL INITIALLY INNER INOUT INPUT INSENSITIVE INSERT INT INT1 INT2 INT3 INT4 INT8 INTEGER "
+    u"INTERSECT "
+    u"INTERVAL INTO IS ISOLATION ITERATE JOIN KEY KEYS KILL LABEL LANGUAGE LAST LEADING LEAVE LEFT LEVEL "
+    u"LIKE "
+    u"LIMIT LINENO LINES LOAD LOCAL LOCALTIME LOCALTIMESTAMP LOCK LONG LONGBLOB LONGTEXT LOOP LOWER "
+    u"LOW_PRIORITY "
+    u"MATCH MAX MAXEXTENTS MEDIUMBLOB MEDIUMINT MEDIUMTEXT MIDDLEINT MIN MINUS MINUTE MINUTE_MICROSECOND "
+    u"MINUTE_SECOND MIRROREXIT MOD MODE MODIFIES MODIFY MODULE MONTH NAMES NATIONAL NATURAL NCHAR NCLOB NEXT "
+    u"NO "
+    u"NOAUDIT NOCOMPRESS NONCLUSTERED NONE NOT NOWAIT NO_WRITE_TO_BINLOG NULL NULLIF NUMBER NUMERIC "
+    u"OCTET_LENGTH "
+    u"OF OFF OFFLINE OFFSETS ON ONCE ONLINE ONLY OPEN OPTIMIZE OPTION OPTIONALLY OR ORDER OUT OUTER OUTFILE "
+    u"OUTPUT "
+    u"OVER OVERLAPS PAD PARTIAL PASCAL PCTFREE PERCENT PERM PERMANENT PLAN PLI POSITION PRECISION PREPARE "
+    u"PRESERVE "
+    u"PRIMARY PRINT PRIOR PRIVILEGES PROC PROCEDURE PROCESSEXIT PUBLIC PURGE RAID0 RAISERROR RAW READ READS "
+    u"READTEXT REAL RECONFIGURE REFERENCES REGEXP RELATIVE RELEASE RENAME REPEAT REPEATABLE REPLACE REQUIRE "
+    u"RESOURCE RESTRICT RETURN REVOKE RIGHT RLIKE ROLLBACK ROW ROWCOUNT ROWID ROWLABEL ROWNUM ROWS RULE SAVE "
+    u"SCHEMA SCHEMAS SCROLL SECOND SECOND_MICROSECOND SECTION SELECT SENSITIVE SEPARATOR SERIALIZABLE "
+    u"SESSION "
+    u"SESSION_USER SET SETUSER SHARE SHOW SHUTDOWN SIZE SMALLINT SOME SONAME SPACE SPATIAL SPECIFIC SQL "
+    u"SQLCA "
+    u"SQLCODE SQLERROR SQLEXCEPTION SQLSTATE SQLWARNING SQL_BIG_RESULT SQL_CALC_FOUND_ROWS SQL_SMALL_RESULT "
+    u"SSL "
+    u"START STARTING STATISTICS STRAIGHT_JOIN SUBSTRING SUCCESSFUL SUM SYNONYM SYSDATE SYSTEM_USER TABLE "
+    u"TAPE TEMP "
+    u"TEMPORARY TERMINATED TEXTSIZE THEN TIME TIMESTAMP TIMEZONE_HOUR TIMEZONE_MINUTE TINYBLOB TINYINT "
+    u"TINYTEXT TO "
+    u"TOP TRAILING TRAN TRANSACTION TRANSLATE TRANSLATION TRIGGER TRIM TRUE TRUNCATE TSEQUEL UID UNCOMMITTED "
+    u"UNDO "
+    u"UNION UNIQUE UNKNOWN UNLOCK UNSIGNED UPDATE UPDATETEXT UPGRADE UPPER USAGE USE USER USING UTC_DATE "
+    u"UTC_TIME "
+    u"UTC_TIMESTAMP VALIDATE VALUE VALUES VARBINARY VARCHAR VARCHAR2 VARCHARACTER VARYING VIEW WAITFOR WHEN "
+    u"WHENEVER WHERE WHILE WITH WORK WRITE WRITETEXT X509 XOR YEAR YEAR_MONTH ZEROFILL ZONE ";
+
+bool IsReserved(unistring name) {
+  static std::vector<unistring> const words = unistring(kReservedWords).Tokenize(u" ");
+  for (char16_t& c : name) {
+    if (c >= u'a' && c <= u'z') c = static_cast<char16_t>(c - 32);
+  }
+  return std::binary_search(words.begin(), words.end(), name);
+}
+
+constexpr bool IsLetter(char16_t c) {
+  return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_';
+}
+constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+
+// Each `c` twice.
+unistring Double(unistring const& text, char16_t c) {
+  unistring doubled;
+  doubled.reserve(text.size());
+  for (char16_t const unit : text) doubled.append(unit == c ? 2 : 1, unit);
+  return doubled;
+}
+
+// Whether a text can't end its literal, nor a number become more than that.
+bool IsNumberText(unistring const& text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](char16_t c) {
+    return IsDigit(c) || c == u'.' || c == u'-' || c == u'+' || c == u'e' || c == u'E';
+  }) && text.find(u"--") == unistring::npos;
+}
+bool IsDateTimeText(unistring const& text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](char16_t c) {
+    return IsDigit(c) || c == u'.' || c == u'-' || c == u':' || c == u' ';
+  });
+}
+
+}  // namespace
+
+DBSQLColumn::DBSQLColumn(DBField const& shown)
+    : name(shown.GetESSName()),
+      field(shown.GetKey()),
+      type(shown.GetDataType()),
+      naturalType(type),
+      flags(shown.GetESSOptions()) {}
+
+DBSQLDialect::DBSQLDialect(ODBCConnection const& connection)
+    : mSystem(connection.GetDBMSType()),
+      mQuote(connection.GetQuoteChar()),
+      mIsVersion10(connection.IsVersion10()),
+      mHasFractions(IsMySQL() || connection.GreaterOrEqualVersion10()),
+      mKnowsWeekdays(connection.HasDayOfWeekFunction()),
+      mConvertsTimeStamps(IsOracle() && connection.GetConnectionHostType() == 1),
+      // Some drivers name a length that no memory has.
+      mMaxLength(std::min<std::size_t>(connection.GetMaxQueryLength(), 1 << 20)) {}
+
+// --- Names -------------------------------------------------------------------------------------------------
+
+// Oracle takes names without quotes for others, in capitals.
+unistring DBSQLDialect::QuoteName(unistring const& name) const {
+  bool const isPlain =
+      !IsOracle() && !name.empty() && IsLetter(name[0]) && !IsReserved(name) &&
+      std::all_of(name.begin(), name.end(), [](char16_t c) { return IsLetter(c) || IsDigit(c); });
+  if (isPlain || name.empty() || mQuote == 0) return name;
+  return unistring(mQuote + Double(name, mQuote) + mQuote);
+}
+
+unistring DBSQLDialect::QuoteColumn(DBSQLColumn const& column, unistring const& tableAlias) const {
+  unistring name = QuoteName(column.name);
+  if (!tableAlias.empty()) name = tableAlias + u"." + name;
+  if (!column.Has(DBSQLColumn::kLongText)) return name;
+  if (IsOracle()) return unistring(u"TO_NCHAR(" + name + u")");
+  if (IsSQLServer()) return unistring(u"cast(" + name + u" as nvarchar(max))");
+  return name;
+}
+
+unistring DBSQLDialect::QuoteNames(std::vector<DBSQLColumn> const& columns,
+                                   unistring const& tableAlias) const {
+  unistring names;
+  for (DBSQLColumn const& column : columns) {
+    if (!names.empty()) names += u',';
+    if (!tableAlias.empty()) names += tableAlias + u".";
+    names += QuoteName(column.name);
+  }
+  return names;
+}
+
+// --- Constants ---------------------------------------------------------------------------------------------
+
+unistring DBSQLDialect::QuoteText(unistring const& text, std::uint32_t flags) const {
+  unistring const escaped = Double(IsMySQL() ? Double(text, u'\\') : text, u'\'');
+  bool const isNational = (flags & DBSQLColumn::kNational) && !IsMySQL();
+  return unistring((isNational ? u"N'" : u"'") + escaped + u"'");
+}
+
+unistring DBSQLDialect::GetDateLiteral(unistring const& text, std::uint32_t flags) const {
+  if (flags & DBSQLColumn::kTimeStampAsDate) return GetTimeStampLiteral(text + u" 00:00:00", flags);
+  if (IsSQLServer() && mIsVersion10) return unistring(u"cast('" + text + u"' as date)");
+  return unistring(u"{d '" + text + u"'}");
+}
+
+unistring DBSQLDialect::GetTimeLiteral(unistring const& text, std::uint32_t flags) const {
+  if (flags & DBSQLColumn::kTimeStampAsTime) return GetTimeStampLiteral(u"1900-01-01 " + text, flags);
+  if (IsSQLServer() && mIsVersion10) return unistring(u"cast('" + text + u"' as time)");
+  // A literal of ODBC is a time of day, and MySQL also has spans of days.
+  if (IsMySQL()) return unistring(u"'" + text + u"'");
+  return unistring(u"{t '" + text + u"'}");
+}
+
+unistring DBSQLDialect::GetTimeStampLiteral(unistring const& text, std::uint32_t flags) const {
+  if (mConvertsTimeStamps) return unistring(u"to_timestamp('" + text + u"')");
+  if (flags & DBSQLColumn::kDatetime2) return unistring(u"cast('" + text + u"' as datetime2)");
+  return unistring(u"{ts '" + text + u"'}");
+}
+
+unistring DBSQLDialect::GetConstant(unistring const& text, DBDataType type, std::uint32_t flags) const {
+  if (type == kDataText) return QuoteText(text, flags);
+  if (!IsDateTimeType(type)) return IsNumberText(text) ? text : unistring();
+  if (!IsDateTimeText(text)) return {};
+  return type == kDataDate   ? GetDateLiteral(text, flags)
+         : type == kDataTime ? GetTimeLiteral(text, flags)
+                             : GetTimeStampLiteral(text, flags);
+}
+
+// Fields keep what people have typed in their own language, and may hold texts that are no numbers.
+unistring DBSQLDialect::GetConstant(DBData const& value, DBSQLColumn const& column) const {
+  if (value.IsEmpty()) return {};
+  if (IsNumberType(column.type))
+    return GetConstant(value.GetAsNumber().AsUnistring(FixPt::Separators()), kDataNumber, column.flags);
+  if (!IsDateTimeType(column.type)) return QuoteText(value.GetAsText().AsUnistring(), column.flags);
+  return GetConstant(value.GetAsDateType(column.type).AsUnistring(Locale::kExact), column.type, column.flags);
+}
+
+// --- Rows by their keys ------------------------------------------------------------------------------------
+
+bool DBSQLDialect::AppendKeyValue(DBSQLColumn const& column, unistring const& text,
+                                  unistring& statement) const {
+  unistring const constant = GetConstant(text, column.naturalType, column.flags);
+  statement += constant;
+  return !constant.empty();
+}
+
+unistring DBSQLDialect::GetRowCondition(std::vector<DBSQLColumn> const& key, DBRowKeyValues const& values,
+                                        bool negate) const {
+  unistring condition;
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    if (i != 0) condition += u" AND ";
+    condition += QuoteColumn(key[i]);
+    if (i >= values.size() || !values[i]) {
+      condition += u" IS NULL";
+    } else {
+      condition += u'=';
+      if (!AppendKeyValue(key[i], *values[i], condition)) return {};
+    }
+  }
+  return negate ? unistring(u"NOT (" + condition + u")") : condition;
+}
+
+std::size_t DBSQLDialect::AppendRowsCondition(std::vector<DBSQLColumn> const& key,
+                                              std::vector<DBRowKeyValues> const& rows, std::size_t begin,
+                                              unistring& statement) const {
+  constexpr std::size_t kMostInList = 1000;  // that Oracle takes; the others gain nothing by more
+  std::size_t const end = std::min(begin + kMostInList, rows.size());
+  std::size_t next = begin;
+  if (key.size() != 1) {
+    for (; next < end; ++next) {
+      unistring const row = GetRowCondition(key, rows[next]);
+      constexpr std::size_t kAround = 4;  // "OR()"
+      if (row.empty() || statement.size() + row.size() + kAround > mMaxLength) break;
+      statement += (next == begin ? u"(" : u"OR(") + row + u")";
+    }
+    return next - begin;
+  }
+  // A key of one column: (c IN (x,y) OR c IS NULL).
+  unistring const column = QuoteColumn(key[0]);
+  unistring const isNull = column + u" IS NULL";
+  unistring list;
+  bool hasNull = false;
+  for (; next < end; ++next) {
+    unistring value;
+    bool const addsNull = rows[next].empty() || !rows[next][0];
+    if (!addsNull) {
+      if (!list.empty()) value = u",";
+      if (!AppendKeyValue(key[0], *rows[next][0], value)) break;
+    }
+    constexpr std::size_t kAround = 12;  // "(" " IN (" ")" " OR " ")"
+    std::size_t const nullLength = hasNull || addsNull ? isNull.size() : 0;
+    if (statement.size() + column.size() + kAround + list.size() + value.size() + nullLength > mMaxLength)
+      break;
+    list += value;
+    hasNull = hasNull || addsNull;
+  }
+  if (next == begin) return 0;
+  if (!list.empty()) list = column + u" IN (" + list + u")";
+  if (!list.empty() && hasNull) list += u" OR ";
+  if (hasNull) list = u"(" + list + isNull + u")";
+  statement += list;
+  return next - begin;
+}
+
+}  // namespace Velmar
