@@ -47,10 +47,11 @@ public:
     kOpenContainer = 0x2000,  // stored outside without encryption
     kGlobal = 0x10000,        // one value for the whole table
     kUnstored = 0x20000,
-    kForeignData = 0x40000,    // depends on what lies outside of the file
-    kPure = 0x80000,           // a calculation that gives every repetition the same
-    kNoDependents = 0x200000,  // known while it is in memory only
-    kEngineField = 0x1000000,  // in an external table: not a column of it
+    kForeignData = 0x40000,     // depends on what lies outside of the file
+    kPure = 0x80000,            // a calculation that gives every repetition the same
+    kDesignatedKey = 0x100000,  // in external tables: people say that it tells rows apart
+    kNoDependents = 0x200000,   // known while it is in memory only
+    kEngineField = 0x1000000,   // in an external table: not a column of it
     kNotIndexable = 0x40000000,
     kIndexed = 0x80000000,
     kIndexMask = 0xB8000000,

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
+#include "DBDataSource.h"
 #include "DBError.h"
 #include "DBFile.h"
 #include "DBVarMap.h"
@@ -156,6 +157,14 @@ public:
   // until some file was opened.
   virtual DBError GetReferencedFileUser(HBAbstractKey const& reference, std::shared_ptr<DBFileUser>& fileUser,
                                         bool open = true, bool retry = false) const;
+
+  // The external source that a reference leads to; null only when it was not made yet.
+  virtual DBDataSource* GetForeignDataSource(HBAbstractKey const& reference, bool create) const;
+  virtual bool IsForeignReference(HBAbstractKey const& reference) const;  // rather than to a file
+  // Lets tables that read from one source read from another, or anew.
+  virtual void ResetForeignDataSourceTables(DBDataSource* from, DBDataSource* to) const;
+  void RefreshForeignDataSourceList() const;  // after references were changed
+  void SyncAllDataSources() const;
 
   // The runtime state of a table, or of the one that an occurrence stands for.
   virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
@@ -355,7 +364,6 @@ private:
   void Destroy();
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;
-  bool IsForeignReference(HBAbstractKey const& reference) const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias) const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
@@ -408,6 +416,7 @@ private:
   mutable std::mutex mReferencesMutex;
   mutable std::map<HBSerialKey<7>, Reference> mReferences;
   mutable std::vector<std::shared_ptr<DBFileUser>> mFormerReferences;
+  mutable std::map<HBSerialKey<7>, RefCountedObjPtr<DBDataSource>> mDataSources;
 
   std::unique_ptr<DBTableCatalog> mTableCatalog;
   std::unique_ptr<DBTableAliasCatalog> mTableAliasCatalog;

@@ -42,6 +42,7 @@ public:
       kOverrideDefault = 0x08,
       kNoKeychain = 0x10,
       kSignInOnly = 0x20,
+      kExternalSource = 0x40,  // to which the path leads, not to a file
       kMayUseToken = 0x80,
     };
     std::uint8_t bits = 0;
@@ -238,6 +239,7 @@ protected:
   static void LoginDelay();  // what a wrong password costs
 
 private:
+  friend class DBDataSource;
   friend class DBFileUser;
   enum CreateType { kNewFile, kOpenedFile, kFileOpenAlready };
   struct Opening;  // the locks of an opening, see DBSessionOpen.cpp

@@ -2,6 +2,7 @@
 
 #include "DBMemberOrdering.h"
 #include "DBSchema.h"
+#include "DBTableIdentity.h"
 
 namespace Velmar {
 
@@ -16,6 +17,10 @@ public:
   HBSerialKey<5> GetFileRefKey() const;
   void SetFileRefKey(HBAbstractKey const& key) { SetMemberData(KFileReferences, key); }
   bool IsShadowTable() const { return !(GetFileRefKey() == KLocalToFile); }
+  // One of this file has its key; one of an external source has what the source calls it. Null: it can't be read.
+  class QuenlarTableIdentity;
+  RefCountedObjPtr<DBTableIdentity> GetTableIdentity() const;
+  void SetTableIdentity(DBTableIdentity const& identity);
   // The first field of the highest confidence that reaches the least one; see
   // DBField::GetPrimaryKeyConfidence.
   HBSerialKey<5> GetMostLikelyPrimaryKeyField(std::uint16_t least, std::uint16_t* confidence = nullptr) const;
@@ -28,6 +33,32 @@ protected:
   DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
 };
 
+class VELMAR_EXPORT DBTable::QuenlarTableIdentity : public DBTableIdentity {
+public:
+  explicit QuenlarTableIdentity(HBSerialKey<5> const& table = KUnknown)
+      : DBTableIdentity(KLocalToFile), mTable(table) {}
+  bool operator==(DBTableIdentity const& other) const override {
+    auto const* const same = dynamic_cast<QuenlarTableIdentity const*>(&other);
+    return same && same->mTable == mTable;
+  }
+  bool ReadFromStream(SwapIStream& stream) override { return stream.GetKey(mTable.GetKeyString(), 6); }
+  void WriteToStream(SwapOStream& stream) const override { stream.PutKey(mTable.GetKeyString()); }
+
+private:
+  HBSerialKey<5> mTable;
+};
+
+// By where the records are.
+class VELMAR_EXPORT DBTableFilter : public DBCatalog::DBMemberFilter {
+public:
+  DBTableFilter(DBTableCatalog& catalog, HBAbstractKey const& source) : mCatalog(catalog), mSource(source) {}
+  bool MemberSatisfiesFilter(HBAbstractKey const& key) override;
+
+private:
+  DBTableCatalog& mCatalog;
+  HBSerialKey<5> const mSource;
+};
+
 // The tables of a file. Their records go with them.
 class VELMAR_EXPORT DBTableCatalog : public DBSchemaCatalog, public M_DBNameList, public M_DBCustomList {
 public:
@@ -38,6 +69,9 @@ public:
     return std::make_unique<DBTable>(*this, key);
   }
   bool TableExists(HBAbstractKey const& key) const { return MemberExists(key); }
+  // Those of one source, KLocalToFile for the file itself; KNull: all.
+  std::unique_ptr<DBMemberTypedIterator<DBTable>> MakeTableIterator(OrderingID ordering,
+                                                                    HBAbstractKey const& source);
   bool ValidateMemberKey(HBAbstractKey const& key) const override {
     return key.IsValidSerialKey() && IsBaseTableKey(key);
   }

@@ -12,6 +12,7 @@ namespace Velmar {
 
 class DBCatalogList;
 class DBTable;
+class DBTableIdentity;
 class DBTableAliasCatalog;
 class DBTableProxy;
 
@@ -50,6 +51,9 @@ public:
   // Why it can't be used: 106, 117 for a missing reference, or what keeps the other file from being opened.
   DBError GetAccessError() const;
   DBFieldCatalog& GetFieldCatalog() const { return GetSchemaCatalog().GetFieldCatalog(GetKey()); }
+  // Of an external source, whose fields are in this file all the same; or, unless `here`, of another file's source.
+  bool IsForeignTable(bool here = false) const;
+  RefCountedObjPtr<DBTableIdentity> GetTableIdentity() const;
   DBTableProxy& GetTableProxy() const;
 
   unistring GetName() const override;

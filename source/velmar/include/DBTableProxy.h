@@ -7,7 +7,9 @@
 #include <mutex>
 #include <vector>
 
+#include "DBDataSource.h"
 #include "DBError.h"
+#include "DBKeys.h"
 #include "DBRidList.h"
 #include "HBPosition.h"
 
@@ -40,12 +42,25 @@ public:
   HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }
   DBError GetStatus() const;  // 100: the file is not open; 106: no such table
   bool IsReadOnly() const;
-  bool IsForeignTable() const noexcept { return false; }  // NOT BUILT YET: tables of external sources
+  bool IsForeignTable() const noexcept { return static_cast<bool>(mSource); }
+  DBDataSource* GetForeignDataSource() const noexcept { return mSource.get(); }
+  // Its records belong to this file user alone, and lie in his temporary file: those of a temporary table, and what he has read of
+  // one in an external source. The same row of such a one has another number for others.
+  bool HasOwnRecords() const noexcept { return IsTempTableKey(mTable) || IsForeignTable(); }
+  HBFile* GetRecordFile() const noexcept;
+  // Brings records of an external source that are not there yet: these, or one with those behind it, which are mostly asked for next.
+  DBError LoadRecords(DBAbstractRidList& rows);
+  DBError LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t count);
+  // They have gone from the source. Sets hear of it with the notifications.
+  void ForgetRows(DBAbstractRidList& rows);
+  void DropLoadedRecords();  // of an external source, which brings them again
+  // What was read of it goes, and is asked of this source when it is needed.
+  void ResetForeignDataSource(DBDataSource* source);
   std::uint64_t GetRowCount() { return GetMasterRecList().GetCount(); }
 
   DBFieldCatalog& GetFieldCatalog() {
     DBFieldCatalog* const made = mMadeFields.load(std::memory_order_acquire);
-    return made ? *made : MakeFieldCatalog();
+    return made && !mSource ? *made : MakeFieldCatalog();
   }
   bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
   DBRidList& GetMasterRecList();  // all its records
@@ -118,7 +133,12 @@ private:
   std::unique_ptr<DBFieldCatalog> mFields;
   std::atomic<DBFieldCatalog*> mMadeFields{nullptr};
   DBFieldCatalog& MakeFieldCatalog();
+  bool CopyFields();
+  std::uint32_t mFieldsVersion = 1;  // of the schema, when those of an external table were copied; 1: never
   DBRidList& GetOwnList();
+  RefCountedObjPtr<DBDataSource> mSource;
+  bool mHasLoadedList = false;  // of an external source
+  DBRidList& GetForeignList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   void NoteRows(DBAbstractRidList& rows, bool exist);
   void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);

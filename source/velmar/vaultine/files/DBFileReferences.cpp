@@ -66,8 +66,11 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
   if (!IsOpen() || !mHasSession || !reference.Exists()) return kErrorNoFileReference;
   std::vector<UniversalPath> paths = reference.GetUniversalPathList();
   ExpandVariables(paths);
-  // NOT BUILT YET: external sources
-  if (paths.empty() || DBFileReference::IsForeignReference(paths.front())) return kErrorFileClosed;
+  if (paths.empty()) return kErrorFileClosed;
+  if (DBFileReference::IsForeignReference(paths.front())) {  // whose tables are among those of this file
+    fileUser = std::const_pointer_cast<DBFileUser>(shared_from_this());
+    return 0;
+  }
   bool isOpenSomewhere = false;
   if (mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere)) {
     if (fileUser.get() == this) return 0;
@@ -128,6 +131,62 @@ std::vector<DBFileUser const*> DBFileUser::GetReferences() const {
   }
   for (auto const& former : mFormerReferences) held.push_back(former.get());
   return held;
+}
+
+DBDataSource* DBFileUser::GetForeignDataSource(HBAbstractKey const& reference, bool create) const {
+  HBSerialKey<7> const key(reference);
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    auto const known = mDataSources.find(key);
+    if (known != mDataSources.end() || !create)
+      return known != mDataSources.end() ? known->second.get() : nullptr;
+  }
+  RefCountedObjPtr<DBDataSource> const made =
+      DBDataSource::FactoryCreate(DBFileReference(*mFileRefCatalog, reference));
+  std::lock_guard const lock(mReferencesMutex);
+  return mDataSources.try_emplace(key, made).first->second.get();
+}
+
+void DBFileUser::ResetForeignDataSourceTables(DBDataSource* from, DBDataSource* to) const {
+  std::vector<DBTableProxy*> tables;
+  {
+    SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+    for (auto const& [key, proxy] : mTableProxies) {
+      if (proxy->GetForeignDataSource() == from) tables.push_back(proxy.get());
+    }
+  }
+  for (DBTableProxy* const table : tables) table->ResetForeignDataSource(to);
+}
+
+void DBFileUser::RefreshForeignDataSourceList() const {
+  std::map<HBSerialKey<7>, RefCountedObjPtr<DBDataSource>> known;
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    known = mDataSources;
+  }
+  for (auto const& [key, source] : known) {
+    DBFileReference const reference(*mFileRefCatalog, key);
+    bool const isDead = source->GetSourceType() == DBDataSource::kDeadSource;
+    if (isDead ? !reference.IsOdbcReference()
+               : reference.IsOdbcReference() && reference.GetDsn() == source->GetSourceName())
+      continue;
+    RefCountedObjPtr<DBDataSource> const made = DBDataSource::FactoryCreate(reference);
+    {
+      std::lock_guard const lock(mReferencesMutex);
+      mDataSources[key] = made;
+    }
+    static_cast<void>(made->Connect());  // the session has been told
+    ResetForeignDataSourceTables(source.get(), made.get());
+  }
+}
+
+void DBFileUser::SyncAllDataSources() const {
+  std::vector<RefCountedObjPtr<DBDataSource>> sources;
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    for (auto const& [key, source] : mDataSources) sources.push_back(source);
+  }
+  for (auto const& source : sources) source->SyncAllTables(nullptr);
 }
 
 bool DBFileUser::IsForeignReference(HBAbstractKey const& reference) const {

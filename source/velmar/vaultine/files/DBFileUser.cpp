@@ -103,6 +103,7 @@ DBFileUser::~DBFileUser() {
   // Proxies and catalogs read the files, and give back what they have locked.
   mPrivileges.reset();
   mTableProxies.clear();
+  mDataSources.clear();
   mBaseDirectoryCatalog.reset();
   mFileRefCatalog.reset();
   mValueListCatalog.reset();
@@ -384,6 +385,7 @@ void DBFileUser::PurgeTempFile(Task& task) const {
     if (!task.Continue()) return;
     HBKey<15> library;
     library.Concat(table->GetTableKey(), KLibrary);
+    table->DropLoadedRecords();
     if (!mSafeDeleteMgr->Exist(library)) HBPosition(mTempFile.get(), KNull).Delete(library);
     std::vector<std::shared_ptr<DBRowSet>> sets;
     table->GetRowSetPtrList(sets);

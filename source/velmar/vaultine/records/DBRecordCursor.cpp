@@ -119,7 +119,11 @@ DBError DBRecordCursor::SetupRow() const {
     if (mayBeHeld && !mWorking && !RowExists()) return kErrorNoRecord;
     // What a transaction holds stays as it is, and many are only written to.
     bool const mayWait = mWorking && !mWorking->isUnlocked;
-    if (!mayWait && !ReadStored()) return kErrorNoRecord;
+    if (!mayWait && !ReadStored()) {
+      // An external source that can't answer says nothing about its rows.
+      DBError const error = mProxy->LoadRecordsFrom(mRow.GetKey(), 1);
+      return error != 0 ? error : DBError(kErrorNoRecord);
+    }
   }
   if (!mWorking) mHeldBy = 0;  // its transaction has ended
   // Somebody else may have changed what decides about the record, unless this session holds it.
@@ -139,16 +143,20 @@ bool DBRecordCursor::IsOutdated() const {
 // In one search, and in one hold of the file: no commit comes in between.
 bool DBRecordCursor::ReadStored() const {
   constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
+  constexpr std::int64_t kAtOnce = 100;           // from an external source
   if (!mStored) mStored = std::make_unique<StoredRow>();
   if (!mRows.IsValid(true)) {
     HBKey<15> records;
     records.Concat(mProxy->GetTableKey(), KItems);
-    HBFile* const where =
-        IsTempTableKey(mProxy->GetTableKey()) ? mFileUser->GetTempFile() : mFileUser->GetMainFile();
-    if (!mRows.GetAnchor(where, records)) return false;
+    static_cast<void>(mProxy->LoadRecordsFrom(mRow.GetKey(), kAtOnce));  // who finds none asks why
+    if (!mRows.GetAnchor(mProxy->GetRecordFile(), records)) return false;
   }
   mStored->nodes.clear();
-  bool const exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  bool exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  if (!exists && mProxy->IsForeignTable()) {
+    static_cast<void>(mProxy->LoadRecordsFrom(mRow.GetKey(), kAtOnce));
+    exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  }
   mStored->values.LookAt(mStored->nodes);
   return mIsRead = exists;
 }
@@ -206,7 +214,7 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     mLostEntry = former;
     return newer;
   }
-  bool const isInTempFile = isOwn || IsTempTableKey(mProxy->GetTableKey());
+  bool const isInTempFile = isOwn || mProxy->HasOwnRecords();
   HBPosition place;
   if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(), GetKeyPath()))
     return kErrorMissing;
@@ -285,7 +293,7 @@ bool DBRecordCursor::HasAccess(bool toWrite) const {
 bool DBRecordCursor::IsReadable() const { return MayDoAll() || HasAccess(false); }
 
 bool DBRecordCursor::IsWriteable() const {
-  if (mFileUser->IsReadOnly() && !IsTempTableKey(mProxy->GetTableKey())) return false;
+  if (mFileUser->IsReadOnly() && !mProxy->HasOwnRecords()) return false;
   if (mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet) {
     mFlags |= kCheckedAccess;
     return true;

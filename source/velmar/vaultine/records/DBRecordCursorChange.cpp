@@ -92,6 +92,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
     return 0;
   }
   if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  if (mProxy->IsForeignTable()) return kErrorExternalTable;  // NOT BUILT YET
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
     DBError const error = LockRow(transaction, purpose);
@@ -166,6 +167,7 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
   }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
+  if (mProxy->IsForeignTable()) return kErrorExternalTable;  // NOT BUILT YET
   if (!mFileUser->IsOpen()) return kErrorFileClosed;
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);

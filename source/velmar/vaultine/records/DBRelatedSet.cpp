@@ -357,7 +357,8 @@ bool HasIndex(DBTableProxy& table, DBRelationWay::Step const& step) {
 
 }  // namespace
 
-// Another thread sees all records as they are in this file. It isn't worth its while where little is to be done.
+// Another thread sees all records as they are in this file, but numbers those of external sources in its own way. It isn't worth
+// its while where little is to be done.
 bool DBRelatedSet::MayFindElsewhere(DBCursor const& parent) const {
   constexpr std::uint64_t kFewRecords = 5000;
   if (!mWay || mFilter || DBSessionInfo::Get().hasAccessOverride) return false;
@@ -367,6 +368,7 @@ bool DBRelatedSet::MayFindElsewhere(DBCursor const& parent) const {
     DBTableProxy& proxy = fileUser.GetTableProxy(table);
     records += proxy.GetRowCount();
     return &proxy.GetFileUser() == &fileUser && IsBaseTableKey(proxy.GetTableKey()) &&
+           !proxy.IsForeignTable() &&
            (mIsUnrestricted ||
             DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);
   };

@@ -30,7 +30,10 @@ bool DBRowReader::Prepare() {
   HBKey<15> path;
   path.Concat(proxy.GetTableKey(), KItems);
   HBPosition rows;
-  if (IsTempTableKey(proxy.GetTableKey()) || !rows.GetAnchor(fileUser.GetMainFile(), path)) return false;
+  if (IsTempTableKey(proxy.GetTableKey())) return false;
+  if (proxy.IsForeignTable())
+    rows.PutAnchor(proxy.GetRecordFile(), path);  // they come when they are asked for
+  if (!rows.GetAnchor(proxy.GetRecordFile(), path)) return false;
   bool const seesAll = fileUser.GetAllAccess(mCursor.GetAccessFlags()) != DBFileUser::kNotAll;
   if (!seesAll &&
       DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows)
@@ -88,7 +91,11 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
     ReadAtOnce();
     return FindRow(row);
   }
+  DBTableProxy& proxy = mCursor.GetTableProxy();
+  if (proxy.IsForeignTable()) mRowsAtOnce = kMost;
   if (mExpectsAll) {
+    if (proxy.IsForeignTable())
+      static_cast<void>(proxy.LoadRecordsFrom(HBSerialKey<9>(row), static_cast<std::int64_t>(mRowsAtOnce)));
     mReader.ReadFrom(row, mRowsAtOnce);
   } else {
     if (mNext >= mExpected.size() || mExpected[mNext] != row)
@@ -97,6 +104,11 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
     std::span<std::uint64_t const> next = mExpected.subspan(mNext);
     next = next.first(std::min(next.size(), mRowsAtOnce));
     if (next.empty() || next.front() != row) next = {&row, 1};
+    if (proxy.IsForeignTable()) {
+      DBTempRidList wanted(fileUser);
+      wanted.Add(next);
+      static_cast<void>(proxy.LoadRecords(wanted));  // the cursor says why a record is missing
+    }
     mReader.Read(next);
     mNext += next.size();
   }

@@ -64,6 +64,7 @@ void DBSortKeys::LookForChanges() {
 bool DBSortKeys::MayReadFile() const {
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
+  if (proxy.IsForeignTable()) return false;  // they come to the cursor when it asks
   for (Level const& level : mLevels) {
     bool const isStored =
         level.type != kDataNone && !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);

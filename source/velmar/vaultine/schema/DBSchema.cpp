@@ -152,6 +152,7 @@ void DBSchema::ReleaseTableLocks() {
 
 DBFieldCatalog& DBSchema::GetFieldCatalog(HBAbstractKey const& table) {
   DBTableAlias const alias(*mAliases, table);
+  if (alias.IsForeignTable(true)) return FindFieldCatalog(alias.GetBaseTableKey());
   // An occurrence of another file's table may be new in this edit.
   if (std::shared_ptr<DBFileUser> other;
       alias.IsExternalTable() && mFileUser.GetReferencedFileUser(alias.GetBaseTableFileKey(), other) == 0)
@@ -166,7 +167,8 @@ DBFieldCatalog& DBSchema::FindFieldCatalog(HBAbstractKey const& baseTable) {
   for (auto const& catalog : mFieldCatalogs) {
     if (catalog->GetKey() == baseTable) return *catalog;
   }
-  mFieldCatalogs.push_back(std::make_unique<DBFieldCatalog>(mFileUser, baseTable, false));
+  mFieldCatalogs.push_back(
+      std::make_unique<DBFieldCatalog>(mFileUser, baseTable, DBTable(*mTables, baseTable).IsShadowTable()));
   mFieldCatalogs.back()->SetSchemaPtr(this);
   return *mFieldCatalogs.back();
 }

@@ -1,10 +1,12 @@
 #include "DBTable.h"
 
+#include "DBDataSource.h"
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "HBStreams.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -28,6 +30,35 @@ HBSerialKey<5> DBTable::GetFileRefKey() const {
   HBSerialKey<5> key = KLocalToFile;
   GetMemberData(KFileReferences, key, 6);
   return key;
+}
+
+RefCountedObjPtr<DBTableIdentity> DBTable::GetTableIdentity() const {
+  HBSerialKey<5> const reference = GetFileRefKey();
+  if (reference == KLocalToFile) return new QuenlarTableIdentity(HBSerialKey<5>(GetKey()));
+  DBDataSource* const source = GetFileUser().GetForeignDataSource(reference, true);
+  HBPosition node;
+  if (!source || !GetDataPos(node)) return nullptr;
+  RefCountedObjPtr<DBTableIdentity> identity = source->TableIdentityFactory();
+  HBCharIStream stream(node, KShadowTables);
+  return identity && identity->ReadFromStream(stream) && !stream.HasFailed() ? identity : nullptr;
+}
+
+void DBTable::SetTableIdentity(DBTableIdentity const& identity) {
+  BufferSwapOStream stream;
+  identity.WriteToStream(stream);
+  SetMemberData(KShadowTables, stream.GetBytes().data(),
+                static_cast<std::uint32_t>(stream.GetBytes().size()));
+}
+
+bool DBTableFilter::MemberSatisfiesFilter(HBAbstractKey const& key) {
+  return DBTable(mCatalog, key).GetFileRefKey() == mSource;
+}
+
+std::unique_ptr<DBMemberTypedIterator<DBTable>> DBTableCatalog::MakeTableIterator(
+    OrderingID ordering, HBAbstractKey const& source) {
+  auto tables = std::make_unique<DBMemberTypedIterator<DBTable>>(*this, ordering);
+  if (!(source == KNull)) tables->AddFilter(std::make_unique<DBTableFilter>(*this, source));
+  return tables;
 }
 
 HBSerialKey<5> DBTable::GetMostLikelyPrimaryKeyField(std::uint16_t least, std::uint16_t* confidence) const {

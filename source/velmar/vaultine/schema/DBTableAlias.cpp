@@ -104,6 +104,13 @@ void DBTableAlias::SetViewAttributes(ViewAttributes const& view) {
 
 DBError DBTableAlias::GetAccessError() const {
   if (!IsExternalTable()) return GetTableCatalog().MemberExists(GetBaseTableKey()) ? 0 : kErrorNoTable;
+  if (DBDataSource* const source =
+          IsForeignTable(true) ? GetFileUser().GetForeignDataSource(GetBaseTableFileKey(), true) : nullptr) {
+    if (DBError const error = source->Connect(GetSchemaPtr()); error != 0) return error;
+    return GetTableCatalog().MemberExists(GetBaseTableKey())
+               ? source->LookupTable(GetBaseTableKey(), GetSchemaPtr())
+               : DBError(kErrorNoTable);
+  }
   std::shared_ptr<DBFileUser> other;
   DBError const error = GetFileUser().GetReferencedFileUser(GetBaseTableFileKey(), other);
   if (error != 0) return error == kErrorNoFileReference ? DBError(kErrorNoDataSource) : error;
@@ -119,6 +126,15 @@ void DBTableAlias::SetBaseTableFile(HBSerialKey<5> const& file) {
   GetDefinition();
   mDefinition.file = file;
   PutDefinition();
+}
+
+bool DBTableAlias::IsForeignTable(bool here) const {
+  return IsExternalTable() && (GetFileUser().IsForeignReference(GetBaseTableFileKey()) ||
+                               (!here && GetTableProxy().IsForeignTable()));
+}
+
+RefCountedObjPtr<DBTableIdentity> DBTableAlias::GetTableIdentity() const {
+  return DBTable(GetTableCatalog(), GetBaseTableKey()).GetTableIdentity();
 }
 
 DBTableProxy& DBTableAlias::GetTableProxy() const { return GetFileUser().GetTableProxy(GetKey()); }

@@ -31,6 +31,10 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
       mTable(table),
       mNotifications(
           std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())) {
+  if (IsBaseTableKey(mTable) && mFileUser.IsOpen()) {
+    HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
+    if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
+  }
   std::uint32_t count = 0;
   HBKey<30> path;
   path.Concat(KTableCatalog, KItems, mTable);
@@ -55,6 +59,10 @@ DBTableProxy::~DBTableProxy() {
 DBError DBTableProxy::GetStatus() const {
   if (mTable == KUnknown) return mFileUser.IsOpen() ? 106 : 100;
   if (!IsBaseTableKey(mTable) || !mFileUser.IsOpen()) return 0;
+  if (mSource) {
+    DBError const error = mSource->Connect();
+    return error != 0 ? error : mSource->LookupTable(mTable);
+  }
   // Odd while somebody changes it.
   std::uint32_t const version = mFileUser.GetMainFile()->GetSchemaVersion() & ~1u;
   if (mKnownVersion.load(std::memory_order_relaxed) == version) return 0;
@@ -63,13 +71,95 @@ DBError DBTableProxy::GetStatus() const {
   return 0;
 }
 
-bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly(); }
+// NOT BUILT YET: changes of external tables
+bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly() || IsForeignTable(); }
+
+HBFile* DBTableProxy::GetRecordFile() const noexcept {
+  return HasOwnRecords() ? mFileUser.GetTempFile() : mFileUser.GetMainFile();
+}
+
+// --- External sources --------------------------------------------------------------------------------------
+
+DBError DBTableProxy::LoadRecords(DBAbstractRidList& rows) {
+  return mSource ? mSource->LoadData(mTable, rows) : 0;
+}
+
+DBError DBTableProxy::LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t count) {
+  if (!mSource) return 0;
+  DBTempRidList next(mFileUser);
+  DBRidListIter all(GetMasterRecList());
+  all.GotoRid(HBSerialKey<9>(row.GetValue() - 1));
+  for (HBSerialKey<9> each; count-- > 0 && all.NextRid(each);) next.Add(each);
+  return LoadRecords(next);
+}
+
+// The source is asked outside of the lock: it works with this table itself. One that can't answer is asked again.
+DBRidList& DBTableProxy::GetForeignList() {
+  {
+    std::lock_guard const lock(mRowsMutex);
+    if (mHasLoadedList) return GetOwnList();
+  }
+  bool const isLoaded = mSource->LoadMasterList(GetOwnList(), mTable) == 0;
+  std::lock_guard const lock(mRowsMutex);
+  mHasLoadedList = mHasLoadedList || isLoaded;
+  return GetOwnList();
+}
+
+void DBTableProxy::ForgetRows(DBAbstractRidList& rows) {
+  constexpr std::uint32_t kDeleted = 0x401;
+  NoteRows(rows, false);
+  mNotifications->AddNotification(rows, kDeleted);
+}
+
+void DBTableProxy::DropLoadedRecords() {
+  if (!mSource) return;
+  HBKey<15> records;
+  records.Concat(mTable, KItems);
+  HBPosition(mFileUser.GetTempFile(), KNull).Delete(records);
+}
+
+void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {
+  constexpr std::uint32_t kAllChanged = 0x701;
+  if (!mSource) return;
+  DropLoadedRecords();
+  {
+    std::lock_guard const lock(mRowsMutex);
+    if (mSource.get() != source) {
+      GetOwnList().Clear();
+      mSource = source;
+    }
+    mHasLoadedList = false;
+  }
+  ClearCachedData();
+  TouchChangeCount();
+  mNotifications->AddNotification(kAllChanged);
+}
 
 DBFieldCatalog& DBTableProxy::MakeFieldCatalog() {
-  std::lock_guard const lock(mLoadMutex);
-  if (!mFields) mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
-  mMadeFields.store(mFields.get(), std::memory_order_release);
+  bool isCopied = false;
+  {
+    std::lock_guard const lock(mLoadMutex);
+    if (!mFields) mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
+    isCopied = IsForeignTable() && CopyFields();
+    mMadeFields.store(mFields.get(), std::memory_order_release);
+  }
+  if (isCopied) mFields->ClearCachedData();
   return *mFields;
+}
+
+// Columns may change at any time, and each file user sees those that his own source has found. So he has the fields in a copy,
+// made anew after each edit of the schema, where the source notes what has become of them.
+bool DBTableProxy::CopyFields() {
+  DBFile* const file = mFileUser.GetMainFile();
+  std::uint32_t const version = file ? file->GetSchemaVersion() & ~1u : mFieldsVersion;
+  if (version == mFieldsVersion || mFields->IsOpen()) return false;
+  HBKey<15> path(mTable);
+  path.Append(KCatalog);
+  if (!HBPosition(mFileUser.GetTempFile(), KNull).CopyFrom(HBPosition(file, KNull), path, 0, nullptr))
+    return false;
+  mFields->SetAccessMode(DBCatalogCommon::kAccessPrivate);
+  mFieldsVersion = version;
+  return true;
 }
 
 DBRidList& DBTableProxy::GetOwnList() {
@@ -114,6 +204,7 @@ bool FollowOthers(DBRecordNotifications& notifications, DBRidList& own, DBRidLis
 }  // namespace
 
 DBRidList& DBTableProxy::GetMasterRecList() {
+  if (mSource) return GetForeignList();
   std::lock_guard const lock(mRowsMutex);
   if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
   if (!mStoredList) mStoredList = &mFileUser.GetMainFile()->GetMasterRecList(mTable);
@@ -150,7 +241,7 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
   // A list that is made from here on has it by itself.
   if (!mOwnListIsCurrent && !IsTempTableKey(mTable)) return;
   std::lock_guard const lock(mRowsMutex);
-  if (IsTempTableKey(mTable)) {
+  if (HasOwnRecords()) {
     if (exists) {
       GetOwnList().Add(row);
     } else {
@@ -168,7 +259,7 @@ void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
 
 void DBTableProxy::NoteRows(DBAbstractRidList& rows, bool exist) {
   std::lock_guard const lock(mRowsMutex);
-  if (!IsTempTableKey(mTable) && !mOwnListIsCurrent) return;
+  if (!HasOwnRecords() && !mOwnListIsCurrent) return;
   if (exist) {
     GetOwnList().OrRids(rows);
   } else {

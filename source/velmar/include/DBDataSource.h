@@ -1,0 +1,157 @@
+#pragma once
+
+#include <bitset>
+#include <vector>
+
+#include "DBAuthenticationInfo.h"
+#include "DBDataType.h"
+#include "DBError.h"
+#include "DBTableIdentity.h"
+
+namespace Velmar {
+
+class DBAbstractRidList;
+class DBField;
+class DBFieldCatalog;
+class DBFileReference;
+class DBFileUser;
+class DBRidList;
+class DBSchema;
+class DBTable;
+
+// A source of tables outside of the engine's files. These tables stand among those of a file, with fields for their columns, and
+// the source brings their records when they are asked for. It belongs to one file user and is used on his threads; the same row
+// has other numbers for others.
+//
+// Operations connect when they must. 117: the source can't be reached, which was told to the session once; nothing is tried again
+// before ClearConnectionFailure. The floors below its own call what is virtual or inline.
+class VELMAR_EXPORT DBDataSource : public RefCountedObj {
+public:
+  enum DataSourceType : std::uint32_t { kOdbcSource = 10, kDeadSource = 100 };
+  struct TableInfo {
+    unistring name;
+    RefCountedObjPtr<DBTableIdentity> identity;
+  };
+  // Which tables are listed.
+  struct Criteria {
+    unistring catalog;
+    unistring schema;
+    unistring table;
+    bool byType = false;
+    bool hasTables = false;
+    bool hasViews = false;
+    bool hasSystemTables = false;
+  };
+  using TypeFlags = std::bitset<7>;  // by DBDataType
+  enum SyncFlags : std::uint32_t {
+    kCreateFields = 1,
+    kValidateKey = 2,  // one that people have named: its values must not repeat
+    kResetRecords = 4,
+  };
+
+  DBFileUser& GetFileUser() const noexcept { return mFileUser; }
+  HBSerialKey<5> const& GetFileRefKey() const noexcept { return mReference; }
+  unistring const& GetSourceName() const noexcept { return mName; }
+  DataSourceType GetSourceType() const noexcept { return mType; }
+  DBAuthenticationInfo const& GetAuthenticationInfo() const noexcept { return mCredentials; }
+  std::uint32_t GetAuthType() const noexcept { return mType == kOdbcSource; }
+  bool IsConnected() const noexcept { return mIsConnected; }
+
+  // With the credentials of its reference. Where they are refused, the session asks a person, up to five times.
+  virtual DBError Connect(DBSchema* schema = nullptr);
+  virtual DBError Connect(DBFileReference const& reference, DBSchema* schema);
+  virtual DBError Disconnect();  // and forgets what it knows of its tables
+  virtual DBError Reconnect();
+  void ClearConnectionFailure() noexcept { mHasFailed = false; }
+
+  // Its tables, and those of the file that show them.
+  DBError GetTableList(Criteria const& criteria, std::vector<TableInfo>& tables) {
+    tables.clear();
+    DBError const error = Connect();
+    return error != 0 ? error : OnGetTableList(criteria, tables);
+  }
+  RefCountedObjPtr<DBTableIdentity> TableIdentityFactory() { return OnTableIdentityFactory(); }
+  // 106: it has no such table; 416: nothing tells its rows apart.
+  DBError LookupTable(HBSerialKey<5> const& table, DBSchema* schema = nullptr) {
+    return OnLookupTable(table, schema);
+  }
+  // Gives a table that belongs to an open edit a field for each column, and those whose column has gone none.
+  DBError SyncTable(DBTable& table, std::uint32_t flags) {
+    return mIsConnected ? OnSyncTable(table, flags) : DBError();
+  }
+  virtual void SyncAllTables(DBSchema* schema);
+  bool CanChangeDatatype(HBSerialKey<5> const& table, unistring const& field, TypeFlags& types,
+                         DBSchema* schema) {
+    return Connect() == 0 && OnCanChangeDatatype(table, field, types, schema);
+  }
+  // What of a value the source checks itself.
+  bool GetValidationOptions(DBField const& field, std::uint32_t& options) {
+    return Connect() == 0 && OnGetValidationOptions(field, options);
+  }
+
+  // Records: they are put where their table's proxy has its own.
+  DBError LoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) {
+    DBError const error = Connect();
+    return error != 0 ? error : OnLoadMasterList(rows, table);
+  }
+  DBError LoadData(HBSerialKey<5> const& table, DBAbstractRidList& rows) {
+    DBError const error = Connect();
+    return error != 0 ? error : OnLoadData(table, rows);
+  }
+  DBError TouchRows(HBSerialKey<5> const& table, DBAbstractRidList& rows) {  // also those that are there
+    DBError const error = Connect();
+    return error != 0 ? error : OnTouchRows(table, rows);
+  }
+  // Names of rows that hold across sessions. 101: there is no such row.
+  virtual DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
+                                       HBSerialKey<9>& row) = 0;
+  virtual DBError GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                                       unistring& id) = 0;
+  virtual DBError RowExists(HBSerialKey<5> const& table, HBSerialKey<9> const& row, bool& exists) = 0;
+  virtual bool HandlesNotifications() { return false; }
+  virtual void EnableDataFetch(HBSerialKey<5> const& table, bool enable) = 0;
+  virtual bool IsDataFetchEnabled(HBSerialKey<5> const& table) = 0;
+
+  // Never null: what can't be a source answers an error to everything.
+  using Factory = RefCountedObjPtr<DBDataSource> (*)(DBFileReference const& reference);
+  static void Install(Factory factory) noexcept { sFactory = factory; }
+  static RefCountedObjPtr<DBDataSource> FactoryCreate(DBFileReference const& reference) {
+    return sFactory ? sFactory(reference) : nullptr;
+  }
+
+protected:
+  DBDataSource(DataSourceType type, DBFileReference const& reference);
+  ~DBDataSource() override;
+
+  // The steps. Callers may have connected before, or not.
+  virtual DBError OnConnect() = 0;
+  virtual DBError OnDisconnect(bool keepTables) = 0;
+  virtual RefCountedObjPtr<DBTableIdentity> OnTableIdentityFactory() = 0;
+  virtual DBError OnGetTableList(Criteria const& criteria, std::vector<TableInfo>& tables) = 0;
+  virtual DBError OnLookupTable(HBSerialKey<5> const& table, DBSchema* schema) = 0;
+  virtual DBError OnSyncTable(DBTable& table, std::uint32_t flags) = 0;
+  virtual bool OnCanChangeDatatype(HBSerialKey<5> const& table, unistring const& field, TypeFlags& types,
+                                   DBSchema* schema) = 0;
+  virtual bool OnGetValidationOptions(DBField const& field, std::uint32_t& options) = 0;
+  virtual DBError OnLoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) = 0;
+  virtual DBError OnLoadData(HBSerialKey<5> const& table, DBAbstractRidList& rows) = 0;
+  virtual DBError OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList& rows) = 0;
+  virtual void GetSpecificAuthInfo(DBFileReference const& reference, DBAuthenticationInfo& credentials) = 0;
+
+  // For a table that can't be described any more: none of its fields shows a column.
+  static DBError InvalidateShadowFields(DBFieldCatalog& fields);
+
+private:
+  DBError Login(DBFileReference const& reference);
+
+  static inline Factory sFactory = nullptr;
+  DBFileUser& mFileUser;
+  HBSerialKey<5> const mReference;
+  unistring const mName;
+  DataSourceType const mType;
+  DBAuthenticationInfo mCredentials;
+  bool mIsConnected = false;
+  bool mHasFailed = false;
+};
+
+}  // namespace Velmar

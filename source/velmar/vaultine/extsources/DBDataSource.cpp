@@ -1,0 +1,133 @@
+#include "DBDataSource.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFileReference.h"
+#include "DBFileUser.h"
+#include "DBSession.h"
+#include "DBTable.h"
+
+namespace Velmar {
+
+DBDataSource::DBDataSource(DataSourceType type, DBFileReference const& reference)
+    : mFileUser(reference.GetFileUser()),
+      mReference(reference.GetKey()),
+      mName(reference.GetDsn()),
+      mType(type) {}
+
+DBDataSource::~DBDataSource() = default;
+
+// --- Connections -------------------------------------------------------------------------------------------
+
+DBError DBDataSource::Connect(DBSchema* schema) {
+  if (mIsConnected) return 0;
+  if (!mFileUser.IsOpen()) return kErrorFileClosed;
+  return mHasFailed ? DBError(kErrorNoDataSource) : Connect(DBFileReference(mFileUser, mReference), schema);
+}
+
+DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema) {
+  if (mIsConnected) return 0;
+  DBSession& session = mFileUser.GetSession();
+  DBError error;
+  if (session.GetAutoOpenMode() == DBSession::kAutoOpenRestoring) {
+    error = kErrorNotAvailable;
+  } else if (mHasFailed || !reference.IsOdbcReference()) {
+    error = kErrorNoDataSource;
+  } else {
+    // People may be asked there.
+    DBError there;
+    if (session.PerformFunctionOnRenderThreadIfNeeded(false, [&] { there = Connect(reference, schema); }))
+      return there;
+    mHasFailed = true;  // for whoever asks meanwhile
+    error = Login(reference);
+    mHasFailed = error != 0;
+  }
+  if (error != 0) {
+    std::shared_ptr<DBFileUser> none;
+    static_cast<void>(session.OpenFileUserFailed(error, mReference, mFileUser, none));
+    return kErrorNoDataSource;
+  }
+  mIsConnected = true;
+  SyncAllTables(schema);
+  return 0;
+}
+
+DBError DBDataSource::Login(DBFileReference const& reference) {
+  constexpr int kAttempts = 5;
+  auto const mayAskAgain = [](DBError const& error) {
+    return error == kErrorWrongAccount || error == kErrorWrongPassword || error == kErrorAccessDenied ||
+           error == kErrorExternalDatabase;
+  };
+  mCredentials = DBAuthenticationInfo();
+  GetSpecificAuthInfo(reference, mCredentials);
+  DBError error = OnConnect();
+  if (!mayAskAgain(error) || mCredentials.GetSingleSignon()) return error;
+
+  UniversalPath const path(kType_Odbc, {}, reference.GetName());
+  DBSession::LoginFlags flags;
+  flags.bits = DBSession::LoginFlags::kExternalSource;
+  for (int attempt = 0; attempt < kAttempts && mayAskAgain(error); ++attempt) {
+    DBAuthenticationInfo credentials = mCredentials;
+    credentials.SetPromptForAuth(true);
+    std::unique_ptr<unistringSecure> newPassword;
+    DBError const answer = mFileUser.GetSession().Authenticate(error, flags, path, credentials, newPassword);
+    if (answer != 0) return answer;
+    if (newPassword) mFileUser.SetUpdatedPassword(*newPassword);
+    mCredentials = credentials;
+    error = OnConnect();
+    flags.bits |= DBSession::LoginFlags::kRepeated;
+  }
+  return error;
+}
+
+DBError DBDataSource::Disconnect() {
+  mHasFailed = false;
+  if (!mIsConnected) return 0;
+  if (DBError const error = OnDisconnect(false); error != 0) return error;
+  mCredentials = DBAuthenticationInfo();
+  mIsConnected = false;
+  mFileUser.ResetForeignDataSourceTables(this, this);
+  return 0;
+}
+
+// The numbers that rows have stay theirs.
+DBError DBDataSource::Reconnect() {
+  if (!mIsConnected) return 0;
+  mHasFailed = false;
+  if (DBError const error = OnDisconnect(true); error != 0) return error;
+  mCredentials = DBAuthenticationInfo();
+  mIsConnected = false;
+  static_cast<void>(Connect());  // the next operation tells
+  return 0;
+}
+
+// --- Tables ------------------------------------------------------------------------------------------------
+
+void DBDataSource::SyncAllTables(DBSchema* schema) {
+  if (!mIsConnected) return;
+  DBTableCatalog& catalog = schema ? schema->GetTableCatalog() : mFileUser.GetTableCatalog();
+  auto const tables = catalog.MakeTableIterator(DBCatalog::kByKey, mReference);
+  tables->SetIgnorePrivileges(true);
+  while (DBTable* const table = tables->GetNext()) static_cast<void>(OnSyncTable(*table, kResetRecords));
+}
+
+DBError DBDataSource::InvalidateShadowFields(DBFieldCatalog& fields) {
+  if (DBError const error = fields.Open(); error != 0) return error;
+  std::vector<HBSerialKey<5>> shown;
+  DBMemberTypedIterator<DBField> iterator(fields, DBCatalog::kByKey);
+  iterator.SetIgnorePrivileges(true);
+  while (DBField const* const field = iterator.GetNext()) {
+    if (field->IsShadow() && field->GetFieldType() != DBField::kUntyped) shown.emplace_back(field->GetKey());
+  }
+  for (HBSerialKey<5> const& key : shown) {
+    DBField field(fields, key);
+    DBError error = field.Open();
+    if (error == 0) {
+      field.SetFieldType(DBField::kUntyped);
+      error = field.Commit();
+    }
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+}  // namespace Velmar
