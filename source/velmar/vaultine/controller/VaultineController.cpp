@@ -20,6 +20,7 @@
 #include "vaultine/containers/DBContainers.h"
 #include "vaultine/controller/DBBackgroundThread.h"
 #include "vaultine/controller/DBNotifyThread.h"
+#include "vaultine/extsources/DBDataSources.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -99,6 +100,7 @@ bool VaultineController::StartServices() {
   InstallCursors();
   InstallContainers();
   InstallFinds();
+  InstallDataSources();
   VQL::InstallSql();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();

@@ -549,6 +549,7 @@ void EmptyIndex(HBPosition& indexes, HBAbstractKey const& name) {
 }  // namespace
 
 void DBTableProxy::DeleteAllRows() {
+  if (IsForeignTable()) return;
   HBFile* const file = IsTempTableKey(mTable)   ? mFileUser.GetTempFile()
                        : IsBaseTableKey(mTable) ? mFileUser.GetMainFile()
                                                 : nullptr;

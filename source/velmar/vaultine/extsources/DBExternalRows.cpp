@@ -1,0 +1,455 @@
+#include <algorithm>
+#include <cstring>
+
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+#include "support/Digest.h"
+#include "support/Task.h"
+#include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/extsources/DBExternalTable.h"
+#include "vaultine/extsources/DBOdbcSource.h"
+#include "vaultine/values/DBRowValues.h"
+
+// Which row of the source has which number, and the records of those that were asked for.
+
+namespace Velmar {
+
+using QNODBC::ODBCQuery;
+
+namespace {
+
+constexpr int kLoadTask = 137;
+
+// --- Unique ids: * for NULL, $ for an empty text, ! before any other, in which these three stand twice ---------------------
+
+bool IsMark(char16_t c) { return c == u'!' || c == u'$' || c == u'*'; }
+
+unistring MakeId(DBRowKeyValues const& values) {
+  unistring id;
+  for (auto const& value : values) {
+    id += !value ? u'*' : value->empty() ? u'$' : u'!';
+    if (!value) continue;
+    for (char16_t const c : *value) id.append(IsMark(c) ? 2 : 1, c);
+  }
+  return id;
+}
+
+bool ReadId(unistring const& id, DBRowKeyValues& values) {
+  values.clear();
+  for (std::size_t i = 0; i < id.size();) {
+    char16_t const mark = id[i++];
+    if (!IsMark(mark)) return false;
+    values.emplace_back();
+    if (mark == u'*') continue;
+    unistring& value = values.back().emplace();
+    if (mark == u'$') continue;
+    for (; i < id.size(); ++i) {
+      if (IsMark(id[i])) {
+        if (i + 1 >= id.size() || id[i + 1] != id[i]) break;
+        ++i;
+      }
+      value += id[i];
+    }
+    if (value.empty()) return false;
+  }
+  return true;
+}
+
+// Short plain ids stand for themselves: rows that lie together then do so here, too.
+HBKey<50> GetIdKey(unistring const& id) {
+  constexpr std::size_t kLongest = 48;
+  unsigned char bytes[kLongest];
+  std::size_t length = 0;
+  while (length < id.size() && length < kLongest && id[length] < 0x80) {
+    bytes[length] = static_cast<unsigned char>(id[length]);
+    ++length;
+  }
+  if (length == id.size()) return HBKey<50>(bytes, static_cast<std::int32_t>(length));
+  CRCContext context;
+  context.Update(id);
+  bytes[0] = 0xFF;
+  std::memcpy(bytes + 1, context.Get().GetBytes(), CRC::kSize);
+  return HBKey<50>(bytes, 1 + CRC::kSize);
+}
+
+}  // namespace
+
+// --- Numbers and keys --------------------------------------------------------------------------------------
+
+void DBExternalTable::ResetRows() {
+  mStore.DeleteBelow();
+  mKeys.PutAnchor(mStore, KItems);
+  mRows.PutAnchor(mStore, KIndex);
+  mUnbound.Clear();
+  mLastRow = 0;
+  mLastKey.clear();
+  mIsReset = true;
+  isFetching = true;
+}
+
+bool DBExternalTable::GetKeyOf(HBSerialKey<9> const& row, DBRowKeyValues& values) {
+  unistring id;
+  return mKeys.Get(row, id) != HBPosition::kNoNode && ReadId(id, values) && values.size() == mKey.size();
+}
+
+std::uint64_t DBExternalTable::FindRow(unistring const& id) {
+  std::uint64_t row = 0;
+  return mRows.GetSwapped(GetIdKey(id), row) ? row : 0;
+}
+
+void DBExternalTable::Bind(HBSerialKey<9> const& row, unistring const& id) {
+  mKeys.Put(row, id);
+  mRows.PutSwapped(GetIdKey(id), row.GetValue());
+}
+
+void DBExternalTable::Forget(HBSerialKey<9> const& row) {
+  unistring id;
+  if (mKeys.Get(row, id) == HBPosition::kNoNode) return;
+  mKeys.Delete(row);
+  if (FindRow(id) == row.GetValue()) mRows.Delete(GetIdKey(id));
+}
+
+// Statements name the columns of the key first.
+DBRowKeyValues DBExternalTable::ReadKey(ODBCQuery& query) const {
+  DBRowKeyValues values(mKey.size());
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    bool isNull = false;
+    unistring const text = query.GetColumnUnistringData(static_cast<int>(i), &isNull);
+    if (!isNull) values[i] = text;
+  }
+  return values;
+}
+
+// --- The list of all rows ----------------------------------------------------------------------------------
+
+DBError DBExternalTable::SyncMasterList(DBRidList& all) {
+  std::int64_t count = 0;
+  if (DBError const error = CountRows(count); error != 0) return error;  // the list says more than that
+  if (std::exchange(mIsReset, false)) all.Clear();
+  std::int64_t known = all.GetCount();
+  HBSerialKey<9> row;
+  // Which rows have gone is only to be found out of those that somebody has seen.
+  std::int64_t const unbound = std::min(known - count, mUnbound.GetCount());
+  for (std::int64_t i = 0; i < unbound; ++i) {
+    DBRidListIter last(mUnbound);
+    if (!last.GetLastRid(row)) break;
+    last.Disassociate();
+    mUnbound.Remove(row);
+    known -= all.Remove(row);
+  }
+  constexpr std::size_t kAtOnce = 250;
+  Task task(kLoadTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBRidListIter newest(all);
+  newest.GetEnd();
+  while (known > count) {
+    std::vector<std::uint64_t> rows;
+    while (rows.size() < kAtOnce && newest.PrevRid(row)) rows.push_back(row.GetValue());
+    if (rows.empty()) break;
+    if (DBError const error = FindVanished(rows); error != 0) return error;
+    for (std::uint64_t const gone : rows) {
+      Forget(HBSerialKey<9>(gone));
+      known -= all.Remove(HBSerialKey<9>(gone));
+    }
+    if (!task.Continue()) return task.GetError();
+  }
+  if (known < count) {
+    HBSerialKey<9> const first(mLastRow + 1);
+    all.AddRange(first, count - known);
+    mUnbound.AddRange(first, count - known);
+    mLastRow += static_cast<std::uint64_t>(count - known);
+  }
+  return 0;
+}
+
+// Leaves those that the source has no more.
+DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
+  std::vector<DBRowKeyValues> keys;
+  std::vector<std::uint64_t> bound;
+  for (std::uint64_t const row : rows) {
+    DBRowKeyValues values;
+    if (!GetKeyOf(HBSerialKey<9>(row), values)) continue;
+    keys.push_back(std::move(values));
+    bound.push_back(row);
+  }
+  std::sort(bound.begin(), bound.end());
+  std::vector<std::uint64_t> gone = bound;
+  for (std::size_t next = 0; next < keys.size();) {
+    DBSQLDialect const& dialect = mSource.GetDialect();
+    unistring statement = u"SELECT " + dialect.QuoteNames(mKey) + u" FROM " + mName + u" WHERE ";
+    std::size_t const taken = dialect.AppendRowsCondition(mKey, keys, next, statement);
+    if (taken == 0) return kErrorKeyTooLong;
+    ODBCQuery query(mSource.GetConnection());
+    if (DBError const error = query.ExecuteDirect(statement); error != 0) return error;
+    while (query.NextRow()) std::erase(gone, FindRow(MakeId(ReadKey(query))));
+    if (query.GetFetchError() != 0) return query.GetFetchError();
+    next += taken;
+  }
+  rows = std::move(gone);
+  return 0;
+}
+
+// --- Numbers get keys --------------------------------------------------------------------------------------
+
+// Reads keys behind the last one until all that is wanted has a key, once around the table. What then is left has none: the table
+// has become shorter.
+DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
+  bool mayBeginAnew = !mLastKey.empty();
+  std::size_t depth = mLastKey.size();  // 0: from the beginning
+  while (!wanted.IsClear()) {
+    std::int64_t count = 0;
+    if (DBError const error = ReadKeyPage(depth, wanted, count); error != 0) return error;
+    if (!task.ContinueIncrement(count)) return task.GetError();
+    if (count > 0) {
+      depth = mKey.size();
+    } else if (depth > 1) {
+      --depth;
+    } else if (std::exchange(mayBeginAnew, false)) {
+      depth = 0;
+    } else {
+      break;
+    }
+  }
+  return 0;
+}
+
+// The next keys behind the last one (a, b, c) are those with a and b and a third above c, then those with a and a second above b,
+// then those with a first above a: each way is one that an index knows. Sorted texts compare as the source sorts them.
+DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count) {
+  constexpr long long kAtOnce = 1000;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring const names = dialect.QuoteNames(mKey);
+  unistring statement(mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ");
+  statement += names + u" FROM " + mName;
+  if (depth > 0) {
+    std::vector<DBSQLColumn> const same(mKey.begin(), mKey.begin() + static_cast<std::ptrdiff_t>(depth) - 1);
+    DBSQLColumn const& next = mKey[depth - 1];
+    statement += u" WHERE ";
+    if (!same.empty()) statement += dialect.GetRowCondition(same, mLastKey) + u" AND ";
+    statement += dialect.QuoteName(next.name);
+    if (!mLastKey[depth - 1]) {
+      statement += u" IS NOT NULL";
+    } else {
+      statement += u">" + dialect.GetConstant(*mLastKey[depth - 1], next.naturalType, next.flags);
+    }
+  }
+  statement += u" ORDER BY ";
+  for (DBSQLColumn const& column : mKey) {
+    if (&column != &mKey[0]) statement += u",";
+    statement += dialect.QuoteName(column.name) + (dialect.IsOracle() ? u" NULLS FIRST" : u"");
+  }
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.ExecuteDirect(statement, kAtOnce); error != 0) return error;
+  std::vector<std::uint64_t> used;
+  DBRidListIter unbound(mUnbound);
+  while (query.NextRow()) {
+    ++count;
+    mLastKey = ReadKey(query);
+    unistring const id = MakeId(mLastKey);
+    HBSerialKey<9> row;
+    if (FindRow(id) != 0 || !unbound.NextRid(row))
+      continue;  // more rows than were counted wait for the next count
+    Bind(row, id);
+    used.push_back(row.GetValue());
+  }
+  unbound.Disassociate();
+  DBTempRidList bound(mSource.GetFileUser());
+  bound.Add(used);
+  mUnbound.PruneRids(bound);
+  wanted.PruneRids(bound);
+  return query.GetFetchError();
+}
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
+  constexpr std::size_t kMost = 1000;  // at once; more take as long
+  DBFileUser& fileUser = mSource.GetFileUser();
+  HBKey<15> path;
+  path.Concat(mTable, KItems);
+  HBPosition records;
+  records.SetAnchor(fileUser.GetTempFile(), path);
+  DBTempRidList wanted(fileUser);
+  HBSerialKey<9> row;
+  for (DBRidListIter all(rows); all.NextRid(row);) {
+    if (force || !records.NodeExists(row)) wanted.Add(row);
+  }
+  if (wanted.IsClear()) return 0;
+  if (!isFetching && !force) return kErrorCancelled;
+
+  Task task(kLoadTask, Task::kCancellable, 0, wanted.GetCount());
+  task.Begin();
+  DBTempRidList missing(fileUser);
+  missing.AndRids(wanted, mUnbound);
+  DBError error = missing.IsClear() ? DBError() : BindRows(missing, task);
+  wanted.PruneRids(missing);
+  for (DBRidListIter all(wanted); error == 0;) {
+    std::vector<std::uint64_t> numbers;
+    std::vector<DBRowKeyValues> keys;
+    while (numbers.size() < kMost && all.NextRid(row)) {
+      DBRowKeyValues values;
+      if (!GetKeyOf(row, values)) {
+        missing.Add(row);
+        continue;
+      }
+      numbers.push_back(row.GetValue());
+      keys.push_back(std::move(values));
+    }
+    if (numbers.empty()) break;
+    for (std::size_t next = 0, taken; next < numbers.size() && error == 0; next += taken)
+      error = LoadBatch(numbers, keys, next, taken, missing);
+    if (error == 0 && !task.ContinueIncrement(static_cast<std::int64_t>(numbers.size())))
+      error = task.GetError();
+  }
+  if (error == kErrorCancelled) isFetching = false;
+  // Only a query that has come to its end says that a row is not there.
+  if (error != 0 || missing.IsClear()) return error;
+  for (DBRidListIter all(missing); all.NextRid(row);) {
+    Forget(row);
+    records.Delete(row);
+  }
+  mUnbound.PruneRids(missing);
+  fileUser.GetTableProxy(mTable).ForgetRows(missing);
+  return 0;
+}
+
+DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
+                                   std::vector<DBRowKeyValues> const& keys, std::size_t begin,
+                                   std::size_t& taken, DBTempRidList& missing) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring statement = u"SELECT " + dialect.QuoteNames(mColumns) + u" FROM " + mName + u" WHERE ";
+  taken = dialect.AppendRowsCondition(mKey, keys, begin, statement);
+  if (taken == 0) return kErrorKeyTooLong;
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.ExecuteDirect(statement); error != 0) return error;
+  std::vector<std::uint64_t> asked(rows.begin() + static_cast<std::ptrdiff_t>(begin),
+                                   rows.begin() + static_cast<std::ptrdiff_t>(begin + taken));
+  std::vector<bool> came(taken);
+  HBKey<15> path;
+  path.Concat(mTable, KItems);
+  HBPosition records;
+  if (!records.GetAnchor(mSource.GetFileUser().GetTempFile(), path)) return kErrorReadWrite;
+  while (query.NextRow()) {
+    std::uint64_t const row = FindRow(MakeId(ReadKey(query)));
+    auto const place = std::lower_bound(asked.begin(), asked.end(), row);
+    if (place == asked.end() || *place != row) continue;  // equal for the source, but another one here
+    came[static_cast<std::size_t>(place - asked.begin())] = true;
+    if (DBError const error = StoreRecord(records, HBSerialKey<9>(row), query); error != 0) return error;
+  }
+  if (query.GetFetchError() != 0) return query.GetFetchError();
+  for (std::size_t i = 0; i < taken; ++i) {
+    if (!came[i]) missing.Add(HBSerialKey<9>(asked[i]));
+  }
+  return 0;
+}
+
+DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& row, ODBCQuery& query) {
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBRowMemory memory;
+  DBRowValues values(memory);
+  std::vector<std::size_t> longValues;
+  DBTempDataPtr value;
+  std::string bytes;
+  // As the field shows it: one column of a time stamp may stand for its day or its time alone.
+  auto const read = [&](std::size_t i) {
+    DBSQLColumn const& column = mColumns[i];
+    query.GetColumnData(static_cast<int>(i), *value);
+    if (value->IsEmpty() || column.type == column.naturalType) return;
+    if (column.naturalType != kDataTimeStamp || !IsDateTimeType(column.type)) {
+      static_cast<void>(value->SetAsText(query.GetColumnUnistringData(static_cast<int>(i)),
+                                         Locale(Locale::kExact), column.type));
+      return;
+    }
+    DateTime part = value->GetAsTimeStamp();
+    if (column.type == kDataTime) {
+      part.SetDate(0, 0, 0);
+      value->SetAsTime(part);
+    } else {
+      part.SetTime(0, 0, 0, 0);
+      part.SetTimeStyle(DateTime::kNoTime);
+      value->SetAsDate(part);
+    }
+  };
+  for (std::size_t i = 0; i < mColumns.size(); ++i) {
+    DBSQLColumn const& column = mColumns[i];
+    if (column.field == KNull) continue;
+    read(i);
+    if (value->IsEmpty()) continue;
+    if (!value->SaveBytes(fileUser, column.type, bytes)) {
+      longValues.push_back(i);
+    } else if (!bytes.empty()) {
+      values.Set(column.field, DBRowValues::kBytes, bytes);
+    }
+  }
+  if (!HBRowWriter(records).Put(row, values.GetNodes())) {
+    records.PutNode(row);
+    HBPosition record;
+    record.SetAnchor(records, row);
+    record.PutTrees(values.GetNodes());
+  }
+  for (std::size_t const i : longValues) {
+    HBPosition record;
+    record.SetAnchor(records, row);
+    read(i);
+    DBError const error = value->Save(fileUser, record, mColumns[i].field, mColumns[i].type, mTable, nullptr);
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+// --- Unique ids --------------------------------------------------------------------------------------------
+
+DBError DBExternalTable::RowExists(HBSerialKey<9> const& row, bool& exists) {
+  exists = false;
+  DBRowKeyValues values;
+  if (!GetKeyOf(row, values)) return kErrorNoRecord;
+  unistring const condition = mSource.GetDialect().GetRowCondition(mKey, values);
+  if (condition.empty()) return kErrorNoRecord;
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.ExecuteDirect(u"SELECT COUNT(*) FROM " + mName + u" WHERE " + condition);
+      error != 0)
+    return error;
+  if (!query.NextRow()) return query.GetFetchError() != 0 ? query.GetFetchError() : DBError(kErrorNoRecord);
+  exists = query.GetColumnUnistringData(0).StringToNum() != 0;
+  return 0;
+}
+
+DBError DBExternalTable::GetUniqueId(HBSerialKey<9> const& row, unistring& id) {
+  DBTempRidList one(mSource.GetFileUser());
+  one.Add(row);
+  if (DBError const error = LoadRows(one, false); error != 0) return error;
+  DBRowKeyValues values;
+  if (!GetKeyOf(row, values)) return kErrorNoRecord;
+  id = MakeId(values);
+  return 0;
+}
+
+// The texts come from anywhere: each must be a value of its column.
+DBError DBExternalTable::FindUniqueId(unistring const& id, HBSerialKey<9>& row) {
+  DBRowKeyValues values;
+  if (!ReadId(id, values) || values.size() != mKey.size()) return kErrorNoRecord;
+  if (std::uint64_t const known = FindRow(id); known != 0) {
+    row = HBSerialKey<9>(known);
+    return 0;
+  }
+  DBRidListIter unbound(mUnbound);
+  bool const isCounted = unbound.GetFirstRid(row);
+  if (!isCounted) row = HBSerialKey<9>(mLastRow + 1);
+  unbound.Disassociate();
+  Bind(row, id);
+  bool exists = false;
+  DBError const error = RowExists(row, exists);
+  if (error != 0 || !exists) {
+    Forget(row);
+    return error != 0 ? error : DBError(kErrorNoRecord);
+  }
+  if (isCounted) {
+    mUnbound.Remove(row);
+  } else {  // somebody has made it since
+    ++mLastRow;
+    mSource.GetFileUser().GetTableProxy(mTable).ExtendRecordSets(row);
+  }
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,255 @@
+#include "vaultine/extsources/DBExternalTable.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBTable.h"
+#include "vaultine/extsources/DBOdbcSource.h"
+
+// What the source says of the table.
+
+namespace Velmar {
+
+using QNODBC::ODBCQuery;
+
+DBExternalTable::DBExternalTable(DBOdbcSource& source, HBSerialKey<5> const& table)
+    : mSource(source),
+      mTable(table),
+      mDescription(source.GetConnection()),
+      mStore(source.GetFileUser()),
+      mUnbound(source.GetFileUser()) {}
+
+DBError DBExternalTable::GetStatus() const {
+  return mStatus != 0 ? mStatus : mKeyKind == kNoKey ? DBError(kErrorNoRowKey) : DBError();
+}
+
+DBError DBExternalTable::Describe(DBTable const& table, DBFieldCatalog& fields, bool validatesKey) {
+  auto const held = table.GetTableIdentity();
+  auto const* const identity = dynamic_cast<ODBCTableIdentity const*>(held.get());
+  if (!identity || !(identity->GetSourceKey() == mSource.GetFileRefKey())) return mStatus = kErrorNoTable;
+  mCatalog = identity->GetCatalogName();
+  mSchema = identity->GetSchemaName();
+  mTableName = identity->GetTableName();
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  mName.clear();
+  for (unistring const& part : {mCatalog, mSchema}) {
+    if (!part.empty()) mName += dialect.QuoteName(part) + u".";
+  }
+  mName += dialect.QuoteName(mTableName);
+
+  DBError error = mDescription.ColumnInfoOnly(mCatalog, mSchema, mTableName);
+  if (error != 0 || mDescription.GetNumberOfColumns() <= 0) {
+    // Some drivers list a table only once it has been asked for.
+    std::int64_t ignored = 0;
+    if (error = CountRows(ignored); error == 0)
+      error = mDescription.ColumnInfoOnly(mCatalog, mSchema, mTableName);
+    if (error == 0 && mDescription.GetNumberOfColumns() <= 0) error = kErrorNoTable;
+  }
+  if (error != 0) return mStatus = error;
+  std::vector<DBSQLColumn> const formerKey = std::move(mKey);
+  mKey.clear();
+  mKeyKind = kNoKey;
+  mStatus = FindKey(fields, validatesKey);
+  bool const isSame = std::equal(mKey.begin(), mKey.end(), formerKey.begin(), formerKey.end(),
+                                 [](DBSQLColumn const& a, DBSQLColumn const& b) {
+                                   return a.name == b.name && a.sqlType == b.sqlType && a.flags == b.flags &&
+                                          a.defaultValue == b.defaultValue;
+                                 });
+  if (!isSame) ResetRows();
+  return GetStatus();
+}
+
+DBSQLColumn DBExternalTable::GetColumn(int index) const {
+  constexpr int kLongTexts[] = {-10, -1};
+  DBSQLColumn column;
+  column.name = mDescription.GetColumnName(index);
+  column.sqlType = mDescription.GetColumnType(index);
+  column.naturalType = column.type = mDescription.GetColumnDBDataType(index);
+  auto const set = [&column](bool isOn, std::uint32_t flag) { column.flags |= isOn ? flag : 0; };
+  set(std::count(std::begin(kLongTexts), std::end(kLongTexts), column.sqlType) != 0, DBSQLColumn::kLongText);
+  set(mDescription.GetColumnHasUnicodeType(index), DBSQLColumn::kNational);
+  set(mDescription.GetColumnAutoUniqueValue(index), DBSQLColumn::kIdentity);
+  set(mDescription.GetColumnNullable(index), DBSQLColumn::kNullable);
+  set(mDescription.GetColumnHasDatetimeSecondPrecision(index), DBSQLColumn::kSmallDatetime);
+  set(mDescription.GetColumnIsGUID(index), DBSQLColumn::kGUID);
+  set(mDescription.GetColumnIsDatetimeOffset(index), DBSQLColumn::kDatetimeOffset);
+  set(mDescription.GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
+  if (mDescription.GetColumnHasDefaultValue(index)) {
+    bool isNull = false;
+    mDescription.GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);
+  }
+  return column;
+}
+
+// --- The key -----------------------------------------------------------------------------------------------
+
+// Whether its values tell rows apart, and can be written into statements.
+bool DBExternalTable::IsReliable(DBSQLColumn const& column) const {
+  if (column.naturalType == kDataContainer) return false;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  if (!dialect.IsOracle() && !dialect.IsMySQL()) return true;
+  bool const mayRepeat =
+      column.Has(DBSQLColumn::kNullable) && !column.Has(DBSQLColumn::kIdentity) && !column.defaultValue;
+  // The driver shows all dates that are zero as none.
+  bool const mayBeZero = column.naturalType == kDataDate || column.naturalType == kDataTimeStamp;
+  return !mayRepeat && !(dialect.IsMySQL() && mayBeZero);
+}
+
+bool DBExternalTable::AddColumn(unistring const& name, std::vector<DBSQLColumn>& key) const {
+  for (int i = 0; i < mDescription.GetNumberOfColumns(); ++i) {
+    if (mDescription.GetColumnName(i) != name) continue;
+    key.push_back(GetColumn(i));
+    return true;
+  }
+  return false;
+}
+
+// A step that fails leaves the next one to be tried; only a lost connection says nothing about the table.
+DBError DBExternalTable::FindKey(DBFieldCatalog& fields, bool validatesKey) {
+  DBError error = FindPrimaryKey();
+  if (mKeyKind == kNoKey && error != kErrorConnectionLost && !mSource.GetDialect().IsMySQL())
+    error = FindSpecialColumns();
+  if (mKeyKind == kNoKey && error != kErrorConnectionLost) error = FindUniqueIndex();
+  if (mKeyKind == kNoKey && error != kErrorConnectionLost) error = FindDesignatedKey(fields, validatesKey);
+  return error == kErrorConnectionLost ? error : DBError();
+}
+
+DBError DBExternalTable::FindPrimaryKey() {
+  enum : int { kColumnName = 3, kPosition = 4 };
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.PrimaryKeys(mCatalog, mSchema, mTableName); error != 0) return error;
+  std::vector<DBSQLColumn> key;
+  while (query.NextRow()) {
+    if (query.GetColumnUnistringData(kPosition).StringToNum() == 1 && !key.empty()) break;  // another key
+    if (AddColumn(query.GetColumnUnistringData(kColumnName), key) && !IsReliable(key.back())) return 0;
+  }
+  if (query.GetFetchError() != 0 || key.empty()) return query.GetFetchError();
+  mKey = std::move(key);
+  mKeyKind = kPrimaryKey;
+  return 0;
+}
+
+DBError DBExternalTable::FindSpecialColumns() {
+  constexpr short kBestRowId = 1;
+  constexpr unsigned short kForSession = 2;
+  constexpr int kColumnName = 1;
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.SpecialColumns(kBestRowId, mCatalog, mSchema, mTableName, kForSession, 1);
+      error != 0)
+    return error;
+  std::vector<DBSQLColumn> key;
+  while (query.NextRow()) {
+    if (AddColumn(query.GetColumnUnistringData(kColumnName), key) && !IsReliable(key.back())) return 0;
+  }
+  if (query.GetFetchError() != 0 || key.empty()) return query.GetFetchError();
+  mKey = std::move(key);
+  mKeyKind = kSpecialColumns;
+  return 0;
+}
+
+// The first of one number, else the first of several columns, else the last of one: short ones before, and those first in whose
+// order the rows lie.
+DBError DBExternalTable::FindUniqueIndex() {
+  enum : int { kNonUnique = 3, kType = 6, kPosition = 7, kColumnName = 8 };
+  constexpr std::int64_t kClustered = 1;
+  struct Candidate {
+    std::int64_t type;
+    std::vector<DBSQLColumn> key;
+    bool isReliable = true;
+  };
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.Statistics(mCatalog, mSchema, mTableName, 0, 0); error != 0) return error;
+  std::vector<Candidate> candidates;
+  while (query.NextRow()) {
+    auto const number = [&query](int index) { return query.GetColumnUnistringData(index).StringToNum(); };
+    if (number(kNonUnique) != 0 || number(kType) == 0) continue;
+    if (number(kPosition) == 1) candidates.push_back({number(kType), {}});
+    if (candidates.empty()) continue;
+    Candidate& last = candidates.back();
+    last.isReliable = AddColumn(query.GetColumnUnistringData(kColumnName), last.key) && last.isReliable &&
+                      IsReliable(last.key.back());
+  }
+  if (query.GetFetchError() != 0) return query.GetFetchError();
+  std::erase_if(candidates, [](Candidate const& each) { return !each.isReliable; });
+  std::stable_sort(candidates.begin(), candidates.end(), [](Candidate const& a, Candidate const& b) {
+    auto const rank = [](Candidate const& each) {
+      return std::tuple(each.key.size(), each.type != kClustered, each.type);
+    };
+    return rank(a) < rank(b);
+  });
+  for (Candidate& each : candidates) {
+    if (each.key.size() > 1 && !mKey.empty()) break;
+    mKey = std::move(each.key);
+    mKeyKind = kUniqueIndex;
+    if (mKey.size() > 1 || mKey[0].naturalType == kDataNumber) break;
+  }
+  return 0;
+}
+
+DBError DBExternalTable::FindDesignatedKey(DBFieldCatalog& fields, bool validatesKey) {
+  std::vector<DBSQLColumn> key;
+  DBMemberTypedIterator<DBField> iterator(fields, DBCatalog::kByKey);
+  iterator.SetIgnorePrivileges(true);
+  while (DBField const* const field = iterator.GetNext()) {
+    if (field->HasOptions(DBField::kDesignatedKey) && AddColumn(field->GetESSName(), key) &&
+        key.back().naturalType == kDataContainer)
+      return 0;
+  }
+  if (key.empty()) return 0;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  auto const hasRows = [&](unistring const& statement) {
+    ODBCQuery query(mSource.GetConnection());
+    return query.ExecuteDirect(statement, 1) != 0 || query.NextRow() || query.GetFetchError() != 0;
+  };
+  if (validatesKey) {
+    unistring const count = u"SELECT COUNT(*) FROM " + mName;
+    if (hasRows(count + u" GROUP BY " + dialect.QuoteNames(key) + u" HAVING COUNT(*) > 1")) return 0;
+    unistring zeros;  // which the driver shows as no dates
+    for (DBSQLColumn const& column : key) {
+      bool const isDate = column.naturalType == kDataDate;
+      if (!dialect.IsMySQL() || (!isDate && column.naturalType != kDataTimeStamp)) continue;
+      zeros += (zeros.empty() ? u"" : u" OR ") + dialect.QuoteName(column.name) +
+               (isDate ? u"='0000-00-00'" : u"='0000-00-00 00:00:00'");
+    }
+    if (!zeros.empty() && hasRows(count + u" WHERE " + zeros + u" HAVING COUNT(*) > 0")) return 0;
+  }
+  mKey = std::move(key);
+  mKeyKind = kDesignatedKey;
+  return 0;
+}
+
+// --- Columns that records have -----------------------------------------------------------------------------
+
+void DBExternalTable::MatchFields(DBFieldCatalog& fields) {
+  mColumns = mKey;
+  DBMemberTypedIterator<DBField> iterator(fields, DBCatalog::kByKey);
+  iterator.SetIgnorePrivileges(true);
+  while (DBField const* const field = iterator.GetNext()) {
+    if (!field->IsShadow() || field->GetFieldType() == DBField::kUntyped) continue;
+    unistring const name = field->GetESSName();
+    auto column = std::find_if(mColumns.begin(), mColumns.end(),
+                               [&](DBSQLColumn const& each) { return each.name == name; });
+    if (column == mColumns.end()) {
+      std::vector<DBSQLColumn> found;
+      if (!AddColumn(name, found)) continue;  // the column has gone, and its values with it
+      column = mColumns.insert(mColumns.end(), found[0]);
+    }
+    column->field = field->GetKey();
+    column->type = field->GetDataType();  // the column may be another one since
+  }
+}
+
+DBError DBExternalTable::CountRows(std::int64_t& count) {
+  unistring const from = mKeyKind != kDesignatedKey
+                             ? mName
+                             : unistring(u"(SELECT DISTINCT " + mSource.GetDialect().QuoteNames(mKey) +
+                                         u" FROM " + mName + u") COUNTER_TABLE");
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.ExecuteDirect(u"SELECT COUNT(*) FROM " + from); error != 0) return error;
+  if (!query.NextRow())
+    return query.GetFetchError() != 0 ? query.GetFetchError() : DBError(kErrorStatementFailed);
+  count = query.GetColumnUnistringData(0).StringToNum();
+  return 0;
+}
+
+}  // namespace Velmar

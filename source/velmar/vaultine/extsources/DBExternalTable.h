@@ -1,0 +1,104 @@
+#pragma once
+
+#include "DBRidList.h"
+#include "DBTempPosition.h"
+#include "ODBCQuery.h"
+#include "vaultine/extsources/DBSQLDialect.h"
+
+namespace Velmar {
+
+class DBFieldCatalog;
+class DBOdbcSource;
+class DBTable;
+class DBTableProxy;
+
+// A table of an ODBC source as one file user has it in use: its columns, those that tell its rows apart, and the numbers that the
+// rows have here.
+//
+// There are as many numbers as the source counts rows, and nobody reads these for that. Numbers get the keys of rows in the order
+// of the keys, when somebody asks for the first record that has none. What is known of them lies in the temporary file:
+//   05 / R   the key of row R, as a unique id      01 / I   the row with this unique id, or with its digest
+// The source's mutex is held wherever it is used.
+class DBExternalTable {
+public:
+  enum KeyKind : std::uint32_t {
+    kNoKey = 0,
+    kPrimaryKey = 1,
+    kSpecialColumns = 2,
+    kUniqueIndex = 3,
+    kDesignatedKey = 4,  // fields that people have named
+  };
+
+  DBExternalTable(DBOdbcSource& source, HBSerialKey<5> const& table);
+
+  // Asks the source for its columns and finds a key. 106: there is no such table; 416: nothing tells its rows apart. All numbers
+  // go with a key that is another one.
+  DBError Describe(DBTable const& table, DBFieldCatalog& fields, bool validatesKey);
+  void MatchFields(DBFieldCatalog& fields);  // once they show the columns
+  DBError GetStatus() const;
+  KeyKind GetKeyKind() const noexcept { return mKeyKind; }
+  QNODBC::ODBCQuery const& GetDescription() const noexcept {
+    return mDescription;
+  }                                        // a column each, without rows
+  DBSQLColumn GetColumn(int index) const;  // as the source has it, without its field
+  unistring const& GetName() const noexcept { return mName; }
+  std::vector<DBSQLColumn> const& GetKey() const noexcept { return mKey; }
+
+  // Brings the list of all rows to what the source counts.
+  DBError SyncMasterList(DBRidList& all);
+  // Puts records where their table's proxy has its own; those that the source has no more go from the table. `force`: also those
+  // that are there. 1414: a key that no statement can hold.
+  DBError LoadRows(DBAbstractRidList& rows, bool force);
+  DBError RowExists(HBSerialKey<9> const& row, bool& exists);
+  DBError GetUniqueId(HBSerialKey<9> const& row, unistring& id);
+  DBError FindUniqueId(unistring const& id, HBSerialKey<9>& row);
+
+  std::uint32_t schemaVersion = 1;  // of the file, when it was described; 1: never
+  bool isFetching = true;           // false: records are not looked for once somebody has stopped that
+
+private:
+  DBError FindKey(DBFieldCatalog& fields, bool validatesKey);
+  DBError FindPrimaryKey();
+  DBError FindSpecialColumns();
+  DBError FindUniqueIndex();
+  DBError FindDesignatedKey(DBFieldCatalog& fields, bool validatesKey);
+  bool AddColumn(unistring const& name, std::vector<DBSQLColumn>& columns) const;  // false: there is none
+  bool IsReliable(DBSQLColumn const& column) const;
+  DBError CountRows(std::int64_t& count);
+
+  // Numbers and keys.
+  bool GetKeyOf(HBSerialKey<9> const& row, DBRowKeyValues& values);
+  std::uint64_t FindRow(unistring const& id);
+  void Bind(HBSerialKey<9> const& row, unistring const& id);
+  void Forget(HBSerialKey<9> const& row);
+  DBRowKeyValues ReadKey(QNODBC::ODBCQuery& query) const;
+  DBError BindRows(DBAbstractRidList& wanted, Task& task);
+  DBError ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count);
+  DBError FindVanished(std::vector<std::uint64_t>& rows);
+  DBError LoadBatch(std::vector<std::uint64_t> const& rows, std::vector<DBRowKeyValues> const& keys,
+                    std::size_t begin, std::size_t& taken, DBTempRidList& missing);
+  DBError StoreRecord(HBPosition& records, HBSerialKey<9> const& row, QNODBC::ODBCQuery& query);
+  void ResetRows();
+
+  DBOdbcSource& mSource;
+  HBSerialKey<5> const mTable;
+  unistring mCatalog;
+  unistring mSchema;
+  unistring mTableName;
+  unistring mName;  // all three, quoted
+  QNODBC::ODBCQuery mDescription;
+  KeyKind mKeyKind = kNoKey;
+  std::vector<DBSQLColumn> mKey;
+  std::vector<DBSQLColumn> mColumns;  // the key, then all that fields show
+  DBError mStatus;
+
+  DBTempPosition mStore;
+  HBPosition mKeys;  // below it
+  HBPosition mRows;
+  DBTempRidList mUnbound;      // numbers without a key
+  std::uint64_t mLastRow = 0;  // that has been given out
+  DBRowKeyValues mLastKey;     // up to which rows have numbers; empty: none has
+  bool mIsReset = false;       // the list of all rows has other ones
+};
+
+}  // namespace Velmar

@@ -1,0 +1,185 @@
+#include <set>
+
+#include "DBFieldCatalog.h"
+#include "DBResource.h"
+#include "support/Unicode.h"
+#include "vaultine/extsources/DBOdbcSource.h"
+
+// The fields that show the columns of an external table.
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::uint32_t kTypeIsFixed = 0x00C00000;  // by its column
+constexpr std::uint32_t kLongTextField = 0x02000000;
+constexpr std::uint32_t kCheckedBySource = 0x4;  // as validation option
+constexpr std::uint32_t kHasNoRowKey = 0x1;      // of the table
+
+// A name that a field may have.
+unistring CleanName(unistring name) {
+  constexpr std::size_t kLongest = 100;
+  for (char16_t& c : name) {
+    if (c < u' ') c = u' ';
+  }
+  Unicode::StripLeadingSpaces(name);
+  Unicode::StripTrailingSpaces(name);
+  Unicode::TruncateGraphemes(name, kLongest);
+  return name.empty() ? DBResource::GetResourceString(129, 161, 0) : name;
+}
+
+}  // namespace
+
+DBError DBOdbcSource::CreateField(DBFieldCatalog& fields, unistring const& column, HBSerialKey<5>& key) {
+  DBField field(fields, KUnknown);
+  if (DBError const error = field.Create(); error != 0) return error;
+  DBError error = field.SetName(column);
+  if (error != 0 && error != kErrorNotFormulaName) error = field.SetName(CleanName(column));
+  if (error != 0 && error != kErrorNotFormulaName) {
+    field.Abort();
+    return error;
+  }
+  field.SetESSName(column);
+  field.SetFieldType(DBField::kDataField);
+  field.SetDataType(kDataText);
+  field.SetValidationOptions(DBField::kStrictType | kCheckedBySource);
+  error = field.Commit();
+  key = field.GetKey();
+  return error;
+}
+
+// What a field is that shows the column. One of a type that is not supported shows none.
+DBOdbcSource::Properties DBOdbcSource::GetProperties(DBExternalTable const& source, int index,
+                                                     DBField const& field) {
+  DBSQLColumn const column = source.GetColumn(index);
+  bool const isSupported = column.naturalType != kDataContainer;
+  bool const isTimeStamp = column.naturalType == kDataTimeStamp;
+  DBField::FieldDefinition definition = field.GetFieldDefinition();
+  definition.fieldType = isSupported ? DBField::kDataField : DBField::kUntyped;
+  // One column of a time stamp may be shown as any of the three.
+  DBDataType const type = !isSupported                                         ? kDataText
+                          : isTimeStamp && IsDateTimeType(field.GetDataType()) ? field.GetDataType()
+                                                                               : column.naturalType;
+  definition.dataType = static_cast<std::uint8_t>(type);
+  std::uint32_t flags = column.flags & DBSQLColumn::kStoredFlags;
+  if (isTimeStamp && type == kDataDate) flags |= DBSQLColumn::kTimeStampAsDate;
+  if (isTimeStamp && type == kDataTime) flags |= DBSQLColumn::kTimeStampAsTime;
+
+  bool const isIdentity = column.Has(DBSQLColumn::kIdentity);
+  std::uint32_t& options = definition.options;
+  options &= ~std::uint32_t{DBField::kUnmodifiable};
+  if (isIdentity) options |= DBField::kUnmodifiable | DBField::kFixedEntry;
+  if (source.GetKeyKind() != DBExternalTable::kNoKey &&
+      source.GetKeyKind() != DBExternalTable::kDesignatedKey)
+    options &= ~std::uint32_t{DBField::kDesignatedKey};
+  options |= DBField::kNotIndexable | kTypeIsFixed;
+  if (column.Has(DBSQLColumn::kLongText)) options |= kLongTextField;
+
+  std::uint32_t& validation = definition.validation;
+  auto const choose = [&validation](std::uint32_t option, bool isOn) {
+    validation = isOn ? validation | option : validation & ~option;
+  };
+  if (isIdentity) validation = kCheckedBySource;
+  if (!column.Has(DBSQLColumn::kNullable) && !isIdentity && !column.defaultValue)
+    choose(DBField::kNotEmpty, true);
+  choose(DBField::kMustBeNumber, type == kDataNumber);
+  choose(DBField::kMustBeTime,
+         type == kDataTime && !mDialect.IsMySQL());  // there a time is a span of up to 838 hours
+  std::uint32_t const width = source.GetDescription().GetColumnWidth(index);
+  bool const hasLength = isSupported && type == kDataText && width != 0;
+  choose(DBField::kMaxLength, hasLength);
+  if (hasLength) definition.maxDataLength = width;
+  return {definition, flags};
+}
+
+// Writes only what has changed: mostly nothing.
+DBError DBOdbcSource::SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key,
+                                    Properties const& wanted) {
+  DBField field(fields, key);
+  DBField::FieldDefinition const& now = field.GetFieldDefinition();
+  DBField::FieldDefinition const& then = wanted.definition;
+  bool const isSame = now.fieldType == then.fieldType && now.dataType == then.dataType &&
+                      now.options == then.options && now.validation == then.validation &&
+                      now.maxDataLength == then.maxDataLength && field.GetESSOptions() == wanted.flags;
+  if (isSame) return 0;
+  if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
+  if (DBError const error = field.Open(); error != 0) return error;
+  field.SetFieldType(static_cast<DBField::FieldType>(then.fieldType));
+  field.SetDataType(static_cast<DBDataType>(then.dataType));
+  field.SetOptions(then.options);
+  field.SetValidationOptions(then.validation);
+  field.SetValidMaxDataLength(then.maxDataLength);
+  field.SetESSOptions(wanted.flags);
+  return field.Commit();
+}
+
+DBError DBOdbcSource::SyncFields(DBExternalTable& source, DBFieldCatalog& fields, bool createsFields) {
+  std::uint32_t tableFlags = 0;
+  fields.GetMemberDataSwapped(KODBCFlags, tableFlags);
+  bool const hasWeakKey = source.GetKeyKind() == DBExternalTable::kNoKey ||
+                          source.GetKeyKind() == DBExternalTable::kDesignatedKey;
+  std::uint32_t const wanted = hasWeakKey ? tableFlags | kHasNoRowKey : tableFlags & ~kHasNoRowKey;
+  if (wanted != tableFlags || createsFields) {
+    if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
+    if (wanted != tableFlags) fields.SetMemberDataSwapped(KODBCFlags, wanted);
+  }
+
+  std::map<unistring, HBSerialKey<5>> shown;  // fields by their columns
+  DBMemberTypedIterator<DBField> iterator(fields, DBCatalog::kByKey);
+  iterator.SetIgnorePrivileges(true);
+  while (DBField const* const field = iterator.GetNext()) {
+    if (field->IsShadow()) shown.emplace(field->GetESSName(), field->GetKey());
+  }
+  DBError collision;
+  QNODBC::ODBCQuery const& columns = source.GetDescription();
+  for (int i = 0; i < columns.GetNumberOfColumns(); ++i) {
+    unistring const name = columns.GetColumnName(i);
+    auto const known = shown.find(name);
+    HBSerialKey<5> key = known != shown.end() ? known->second : HBSerialKey<5>(KUnknown);
+    if (known != shown.end()) {
+      shown.erase(known);
+    } else {
+      if (!createsFields || source.GetColumn(i).naturalType == kDataContainer) continue;
+      DBError const error = CreateField(fields, name, key);
+      if (error == kErrorNameInUse) collision.Set(ErrorString(kErrorColumnNameInUse, name));
+      if (error == kErrorNameInUse) continue;
+      if (error != 0) return error;
+    }
+    if (DBError const error = SetProperties(fields, key, GetProperties(source, i, DBField(fields, key)));
+        error != 0)
+      return error;
+  }
+  for (auto const& [name, key] : shown) {  // their columns have gone
+    DBField const field(fields, key);
+    Properties without{field.GetFieldDefinition(), field.GetESSOptions()};
+    without.definition.fieldType = DBField::kUntyped;
+    if (DBError const error = SetProperties(fields, key, without); error != 0) return error;
+  }
+  return collision;
+}
+
+bool DBOdbcSource::OnCanChangeDatatype(HBSerialKey<5> const& table, unistring const& name, TypeFlags& types,
+                                       DBSchema* schema) {
+  types.reset();
+  LockMutex const lock(mMutex);
+  if (!mDialect.IsSQLServer()) return false;
+  auto const edited = schema ? mEdited.find(table) : mEdited.end();
+  DBExternalTable* found = edited != mEdited.end() ? edited->second.get() : nullptr;
+  if (!found && FindTable(table, found) != 0) return false;
+  QNODBC::ODBCQuery const& columns = found->GetDescription();
+  for (int i = 0; i < columns.GetNumberOfColumns(); ++i) {
+    if (columns.GetColumnName(i) != name || found->GetColumn(i).naturalType != kDataTimeStamp) continue;
+    for (DBDataType const type : {kDataDate, kDataTime, kDataTimeStamp}) types.set(type);
+    return true;
+  }
+  return false;
+}
+
+// There a time is a span of up to 838 hours.
+bool DBOdbcSource::OnGetValidationOptions(DBField const& field, std::uint32_t& options) {
+  bool const isSpan = mDialect.IsMySQL() && field.GetDataType() == kDataTime;
+  options = isSpan ? std::uint32_t{DBField::kMustBeTime} : 0;
+  return isSpan;
+}
+
+}  // namespace Velmar

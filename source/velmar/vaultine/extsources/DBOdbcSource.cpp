@@ -1,0 +1,216 @@
+#include "vaultine/extsources/DBOdbcSource.h"
+
+#include "DBFieldCatalog.h"
+#include "DBFile.h"
+#include "DBFileReference.h"
+#include "DBFileUser.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "support/ApplicationInfo.h"
+#include "support/Task.h"
+#include "vaultine/extsources/DBDataSources.h"
+
+namespace Velmar {
+
+using QNODBC::ODBCConnection;
+using QNODBC::ODBCTables;
+
+void InstallDataSources() {
+  DBDataSource::Install([](DBFileReference const& reference) -> RefCountedObjPtr<DBDataSource> {
+    constexpr int kNeverHasSources = 2;
+    if (reference.IsOdbcReference() && ApplicationInfo::GetApplicationType() != kNeverHasSources)
+      return new DBOdbcSource(reference);
+    return new DBDeadSource(reference, reference.Exists() ? kErrorNoDataSource : kErrorNoFileReference);
+  });
+}
+
+DBOdbcSource::~DBOdbcSource() { static_cast<void>(OnDisconnect(false)); }
+
+// --- Connections -------------------------------------------------------------------------------------------
+
+void DBOdbcSource::GetSpecificAuthInfo(DBFileReference const& reference, DBAuthenticationInfo& credentials) {
+  reference.GetOdbcAuthentication(credentials);
+}
+
+DBError DBOdbcSource::OnConnect() {
+  LockMutex const lock(mMutex);
+  mConnection.reset(new ODBCConnection);
+  DBError error = mConnection->Connect(&GetFileUser(), GetSourceName(), GetAuthenticationInfo(), false, true);
+  bool const isKnown = mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL();
+  if (error == 0 && !isKnown) error = kErrorOtherSystem;
+  if (error != 0) {
+    mConnection.reset();
+  } else {
+    mDialect = DBSQLDialect(*mConnection);
+  }
+  return error;
+}
+
+DBError DBOdbcSource::OnDisconnect(bool keepTables) {
+  LockMutex const lock(mMutex);
+  if (!keepTables) {
+    mTables.clear();
+    mEdited.clear();
+  }
+  mConnection.reset();
+  return 0;
+}
+
+// --- Tables ------------------------------------------------------------------------------------------------
+
+RefCountedObjPtr<DBTableIdentity> DBOdbcSource::OnTableIdentityFactory() {
+  return new ODBCTableIdentity(GetFileRefKey());
+}
+
+// Their names say as much as it takes to tell them apart.
+DBError DBOdbcSource::OnGetTableList(Criteria const& criteria, std::vector<TableInfo>& tables) {
+  unistring types;
+  auto const addType = [&types](bool isWanted, char16_t const* type) {
+    if (isWanted) types += (types.empty() ? u"" : u", ") + unistring(type);
+  };
+  if (criteria.byType) {
+    addType(criteria.hasTables, u"'TABLE'");
+    addType(criteria.hasViews, u"'VIEW'");
+    addType(criteria.hasSystemTables, u"'SYSTEM TABLE'");
+  }
+  LockMutex const lock(mMutex);
+  if (!mConnection) return kErrorNoDataSource;
+  ODBCTables query(*mConnection);
+  if (DBError const error = query.Initialize(types, criteria.catalog, criteria.schema, criteria.table);
+      error != 0)
+    return error;
+  std::vector<RefCountedObjPtr<ODBCTableIdentity>> found;
+  bool hasCatalogs = false;
+  bool hasSchemas = false;
+  while (query.NextTable()) {
+    found.push_back(
+        new ODBCTableIdentity(GetFileRefKey(), query.GetCatalog(), query.GetSchema(), query.GetName()));
+    hasCatalogs = hasCatalogs || found.back()->GetCatalogName() != found.front()->GetCatalogName();
+    hasSchemas = hasSchemas || found.back()->GetSchemaName() != found.front()->GetSchemaName();
+  }
+  for (auto const& identity : found) {
+    unistring name = identity->GetTableName();
+    if (hasCatalogs || hasSchemas) name = identity->GetSchemaName() + u"." + name;
+    if (hasCatalogs) name = identity->GetCatalogName() + u"." + name;
+    tables.push_back({name, identity});
+  }
+  return query.GetFetchError();
+}
+
+// As the file has it now: an edit may have added it, or given it other fields.
+DBError DBOdbcSource::FindTable(HBSerialKey<5> const& table, DBExternalTable*& found) {
+  if (!mConnection) return kErrorNoDataSource;
+  if (!GetFileUser().IsOpen()) return kErrorFileClosed;
+  std::uint32_t const version = GetFileUser().GetMainFile()->GetSchemaVersion() & ~1u;
+  auto known = mTables.find(table);
+  if (known == mTables.end() || known->second->schemaVersion != version) {
+    DBTable member(GetFileUser().GetTableCatalog(), table);
+    if (!member.Exists() || !(member.GetFileRefKey() == GetFileRefKey())) return kErrorNoTable;
+    DBError const error = OnSyncTable(member, known == mTables.end() ? 0 : std::uint32_t{kResetRecords});
+    if (error != 0 && error != kErrorNoRowKey) return error;
+    known = mTables.find(table);
+    known->second->schemaVersion = version;
+  }
+  found = known->second.get();
+  return found->GetStatus();
+}
+
+DBError DBOdbcSource::OnLookupTable(HBSerialKey<5> const& table, DBSchema* schema) {
+  LockMutex const lock(mMutex);
+  if (!mConnection) return 0;
+  if (schema) {
+    if (auto const edited = mEdited.find(table); edited != mEdited.end()) return edited->second->GetStatus();
+  }
+  DBExternalTable* found = nullptr;
+  return FindTable(table, found);
+}
+
+// A table without a key keeps its fields: it is listed, and its records are refused.
+DBError DBOdbcSource::OnSyncTable(DBTable& table, std::uint32_t flags) {
+  LockMutex const lock(mMutex);
+  if (!mConnection) return kErrorNoDataSource;
+  HBSerialKey<5> const key(table.GetKey());
+  bool const isEdit = table.GetSchemaPtr() && table.GetSchemaPtr()->IsOpen();
+  if (!isEdit) mEdited.clear();
+  std::unique_ptr<DBExternalTable>& known = isEdit ? mEdited[key] : mTables[key];
+  if (!known) known = std::make_unique<DBExternalTable>(*this, key);
+  DBFieldCatalog& fields = isEdit ? table.GetSchemaCatalog().GetFieldCatalog(key)
+                                  : GetFileUser().GetTableProxy(key).GetFieldCatalog();
+  DBError const described = known->Describe(table, fields, flags & kValidateKey);
+  if (described != 0 && described != kErrorNoRowKey) {
+    if (isEdit) static_cast<void>(InvalidateShadowFields(fields));
+    return described;
+  }
+  DBError const error = SyncFields(*known, fields, flags & kCreateFields);
+  if (isEdit) return error != 0 ? error : described;
+  if (fields.IsOpen()) static_cast<void>(fields.Commit());  // of the file user's own
+  known->MatchFields(fields);
+  DBTableProxy* const proxy = GetFileUser().FindTableProxy(key);
+  if (proxy && (flags & kResetRecords)) proxy->ResetForeignDataSource(this);
+  return described;
+}
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+DBError DBOdbcSource::OnLoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) {
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  if (DBError const error = FindTable(table, found); error != 0) return error;
+  found->isFetching = true;
+  return found->SyncMasterList(rows);
+}
+
+DBError DBOdbcSource::OnLoadData(HBSerialKey<5> const& table, DBAbstractRidList& rows) {
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : found->LoadRows(rows, false);
+}
+
+DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList& rows) {
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : found->LoadRows(rows, true);
+}
+
+DBError DBOdbcSource::GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
+                                           HBSerialKey<9>& row) {
+  if (DBError const error = Connect(); error != 0) return error;
+  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the numbers
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : found->FindUniqueId(id, row);
+}
+
+DBError DBOdbcSource::GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                                           unistring& id) {
+  if (DBError const error = Connect(); error != 0) return error;
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : found->GetUniqueId(row, id);
+}
+
+DBError DBOdbcSource::RowExists(HBSerialKey<5> const& table, HBSerialKey<9> const& row, bool& exists) {
+  exists = false;
+  if (DBError const error = Connect(); error != 0) return error;
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : found->RowExists(row, exists);
+}
+
+void DBOdbcSource::EnableDataFetch(HBSerialKey<5> const& table, bool enable) {
+  LockMutex const lock(mMutex);
+  if (auto const known = mTables.find(table); known != mTables.end()) known->second->isFetching = enable;
+}
+
+bool DBOdbcSource::IsDataFetchEnabled(HBSerialKey<5> const& table) {
+  LockMutex const lock(mMutex);
+  auto const known = mTables.find(table);
+  return known != mTables.end() && known->second->isFetching;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <map>
+
+#include "DBDataSource.h"
+#include "DBField.h"
+#include "support/Locks.h"
+#include "vaultine/extsources/DBExternalTable.h"
+
+namespace Velmar {
+
+// Tables of Oracle, SQL Server and MySQL.
+class DBOdbcSource : public DBDataSource {
+public:
+  explicit DBOdbcSource(DBFileReference const& reference) : DBDataSource(kOdbcSource, reference) {}
+  ~DBOdbcSource() override;
+
+  QNODBC::ODBCConnection& GetConnection() const noexcept { return *mConnection; }
+  DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
+
+  DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
+                               HBSerialKey<9>& row) override;
+  DBError GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,
+                               unistring& id) override;
+  DBError RowExists(HBSerialKey<5> const& table, HBSerialKey<9> const& row, bool& exists) override;
+  void EnableDataFetch(HBSerialKey<5> const& table, bool enable) override;
+  bool IsDataFetchEnabled(HBSerialKey<5> const& table) override;
+
+protected:
+  DBError OnConnect() override;
+  DBError OnDisconnect(bool keepTables) override;
+  RefCountedObjPtr<DBTableIdentity> OnTableIdentityFactory() override;
+  DBError OnGetTableList(Criteria const& criteria, std::vector<TableInfo>& tables) override;
+  DBError OnLookupTable(HBSerialKey<5> const& table, DBSchema* schema) override;
+  DBError OnSyncTable(DBTable& table, std::uint32_t flags) override;
+  bool OnCanChangeDatatype(HBSerialKey<5> const& table, unistring const& field, TypeFlags& types,
+                           DBSchema* schema) override;
+  bool OnGetValidationOptions(DBField const& field, std::uint32_t& options) override;
+  DBError OnLoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) override;
+  DBError OnLoadData(HBSerialKey<5> const& table, DBAbstractRidList& rows) override;
+  DBError OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList& rows) override;
+  void GetSpecificAuthInfo(DBFileReference const& reference, DBAuthenticationInfo& credentials) override;
+
+private:
+  DBError FindTable(HBSerialKey<5> const& table, DBExternalTable*& found);
+  DBError SyncFields(DBExternalTable& source, DBFieldCatalog& fields, bool createsFields);
+  DBError CreateField(DBFieldCatalog& fields, unistring const& column, HBSerialKey<5>& key);
+  struct Properties {
+    DBField::FieldDefinition definition;
+    std::uint32_t flags;  // those of DBSQLColumn
+  };
+  Properties GetProperties(DBExternalTable const& source, int column, DBField const& field);
+  DBError SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key, Properties const& wanted);
+
+  struct GiveBack {
+    void operator()(QNODBC::ODBCConnection* connection) const {
+      QNODBC::ODBCConnection::DeleteODBCConnection(connection);
+    }
+  };
+  ReentrantMutex mMutex;  // for all below; never taken behind a lock of a table's proxy
+  std::unique_ptr<QNODBC::ODBCConnection, GiveBack> mConnection;
+  DBSQLDialect mDialect;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBExternalTable>> mTables;  // of the file
+  std::map<HBSerialKey<5>, std::unique_ptr<DBExternalTable>> mEdited;  // of an edit
+};
+
+// In place of a source that can't exist.
+class DBDeadSource : public DBDataSource {
+public:
+  DBDeadSource(DBFileReference const& reference, DBError const& error)
+      : DBDataSource(kDeadSource, reference), mError(error) {}
+  DBError GetRowKeyForUniqueId(HBSerialKey<5> const&, unistring const&, HBSerialKey<9>&) override {
+    return mError;
+  }
+  DBError GetUniqueIdForRowKey(HBSerialKey<5> const&, HBSerialKey<9> const&, unistring&) override {
+    return mError;
+  }
+  DBError RowExists(HBSerialKey<5> const&, HBSerialKey<9> const&, bool&) override { return mError; }
+  void EnableDataFetch(HBSerialKey<5> const&, bool) override {}
+  bool IsDataFetchEnabled(HBSerialKey<5> const&) override { return false; }
+
+protected:
+  DBError OnConnect() override { return mError; }
+  DBError OnDisconnect(bool) override { return mError; }
+  RefCountedObjPtr<DBTableIdentity> OnTableIdentityFactory() override {
+    return new DBDeadIdentity(GetFileRefKey());
+  }
+  DBError OnGetTableList(Criteria const&, std::vector<TableInfo>&) override { return mError; }
+  DBError OnLookupTable(HBSerialKey<5> const&, DBSchema*) override { return mError; }
+  DBError OnSyncTable(DBTable&, std::uint32_t) override { return mError; }
+  bool OnCanChangeDatatype(HBSerialKey<5> const&, unistring const&, TypeFlags&, DBSchema*) override {
+    return false;
+  }
+  bool OnGetValidationOptions(DBField const&, std::uint32_t&) override { return false; }
+  DBError OnLoadMasterList(DBRidList&, HBSerialKey<5> const&) override { return mError; }
+  DBError OnLoadData(HBSerialKey<5> const&, DBAbstractRidList&) override { return mError; }
+  DBError OnTouchRows(HBSerialKey<5> const&, DBAbstractRidList&) override { return mError; }
+  void GetSpecificAuthInfo(DBFileReference const&, DBAuthenticationInfo&) override {}
+
+private:
+  DBError const mError;
+};
+
+}  // namespace Velmar
