@@ -18,6 +18,7 @@ class DBFileUser;
 class DBRidList;
 class DBSchema;
 class DBTable;
+struct DBRecordChange;
 
 // A source of tables outside of the engine's files. These tables stand among those of a file, with fields for their columns, and
 // the source brings their records when they are asked for. It belongs to one file user and is used on his threads; the same row
@@ -102,6 +103,18 @@ public:
     DBError const error = Connect();
     return error != 0 ? error : OnTouchRows(table, rows);
   }
+
+  // Changes. A transaction writes there on a connection of its own, and nobody sees any of it before it finishes.
+  enum WriteFlags : std::uint32_t {
+    kOverwrite = 1,  // what others have changed since it was read; else 512
+    kEachAlone = 2,  // each record is saved at once, or refused
+  };
+  virtual DBError CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) = 0;
+  virtual DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table,
+                              DBRecordChange const& change, std::uint32_t flags) = 0;
+  // An error says that nothing was saved, or that nobody knows.
+  virtual DBError FinishTransaction(std::uint32_t transaction, bool rollback) = 0;
+
   // Names of rows that hold across sessions. 101: there is no such row.
   virtual DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
                                        HBSerialKey<9>& row) = 0;

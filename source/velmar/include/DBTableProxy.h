@@ -48,6 +48,8 @@ public:
   // one in an external source. The same row of such a one has another number for others.
   bool HasOwnRecords() const noexcept { return IsTempTableKey(mTable) || IsForeignTable(); }
   HBFile* GetRecordFile() const noexcept;
+  // Where a transaction keeps values that are too long for memory, in the temporary file: not over a record that lies there.
+  HBKey<30> GetCopyPath(std::uint64_t row) const;
   // Brings records of an external source that are not there yet: these, or one with those behind it, which are mostly asked for next.
   DBError LoadRecords(DBAbstractRidList& rows);
   DBError LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t count);
@@ -105,6 +107,8 @@ public:
   void PruneRecordSets(DBAbstractRidList& rows);
   DBRowLocks& GetRowLocks() { return mRowLocks ? *mRowLocks : *(mRowLocks = &FindRowLocks()); }
   DBTableFacts& GetFacts() { return mFacts ? *mFacts : *(mFacts = &FindFacts()); }
+  // How many more records its transactions have made than deleted.
+  std::int64_t GetPendingCount();
   // Those that transactions hold: what they have made or deleted is seen by this file user alone.
   void AddHeldRows(DBHeldRows& rows);
   void RemoveHeldRows(DBHeldRows& rows);

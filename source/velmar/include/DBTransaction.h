@@ -50,7 +50,7 @@ public:
   std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
   // Checks one of its records as a commit does.
   DBError Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler = nullptr);
-  // Whether values pass that a source refuses only for others' changes (512); a handler that lets one pass
+  // Whether values pass that an external source refuses only for others' changes (512); a handler that lets one pass
   // allows them for the rest of the commit.
   bool AllowDirtyWrites() const noexcept { return mAllowsDirtyWrites; }
   void SetAllowDirtyWrites(bool allow) noexcept { mAllowsDirtyWrites = allow; }
@@ -125,6 +125,8 @@ private:
                       DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler);
   void Finish(File& file);
   void Calculate();
+  DBError WriteToSources(bool eachAlone);
+  DBError EndInSources(bool rollback);
   DBError LockForCommit(File& file);
   void UnlockAfterFailure(File& file);
   DBError LockIndexes(File& file);

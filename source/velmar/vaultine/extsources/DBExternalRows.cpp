@@ -125,8 +125,12 @@ DBRowKeyValues DBExternalTable::ReadKey(ODBCQuery& query) const {
 DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   std::int64_t count = 0;
   if (DBError const error = CountRows(count); error != 0) return error;  // the list says more than that
-  if (std::exchange(mIsReset, false)) all.Clear();
-  std::int64_t known = all.GetCount();
+  DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
+  std::int64_t known = all.GetCount() - proxy.GetPendingCount();  // as the source counts them
+  if (std::exchange(mIsReset, false)) {
+    all.Clear();
+    known = 0;
+  }
   HBSerialKey<9> row;
   // Which rows have gone is only to be found out of those that somebody has seen.
   std::int64_t const unbound = std::min(known - count, mUnbound.GetCount());
@@ -144,7 +148,9 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   newest.GetEnd();
   while (known > count) {
     std::vector<std::uint64_t> rows;
-    while (rows.size() < kAtOnce && newest.PrevRid(row)) rows.push_back(row.GetValue());
+    while (rows.size() < kAtOnce && newest.PrevRid(row)) {
+      if (!proxy.FindWorkingValues(row)) rows.push_back(row.GetValue());  // of others the commit tells
+    }
     if (rows.empty()) break;
     if (DBError const error = FindVanished(rows); error != 0) return error;
     for (std::uint64_t const gone : rows) {
@@ -265,14 +271,14 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
 DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
   constexpr std::size_t kMost = 1000;  // at once; more take as long
   DBFileUser& fileUser = mSource.GetFileUser();
-  HBKey<15> path;
-  path.Concat(mTable, KItems);
-  HBPosition records;
-  records.SetAnchor(fileUser.GetTempFile(), path);
+  DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  HBPosition records = GetRecords();
   DBTempRidList wanted(fileUser);
   HBSerialKey<9> row;
+  // New ones are not there yet, and of the others the commit wants to know what they were.
+  bool const isChanging = proxy.HasHeldRows();
   for (DBRidListIter all(rows); all.NextRid(row);) {
-    if (force || !records.NodeExists(row)) wanted.Add(row);
+    if ((force || !records.NodeExists(row)) && !(isChanging && proxy.FindWorkingValues(row))) wanted.Add(row);
   }
   if (wanted.IsClear()) return 0;
   if (!isFetching && !force) return kErrorCancelled;
@@ -309,7 +315,7 @@ DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
     records.Delete(row);
   }
   mUnbound.PruneRids(missing);
-  fileUser.GetTableProxy(mTable).ForgetRows(missing);
+  proxy.ForgetRows(missing);
   return 0;
 }
 
@@ -325,10 +331,7 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
   std::vector<std::uint64_t> asked(rows.begin() + static_cast<std::ptrdiff_t>(begin),
                                    rows.begin() + static_cast<std::ptrdiff_t>(begin + taken));
   std::vector<bool> came(taken);
-  HBKey<15> path;
-  path.Concat(mTable, KItems);
-  HBPosition records;
-  if (!records.GetAnchor(mSource.GetFileUser().GetTempFile(), path)) return kErrorReadWrite;
+  HBPosition records = GetRecords();
   while (query.NextRow()) {
     std::uint64_t const row = FindRow(MakeId(ReadKey(query)));
     auto const place = std::lower_bound(asked.begin(), asked.end(), row);
@@ -343,6 +346,35 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
   return 0;
 }
 
+HBPosition DBExternalTable::GetRecords() const {
+  HBKey<15> path;
+  path.Concat(mTable, KItems);
+  HBPosition records;
+  records.SetAnchor(mSource.GetFileUser().GetTempFile(), path);
+  return records;
+}
+
+// One column of a time stamp may stand for its day or its time alone.
+void DBExternalTable::ReadValue(ODBCQuery& query, std::size_t index, DBData& value) const {
+  DBSQLColumn const& column = mColumns[index];
+  query.GetColumnData(static_cast<int>(index), value);
+  if (value.IsEmpty() || column.type == column.naturalType) return;
+  if (column.naturalType != kDataTimeStamp || !IsDateTimeType(column.type)) {
+    static_cast<void>(value.SetAsText(query.GetColumnUnistringData(static_cast<int>(index)),
+                                      Locale(Locale::kExact), column.type));
+    return;
+  }
+  DateTime part = value.GetAsTimeStamp();
+  if (column.type == kDataTime) {
+    part.SetDate(0, 0, 0);
+    value.SetAsTime(part);
+  } else {
+    part.SetTime(0, 0, 0, 0);
+    part.SetTimeStyle(DateTime::kNoTime);
+    value.SetAsDate(part);
+  }
+}
+
 DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& row, ODBCQuery& query) {
   DBFileUser& fileUser = mSource.GetFileUser();
   DBRowMemory memory;
@@ -350,30 +382,10 @@ DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& 
   std::vector<std::size_t> longValues;
   DBTempDataPtr value;
   std::string bytes;
-  // As the field shows it: one column of a time stamp may stand for its day or its time alone.
-  auto const read = [&](std::size_t i) {
-    DBSQLColumn const& column = mColumns[i];
-    query.GetColumnData(static_cast<int>(i), *value);
-    if (value->IsEmpty() || column.type == column.naturalType) return;
-    if (column.naturalType != kDataTimeStamp || !IsDateTimeType(column.type)) {
-      static_cast<void>(value->SetAsText(query.GetColumnUnistringData(static_cast<int>(i)),
-                                         Locale(Locale::kExact), column.type));
-      return;
-    }
-    DateTime part = value->GetAsTimeStamp();
-    if (column.type == kDataTime) {
-      part.SetDate(0, 0, 0);
-      value->SetAsTime(part);
-    } else {
-      part.SetTime(0, 0, 0, 0);
-      part.SetTimeStyle(DateTime::kNoTime);
-      value->SetAsDate(part);
-    }
-  };
   for (std::size_t i = 0; i < mColumns.size(); ++i) {
     DBSQLColumn const& column = mColumns[i];
     if (column.field == KNull) continue;
-    read(i);
+    ReadValue(query, i, *value);
     if (value->IsEmpty()) continue;
     if (!value->SaveBytes(fileUser, column.type, bytes)) {
       longValues.push_back(i);
@@ -390,11 +402,43 @@ DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& 
   for (std::size_t const i : longValues) {
     HBPosition record;
     record.SetAnchor(records, row);
-    read(i);
+    ReadValue(query, i, *value);
     DBError const error = value->Save(fileUser, record, mColumns[i].field, mColumns[i].type, mTable, nullptr);
     if (error != 0) return error;
   }
   return 0;
+}
+
+// --- Changes of transactions -------------------------------------------------------------------------------
+
+HBSerialKey<9> DBExternalTable::TakeRows(std::uint32_t count) {
+  HBSerialKey<9> const first(mLastRow + 1);
+  mLastRow += count;
+  return first;
+}
+
+void DBExternalTable::NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key) {
+  unistring const id = MakeId(key);
+  std::uint64_t const known = FindRow(id);
+  GetRecords().Delete(row);
+  Forget(row);
+  if (known == 0 || known == row.GetValue()) {
+    Bind(row, id);
+    return;
+  }
+  // Somebody had deleted a row with this key, and nobody here has noticed: it is there again.
+  GetRecords().Delete(HBSerialKey<9>(known));
+  DBTempRidList twice(mSource.GetFileUser());
+  twice.Add(row);
+  mSource.GetFileUser().GetTableProxy(mTable).ForgetRows(twice);
+}
+
+void DBExternalTable::NoteDeleted(HBSerialKey<9> const& row) {
+  GetRecords().Delete(row);
+  Forget(row);
+  DBTempRidList gone(mSource.GetFileUser());
+  gone.Add(row);
+  mSource.GetFileUser().GetTableProxy(mTable).ForgetRows(gone);
 }
 
 // --- Unique ids --------------------------------------------------------------------------------------------

@@ -236,6 +236,7 @@ void DBExternalTable::MatchFields(DBFieldCatalog& fields) {
     }
     column->field = field->GetKey();
     column->type = field->GetDataType();  // the column may be another one since
+    column->flags |= field->GetESSOptions() & (DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kTimeStampAsTime);
   }
 }
 

@@ -43,6 +43,7 @@ public:
   DBSQLColumn GetColumn(int index) const;  // as the source has it, without its field
   unistring const& GetName() const noexcept { return mName; }
   std::vector<DBSQLColumn> const& GetKey() const noexcept { return mKey; }
+  std::vector<DBSQLColumn> const& GetColumns() const noexcept { return mColumns; }
 
   // Brings the list of all rows to what the source counts.
   DBError SyncMasterList(DBRidList& all);
@@ -52,6 +53,17 @@ public:
   DBError RowExists(HBSerialKey<9> const& row, bool& exists);
   DBError GetUniqueId(HBSerialKey<9> const& row, unistring& id);
   DBError FindUniqueId(unistring const& id, HBSerialKey<9>& row);
+
+  // Results whose first columns are those of the key, or whose columns are all that records have.
+  DBRowKeyValues ReadKey(QNODBC::ODBCQuery& query) const;
+  void ReadValue(QNODBC::ODBCQuery& query, std::size_t column, DBData& value) const;  // as its field shows it
+
+  // Changes of transactions.
+  HBSerialKey<9> TakeRows(std::uint32_t count);  // for new ones
+  bool GetKeyOf(HBSerialKey<9> const& row, DBRowKeyValues& values);
+  // The source has saved a record under this key, or has it no more; it is read again when somebody asks.
+  void NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key);
+  void NoteDeleted(HBSerialKey<9> const& row);
 
   std::uint32_t schemaVersion = 1;  // of the file, when it was described; 1: never
   bool isFetching = true;           // false: records are not looked for once somebody has stopped that
@@ -67,11 +79,9 @@ private:
   DBError CountRows(std::int64_t& count);
 
   // Numbers and keys.
-  bool GetKeyOf(HBSerialKey<9> const& row, DBRowKeyValues& values);
   std::uint64_t FindRow(unistring const& id);
   void Bind(HBSerialKey<9> const& row, unistring const& id);
   void Forget(HBSerialKey<9> const& row);
-  DBRowKeyValues ReadKey(QNODBC::ODBCQuery& query) const;
   DBError BindRows(DBAbstractRidList& wanted, Task& task);
   DBError ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count);
   DBError FindVanished(std::vector<std::uint64_t>& rows);
@@ -79,6 +89,7 @@ private:
                     std::size_t begin, std::size_t& taken, DBTempRidList& missing);
   DBError StoreRecord(HBPosition& records, HBSerialKey<9> const& row, QNODBC::ODBCQuery& query);
   void ResetRows();
+  HBPosition GetRecords() const;
 
   DBOdbcSource& mSource;
   HBSerialKey<5> const mTable;

@@ -49,6 +49,7 @@ DBError DBOdbcSource::OnConnect() {
 DBError DBOdbcSource::OnDisconnect(bool keepTables) {
   LockMutex const lock(mMutex);
   if (!keepTables) {
+    mChanges.clear();
     mTables.clear();
     mEdited.clear();
   }
@@ -173,6 +174,43 @@ DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList
   DBError const error = FindTable(table, found);
   return error != 0 ? error : found->LoadRows(rows, true);
 }
+
+// --- Changes -----------------------------------------------------------------------------------------------
+
+DBError DBOdbcSource::CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) {
+  if (DBError const error = Connect(); error != 0) return error;
+  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the other numbers
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  if (DBError const error = FindTable(table, found); error != 0) return error;
+  first = found->TakeRows(count);
+  return 0;
+}
+
+DBError DBOdbcSource::ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table,
+                                  DBRecordChange const& change, std::uint32_t flags) {
+  if (DBError const error = Connect(); error != 0) return error;
+  LockMutex const lock(mMutex);
+  DBExternalTable* found = nullptr;
+  if (DBError const error = FindTable(table, found); error != 0) return error;
+  DBExternalChanges& changes = mChanges.try_emplace(transaction, *this).first->second;
+  DBError error = changes.Connect();
+  if (error == 0) error = changes.Write(*found, change, flags & kOverwrite);
+  if (!(flags & kEachAlone)) return error;
+  DBError const ended = changes.End(error != 0);
+  return error != 0 ? error : ended;
+}
+
+DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback) {
+  LockMutex const lock(mMutex);
+  auto const known = mChanges.find(transaction);
+  if (known == mChanges.end()) return 0;
+  DBError const error = known->second.End(rollback);
+  mChanges.erase(known);
+  return error;
+}
+
+// --- Names of rows -----------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
                                            HBSerialKey<9>& row) {

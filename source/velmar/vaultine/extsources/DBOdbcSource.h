@@ -5,6 +5,7 @@
 #include "DBDataSource.h"
 #include "DBField.h"
 #include "support/Locks.h"
+#include "vaultine/extsources/DBExternalChanges.h"
 #include "vaultine/extsources/DBExternalTable.h"
 
 namespace Velmar {
@@ -18,6 +19,10 @@ public:
   QNODBC::ODBCConnection& GetConnection() const noexcept { return *mConnection; }
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
 
+  DBError CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) override;
+  DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table, DBRecordChange const& change,
+                      std::uint32_t flags) override;
+  DBError FinishTransaction(std::uint32_t transaction, bool rollback) override;
   DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
                                HBSerialKey<9>& row) override;
   DBError GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,
@@ -52,16 +57,12 @@ private:
   Properties GetProperties(DBExternalTable const& source, int column, DBField const& field);
   DBError SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key, Properties const& wanted);
 
-  struct GiveBack {
-    void operator()(QNODBC::ODBCConnection* connection) const {
-      QNODBC::ODBCConnection::DeleteODBCConnection(connection);
-    }
-  };
   ReentrantMutex mMutex;  // for all below; never taken behind a lock of a table's proxy
-  std::unique_ptr<QNODBC::ODBCConnection, GiveBack> mConnection;
+  DBOdbcConnectionPtr mConnection;
   DBSQLDialect mDialect;
   std::map<HBSerialKey<5>, std::unique_ptr<DBExternalTable>> mTables;  // of the file
   std::map<HBSerialKey<5>, std::unique_ptr<DBExternalTable>> mEdited;  // of an edit
+  std::map<std::uint32_t, DBExternalChanges> mChanges;                 // by transaction
 };
 
 // In place of a source that can't exist.
@@ -76,6 +77,11 @@ public:
     return mError;
   }
   DBError RowExists(HBSerialKey<5> const&, HBSerialKey<9> const&, bool&) override { return mError; }
+  DBError CreateRecords(HBSerialKey<5> const&, std::uint32_t, HBSerialKey<9>&) override { return mError; }
+  DBError ValidateRow(std::uint32_t, HBSerialKey<5> const&, DBRecordChange const&, std::uint32_t) override {
+    return mError;
+  }
+  DBError FinishTransaction(std::uint32_t, bool) override { return mError; }
   void EnableDataFetch(HBSerialKey<5> const&, bool) override {}
   bool IsDataFetchEnabled(HBSerialKey<5> const&) override { return false; }
 

@@ -216,7 +216,8 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   }
   bool const isInTempFile = isOwn || mProxy->HasOwnRecords();
   HBPosition place;
-  if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(), GetKeyPath()))
+  if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(),
+                       isOwn ? mProxy->GetCopyPath(mRow.GetKey().GetValue()) : GetKeyPath()))
     return kErrorMissing;
   return value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
 }

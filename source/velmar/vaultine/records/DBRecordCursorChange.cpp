@@ -92,10 +92,10 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
     return 0;
   }
   if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
-  if (mProxy->IsForeignTable()) return kErrorExternalTable;  // NOT BUILT YET
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
-    DBError const error = LockRow(transaction, purpose);
+    DBError const error =
+        mProxy->IsForeignTable() ? CheckExternalRow(purpose) : LockRow(transaction, purpose);
     if (error != 0) {
       transaction.ReleaseIfIdle();
       return error;
@@ -122,6 +122,16 @@ bool DBRecordCursor::ReadLocked() {
   mWorking = nullptr;
   mTableStamp = mProxy->GetDirtyCount();
   return mIsSetUp = true;
+}
+
+// Its source has no locks for as long as a person thinks. What others change meanwhile shows at the commit, which compares the
+// record as it is read now with what the source has then.
+DBError DBRecordCursor::CheckExternalRow(HoldPurpose purpose) {
+  if (mProxy->IsHeld(mRow.GetKey().GetValue())) return kErrorRecordInUse;  // by another transaction of his
+  ResetState();
+  if (DBError const error = SetupRow(); error != 0) return error;
+  bool const mayDo = purpose == kToDelete ? IsDeleteable() : IsWriteable();
+  return mayDo ? DBError() : DBError(kErrorNoRecordAccess);
 }
 
 DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose) {
@@ -167,9 +177,8 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
   }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
-  if (mProxy->IsForeignTable()) return kErrorExternalTable;  // NOT BUILT YET
   if (!mFileUser->IsOpen()) return kErrorFileClosed;
-  if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
+  if (Error reason; !mProxy->IsForeignTable() && mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
   return DBAccess(*mFileUser, table).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows
@@ -186,6 +195,8 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
     first.GenerateSerialKey(node, count);
     return 0;
   }
+  if (DBDataSource* const source = mProxy->GetForeignDataSource())
+    return source->CreateRecords(table, count, first);
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
   mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
@@ -202,7 +213,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   constexpr std::uint32_t kMostAtOnce = 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
   if (use.nextRow == use.endOfRows) {
-    bool const isFirst = use.blockSize == 0 && !IsTempTableKey(mProxy->GetTableKey());
+    bool const isFirst = use.blockSize == 0 && !mProxy->HasOwnRecords();
     std::uint32_t const usual = isFirst ? mProxy->GetFacts().GetUsualCount(mFileUser->GetSessionID()) : 0;
     use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
     HBSerialKey<9> first;
@@ -214,7 +225,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
-  if (IsTempTableKey(mProxy->GetTableKey())) return kErrorNotAvailable;
+  if (mProxy->HasOwnRecords()) return kErrorNotAvailable;
   DBError error = GetCreateAccess();
   if (error == 0) error = transaction.LockTable(*mProxy);
   if (error == 0) error = ReserveRows(transaction, first, count);
@@ -227,9 +238,8 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   source.Calculate();
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   bool isOutdated = false;  // somebody has deleted what the source had
-  HBKey<30> const path = GetKeyPath();
-  HBKey<30> const sourcePath = source.GetKeyPath();
-  auto const copy = [&](DBRowValues const& values, HBFile* file) {
+  HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
+  auto const copy = [&](DBRowValues const& values, HBFile* file, HBKey<30> const& sourcePath) {
     for (DBRowValues::Value const value : values) {
       HBKey<10> const key = value.GetKey();
       if (key == KModCount) continue;
@@ -268,10 +278,10 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
         mWorking->Set(key, DBRowValues::kInFile);
     }
   };
-  bool const isTemporary = IsTempTableKey(mProxy->GetTableKey());
   if (!source.mWorking || !source.mWorking->isWhole)
-    copy(source.GetStored(), isTemporary ? mFileUser->GetTempFile() : mFileUser->GetMainFile());
-  if (source.mWorking) copy(*source.mWorking, mFileUser->GetTempFile());
+    copy(source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
+  if (source.mWorking)
+    copy(*source.mWorking, mFileUser->GetTempFile(), mProxy->GetCopyPath(source.GetRowKey().GetValue()));
   if (!isOutdated) return;
   mWorking->Clear();
   source.ResetState();
@@ -283,6 +293,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
                                       DBCursor const* source, bool atEnd) {
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  if (mProxy->IsForeignTable()) return kErrorNotAvailable;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
     DBRecordCursor wanted(*this);
     wanted.Set(row);
@@ -598,7 +609,7 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
     return 0;
   }
   HBPosition place;
-  place.SetAnchor(copies, GetKeyPath());
+  place.SetAnchor(copies, mProxy->GetCopyPath(mRow.GetKey().GetValue()));
   if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
     return error;
   if (value.IsEmpty()) {

@@ -47,8 +47,8 @@ HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
 }
 
 // Of values that are too long for memory.
-void DeleteCopies(DBFileUser& fileUser, HBSerialKey<5> const& table, DBHeldRow const& held) {
-  if (held.hasFiles) HBPosition(fileUser.GetTempFile(), KNull).Delete(RowKey(table, held.row));
+void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
+  if (held.hasFiles) HBPosition(proxy.GetFileUser().GetTempFile(), KNull).Delete(proxy.GetCopyPath(held.row));
 }
 
 }  // namespace
@@ -162,6 +162,10 @@ struct DBTransaction::Table : DBHeldRows {
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
   DBError ForEachChange(Tell&& tell) const {
+    return ForEachChange(tell, *follower);
+  }
+  template <class Tell, class Listener>
+  DBError ForEachChange(Tell&& tell, Listener& listener) const {
     DBRecordCursor stored(proxy->GetFileUser(), proxy->GetTableKey());
     DBRecordCursor changed(stored);
     stored.SetAccessFlags(kAsEngine | DBCursor::kInFile);
@@ -180,7 +184,7 @@ struct DBTransaction::Table : DBHeldRows {
       }
       DBRecordChange const change{key, held.state == kNew ? nullptr : &before,
                                   held.state == kDeleted ? nullptr : &after, keys};
-      if (DBError const error = tell(*follower, change); error != 0) return error;
+      if (DBError const error = tell(listener, change); error != 0) return error;
     }
     return 0;
   }
@@ -202,6 +206,10 @@ struct DBTransaction::File {
 
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
+  bool ChangesFile() const {  // rather than what lies elsewhere
+    return std::any_of(tables.begin(), tables.end(),
+                       [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
+  }
   void Prepare(DBTransaction& transaction);
   DBError Write();  // by whoever has the file and the lists of its tables
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
@@ -339,7 +347,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   CountChange(table, state, 1);
   held.isWhole = state == kNew;
   if (state == kDeleted) {
-    DeleteCopies(fileUser, proxy.GetTableKey(), held);
+    DeleteCopies(proxy, held);
     held.Clear();
   }
   proxy.TouchDirtyCount();
@@ -385,8 +393,11 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   DBTableProxy& proxy = *table.proxy;
   DBFileUser& fileUser = *file.fileUser;
   HBSerialKey<9> const row(held.row);
-  bool const isTemporary = IsTempTableKey(proxy.GetTableKey());
-  DeleteCopies(fileUser, proxy.GetTableKey(), held);
+  bool const isTemporary = proxy.HasOwnRecords();
+  DeleteCopies(proxy, held);
+  // The source may have refused it for what others have made of the row.
+  if (proxy.IsForeignTable())
+    HBPosition(fileUser.GetTempFile(), KNull).Delete(RowKey(proxy.GetTableKey(), held.row));
   std::uint8_t const state = held.state;
   bool const isChanged = state != kModified || !held.IsEmpty();
   CountChange(table, state, -1);
@@ -459,7 +470,7 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
-  if (IsTempTableKey(proxy.GetTableKey())) return 0;
+  if (proxy.HasOwnRecords()) return 0;
   TableUse& use = FindUse(proxy);
   DBFileUser& fileUser = proxy.GetFileUser();
   if (use.isLocked) {
@@ -523,7 +534,7 @@ void DBTransaction::ReleaseTables() {
 
 // Unless somebody has taken others since.
 void DBTransaction::ReturnRowIds(TableUse& use) {
-  if (use.nextRow == use.endOfRows || IsTempTableKey(use.proxy->GetTableKey())) return;
+  if (use.nextRow == use.endOfRows || use.proxy->HasOwnRecords()) return;
   use.proxy->GetFacts().ReturnRowIds(use.nextRow, use.endOfRows);
   use.nextRow = use.endOfRows;
 }
@@ -566,12 +577,19 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same
   if (error == 0)
     error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
-  mAllowsDirtyWrites = allowedDirtyWrites;
   if (error == 0 && mRowCount != 0) {
     for (auto const& file : mFiles) Finish(*file);
     Calculate();
     for (auto const& file : mFiles) {
       if (error == 0) error = file->CheckLongValues();
+    }
+    // A source may let us wait for others, who would wait for our locks here. And nobody waits there for the answer of a person.
+    if (error == 0) error = WriteToSources(dropFailed);
+    if (error == kErrorChangedMeanwhile && handler && !mAllowsDirtyWrites) {
+      static_cast<void>(EndInSources(true));
+      handler->Process(error);
+      mAllowsDirtyWrites = error == 0;
+      if (error == 0) error = WriteToSources(dropFailed);
     }
     if (error == 0) error = File::LockOutCopiesOfAll(*this);
     for (auto const& file : mFiles) {
@@ -580,6 +598,9 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) {
       if (error == 0) error = LockIndexes(*file);
     }
+    // The last one that can refuse: from here on nothing keeps the files from being written.
+    if (DBError const refused = EndInSources(error != 0); error == 0) error = refused;
+    mAllowsDirtyWrites = allowedDirtyWrites;
     bool const isLocked = error == 0;
     for (auto const& file : mFiles) {
       if (!isLocked) break;
@@ -590,6 +611,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
       for (auto const& file : mFiles) {
+        if (!file->ChangesFile()) continue;
         if (DBError const failure = HardenChanges(*file->fileUser->GetMainFile()); error == 0)
           error = failure;
       }
@@ -598,9 +620,62 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       return error;
     }
   }
+  mAllowsDirtyWrites = allowedDirtyWrites;
   for (auto const& file : mFiles) file->AllowCopies(*this);
   if (error != 0 && dropFailed) Abort();
   if (mRowCount == 0) Reset();
+  return error;
+}
+
+// Records of which each stands for itself are saved there at once, and no longer held here.
+DBError DBTransaction::WriteToSources(bool eachAlone) {
+  std::uint32_t const flags = (mAllowsDirtyWrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+                              (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      DBDataSource* const source = table.proxy->GetForeignDataSource();
+      if (!source) continue;
+      std::vector<std::uint64_t> saved;
+      std::vector<std::uint64_t> failed;
+      DBError const error = table.ForEachChange(
+          [&](DBDataSource& to, DBRecordChange const& change) {
+            DBError const refused = to.ValidateRow(mId, table.proxy->GetTableKey(), change, flags);
+            if (!eachAlone) return refused;
+            (refused == 0 ? saved : failed).push_back(change.row.GetValue());
+            return DBError();
+          },
+          *source);
+      if (error != 0) return error;
+      for (std::uint64_t const row : failed) DropRow(*file, table, *table.Find(row));
+      mAbortedRows += static_cast<std::int64_t>(failed.size());
+      for (std::uint64_t const row : saved) {
+        DBHeldRow const& held = *table.Find(row);
+        DeleteCopies(*table.proxy, held);
+        CountChange(table, held.state, -1);
+        table.Remove(row);
+        --mRowCount;
+      }
+      mLastProxy = nullptr;
+    }
+  }
+  return 0;
+}
+
+// There is no way to make several sources agree: the first that refuses ends it.
+DBError DBTransaction::EndInSources(bool rollback) {
+  DBError error;
+  std::vector<DBDataSource*> sources;
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) {
+      if (DBDataSource* const source = table.proxy->GetForeignDataSource();
+          source && std::find(sources.begin(), sources.end(), source) == sources.end())
+        sources.push_back(source);
+    }
+  }
+  for (DBDataSource* const source : sources) {
+    DBError const ended = source->FinishTransaction(mId, rollback || error != 0);
+    if (error == 0) error = ended;
+  }
   return error;
 }
 
@@ -724,7 +799,7 @@ DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint
   if (!fileUser->IsOpen()) return kErrorFileClosed;
   DBLockUser const user(*fileUser, transaction.mId);
   for (auto& [key, table] : tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     TableUse& use = transaction.FindUse(*table.proxy);
     if (!use.isLocked || use.isCommitted) continue;
     // Beside the one that it has: a change of that would take far longer.
@@ -739,7 +814,8 @@ void DBTransaction::File::AllowCopies(DBTransaction& transaction) {
   if (!fileUser->IsOpen()) return;
   DBLockUser const user(*fileUser, transaction.mId);
   for (auto& [key, table] : tables) {
-    if (IsTempTableKey(key) || !std::exchange(transaction.FindUse(*table.proxy).isCommitted, false)) continue;
+    if (table.proxy->HasOwnRecords() || !std::exchange(transaction.FindUse(*table.proxy).isCommitted, false))
+      continue;
     static_cast<void>(
         DBLockMgr::Get().Unlock(user, RecordsPath(*table.proxy), kDBLockIX, 0, DBMesgAddr::sNoAddress));
   }
@@ -771,7 +847,7 @@ DBError DBTransaction::LockForCommit(File& file) {
   if (!fileUser.IsOpen()) return kErrorFileClosed;
   DBLockUser const user(fileUser, mId);
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
       DBError const error = DBLockMgr::Get().Upgrade(kDBLockW, kDBLockX, user,
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
@@ -786,7 +862,7 @@ void DBTransaction::UnlockAfterFailure(File& file) {
   if (!fileUser.IsOpen()) return;
   DBLockUser const user(fileUser, mId);
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     for (std::uint64_t const row : table.proxy->GetRowLocks().CancelCommit(mId)) {
       DBLockPathPtr const path = DBLock::MakePath(fileUser, RowKey(key, row));
       if (DBLockMgr::Get().FindLock(user, path, kDBLockX) == kDBLockX)
@@ -800,7 +876,7 @@ void DBTransaction::UnlockAfterFailure(File& file) {
 DBError DBTransaction::LockIndexes(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
     HBKey<15> path;
     path.Concat(key, KIndex);
@@ -837,7 +913,7 @@ namespace {
 
 // Puts the values of a record in place. A record without values has a node all the same.
 bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held, HBPosition const& copies,
-              HBAbstractKey const& table) {
+              DBTableProxy const& table) {
   HBSerialKey<9> const row(held.row);
   bool const isNew = held.state == DBTransaction::kNew;
   if (!held.hasFiles &&
@@ -864,7 +940,7 @@ bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held
         break;
       case DBRowValues::kInFile: {
         HBKey<255> source;
-        source.Concat(RowKey(table, held.row), key);
+        source.Concat(table.GetCopyPath(held.row), key);
         stored = record.CopyFrom(copies, source, key, 0, nullptr) && stored;
         break;
       }
@@ -917,7 +993,7 @@ DBError DBTransaction::File::CheckLongValues() const {
       for (DBRowValues::Value const value : held) {
         if (value.GetKind() != DBRowValues::kInFile) continue;
         HBKey<255> path;
-        path.Concat(RowKey(key, held.row), value.GetKey());
+        path.Concat(table.proxy->GetCopyPath(held.row), value.GetKey());
         HBPosition copy(copies, KNull);
         HBPosition::NodeState const state = copy.Get(path);
         if (state == HBPosition::kBranchNode && copy.GetAnchor(copies, path))
@@ -934,7 +1010,7 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
   constexpr std::size_t kMostRows = 1000;
   if (tables.size() != 1) return false;
   auto const& [key, table] = *tables.begin();
-  return !IsTempTableKey(key) && !table.follower && table.GetCount() <= kMostRows;
+  return !table.proxy->HasOwnRecords() && !table.follower && table.GetCount() <= kMostRows;
 }
 
 DBError DBTransaction::Store(File& file) {
@@ -947,13 +1023,15 @@ DBError DBTransaction::Store(File& file) {
     return error;
   };
   for (auto const& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     part.lists.push_back(&part.file->GetMasterRecList(key));
     if (table.made != 0) part.grown.emplace_back(key, &table.proxy->GetFacts());
   }
   std::sort(part.lists.begin(), part.lists.end(), std::less<>());
   file.Prepare(*this);
-  if (file.CanBeWrittenByOthers()) {
+  if (!file.ChangesFile()) {  // which may be one that can't be changed
+    part.error = part.write();
+  } else if (file.CanBeWrittenByOthers()) {
     file.tables.begin()->second.proxy->GetFacts().GetCommitLine().Write(part, WriteParts);
   } else {
     WriteParts({&part});
@@ -972,7 +1050,7 @@ void DBTransaction::File::Prepare(DBTransaction& transaction) {
       table.written.Add(held);
       ++table.readyCount;
     }
-    if (IsTempTableKey(key) || table.made == 0) continue;
+    if (table.proxy->HasOwnRecords() || table.made == 0) continue;
     transaction.ReturnRowIds(transaction.FindUse(*table.proxy));
     table.proxy->GetFacts().NoteCount(fileUser->GetSessionID(), table.made);
   }
@@ -993,9 +1071,10 @@ DBError DBTransaction::File::Write() {
 
 DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table) {
   constexpr std::size_t kMostBytes = 32 << 10;  // at once, of those that are not ready
+  if (table.proxy->IsForeignTable()) return 0;  // their source has them
   DBFile& main = *fileUser->GetMainFile();
   HBPosition const copies(fileUser->GetTempFile(), KNull);
-  bool const isTemporary = IsTempTableKey(key);
+  bool const isTemporary = table.proxy->HasOwnRecords();
   HBFile* const where = isTemporary ? fileUser->GetTempFile() : &main;
   DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
   HBKey<15> records;
@@ -1005,7 +1084,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
   std::vector<HBSerialKey<9>> deleted;
   DBError error;
   auto const storeRow = [&](DBHeldRow const& held) {
-    if (StoreRow(writer, rows, held, copies, key)) return;
+    if (StoreRow(writer, rows, held, copies, *table.proxy)) return;
     // Half a commit must not reach the disk, and a closed file keeps what it had before.
     where->ForceClose(kErrorReadWrite);
     error = kErrorReadWrite;
@@ -1062,7 +1141,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
 // there is news.
 void DBTransaction::TellOthers(File& file) {
   for (auto& [key, table] : file.tables) {
-    if (IsTempTableKey(key)) continue;
+    if (table.proxy->HasOwnRecords()) continue;
     DBTableChanges& others = file.fileUser->GetMainFile()->GetTableChanges(key);
     if (others.HasOthers() && !table.written.ranges.empty()) {
       DBNotifyLists changes;
@@ -1076,7 +1155,7 @@ void DBTransaction::TellOthers(File& file) {
 
 void DBTransaction::Release(File& file) {
   for (auto& [key, table] : file.tables) {
-    for (DBHeldRow const& held : table) DeleteCopies(*file.fileUser, key, held);
+    for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();
   }

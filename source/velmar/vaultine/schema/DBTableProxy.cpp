@@ -71,11 +71,16 @@ DBError DBTableProxy::GetStatus() const {
   return 0;
 }
 
-// NOT BUILT YET: changes of external tables
-bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly() || IsForeignTable(); }
+bool DBTableProxy::IsReadOnly() const { return mFileUser.IsReadOnly() && !IsForeignTable(); }
 
 HBFile* DBTableProxy::GetRecordFile() const noexcept {
   return HasOwnRecords() ? mFileUser.GetTempFile() : mFileUser.GetMainFile();
+}
+
+HBKey<30> DBTableProxy::GetCopyPath(std::uint64_t row) const {
+  HBKey<30> path;
+  path.Concat(mTable, HasOwnRecords() ? KModified : KItems, HBSerialKey<9>(row));
+  return path;
 }
 
 // --- External sources --------------------------------------------------------------------------------------
@@ -111,11 +116,24 @@ void DBTableProxy::ForgetRows(DBAbstractRidList& rows) {
   mNotifications->AddNotification(rows, kDeleted);
 }
 
+// What a transaction changes stays as it was read: its commit compares that with what the source has then.
 void DBTableProxy::DropLoadedRecords() {
   if (!mSource) return;
-  HBKey<15> records;
-  records.Concat(mTable, KItems);
-  HBPosition(mFileUser.GetTempFile(), KNull).Delete(records);
+  HBKey<15> path;
+  path.Concat(mTable, KItems);
+  if (!HasHeldRows()) {
+    HBPosition(mFileUser.GetTempFile(), KNull).Delete(path);
+    return;
+  }
+  HBPosition records;
+  std::vector<HBSerialKey<9>> loaded;
+  HBKey<255> row;
+  for (bool more = records.GetAnchor(mFileUser.GetTempFile(), path);
+       more && records.GetNext(row) != HBPosition::kNoNode;)
+    loaded.emplace_back(row);
+  for (HBSerialKey<9> const& each : loaded) {
+    if (!IsHeld(each.GetValue())) records.Delete(each);
+  }
 }
 
 void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {
@@ -239,7 +257,7 @@ bool DBTableProxy::HasPendingRows() const noexcept {
 
 void DBTableProxy::NoteRow(HBSerialKey<9> const& row, bool exists) {
   // A list that is made from here on has it by itself.
-  if (!mOwnListIsCurrent && !IsTempTableKey(mTable)) return;
+  if (!mOwnListIsCurrent && !HasOwnRecords()) return;
   std::lock_guard const lock(mRowsMutex);
   if (HasOwnRecords()) {
     if (exists) {
@@ -294,6 +312,14 @@ bool DBTableProxy::HasHeldRows() {
   std::lock_guard const lock(mRowsMutex);
   return std::any_of(mHeldRows.begin(), mHeldRows.end(),
                      [](DBHeldRows const* held) { return !held->IsEmpty(); });
+}
+
+std::int64_t DBTableProxy::GetPendingCount() {
+  std::lock_guard const lock(mRowsMutex);
+  std::int64_t count = 0;
+  for (DBHeldRows const* const held : mHeldRows)
+    count += static_cast<std::int64_t>(held->made) - static_cast<std::int64_t>(held->deleted);
+  return count;
 }
 
 bool DBTableProxy::IsHeld(std::uint64_t row) {

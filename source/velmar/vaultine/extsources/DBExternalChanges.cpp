@@ -1,0 +1,334 @@
+#include "vaultine/extsources/DBExternalChanges.h"
+
+#include <algorithm>
+
+#include "vaultine/extsources/DBExternalTable.h"
+#include "vaultine/extsources/DBOdbcSource.h"
+#include "vaultine/values/DBRecordValues.h"
+
+namespace Velmar {
+
+using QNODBC::ODBCConnection;
+using QNODBC::ODBCQuery;
+
+namespace {
+
+bool Load(DBRecordValues const& values, DBSQLColumn const& column, DBData& value) {
+  value.Clear();
+  return column.field != KNull && values.Get(value, column.field, column.type) == 0 && !value.IsEmpty();
+}
+
+bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
+  return a.IsEmpty() || b.IsEmpty() ? a.IsEmpty() == b.IsEmpty() : DBData::ExactEqual(a, b, type);
+}
+
+}  // namespace
+
+DBError DBExternalChanges::Connect() {
+  if (mConnection) return 0;
+  mConnection.reset(new ODBCConnection);
+  DBError const error = mConnection->Connect(&mSource.GetFileUser(), mSource.GetSourceName(),
+                                             mSource.GetAuthenticationInfo(), false, false);
+  if (error != 0) {
+    mConnection.reset();
+  } else {
+    mQuery = std::make_unique<ODBCQuery>(*mConnection);
+  }
+  return error;
+}
+
+DBError DBExternalChanges::End(bool rollback) {
+  constexpr short kCommit = 0;
+  constexpr short kRollback = 1;
+  std::vector<Saved> const saved = std::exchange(mSaved, {});
+  DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
+  if (rollback || error != 0) return error;
+  for (Saved const& each : saved) {
+    if (each.key) {
+      each.table->NoteSaved(each.row, *each.key);
+    } else {
+      each.table->NoteDeleted(each.row);  // one that is there after all comes with the next count
+    }
+  }
+  return 0;
+}
+
+DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
+  Saved saved{&table, change.row, {}};
+  DBError error;
+  if (!change.before) {
+    error = Insert(table, *change.after, saved);
+  } else {
+    DBRowKeyValues key;
+    unistring const condition = table.GetKeyOf(change.row, key)
+                                    ? mSource.GetDialect().GetRowCondition(table.GetKey(), key)
+                                    : unistring();
+    if (condition.empty()) return kErrorNoRecord;
+    error =
+        change.after ? Update(table, change, key, overwrites, saved) : Delete(table, condition, overwrites);
+  }
+  if (error == 0) mSaved.push_back(std::move(saved));
+  return error;
+}
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+DBError DBExternalChanges::AppendValue(DBSQLColumn const& column, DBData const& value,
+                                       Statement& statement) const {
+  if (value.IsEmpty()) {
+    statement.text += u"NULL";
+  } else if (column.type == kDataText && !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset)) {
+    statement.text += u'?';
+    statement.parameters.push_back(value.GetAsText().AsUnistring());
+  } else {
+    unistring const constant = mSource.GetDialect().GetConstant(value, column);
+    if (constant.empty()) return IsNumberType(column.type) ? kErrorBadNumber : kErrorBadDate;
+    statement.text += constant;
+  }
+  return 0;
+}
+
+DBError DBExternalChanges::Run(Statement const& statement) {
+  return statement.parameters.empty() ? mQuery->ExecuteDirect(statement.text)
+                                      : mQuery->PrepareAndExecute(statement.text, statement.parameters);
+}
+
+// The first servers that can say what they have stored call themselves 9.
+bool DBExternalChanges::KnowsOutput() const {
+  return mSource.GetDialect().IsSQLServer() && !mConnection->GetVersionString().starts_with(u"08");
+}
+
+// The key as the source writes it, from the statement that has just run.
+DBError DBExternalChanges::ReadKey(DBExternalTable& table, Saved& saved) {
+  if (mQuery->NextRow()) saved.key = table.ReadKey(*mQuery);
+  return mQuery->GetFetchError();
+}
+
+DBError DBExternalChanges::SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved) {
+  DBError const error = mQuery->ExecuteDirect(u"SELECT " + mSource.GetDialect().QuoteNames(table.GetKey()) +
+                                              u" FROM " + table.GetName() + u" WHERE " + condition);
+  return error != 0 ? error : ReadKey(table, saved);
+}
+
+// --- New rows ----------------------------------------------------------------------------------------------
+
+// What has no value is left to the source, which may enter some.
+DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& values, Saved& saved) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  std::vector<DBSQLColumn> const& key = table.GetKey();
+  if (dialect.IsSQLServer() && !KnowsOutput()) return InsertWithVariables(table, values, saved);
+  DBTempDataPtr value;
+  unistring names;
+  Statement list;
+  for (DBSQLColumn const& column : table.GetColumns()) {
+    if (column.Has(DBSQLColumn::kIdentity) || !Load(values, column, *value)) continue;
+    if (!names.empty()) {
+      names += u',';
+      list.text += u',';
+    }
+    names += dialect.QuoteName(column.name);
+    if (DBError const error = AppendValue(column, *value, list); error != 0) return error;
+  }
+  Statement insert{u"INSERT INTO " + table.GetName(), std::move(list.parameters)};
+  if (dialect.IsSQLServer()) {
+    if (!names.empty()) insert.text += u"(" + names + u")";
+    insert.text += u" OUTPUT " + dialect.QuoteNames(key, u"INSERTED") +
+                   (names.empty() ? u" DEFAULT VALUES" : u" VALUES(" + list.text + u")");
+    DBError const error = Run(insert);
+    return error != 0 ? error : ReadKey(table, saved);
+  }
+  if (names.empty()) {
+    names = dialect.QuoteNames(key);
+    for (std::size_t i = 0; i < key.size(); ++i) list.text += i == 0 ? u"DEFAULT" : u",DEFAULT";
+  }
+  insert.text += u"(" + names + u") VALUES(" + list.text + u")";
+  if (dialect.IsOracle()) return RunForRowId(table, insert, saved);
+  if (DBError const error = Run(insert); error != 0) return error;
+  unistring condition;
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    DBSQLColumn const& column = table.GetColumns()[i];
+    unistring const name = dialect.QuoteName(column.name);
+    condition += (i == 0 ? u"" : u" AND ") + name;
+    if (!column.Has(DBSQLColumn::kIdentity) && Load(values, column, *value)) {
+      condition += u"=" + dialect.GetConstant(*value, column);
+    } else {
+      condition += column.Has(DBSQLColumn::kIdentity) ? unistring(u"=LAST_INSERT_ID()")
+                   : column.defaultValue              ? u"=DEFAULT(" + name + u")"
+                                                      : unistring(u" IS NULL");
+    }
+  }
+  return SelectKey(table, condition, saved);
+}
+
+// Oracle says where it has put the row.
+DBError DBExternalChanges::RunForRowId(DBExternalTable& table, Statement const& statement, Saved& saved) {
+  DBError const error = mQuery->PrepareAndExecute(
+      u"BEGIN " + statement.text + u" RETURNING ROWIDTOCHAR(ROWID) INTO ?; END;", statement.parameters);
+  if (error != 0) return error;
+  unistring rowId;
+  bool isNull = false;
+  mQuery->GetOutputParameterAsUnistring(static_cast<int>(statement.parameters.size()), rowId, isNull);
+  if (rowId.empty()) return 0;
+  return SelectKey(table, u"ROWID=" + mSource.GetDialect().QuoteText(rowId, 0), saved);
+}
+
+namespace {
+
+unistring GetNumber(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
+
+unistring GetVariableType(ODBCQuery const& columns, DBSQLColumn const& column) {
+  int index = 0;
+  while (index < columns.GetNumberOfColumns() && columns.GetColumnName(index) != column.name) ++index;
+  unistring const size = GetNumber(columns.GetColumnWidth(index));
+  switch (column.sqlType) {
+    case -7:
+    case -6:
+    case 4:
+    case 5:
+      return u"int";
+    case -5:
+      return u"bigint";
+    case 2:
+    case 3:
+      return u"decimal(" + size + u"," + GetNumber(columns.GetColumnScale(index)) + u")";
+    case 6:
+    case 7:
+    case 8:
+      return u"float";
+    case 11:
+    case 93:
+      return u"datetime";
+    default:
+      return u"nvarchar(" + size + u")";
+  }
+}
+
+}  // namespace
+
+// A server that can't say what it has stored gets the values of the key in variables, so that they are known before.
+DBError DBExternalChanges::InsertWithVariables(DBExternalTable& table, DBRecordValues const& values,
+                                               Saved& saved) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  std::size_t const keySize = table.GetKey().size();
+  auto const append = [](unistring& list, unistring const& item) {
+    list += (list.empty() ? u"" : u",") + item;
+  };
+  unistring declared;
+  unistring assigned;
+  unistring names;
+  unistring constants;
+  unistring key;
+  DBTempDataPtr value;
+  std::size_t index = 0;
+  for (DBSQLColumn const& column : table.GetColumns()) {
+    bool const isKey = index++ < keySize;
+    if (column.Has(DBSQLColumn::kIdentity)) {
+      if (isKey) append(key, u"scope_identity()");
+      continue;
+    }
+    unistring constant;
+    if (Load(values, column, *value)) {
+      constant = dialect.GetConstant(*value, column);
+      if (constant.empty()) return IsNumberType(column.type) ? kErrorBadNumber : kErrorBadDate;
+    }
+    if (isKey) {
+      if (constant.empty()) constant = column.defaultValue.value_or(u"NULL");
+      unistring const variable = u"@c" + GetNumber(index);
+      append(declared, variable + u" " + GetVariableType(table.GetDescription(), column));
+      append(assigned, variable + u"=" + constant);
+      append(key, variable);
+      constant = variable;
+    }
+    if (constant.empty()) continue;
+    append(names, dialect.QuoteName(column.name));
+    append(constants, constant);
+  }
+  unistring batch;
+  if (!declared.empty()) batch = u"declare " + declared + u";select " + assigned + u";";
+  batch += u"INSERT INTO " + table.GetName() +
+           (names.empty() ? u" DEFAULT VALUES" : u"(" + names + u") VALUES(" + constants + u")") +
+           u";select " + key;
+  DBError const error = mQuery->ExecuteDirect(batch);
+  return error != 0 ? error : ReadKey(table, saved);
+}
+
+// --- Rows that are there -----------------------------------------------------------------------------------
+
+bool DBExternalChanges::IsChanged(DBExternalTable& table, DBRecordValues const& before) {
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  DBTempDataPtr now;
+  DBTempDataPtr then;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].field == KNull) continue;
+    table.ReadValue(*mQuery, i, *now);
+    Load(before, columns[i], *then);
+    if (!IsSame(*now, *then, columns[i].type)) return true;
+  }
+  return false;
+}
+
+DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& change,
+                                  DBRowKeyValues const& key, bool overwrites, Saved& saved) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  unistring const where = u" WHERE " + dialect.GetRowCondition(table.GetKey(), key);
+  Statement update{u"UPDATE " + table.GetName() + u" SET ", {}};
+  unistring newKey;
+  bool changesRow = false;
+  bool changesKey = false;
+  DBTempDataPtr before;
+  DBTempDataPtr after;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    DBSQLColumn const& column = columns[i];
+    bool isChanged = std::find(change.changed.begin(), change.changed.end(), HBKey<15>(column.field)) !=
+                     change.changed.end();
+    if (isChanged) {
+      Load(*change.before, column, *before);
+      Load(*change.after, column, *after);
+      isChanged = !IsSame(*before, *after, column.type);
+    }
+    unistring const name = dialect.QuoteName(column.name);
+    if (isChanged) {
+      update.text += (changesRow ? u"," : u"") + name + u"=";
+      if (DBError const error = AppendValue(column, *after, update); error != 0) return error;
+      changesRow = true;
+    }
+    if (i >= key.size()) continue;
+    changesKey = changesKey || isChanged;
+    if (i != 0) newKey += u" AND ";
+    newKey += !isChanged         ? dialect.GetRowCondition({column}, {key[i]})
+              : after->IsEmpty() ? unistring(name + u" IS NULL")
+                                 : name + u"=" + dialect.GetConstant(*after, column);
+  }
+
+  // From here to the end of the transaction nobody else changes the row.
+  unistring select = u"SELECT " + dialect.QuoteNames(columns) + u" FROM " + table.GetName();
+  if (changesRow && dialect.IsSQLServer()) select += u" WITH (UPDLOCK)";
+  select += where;
+  if (changesRow && !dialect.IsSQLServer()) select += u" FOR UPDATE";
+  if (DBError const error = mQuery->ExecuteDirect(select); error != 0) return error;
+  if (!mQuery->NextRow()) {
+    if (mQuery->GetFetchError() != 0) return mQuery->GetFetchError();
+    return overwrites ? Insert(table, *change.after, saved) : DBError(kErrorChangedMeanwhile);
+  }
+  if (!overwrites && IsChanged(table, *change.before)) return kErrorChangedMeanwhile;
+  if (!changesKey) saved.key = key;
+  if (!changesRow) return 0;
+
+  if (changesKey && KnowsOutput())
+    update.text += u" OUTPUT " + dialect.QuoteNames(table.GetKey(), u"INSERTED");
+  update.text += where;
+  if (changesKey && dialect.IsOracle()) return RunForRowId(table, update, saved);
+  DBError const error = Run(update);
+  if (error != 0 || !changesKey) return error;
+  return KnowsOutput() ? ReadKey(table, saved) : SelectKey(table, newKey, saved);
+}
+
+// SQL Server doesn't count reliably what triggers have a hand in.
+DBError DBExternalChanges::Delete(DBExternalTable& table, unistring const& condition, bool overwrites) {
+  DBError const error = mQuery->ExecuteDirect(u"DELETE FROM " + table.GetName() + u" WHERE " + condition);
+  bool const isMissing = mQuery->GetNumberOfRows() == 0 && !overwrites && !mSource.GetDialect().IsSQLServer();
+  return error != 0 || !isMissing ? error : DBError(kErrorStatementFailed);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "ODBCQuery.h"
+#include "vaultine/extsources/DBSQLDialect.h"
+
+namespace Velmar {
+
+class DBExternalTable;
+class DBOdbcSource;
+class DBRecordValues;
+struct DBRecordChange;
+
+struct DBOdbcConnectionDeleter {
+  void operator()(QNODBC::ODBCConnection* connection) const {
+    QNODBC::ODBCConnection::DeleteODBCConnection(connection);
+  }
+};
+using DBOdbcConnectionPtr = std::unique_ptr<QNODBC::ODBCConnection, DBOdbcConnectionDeleter>;
+
+// What one transaction of the engine writes into a source, on a connection of its own.
+class DBExternalChanges {
+public:
+  explicit DBExternalChanges(DBOdbcSource& source) noexcept : mSource(source) {}
+
+  DBError Connect();
+  // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again.
+  DBError Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites);
+  // Saves all that was written, or none of it, and lets the tables know.
+  DBError End(bool rollback);
+
+private:
+  struct Statement {
+    unistring text;
+    std::vector<unistring> parameters;  // texts, which may be long
+  };
+  struct Saved {
+    DBExternalTable* table;
+    HBSerialKey<9> row;
+    std::optional<DBRowKeyValues> key;  // none: it is deleted, or nobody can tell which one it is
+  };
+  DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement) const;
+  DBError Run(Statement const& statement);
+  DBError Insert(DBExternalTable& table, DBRecordValues const& values, Saved& saved);
+  DBError RunForRowId(DBExternalTable& table, Statement const& statement, Saved& saved);
+  DBError InsertWithVariables(DBExternalTable& table, DBRecordValues const& values, Saved& saved);
+  DBError Update(DBExternalTable& table, DBRecordChange const& change, DBRowKeyValues const& key,
+                 bool overwrites, Saved& saved);
+  DBError Delete(DBExternalTable& table, unistring const& condition, bool overwrites);
+  bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
+  DBError ReadKey(DBExternalTable& table, Saved& saved);
+  DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);
+  bool KnowsOutput() const;
+
+  DBOdbcSource& mSource;
+  DBOdbcConnectionPtr mConnection;
+  std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
+  std::vector<Saved> mSaved;
+};
+
+}  // namespace Velmar

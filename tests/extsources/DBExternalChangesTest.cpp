@@ -1,0 +1,227 @@
+#include "ExternalTables.h"
+#include "ScriptedSystem.h"
+
+namespace Velmar {
+
+// Changes of records that lie in an external database.
+class DBExternalChangesTest : public ExternalTables {
+protected:
+  // A table of the file itself, whose changes belong to the same transactions.
+  HBSerialKey<5> MakeOwnTable() {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(u"Orders"), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return HBSerialKey<5>(table.GetKey());
+  }
+  struct Overwrites : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      seen = error.GetCode();
+      if (seen == kErrorChangedMeanwhile) error = 0;
+    }
+    int seen = 0;
+  };
+};
+
+TEST_F(DBExternalChangesTest, CommitsThemWithThoseOfTheFile) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(9) NOT NULL, price "
+      "DECIMAL(30,10), day DATE, time TIME(6), at DATETIME(6), notes LONGTEXT, state VARCHAR(9) DEFAULT "
+      "'new' "
+      "CHECK(state <> 'bad'));"
+      "INSERT INTO t VALUES(1, 'one', 1234567890123456789.0123456789, '2024-02-29', '-838:59:59', "
+      "'2024-02-29 10:11:12.123456', REPEAT('long 😀 ', 20000), NULL), (2, 'two', 2, NULL, NULL, NULL, '', "
+      "'')");
+  HBSerialKey<5> const own = MakeOwnTable();
+  HBSerialKey<5> const table = Import(u"t");
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  DBTransaction changes;
+  DBRecordCursor order(*file, own);
+  ASSERT_EQ(order.Create(changes), 0);
+  DBRecordCursor first(*file, table, HBSerialKey<9>(1));
+  unistring const notes(600'000, u'ä');
+  EXPECT_EQ(Put(changes, first, u"name", u"\\' -- ?椅"), 0);
+  EXPECT_EQ(Put(changes, first, u"notes", notes), 0);
+  EXPECT_EQ(Put(changes, first, u"day", u""), 0);
+  DBRecordCursor second(*file, table, HBSerialKey<9>(2));
+  EXPECT_EQ(second.Delete(changes), 0);
+  DBRecordCursor made(*file, table);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"name", u"three"), 0);
+  EXPECT_EQ(Put(changes, made, u"time", u"-10:00:00"), 0);
+  EXPECT_EQ(Put(changes, made, u"id", u"77"), kErrorNoWriteAccess);
+  EXPECT_EQ(Get(made, u"name") + GetAll(table, u"id"), "three1  ");
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "one,two");
+  Source().SyncAllTables(nullptr);  // the source counts other records
+  EXPECT_EQ(proxy.GetRowCount(), 2u);
+
+  // Everything or nothing.
+  EXPECT_EQ(Put(changes, made, u"state", u"bad"), 0);
+  EXPECT_EQ(changes.Commit(), kErrorExternalDatabase);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "one,two");
+  EXPECT_EQ(file->GetMainFile()->GetMasterRecList(own).GetCount(), 0);
+  EXPECT_EQ(Put(changes, made, u"state", u""), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(file->GetMainFile()->GetMasterRecList(own).GetCount(), 1);
+  EXPECT_EQ(server.Ask("SELECT id, name, price, day, time, at, LENGTH(notes), state FROM t"),
+            "1\t\\\\' -- ?椅\t1234567890123456789.0123456789\tNULL\t-838:59:59.000000\t2024-02-29 "
+            "10:11:12.123456\t1200000\tNULL\n3\tthree\tNULL\tNULL\t-10:00:00.000000\tNULL\tNULL\tnew");
+  EXPECT_EQ(Get(made, u"state") + ' ' + GetAll(table, u"id"), "new 1 3 ");
+  EXPECT_EQ(Get(first, u"notes").size(), 1'200'000u);
+  Source().SyncAllTables(nullptr);
+  EXPECT_EQ(GetAll(table, u"id"), "1 3 ");
+}
+
+TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
+  server.Run(
+      "USE shop; CREATE TABLE t(a INT, b VARCHAR(9), v INT, PRIMARY KEY(a, b)); INSERT INTO t VALUES(1, 'x', "
+      "1), "
+      "(1, 'y', 2), (2, 'z', 3)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(2));
+  EXPECT_EQ(Put(changes, row, u"v", u"20"), 0);
+  DBTransaction second;
+  EXPECT_EQ(Put(second, row, u"v", u"30"), kErrorRecordInUse);
+  server.Run("USE shop; UPDATE t SET v = 200 WHERE b = 'y'");
+  DBTempRidList all(*file);
+  all.AddRange(HBSerialKey<9>(1), 3);
+  EXPECT_EQ(Source().TouchRows(file->GetTableProxy(table).GetTableKey(), all), 0);
+  EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
+  EXPECT_EQ(Get(row, u"v"), "20");
+  changes.Abort();
+  EXPECT_EQ(Get(row, u"v"), "200");
+
+  // People may decide for theirs; and keys can change.
+  EXPECT_EQ(Put(changes, row, u"b", u"new"), 0);
+  server.Run("USE shop; UPDATE t SET v = 2000 WHERE b = 'y'");
+  Overwrites handler;
+  EXPECT_EQ(changes.Commit(&handler), 0);
+  EXPECT_EQ(handler.seen, kErrorChangedMeanwhile);
+  EXPECT_FALSE(changes.AllowDirtyWrites());
+  EXPECT_EQ(Get(row, u"b") + Get(row, u"v"), "new2000");
+  EXPECT_EQ(Put(changes, row, u"v", u"4"), 0);
+  server.Run("USE shop; DELETE FROM t WHERE b = 'new'");
+  EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
+  changes.SetAllowDirtyWrites(true);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t WHERE b = 'new'"), "1\tnew\t4");
+  EXPECT_EQ(Get(row, u"v"), "4");
+
+  // Where each record stands for itself, the others are saved.
+  changes.SetAllowDirtyWrites(false);
+  DBRecordCursor last(*file, table, HBSerialKey<9>(3));
+  DBRecordCursor made(*file, table);
+  EXPECT_EQ(Put(changes, row, u"v", u"5"), 0);
+  EXPECT_EQ(Put(changes, last, u"v", u"6"), 0);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"a", u"9"), 0);
+  EXPECT_EQ(Put(changes, made, u"b", u"m"), 0);
+  server.Run("USE shop; UPDATE t SET v = 60 WHERE b = 'z'");
+  EXPECT_EQ(changes.Commit(nullptr, true, true), 0);
+  EXPECT_EQ(changes.GetAbortedRowCount(), 1);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"), "new5,x1,z60");
+  EXPECT_EQ(GetAll(table, u"b"), "x new z m ");
+
+  // A server that has gone has saved nothing, and the file neither.
+  EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);
+  server.Kill();
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  server.Start();
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT v FROM t WHERE b = 'new'"), "7");
+}
+
+// Each system tells in its own way under which key it has saved a row.
+TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
+  struct {
+    char16_t const* system;
+    char16_t const* version;
+    char16_t const* table;
+    std::vector<std::string> calls;
+  } const kCases[] = {
+      {u"Microsoft SQL Server",
+       u"15",
+       u"new",
+       {"INSERT INTO new(n) OUTPUT INSERTED.id,INSERTED.code VALUES(42)",
+        "SELECT id,code,n FROM new WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
+        "UPDATE new SET code=? OUTPUT INSERTED.id,INSERTED.code WHERE id=7 AND code=N'X' <- it's",
+        "DELETE FROM new WHERE id=7 AND code=N'X'"}},
+      {u"Microsoft SQL Server",
+       u"08",
+       u"old",
+       {"declare @c2 nvarchar(9);select @c2=('X');INSERT INTO old(code,n) VALUES(@c2,42);select "
+        "scope_identity(),@c2",
+        "SELECT id,code,n FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
+        "UPDATE old SET code=? WHERE id=7 AND code=N'X' <- it's",
+        "SELECT id,code FROM old WHERE id=7 AND code=N'it''s'", "DELETE FROM old WHERE id=7 AND code=N'X'"}},
+      {u"Oracle",
+       u"12",
+       u"ORA",
+       {R"(BEGIN INSERT INTO "ORA"("id","code","n") VALUES(7,?,42) RETURNING ROWIDTOCHAR(ROWID) INTO ?; END; <- x)",
+        R"(SELECT "id","code" FROM "ORA" WHERE ROWID='AAB''x')",
+        R"(SELECT "id","code","n" FROM "ORA" WHERE "id"=7 AND "code"='X' FOR UPDATE)",
+        R"(BEGIN UPDATE "ORA" SET "code"=? WHERE "id"=7 AND "code"='X' RETURNING ROWIDTOCHAR(ROWID) INTO ?; END; <- it's)",
+        R"(SELECT "id","code" FROM "ORA" WHERE ROWID='AAB''x')",
+        R"(DELETE FROM "ORA" WHERE "id"=7 AND "code"='X')"}},
+  };
+  QNODBC::AddDataSource("scripted", "Driver=" SCRIPTED_DRIVER);
+  SetReference(u"\"anna\"", u"\"\"", u"scripted");
+  for (auto const& test : kCases) {
+    ScriptedSystem system(u"scripted", test.system, test.version);
+    system.texts[29] = u"\"";  // around names
+    ScriptedSystem::Answer columns;
+    columns.columns.resize(13);
+    columns.rows = {{u"", u"", u"", u"id", u"4", u"int identity", u"10", u"", u"0", u"", u"0", u"", u"NULL"},
+                    {u"", u"", u"", u"code", u"12", u"varchar", u"9", u"", u"0", u"", u"0", u"", u"('X')"},
+                    {u"", u"", u"", u"n", u"4", u"int", u"10", u"", u"0", u"", u"1", u"", u"NULL"}};
+    system.SetAnswer(u"Columns(", columns);
+    ScriptedSystem::Answer keys;
+    keys.columns.resize(6);
+    keys.rows = {{u"", u"", u"", u"id", u"1", u""}, {u"", u"", u"", u"code", u"2", u""}};
+    system.SetAnswer(u"PrimaryKeys(", keys);
+    system.SetAnswer(u"SELECT COUNT", {.columns = {{u"n", 4}}, .rows = {{u"0"}}});
+    ASSERT_EQ(Source().Connect(), 0);
+    HBSerialKey<5> const table = Import(test.table, ODBCTableIdentity(reference, {}, {}, test.table));
+    // What was saved, and what is read of it.
+    ScriptedSystem::Answer const key{.columns = {{u"id", 4}, {u"code"}}, .rows = {{u"7", u"X"}}};
+    ScriptedSystem::Answer row = key;
+    row.columns.push_back({u"n", 4});
+    row.rows[0].push_back(u"42");
+    system.SetAnswer(u"INSERT", key);
+    system.SetAnswer(u"declare", key);
+    system.SetAnswer(u"BEGIN", {.columns = {}, .rows = {}, .output = u"AAB'x"});
+    system.SetAnswer(u"SELECT", row);
+    system.SetAnswer(u"UPDATE", key);
+    DBTransaction changes;
+    DBRecordCursor made(*file, table);
+    static_cast<void>(system.TakeCalls());
+    ASSERT_EQ(made.Create(changes), 0);
+    EXPECT_EQ(Put(changes, made, u"n", u"42"), 0);
+    if (test.table == std::u16string(u"ORA")) {  // it numbers no rows
+      EXPECT_EQ(Put(changes, made, u"id", u"7"), 0);
+      EXPECT_EQ(Put(changes, made, u"code", u"x"), 0);
+    }
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(Get(made, u"code"), "X");
+    EXPECT_EQ(Put(changes, made, u"code", u"it's"), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(made.Delete(changes), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    std::vector<std::string> calls = system.TakeCalls();
+    std::erase_if(calls, [](std::string const& call) {
+      bool const isChange = call.find(" INTO ") != std::string::npos || call.starts_with("UPDATE");
+      bool const isReading =
+          call.find(" WHERE (") != std::string::npos || call.find("COUNT") != std::string::npos;
+      return !isChange && (isReading || call.find(" FROM ") == std::string::npos);
+    });
+    EXPECT_EQ(calls, test.calls);
+    ASSERT_EQ(Source().Disconnect(), 0);
+  }
+}
+
+}  // namespace Velmar
