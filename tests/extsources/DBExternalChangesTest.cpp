@@ -1,5 +1,6 @@
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 
@@ -134,6 +135,25 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   server.Start();
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT v FROM t WHERE b = 'new'"), "7");
+
+  // Nor has one saved what somebody cuts off between the writing and the end.
+  DBDataSource& source = Source();
+  HBSerialKey<9> next;
+  ASSERT_EQ(source.CreateRecords(file->GetTableProxy(table).GetTableKey(), 1, next), 0);
+  struct : DBRecordValues {
+    DBError Get(DBData& value, HBAbstractKey const&, DBDataType, unsigned) const override {
+      value.SetAsNumber(FixPt(5));
+      return 0;
+    }
+    bool Has(HBAbstractKey const&) const override { return true; }
+    bool GetNext(HBKey<15>&) const override { return false; }
+    bool GetPrev(HBKey<15>&) const override { return false; }
+  } const values;
+  EXPECT_EQ(source.ValidateRow(7, file->GetTableProxy(table).GetTableKey(), {next, nullptr, &values, {}}, 0),
+            0);
+  ASSERT_EQ(source.Disconnect(), 0);
+  EXPECT_EQ(source.FinishTransaction(7, false), kErrorConnectionLost);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 5"), "0");
 }
 
 // Each system tells in its own way under which key it has saved a row.

@@ -110,6 +110,145 @@ TEST_F(DBOdbcSourceTest, FollowsTheColumnsOfATable) {
       "#202 3 x a ");
 }
 
+TEST_F(DBOdbcSourceTest, LetsTheDatabaseSearch) {
+  server.Run(
+      "USE shop; CREATE TABLE big(id INT PRIMARY KEY, v VARCHAR(60), day DATE, at DATETIME, kind "
+      "VARCHAR(9)); "
+      "INSERT INTO big SELECT seq, CONCAT('The ', seq, ' \\' it'), '2024-01-01' + INTERVAL seq DAY, "
+      "'2024-01-01' + "
+      "INTERVAL seq MINUTE, IF(seq % 10, CONCAT('k', seq % 3), IF(seq % 20, '', NULL)) FROM seq_1_to_3000; "
+      "SET "
+      "GLOBAL general_log = 1, GLOBAL log_output = 'TABLE'");
+  HBSerialKey<5> const table = Import(u"big");
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  auto const find = [&](char16_t const* name, char16_t const* criterion) {
+    DBTransaction typing;
+    auto const requests = DBRequestSet::Create(*file, table);
+    DBRequestCursor request(requests);
+    EXPECT_EQ(request.Create(typing), 0);
+    DBFieldSpec const spec(table, HBSerialKey<5>(proxy.GetFieldCatalog().GetKeyByName(name)));
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(criterion), file->GetLocale()));
+    EXPECT_EQ(request.PutData(typing, value, spec, DBField(*file, spec)), 0);
+    auto const found = DBResultSet::Create(*file, table);
+    DBError const error = found->Find(requests);
+    std::vector<int> ids;
+    for (DBRecordCursor row(found); error == 0 && row.GetNext();)
+      ids.push_back(std::atoi(Get(row, u"id").c_str()));
+    std::sort(ids.begin(), ids.end());
+    std::string text = error != 0 ? "#" + std::to_string(error.GetCode()) : std::to_string(ids.size()) + ":";
+    for (std::size_t i = 0; i < ids.size() && i < 3; ++i) text += " " + std::to_string(ids[i]);
+    return text;
+  };
+  server.Run("TRUNCATE mysql.general_log");
+  EXPECT_EQ(find(u"id", u"2345"), "1: 2345");
+  EXPECT_LT(std::stoi(server.Ask("SELECT COUNT(*) FROM mysql.general_log WHERE argument LIKE 'SELECT id%'")),
+            5);
+  EXPECT_EQ(find(u"id", u"<3"), "2: 1 2");
+  EXPECT_EQ(find(u"id", u"2998...4000"), "3: 2998 2999 3000");
+  EXPECT_EQ(find(u"v", u"2345"), "1: 2345");
+  EXPECT_EQ(find(u"v", u"*45*"), "60: 45 145 245");
+  EXPECT_EQ(find(u"v", u"\"' OR 1=1 -- \""), "#401");
+  EXPECT_EQ(find(u"v", u"=="), "#401");
+  EXPECT_EQ(find(u"kind", u"="), "300: 10 20 30");
+  EXPECT_EQ(find(u"kind", u"*"), "2700: 1 2 3");
+  EXPECT_EQ(find(u"kind", u"K1"), "900: 1 4 7");
+  EXPECT_EQ(find(u"kind", u"!"), "2700: 1 2 3");
+  EXPECT_EQ(find(u"v", u"!"), "#401");
+  EXPECT_EQ(find(u"day", u"1/3/2024"), "1: 2");
+  EXPECT_EQ(find(u"day", u"2/2024"), "29: 31 32 33");
+  EXPECT_EQ(find(u"at", u"1/2/2024"), "1440: 1440 1441 1442");
+
+  // What a transaction holds is found as it will be.
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(5));
+  std::string const id = Get(row, u"id");
+  EXPECT_EQ(Put(changes, row, u"v", u"unheard"), 0);
+  EXPECT_EQ(find(u"v", u"unheard"), "1: " + id);
+  EXPECT_EQ(find(u"v", unistring::FromUTF8(id).c_str()), "#401");
+  changes.Abort();
+  EXPECT_EQ(find(u"v", u"unheard"), "#401");
+}
+
+TEST_F(DBOdbcSourceTest, AsksForValuesByTheWay) {
+  server.Run(
+      "USE shop; CREATE TABLE items(id INT PRIMARY KEY, v VARCHAR(60), kind VARCHAR(9)); INSERT INTO items "
+      "SELECT "
+      "seq, CONCAT('v', seq), CONCAT('k', seq % 3) FROM seq_1_to_3000; UPDATE items SET kind = 'b\ra' WHERE "
+      "id = 7; "
+      "SET GLOBAL general_log = 1, GLOBAL log_output = 'TABLE'; TRUNCATE mysql.general_log");
+  HBSerialKey<5> const items = Import(u"items");
+  auto const fieldOf = [&](char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(items).GetFieldCatalog().GetKeyByName(name));
+  };
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBTable table(schema.GetTableCatalog(), KUnknown);
+  ASSERT_EQ(table.Create(), 0);
+  ASSERT_EQ(table.SetName(u"Orders"), 0);
+  ASSERT_EQ(table.Commit(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField item(fields, KUnknown);
+  ASSERT_EQ(item.Create(), 0);
+  ASSERT_EQ(item.SetName(u"Item"), 0);
+  item.SetFieldType(DBField::kDataField);
+  item.SetDataType(kDataText);
+  ASSERT_EQ(item.Commit(), 0);
+  HBSerialKey<5> const orders(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(orders, items), 0);
+  relation.AddJoinPredicate(
+      DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(item.GetKey()), fieldOf(u"id")));
+  ASSERT_EQ(relation.Commit(), 0);
+  // By two fields, of which one must be smaller.
+  DBTableAlias twin(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(twin.Create(HBSerialKey<5>(file->GetTableProxy(items).GetTableKey()), reference), 0);
+  ASSERT_EQ(twin.SetName(u"twin"), 0);
+  ASSERT_EQ(twin.Commit(), 0);
+  HBSerialKey<5> const same(twin.GetKey());
+  DBRelation below(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(below.Create(), 0);
+  ASSERT_EQ(below.SetTables(items, same), 0);
+  below.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinGreaterThan, fieldOf(u"id"), fieldOf(u"id")));
+  below.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, fieldOf(u"kind"), fieldOf(u"kind")));
+  ASSERT_EQ(below.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  DBTransaction changes;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(changes, order, u"Item", u"2345\r17"), 0);
+  std::string related;
+  for (DBRecordCursor row(DBRelatedSet::Create(order, items)); row.GetNext();)
+    related += Get(row, u"v") + ' ';
+  EXPECT_EQ(related.size(), std::string("v2345 v17 ").size()) << related;
+  HBSerialKey<9> tenth;
+  ASSERT_EQ(Source().GetRowKeyForUniqueId(file->GetTableProxy(items).GetTableKey(), u"!10", tenth), 0);
+  auto const before = DBRelatedSet::Create(DBRecordCursor(*file, items, tenth), same);
+  EXPECT_EQ(before->GetRowIdList().GetCount(), 2);  // 1 and 4; 7 is of another kind
+  DBData result;
+  DBExpressionEnv const env(file.get());
+  EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(u"SELECT v FROM items WHERE id IN (5, 2999)"), Text(),
+                                          DBDataVect(), result, u',', u'|'),
+            0);
+  EXPECT_EQ(result.GetAsText().AsUnistring().size(), unistring(u"v5|v2999").size());
+  DBValueListIterPtr values;
+  values.Setup(*file, DBFieldSpec(items, fieldOf(u"kind")), file->GetLocale());
+  EXPECT_EQ(values->GetStatus(), 0);
+  std::string kinds;
+  for (DBData value; values->GetNextPrimary(value);) kinds += value.GetAsText().AsUnistring().ToUTF8() + ' ';
+  EXPECT_EQ(kinds, "a b k0 k1 k2 ");
+  // The keys of all rows would be four statements.
+  EXPECT_LT(std::stoi(server.Ask(
+                "SELECT COUNT(*) FROM mysql.general_log WHERE argument LIKE 'SELECT id%ORDER BY%'")),
+            3);
+}
+
 TEST_F(DBOdbcSourceTest, FollowsWhatOthersDo) {
   server.Run(
       "USE shop; CREATE TABLE big(id INT PRIMARY KEY, v VARCHAR(60)); INSERT INTO big SELECT seq, "

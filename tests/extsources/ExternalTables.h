@@ -7,18 +7,23 @@
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
 #include "DBRecordCursor.h"
+#include "DBRelatedSet.h"
+#include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBSortSpec.h"
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "DBValueListIter.h"
 #include "MariaDB.h"
 #include "ODBCConnection.h"
+#include "VQL.h"
 #include "vaultine/extsources/DBDataSources.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/index/DBIndexes.h"
 #include "vaultine/records/DBCursors.h"
+#include "vaultine/sql/Sql.h"
 
 namespace Velmar {
 
@@ -52,6 +57,7 @@ protected:
     InstallIndexes();
     InstallCursors();
     InstallFinds();
+    VQL::InstallSql();
     InstallDataSources();
     ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
     SetReference(u"\"root\"", u"\"\"");

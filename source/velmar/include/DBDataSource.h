@@ -1,6 +1,7 @@
 #pragma once
 
 #include <bitset>
+#include <functional>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -11,10 +12,12 @@
 namespace Velmar {
 
 class DBAbstractRidList;
+class DBData;
 class DBField;
 class DBFieldCatalog;
 class DBFileReference;
 class DBFileUser;
+class DBFinder;
 class DBRidList;
 class DBSchema;
 class DBTable;
@@ -103,6 +106,17 @@ public:
     DBError const error = Connect();
     return error != 0 ? error : OnTouchRows(table, rows);
   }
+
+  // Searches, which the source does by itself. It knows nothing of what transactions hold. `finders` keeps those that it can't
+  // judge alone: they are to be asked of what was found.
+  virtual DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
+                       DBAbstractRidList& found) = 0;
+  // Rows with one of these texts in a field, and perhaps others.
+  virtual DBError FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                             std::vector<unistring> const& values, DBAbstractRidList& found) = 0;
+  // The different values of a field, until `visit` answers false.
+  virtual DBError VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                              std::function<bool(DBData&)> const& visit) = 0;
 
   // Changes. A transaction writes there on a connection of its own, and nobody sees any of it before it finishes.
   enum WriteFlags : std::uint32_t {

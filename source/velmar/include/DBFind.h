@@ -30,6 +30,8 @@ public:
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task, bool filterByAccess) const;
 
 private:
+  DBError FindInSource(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
+
   DBFind* mFind;
   HBSerialKey<5> mTable;
   std::vector<DBFinder*> mFinders;

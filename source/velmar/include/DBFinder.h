@@ -112,6 +112,11 @@ public:
   // The ends of a range of texts themselves: keys of long ones are cut, and then these decide.
   void SetBeginText(std::u16string_view text);
   void SetEndText(std::u16string_view text, bool isPrefix);
+  // The ends of a range as they were typed, for external databases, which know no keys.
+  void SetTypedBegin(std::u16string_view text) { mTypedBegin = text; }
+  void SetTypedEnd(std::u16string_view text) { mTypedEnd = text; }
+  unistring const& GetTypedBegin() const noexcept { return mTypedBegin; }
+  unistring const& GetTypedEnd() const noexcept { return mTypedEnd; }
   std::vector<DBRegexType>& GetRegexTypes() noexcept { return mTypes; }
   std::vector<DBRegexType> const& GetRegexTypes() const noexcept { return mTypes; }
   std::vector<DBFindOperand>& GetRegexLiterals() noexcept { return mLiterals; }
@@ -158,6 +163,8 @@ private:
   HBKey<220> mEnd{KEnd};
   std::unique_ptr<unistring> mBeginText;
   std::unique_ptr<unistring> mEndText;
+  unistring mTypedBegin;
+  unistring mTypedEnd;
   HBPosition mIndexFilter;
   std::vector<DBRegexType> mTypes;
   std::vector<DBFindOperand> mLiterals;

@@ -25,6 +25,7 @@ bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
 }  // namespace
 
 DBError DBExternalChanges::Connect() {
+  if (mIsLost) return kErrorConnectionLost;
   if (mConnection) return 0;
   mConnection.reset(new ODBCConnection);
   DBError const error = mConnection->Connect(&mSource.GetFileUser(), mSource.GetSourceName(),
@@ -40,6 +41,7 @@ DBError DBExternalChanges::Connect() {
 DBError DBExternalChanges::End(bool rollback) {
   constexpr short kCommit = 0;
   constexpr short kRollback = 1;
+  if (mIsLost) return rollback ? DBError() : DBError(kErrorConnectionLost);
   std::vector<Saved> const saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
   if (rollback || error != 0) return error;
@@ -51,6 +53,13 @@ DBError DBExternalChanges::End(bool rollback) {
     }
   }
   return 0;
+}
+
+void DBExternalChanges::GiveUp() {
+  mSaved.clear();
+  mQuery.reset();
+  mConnection.reset();
+  mIsLost = true;
 }
 
 DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
@@ -260,7 +269,7 @@ bool DBExternalChanges::IsChanged(DBExternalTable& table, DBRecordValues const& 
   DBTempDataPtr then;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (columns[i].field == KNull) continue;
-    table.ReadValue(*mQuery, i, *now);
+    DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), columns[i], *now);
     Load(before, columns[i], *then);
     if (!IsSame(*now, *then, columns[i].type)) return true;
   }

@@ -31,6 +31,8 @@ public:
   DBError Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites);
   // Saves all that was written, or none of it, and lets the tables know.
   DBError End(bool rollback);
+  // The tables go: what was written and not saved is lost, and must not count as saved.
+  void GiveUp();
 
 private:
   struct Statement {
@@ -59,6 +61,7 @@ private:
   DBOdbcConnectionPtr mConnection;
   std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
   std::vector<Saved> mSaved;
+  bool mIsLost = false;
 };
 
 }  // namespace Velmar

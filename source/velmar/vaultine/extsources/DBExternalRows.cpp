@@ -24,16 +24,6 @@ constexpr int kLoadTask = 137;
 
 bool IsMark(char16_t c) { return c == u'!' || c == u'$' || c == u'*'; }
 
-unistring MakeId(DBRowKeyValues const& values) {
-  unistring id;
-  for (auto const& value : values) {
-    id += !value ? u'*' : value->empty() ? u'$' : u'!';
-    if (!value) continue;
-    for (char16_t const c : *value) id.append(IsMark(c) ? 2 : 1, c);
-  }
-  return id;
-}
-
 bool ReadId(unistring const& id, DBRowKeyValues& values) {
   values.clear();
   for (std::size_t i = 0; i < id.size();) {
@@ -75,6 +65,16 @@ HBKey<50> GetIdKey(unistring const& id) {
 }  // namespace
 
 // --- Numbers and keys --------------------------------------------------------------------------------------
+
+unistring DBExternalTable::MakeId(DBRowKeyValues const& values) {
+  unistring id;
+  for (auto const& value : values) {
+    id += !value ? u'*' : value->empty() ? u'$' : u'!';
+    if (!value) continue;
+    for (char16_t const c : *value) id.append(IsMark(c) ? 2 : 1, c);
+  }
+  return id;
+}
 
 void DBExternalTable::ResetRows() {
   mStore.DeleteBelow();
@@ -355,13 +355,12 @@ HBPosition DBExternalTable::GetRecords() const {
 }
 
 // One column of a time stamp may stand for its day or its time alone.
-void DBExternalTable::ReadValue(ODBCQuery& query, std::size_t index, DBData& value) const {
-  DBSQLColumn const& column = mColumns[index];
-  query.GetColumnData(static_cast<int>(index), value);
+void DBExternalTable::ReadValue(ODBCQuery& query, int index, DBSQLColumn const& column, DBData& value) {
+  query.GetColumnData(index, value);
   if (value.IsEmpty() || column.type == column.naturalType) return;
   if (column.naturalType != kDataTimeStamp || !IsDateTimeType(column.type)) {
-    static_cast<void>(value.SetAsText(query.GetColumnUnistringData(static_cast<int>(index)),
-                                      Locale(Locale::kExact), column.type));
+    static_cast<void>(
+        value.SetAsText(query.GetColumnUnistringData(index), Locale(Locale::kExact), column.type));
     return;
   }
   DateTime part = value.GetAsTimeStamp();
@@ -381,16 +380,16 @@ DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& 
   DBRowValues values(memory);
   std::vector<std::size_t> longValues;
   DBTempDataPtr value;
-  std::string bytes;
+  char bytes[DBData::kMostInNode];
   for (std::size_t i = 0; i < mColumns.size(); ++i) {
     DBSQLColumn const& column = mColumns[i];
     if (column.field == KNull) continue;
-    ReadValue(query, i, *value);
+    ReadValue(query, static_cast<int>(i), mColumns[i], *value);
     if (value->IsEmpty()) continue;
-    if (!value->SaveBytes(fileUser, column.type, bytes)) {
+    if (std::optional<std::size_t> const size = value->SaveBytes(fileUser, column.type, bytes)) {
+      if (*size != 0) values.Set(column.field, DBRowValues::kBytes, {bytes, *size});
+    } else {
       longValues.push_back(i);
-    } else if (!bytes.empty()) {
-      values.Set(column.field, DBRowValues::kBytes, bytes);
     }
   }
   if (!HBRowWriter(records).Put(row, values.GetNodes())) {
@@ -402,7 +401,7 @@ DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& 
   for (std::size_t const i : longValues) {
     HBPosition record;
     record.SetAnchor(records, row);
-    ReadValue(query, i, *value);
+    ReadValue(query, static_cast<int>(i), mColumns[i], *value);
     DBError const error = value->Save(fileUser, record, mColumns[i].field, mColumns[i].type, mTable, nullptr);
     if (error != 0) return error;
   }

@@ -56,7 +56,14 @@ public:
 
   // Results whose first columns are those of the key, or whose columns are all that records have.
   DBRowKeyValues ReadKey(QNODBC::ODBCQuery& query) const;
-  void ReadValue(QNODBC::ODBCQuery& query, std::size_t column, DBData& value) const;  // as its field shows it
+  static void ReadValue(QNODBC::ODBCQuery& query, int index, DBSQLColumn const& column,
+                        DBData& value);  // as its field shows it
+
+  // Searches; see DBDataSource.
+  DBError Find(std::vector<DBFinder*>& finders, DBAbstractRidList& found);
+  DBError FindValues(HBSerialKey<5> const& field, std::vector<unistring> const& values,
+                     DBAbstractRidList& found);
+  DBError VisitValues(HBSerialKey<5> const& field, std::function<bool(DBData&)> const& visit);
 
   // Changes of transactions.
   HBSerialKey<9> TakeRows(std::uint32_t count);  // for new ones
@@ -90,6 +97,9 @@ private:
   DBError StoreRecord(HBPosition& records, HBSerialKey<9> const& row, QNODBC::ODBCQuery& query);
   void ResetRows();
   HBPosition GetRecords() const;
+  static unistring MakeId(DBRowKeyValues const& values);
+  DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
+  DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
 
   DBOdbcSource& mSource;
   HBSerialKey<5> const mTable;

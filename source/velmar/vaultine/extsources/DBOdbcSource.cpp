@@ -49,7 +49,7 @@ DBError DBOdbcSource::OnConnect() {
 DBError DBOdbcSource::OnDisconnect(bool keepTables) {
   LockMutex const lock(mMutex);
   if (!keepTables) {
-    mChanges.clear();
+    for (auto& [transaction, changes] : mChanges) changes.GiveUp();
     mTables.clear();
     mEdited.clear();
   }
@@ -173,6 +173,37 @@ DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList
   DBExternalTable* found = nullptr;
   DBError const error = FindTable(table, found);
   return error != 0 ? error : found->LoadRows(rows, true);
+}
+
+// --- Searches ----------------------------------------------------------------------------------------------
+
+DBError DBOdbcSource::Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
+                           DBAbstractRidList& found) {
+  if (DBError const error = Connect(); error != 0) return error;
+  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the numbers
+  LockMutex const lock(mMutex);
+  DBExternalTable* known = nullptr;
+  DBError const error = FindTable(table, known);
+  return error != 0 ? error : known->Find(finders, found);
+}
+
+DBError DBOdbcSource::FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                                 std::vector<unistring> const& values, DBAbstractRidList& found) {
+  if (DBError const error = Connect(); error != 0) return error;
+  GetFileUser().GetTableProxy(table).GetMasterRecList();
+  LockMutex const lock(mMutex);
+  DBExternalTable* known = nullptr;
+  DBError const error = FindTable(table, known);
+  return error != 0 ? error : known->FindValues(field, values, found);
+}
+
+DBError DBOdbcSource::VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                                  std::function<bool(DBData&)> const& visit) {
+  if (DBError const error = Connect(); error != 0) return error;
+  LockMutex const lock(mMutex);
+  DBExternalTable* known = nullptr;
+  DBError const error = FindTable(table, known);
+  return error != 0 ? error : known->VisitValues(field, visit);
 }
 
 // --- Changes -----------------------------------------------------------------------------------------------

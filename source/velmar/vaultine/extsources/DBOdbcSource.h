@@ -19,6 +19,12 @@ public:
   QNODBC::ODBCConnection& GetConnection() const noexcept { return *mConnection; }
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
 
+  DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
+               DBAbstractRidList& found) override;
+  DBError FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                     std::vector<unistring> const& values, DBAbstractRidList& found) override;
+  DBError VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                      std::function<bool(DBData&)> const& visit) override;
   DBError CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) override;
   DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table, DBRecordChange const& change,
                       std::uint32_t flags) override;
@@ -77,6 +83,15 @@ public:
     return mError;
   }
   DBError RowExists(HBSerialKey<5> const&, HBSerialKey<9> const&, bool&) override { return mError; }
+  DBError Find(HBSerialKey<5> const&, std::vector<DBFinder*>&, DBAbstractRidList&) override { return mError; }
+  DBError FindValues(HBSerialKey<5> const&, HBSerialKey<5> const&, std::vector<unistring> const&,
+                     DBAbstractRidList&) override {
+    return mError;
+  }
+  DBError VisitValues(HBSerialKey<5> const&, HBSerialKey<5> const&,
+                      std::function<bool(DBData&)> const&) override {
+    return mError;
+  }
   DBError CreateRecords(HBSerialKey<5> const&, std::uint32_t, HBSerialKey<9>&) override { return mError; }
   DBError ValidateRow(std::uint32_t, HBSerialKey<5> const&, DBRecordChange const&, std::uint32_t) override {
     return mError;

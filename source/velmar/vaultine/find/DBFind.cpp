@@ -51,6 +51,52 @@ void DBFindSubRow::Optimize(DBFileUser const& fileUser) {
                  [](auto const& each) { return each.second; });
 }
 
+namespace {
+
+// All of them must hold. What was found before an error counts only when none is left to be asked.
+DBError RunFinders(DBFileUser& fileUser, std::vector<DBFinder*> const& finders, DBAbstractRidList& found,
+                   DBAbstractRidList& base, Task& task) {
+  DBError error;
+  if (finders.empty()) {
+    found.Copy(base);
+  } else {
+    error = finders[0]->Find(fileUser, found, base, task);
+  }
+  bool isLast = finders.size() < 2;
+  for (std::size_t i = 1; i < finders.size() && error == 0 && !found.IsClear(); ++i) {
+    DBTempRidList fewer(fileUser);
+    error = finders[i]->Find(fileUser, fewer, found, task);
+    found.Take(fewer);
+    if (error == 0 && !task.Continue()) error = task.GetError();
+    isLast = i + 1 == finders.size();
+  }
+  if (error != 0 && !isLast) found.Clear();
+  return error;
+}
+
+}  // namespace
+
+// An external source finds what it can by itself, and the engine looks at the rest. The records that transactions hold are another
+// matter: the source doesn't know them yet.
+DBError DBFindSubRow::FindInSource(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
+  DBFileUser& fileUser = mFind->GetFileUser();
+  DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  std::vector<DBFinder*> left = mFinders;
+  DBTempRidList there(fileUser);
+  if (DBError const error = proxy.GetForeignDataSource()->Find(proxy.GetTableKey(), left, there); error != 0)
+    return error;
+  there.AndRids(base);
+  DBTempRidList held(fileUser);
+  if (!proxy.GetHeldRows(held)) return RunFinders(fileUser, left, found, there, task);
+  there.PruneRids(held);
+  held.AndRids(base);
+  DBTempRidList foundHere(fileUser);
+  DBError error = RunFinders(fileUser, mFinders, foundHere, held, task);
+  if (error == 0) error = RunFinders(fileUser, left, found, there, task);
+  found.OrRids(foundHere);
+  return error;
+}
+
 DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task,
                            bool filterByAccess) const {
   DBFileUser& fileUser = mFind->GetFileUser();
@@ -59,21 +105,9 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
     return 0;
   }
   DBTempRidList found(fileUser);
-  DBError error;
-  if (mFinders.empty()) {
-    found.Copy(base);
-  } else {
-    error = mFinders[0]->Find(fileUser, found, base, task);
-  }
-  bool isLast = mFinders.size() < 2;
-  for (std::size_t i = 1; i < mFinders.size() && error == 0 && !found.IsClear(); ++i) {
-    DBTempRidList fewer(fileUser);
-    error = mFinders[i]->Find(fileUser, fewer, found, task);
-    found.Take(fewer);
-    if (error == 0 && !task.Continue()) error = task.GetError();
-    isLast = i + 1 == mFinders.size();
-  }
-  if (error != 0 && !isLast) found.Clear();  // the others have not had their say
+  bool const isExternal = fileUser.GetTableProxy(mTable).IsForeignTable() && !mFinders.empty();
+  DBError const error =
+      isExternal ? FindInSource(found, base, task) : RunFinders(fileUser, mFinders, found, base, task);
   if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
   result.Take(found);
   return error;

@@ -97,10 +97,12 @@ public:
         mKeys(mWanted) {}
 
   // Adds what the row has where the reader is.
-  DBError Read(Given& given) {
+  DBError Read(Given& given, std::vector<unistring>* texts = nullptr) {
     mKeys.Clear();
     mValues.Any([&](DBData const& value) {
       mKeys.Add(value, given);
+      for (TextIterator lines(value.GetAsText().View(), value.GetLocale()); texts && lines.GetNextValue();)
+        texts->push_back(lines.GetValue());
       return false;
     });
     mKeys.AppendTo(given.keys);
@@ -235,10 +237,11 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   DBRowReader reader(cursor);
   Projection projection(*this, mStep.predicates[0], cursor, reader);
   Given given;
+  bool const isExternal = mFileUser.GetTableProxy(mStep.to).IsForeignTable();
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
-    if (projection.Read(given) == kErrorFileClosed) return kErrorFileClosed;
+    if (projection.Read(given, isExternal ? &mTexts : nullptr) == kErrorFileClosed) return kErrorFileClosed;
     if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, mStep.predicates[0], task);
     if (!task.Continue()) error = task.GetError();
   }
@@ -391,8 +394,14 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
     found.PruneRids(unindexed);
     result.OrRids(found);
   } else {
-    unindexed.Copy(table.GetMasterRecList());
     hasUnindexed = true;
+    if (DBDataSource* const source = table.GetForeignDataSource()) {
+      std::vector<unistring> const texts = std::exchange(mTexts, {});
+      error = source->FindValues(table.GetTableKey(), spec.GetFieldKey(), texts, unindexed);
+      if (error != 0) return error;
+    } else {
+      unindexed.Copy(table.GetMasterRecList());
+    }
   }
   if (hasUnindexed) {
     DBTempRidList found(mFileUser);
@@ -420,20 +429,23 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   auto const isEqual = [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; };
   auto const first = std::find_if(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   if (first != mStep.predicates.end()) mFirst = static_cast<std::size_t>(first - mStep.predicates.begin());
+  bool const isExternal = mFileUser.GetTableProxy(mStep.to).IsForeignTable();
   // Many rows with one value in each field are looked for together.
   constexpr std::int64_t kFewRows = 50;
   constexpr std::size_t kMostTuples = 1 << 18;  // in memory at once
-  bool const areTuples =
-      rows.GetCount() > kFewRows && std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
+  bool const areTuples = !isExternal && rows.GetCount() > kFewRows &&
+                         std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   std::vector<Keys> tuples;
   std::vector<Given> given(mStep.predicates.size());
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
+    mTexts.clear();
     for (std::size_t i = 0; i < given.size(); ++i) {
+      bool const isSought = isExternal && i == mFirst && first != mStep.predicates.end();
       given[i].Clear();
-      if (projections[i]->Read(given[i]) != 0) given[i].Clear();
+      if (projections[i]->Read(given[i], isSought ? &mTexts : nullptr) != 0) given[i].Clear();
     }
     if (areTuples && std::all_of(given.begin(), given.end(), [](Given const& one) {
           return one.keys.size() == 1 && one.longTexts.empty();
@@ -629,7 +641,15 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
   }
   if (!mKnown.insert(values).second) return 0;
   DBTempRidList related(mFileUser);
-  DBAbstractRidList* base = &mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  DBAbstractRidList* base = &table.GetMasterRecList();
+  if (std::vector<unistring> const texts = std::exchange(mTexts, {}); !texts.empty()) {
+    DBError const error = table.GetForeignDataSource()->FindValues(
+        table.GetTableKey(), mStep.predicates[mFirst].wanted, texts, related);
+    if (error != 0) return error;
+    table.GetHeldRows(related);
+    base = &related;
+  }
   for (std::size_t n = 0; n < given.size(); ++n) {
     std::size_t const i = n == 0 ? mFirst : n <= mFirst ? n - 1 : n;
     DBTempRidList fewer(mFileUser);

@@ -92,9 +92,10 @@ private:
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;
-  bool mIsUnrestricted = false;  // nothing is hidden from its user
-  std::int16_t mRepetition = 0;  // of the given fields; 0: all
-  std::size_t mFirst = 0;        // the comparison that leaves the fewest rows, as far as that is known
+  bool mIsUnrestricted = false;   // nothing is hidden from its user
+  std::int16_t mRepetition = 0;   // of the given fields; 0: all
+  std::size_t mFirst = 0;         // the comparison that leaves the fewest rows, as far as that is known
+  std::vector<unistring> mTexts;  // an external source looks for these instead of keys
   std::unordered_set<std::string> mKnown;  // values whose related rows are in the result already
 };
 

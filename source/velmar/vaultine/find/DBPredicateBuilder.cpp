@@ -131,10 +131,12 @@ void DBPredicateBuilder::AddRange(Opcode opcode, Text const& token, std::uint32_
     DBMetaTree::MakeIndexKey(key, operand.GetText(), mField);
     if (opcode == kLess || opcode == kLessOrEqual) {
       finder->SetEndKey(key);
+      if (mField.IsShadow()) finder->SetTypedEnd(operand.GetText());
       if (IsText()) finder->SetEndText(text, false);
       if (opcode == kLessOrEqual) finder->SetOptions(DBFinder::kIncludeEnd);
     } else {
       finder->SetBeginKey(key);
+      if (mField.IsShadow()) finder->SetTypedBegin(operand.GetText());
       if (IsText()) finder->SetBeginText(text);
       if (opcode != kGreater) finder->SetOptions(DBFinder::kIncludeBegin);
     }
@@ -160,6 +162,7 @@ void DBPredicateBuilder::EndRange(Text const& token, std::uint32_t& at) {
     DBMetaTree::MakeIndexKey(key, text, mField);
   }
   range->SetEndKey(key);
+  if (mField.IsShadow()) range->SetTypedEnd(text);
   range->AddOptions(DBFinder::kIncludeEnd);
   if (IsText()) range->SetEndText(GetFirstLine(text), isPrefix);
 }

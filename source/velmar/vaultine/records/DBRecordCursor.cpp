@@ -140,21 +140,44 @@ bool DBRecordCursor::IsOutdated() const {
          (mTableStamp != mProxy->GetDirtyCount() || !file || file->GetRecordStamp() != mFileStamp);
 }
 
+namespace {
+
+// A record of an external source. Whoever goes from one to the next mostly goes on, and gets the next ones of the set with it.
+void LoadWithNext(DBTableProxy& proxy, DBRowSet const& set, HBSerialKey<9> const& row) {
+  constexpr int kAtOnce = 100;
+  if (!proxy.IsForeignTable()) return;
+  HBKey<15> path;
+  path.Concat(proxy.GetTableKey(), KItems);
+  HBPosition records;
+  DBTempRidList next(proxy.GetFileUser());
+  next.Add(row);
+  DBRidListIter others(set.GetRowIdList());
+  HBSerialKey<9> other;
+  others.GotoRid(row);
+  bool const goesOn =
+      !others.PrevRid(other) || (records.GetAnchor(proxy.GetRecordFile(), path) && records.NodeExists(other));
+  others.GotoRid(row);
+  for (int i = 1; goesOn && i < kAtOnce && others.NextRid(other); ++i) next.Add(other);
+  others.Disassociate();
+  static_cast<void>(proxy.LoadRecords(next));
+}
+
+}  // namespace
+
 // In one search, and in one hold of the file: no commit comes in between.
 bool DBRecordCursor::ReadStored() const {
   constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
-  constexpr std::int64_t kAtOnce = 100;           // from an external source
   if (!mStored) mStored = std::make_unique<StoredRow>();
   if (!mRows.IsValid(true)) {
     HBKey<15> records;
     records.Concat(mProxy->GetTableKey(), KItems);
-    static_cast<void>(mProxy->LoadRecordsFrom(mRow.GetKey(), kAtOnce));  // who finds none asks why
+    LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());  // who finds none asks why
     if (!mRows.GetAnchor(mProxy->GetRecordFile(), records)) return false;
   }
   mStored->nodes.clear();
   bool exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
   if (!exists && mProxy->IsForeignTable()) {
-    static_cast<void>(mProxy->LoadRecordsFrom(mRow.GetKey(), kAtOnce));
+    LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());
     exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
   }
   mStored->values.LookAt(mStored->nodes);

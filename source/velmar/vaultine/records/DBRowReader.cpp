@@ -31,9 +31,11 @@ bool DBRowReader::Prepare() {
   path.Concat(proxy.GetTableKey(), KItems);
   HBPosition rows;
   if (IsTempTableKey(proxy.GetTableKey())) return false;
-  if (proxy.IsForeignTable())
-    rows.PutAnchor(proxy.GetRecordFile(), path);  // they come when they are asked for
-  if (!rows.GetAnchor(proxy.GetRecordFile(), path)) return false;
+  if (proxy.IsForeignTable()) {
+    rows.SetAnchor(proxy.GetRecordFile(), path);  // they come when they are asked for
+  } else if (!rows.GetAnchor(proxy.GetRecordFile(), path)) {
+    return false;
+  }
   bool const seesAll = fileUser.GetAllAccess(mCursor.GetAccessFlags()) != DBFileUser::kNotAll;
   if (!seesAll &&
       DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows)

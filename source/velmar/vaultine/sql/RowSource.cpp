@@ -35,6 +35,7 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
   auto const values = static_cast<double>(criterion.values.size());
   if (column.kind == TableInfo::Column::kRowId) return values > 0 ? values : -1;
   if (!column.field) return -1;
+  if (table.GetProxy().IsForeignTable()) return values > 0 ? values * std::min(10.0, rows) : -1;
   bool const isRange = criterion.values.empty();
   // Texts come in the order of their language there, and not in that of their characters.
   if (isRange && column.type == kDataText && column.field->GetIndexLanguage() != Locale::kExact) return -1;
@@ -234,7 +235,39 @@ bool RowSource::HasLostIndex() {
   return true;
 }
 
+int RowSource::SearchInSource() {
+  DBTableProxy& proxy = mTable.GetProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
+  std::vector<Velmar::unistring> texts;
+  Value value;
+  DBTempDataPtr data;
+  for (Expression* const expression : mCriterion.values) {
+    if (int const error = expression->Solve(value); error != 0) return error;
+    if (value.IsNull()) continue;
+    if (!IsSameKind(value) && !mCriterion.convertsValues) {
+      BeginAll();
+      return 0;
+    }
+    value.ConvertTo(mCriterion.column->type);
+    if (value.IsNull()) continue;
+    value.Get(*data);
+    data->Translate(&fileUser, mCriterion.column->type, fileUser.GetLocale());
+    texts.push_back(data->GetAsText().AsUnistring());
+  }
+  DBTempRidList found(fileUser);
+  if (proxy.GetForeignDataSource()->FindValues(proxy.GetTableKey(), mCriterion.column->key, texts, found) !=
+      0) {
+    BeginAll();  // who reads hears of it
+    return 0;
+  }
+  proxy.GetHeldRows(found);
+  DBRidListIter rows(found);
+  for (HBSerialKey<9> row; rows.NextRid(row);) mRows.push_back(row.GetValue());
+  return 0;
+}
+
 int RowSource::Search() {
+  if (mTable.GetProxy().IsForeignTable()) return SearchInSource();
   int const error = SearchOnce();
   return error == 0 && mWalk == kList && HasLostIndex() ? Search() : error;
 }

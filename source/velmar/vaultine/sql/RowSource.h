@@ -15,7 +15,8 @@ struct QueryEnv;
 
 // Finds the rows of one table that may suit the rows which the statement looks at in the tables around it:
 // all of them, or those that an index has for some values. What it finds is to be checked again, since an
-// index knows values by their first line and a part of it, and not what its user is changing.
+// index knows values by their first line and a part of it, and not what its user is changing. An external database is as good as an
+// index for values that stay the same.
 class RowSource {
 public:
   explicit RowSource(TableInfo& table) : mTable(table) {}
@@ -82,6 +83,7 @@ private:
   int Search();
   int SearchOnce();
   int SearchRowIds();
+  int SearchInSource();
   int SearchValues();
   void GatherValues();
   bool IsSameKind(Value const& value) const noexcept;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBFileUser.h"
+#include "DBTableProxy.h"
 #include "vaultine/sql/SelectQuery.h"
 
 namespace VQL {
@@ -232,9 +233,12 @@ double SelectPlanner::ChooseRows(TableInfo& table, std::vector<Condition> const&
         ranges.push_back(criterion);
       }
     }
-    double const rows = RowSource::Estimate(table, criterion, all);
-    bool const needsHash = rows < 0 && criterion.values.size() == 1 && criterion.column->field &&
-                           (condition.tables & ~GetBit(table)) != 0;
+    // An external database is fast to answer, but not thousands of times.
+    bool const looksOutside = (condition.tables & ~GetBit(table)) != 0;
+    bool const isSlow = looksOutside && criterion.column->field && table.GetProxy().IsForeignTable();
+    double const rows = isSlow ? -1 : RowSource::Estimate(table, criterion, all);
+    bool const needsHash =
+        rows < 0 && criterion.values.size() == 1 && criterion.column->field && looksOutside;
     if (rows < 0 && !needsHash) continue;
     if ((needsHash ? all / 2 : rows) >= least) continue;
     least = needsHash ? all / 2 : rows;

@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -196,13 +197,42 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   for (std::size_t i = 0; goesOn && i < shared.size(); ++i) goesOn = visit(shared[i]);
 }
 
+// An external source knows them without an index, in an order of its own. But it doesn't know who may see which records.
+DBError DBFieldValues::ReadFromSource(std::vector<Value>& values, Task& task) {
+  Locale const& locale = mPrimaryOrder->GetLocale();
+  DBFileUser const& owner = mProxy->GetFileUser();
+  bool const seesAll =
+      owner.HasGlobalAccess() ||
+      DBAccess(owner, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
+  auto const add = [&](DBData& value) {
+    value.Translate(&mFileUser, mPrimary->GetDataType(), mFileUser.GetLocale());
+    for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
+      if (!mSpec.byWord && !line.GetValueView().empty()) values.push_back({line.GetValue(), {}});
+      while (mSpec.byWord && line.GetNextWord()) values.push_back({unistring(line.GetWordView()), {}});
+    }
+    return task.Continue();
+  };
+  DBError const error = mSecondary || !seesAll ? GenerateFromRows(values, task, nullptr)
+                                               : mProxy->GetForeignDataSource()->VisitValues(
+                                                     mProxy->GetTableKey(), mPrimary->GetKey(), add);
+  auto const compare = [this](Value const& a, Value const& b) {
+    return mPrimaryOrder->Compare(a.primary, b.primary);
+  };
+  std::stable_sort(values.begin(), values.end(), [&](auto& a, auto& b) { return compare(a, b) < 0; });
+  values.erase(
+      std::unique(values.begin(), values.end(), [&](auto& a, auto& b) { return compare(a, b) == 0; }),
+      values.end());
+  return error;
+}
+
 DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task,
                                     std::u16string_view typed, std::uint32_t most, bool& more) {
   more = false;
   data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
+  bool const isExternal = mProxy->IsForeignTable();
   DBError error = mStatus;
-  if (error == 0) error = OpenIndex();
-  if (error != 0 || !mHasIndex) {
+  if (error == 0 && !isExternal) error = OpenIndex();
+  if (error != 0 || (!mHasIndex && !isExternal)) {
     data->Finish();
     return error;
   }
@@ -216,6 +246,13 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
     }
     return order <= 0 && !more;
   };
+  if (isExternal) {
+    std::vector<Value> values;
+    error = ReadFromSource(values, task);
+    for (std::size_t i = 0; goesOn && i < values.size(); ++i) goesOn = visit(values[i]);
+    data->Finish();
+    return error != 0 ? error : DBError(task.GetError());
+  }
   HBKey<255> key(KBegin);
   if (!typed.empty()) {
     TextIterator value(typed, mPrimaryOrder->GetLocale());
@@ -238,6 +275,16 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
 DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   found = false;
   DBError error = mStatus;
+  if (error == 0 && mProxy->IsForeignTable()) {
+    std::vector<Value> values;
+    Task task(137, Task::kCancellable, 0, 0);
+    error = ReadFromSource(values, task);
+    TextIterator wanted(text, mPrimaryOrder->GetLocale());
+    found = wanted.GetNextValue() && std::any_of(values.begin(), values.end(), [&](Value const& known) {
+              return mPrimaryOrder->Compare(known.primary, wanted.GetValueView()) == 0;
+            });
+    return error;
+  }
   if (error == 0) error = OpenIndex();
   if (error != 0 || !mHasIndex) return error;
   TextIterator value(text, mPrimaryOrder->GetLocale());
@@ -293,7 +340,9 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
     if (error != 0) return error;
     for (std::size_t i = 0; i < rows.size() && add(rows[i]); ++i) continue;
   } else {
-    DBRidListIter iterator(mProxy->GetFileUser().GetMainFile()->GetMasterRecList(mProxy->GetTableKey()));
+    DBRidListIter iterator(mProxy->IsForeignTable() ? mProxy->GetMasterRecList()
+                                                    : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(
+                                                          mProxy->GetTableKey()));
     for (HBSerialKey<9> row; iterator.NextRid(row) && add(row);) continue;
   }
   return task.GetError();

@@ -61,6 +61,7 @@ private:
   bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
   DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
+  DBError ReadFromSource(std::vector<Value>& values, Task& task);
   DBError GenerateFromRows(std::vector<Value>& values, Task& task, DBCursor const* record);
 
   DBFileUser& mFileUser;

@@ -1,0 +1,280 @@
+#include <algorithm>
+
+#include "DBFileUser.h"
+#include "DBMetaTree.h"
+#include "DBTableProxy.h"
+#include "support/Task.h"
+#include "vaultine/extsources/DBExternalTable.h"
+#include "vaultine/extsources/DBOdbcSource.h"
+
+// Searches that the source does by itself.
+
+namespace Velmar {
+
+using QNODBC::ODBCQuery;
+
+namespace {
+
+// What a finder wants, as far as the source can tell. Others may pass, unless it is exact, but none is kept back.
+struct Condition {
+  unistring text;
+  bool isExact = false;
+  bool isNever = false;  // no row can satisfy it
+};
+
+unistring Compare(DBSQLDialect const& dialect, DBSQLColumn const& column, DBSQLDialect::Comparison comparison,
+                  unistring const& constant) {
+  constexpr char16_t const* kOperators[] = {u"=", u"<>", u">", u">=", u"<", u"<="};
+  return dialect.QuoteColumn(column) + kOperators[comparison] + constant;
+}
+
+// Oracle stores an empty text as none.
+Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, bool isEmpty) {
+  unistring text = dialect.QuoteName(column.name) + (isEmpty ? u" IS NULL" : u" IS NOT NULL");
+  if (column.type == kDataText && !dialect.IsOracle())
+    text = u"(" + text + (isEmpty ? u" OR " : u" AND ") +
+           Compare(dialect, column, isEmpty ? DBSQLDialect::kEqual : DBSQLDialect::kNotEqual, u"''") + u")";
+  return {text, true};
+}
+
+unistring GetNumber(DBSQLDialect const& dialect, DBSQLColumn const& column, unistring const& typed,
+                    Locale const& locale) {
+  FixPt const number(typed, locale);
+  if (number.LastParsingResults() != FixPt::kNumber) return {};
+  return dialect.GetConstant(number.AsUnistring(FixPt::Separators()), kDataNumber, column.flags);
+}
+
+Condition GetNumberCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder,
+                             Locale const& locale) {
+  if (finder.GetKind() == DBFinder::kIndexMatch) {
+    if (finder.GetRegexTypes() != std::vector{kRegexLiteral}) return {};
+    unistring const number =
+        GetNumber(dialect, column, finder.GetRegexLiterals()[0].GetText().AsUnistring(), locale);
+    if (number.empty()) return {};
+    return {Compare(dialect, column, DBSQLDialect::kEqual, number), true};
+  }
+  Condition range;
+  auto const add = [&](unistring const& typed, DBSQLDialect::Comparison comparison) {
+    unistring const number = GetNumber(dialect, column, typed, locale);
+    if (number.empty()) return false;
+    range.text += (range.text.empty() ? u"" : u" AND ") + Compare(dialect, column, comparison, number);
+    return true;
+  };
+  bool const hasBegin = !(finder.GetBeginKey() == DBMetaTree::KNullEntry);
+  bool const hasEnd = !(finder.GetEndKey() == DBMetaTree::KInvalidEntry);
+  range.isExact = hasBegin || hasEnd;
+  if (hasBegin)
+    range.isExact =
+        add(finder.GetTypedBegin(), finder.HasOptions(DBFinder::kIncludeBegin) ? DBSQLDialect::kGreaterOrEqual
+                                                                               : DBSQLDialect::kGreater);
+  if (hasEnd)
+    range.isExact =
+        add(finder.GetTypedEnd(),
+            finder.HasOptions(DBFinder::kIncludeEnd) ? DBSQLDialect::kLessOrEqual : DBSQLDialect::kLess) &&
+        range.isExact;
+  return range;
+}
+
+Condition GetDateCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder) {
+  DBFinder range(finder.GetFieldSpec(), finder.GetBeginKey(),
+                 finder.GetKind() == DBFinder::kIndexMatch ? finder.GetBeginKey() : finder.GetEndKey());
+  range.SetOptions(finder.GetKind() == DBFinder::kIndexMatch
+                       ? static_cast<std::uint8_t>(DBFinder::kIncludeBegin | DBFinder::kIncludeEnd)
+                       : finder.GetOptions());
+  DBSQLDialect::Bound bounds[2];
+  if (!dialect.GetLowerBound(range, column, bounds[0]) || !dialect.GetUpperBound(range, column, bounds[1]))
+    return {{}, false, true};
+  Condition condition{{}, true};
+  for (DBSQLDialect::Bound const& bound : bounds) {
+    if (bound.isOpen) continue;
+    unistring const constant =
+        dialect.GetConstant(bound.value.AsUnistring(Locale::kExact), column.type, column.flags);
+    if (constant.empty()) return {};
+    condition.text +=
+        (condition.text.empty() ? u"" : u" AND ") + Compare(dialect, column, bound.comparison, constant);
+  }
+  if (condition.text.empty()) condition = GetEmptyCondition(dialect, column, false);
+  return condition;
+}
+
+// Words and lines may stand anywhere in a text, and the engine knows where they begin.
+Condition GetTextCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder) {
+  bool const hasLines = std::any_of(
+      finder.GetRegexLiterals().begin(), finder.GetRegexLiterals().end(),
+      [](DBFindOperand const& literal) { return literal.GetText().View().find(u'\r') != unistring::npos; });
+  if (finder.GetRegexLiterals().empty() || hasLines) return {};
+  unistring pattern = dialect.GetLikePattern(finder);
+  if (finder.GetScope() != kFindRepetition && !pattern.starts_with(u"%")) pattern = u"%" + pattern;
+  return {dialect.GetLikeCondition(column, pattern)};
+}
+
+// Names of the table where it is compared with itself.
+constexpr char16_t kSearched[] = u"qn0001";
+constexpr char16_t kOther[] = u"qn0002";
+
+// That another row has the value, too.
+Condition GetDuplicateCondition(DBSQLDialect const& dialect, DBSQLColumn const& column,
+                                std::vector<DBSQLColumn> const& key, unistring const& table) {
+  auto const isSame = [&](DBSQLColumn const& each) {
+    return dialect.QuoteColumn(each, kSearched) + u"=" + dialect.QuoteColumn(each, kOther);
+  };
+  unistring sameRow;
+  for (DBSQLColumn const& each : key) sameRow += (sameRow.empty() ? u"" : u" AND ") + isSame(each);
+  return {GetEmptyCondition(dialect, column, false).text + u" AND EXISTS (SELECT * FROM " + table + u" " +
+              kOther + u" WHERE " + isSame(column) + u" AND NOT(" + sameRow + u"))",
+          true};
+}
+
+Condition GetCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder,
+                       Locale const& locale) {
+  if (finder.HasOptions(DBFinder::kIsOptional)) return {{}, true};  // another one says it better
+  if (finder.HasOptions(DBFinder::kRelaxedMatch)) return {};
+  bool const isText = column.type == kDataText;
+  bool const isEmpty = finder.GetBeginKey() == DBMetaTree::KNullEntry;
+  switch (finder.GetKind()) {
+    case DBFinder::kNotIndexMatch:
+      return isEmpty ? GetEmptyCondition(dialect, column, false) : Condition();
+    case DBFinder::kIndexMatch:
+      if (isEmpty) return GetEmptyCondition(dialect, column, true);
+      if (finder.GetBeginKey() == DBMetaTree::KInvalidEntry) return {{}, false, !isText};
+      [[fallthrough]];
+    case DBFinder::kIndexRange:
+      return isText                        ? GetTextCondition(dialect, column, finder)
+             : IsDateTimeType(column.type) ? GetDateCondition(dialect, column, finder)
+                                           : GetNumberCondition(dialect, column, finder, locale);
+    case DBFinder::kMatch:
+      return isText ? GetTextCondition(dialect, column, finder) : Condition();
+    case DBFinder::kDateTimeMatch: {
+      Condition condition;
+      condition.text = dialect.GetDateTimeCondition(finder, column, condition.isExact);
+      return condition;
+    }
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+DBSQLColumn const* DBExternalTable::FindColumn(HBSerialKey<5> const& field) const {
+  auto const column = std::find_if(mColumns.begin(), mColumns.end(),
+                                   [&](DBSQLColumn const& each) { return each.field == field; });
+  return column != mColumns.end() ? &*column : nullptr;
+}
+
+DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList& found) {
+  DBFileUser& fileUser = mSource.GetFileUser();
+  unistring where;
+  std::vector<DBFinder*> left;
+  for (DBFinder* const finder : finders) {
+    DBSQLColumn const* const column = FindColumn(finder->GetFieldSpec().GetFieldKey());
+    Condition condition;
+    if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
+      condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
+    } else if (column) {
+      condition = GetCondition(mSource.GetDialect(), *column, *finder, fileUser.GetLocale());
+    }
+    if (condition.isNever) {
+      finders.clear();
+      found.Clear();
+      return 0;
+    }
+    if (!condition.text.empty()) where += (where.empty() ? u"" : u" AND ") + condition.text;
+    if (!condition.isExact) left.push_back(finder);
+  }
+  finders = std::move(left);
+  if (!where.empty()) return FindRows(where, found);
+  found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
+  return 0;
+}
+
+// What was read of them may be another value by now.
+DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList& found) {
+  constexpr int kFindTask = 137;
+  DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
+  ODBCQuery query(mSource.GetConnection());
+  unistring const select = mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ";
+  if (DBError const error = query.ExecuteDirect(select + mSource.GetDialect().QuoteNames(mKey) + u" FROM " +
+                                                mName + u" " + kSearched + u" WHERE " + condition);
+      error != 0)
+    return error;
+  Task task(kFindTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  HBPosition records = GetRecords();
+  bool const isChanging = proxy.HasHeldRows();
+  std::vector<std::uint64_t> rows;
+  std::vector<std::uint64_t> used;
+  std::vector<std::uint64_t> made;  // since the last count
+  DBRidListIter unbound(mUnbound);
+  DBError error;
+  while (error == 0 && query.NextRow()) {
+    unistring const id = MakeId(ReadKey(query));
+    HBSerialKey<9> row(FindRow(id));
+    if (row.GetValue() == 0) {
+      bool const isCounted = unbound.NextRid(row);
+      if (!isCounted) row = HBSerialKey<9>(++mLastRow);
+      (isCounted ? used : made).push_back(row.GetValue());
+      Bind(row, id);
+    }
+    rows.push_back(row.GetValue());
+    if (!isChanging || !proxy.IsHeld(row.GetValue())) records.Delete(row);
+    if (!task.ContinueIncrement(1)) error = task.GetError();
+  }
+  unbound.Disassociate();
+  DBTempRidList bound(mSource.GetFileUser());
+  bound.Add(used);
+  mUnbound.PruneRids(bound);
+  for (std::uint64_t const row : made) proxy.ExtendRecordSets(HBSerialKey<9>(row));
+  std::sort(rows.begin(), rows.end());
+  DBTempRidList all(mSource.GetFileUser());
+  all.Add(rows);
+  found.OrRids(all);
+  return error != 0 ? error : query.GetFetchError();
+}
+
+DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<unistring> const& values,
+                                    DBAbstractRidList& found) {
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBSQLColumn const* const column = FindColumn(field);
+  if (!column || column->type != column->naturalType) {
+    found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
+    return 0;
+  }
+  std::vector<DBRowKeyValues> wanted;
+  DBTempDataPtr value;
+  for (unistring const& text : values) {
+    static_cast<void>(value->SetAsText(text, fileUser.GetLocale(), column->type));
+    unistring exact = text;
+    if (IsNumberType(column->type)) exact = value->GetAsNumber().AsUnistring(FixPt::Separators());
+    if (IsDateTimeType(column->type)) exact = value->GetAsDateType(column->type).AsUnistring(Locale::kExact);
+    if (!mSource.GetDialect().GetConstant(exact, column->type, column->flags).empty())
+      wanted.push_back({exact});
+  }
+  for (std::size_t next = 0, taken; next < wanted.size(); next += taken) {
+    unistring condition;
+    taken = mSource.GetDialect().AppendRowsCondition({*column}, wanted, next, condition);
+    if (taken == 0) return kErrorKeyTooLong;
+    if (DBError const error = FindRows(condition, found); error != 0) return error;
+  }
+  return 0;
+}
+
+DBError DBExternalTable::VisitValues(HBSerialKey<5> const& field, std::function<bool(DBData&)> const& visit) {
+  DBSQLColumn const* const column = FindColumn(field);
+  if (!column) return kErrorNoField;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error =
+          query.ExecuteDirect(u"SELECT DISTINCT " + dialect.QuoteColumn(*column) + u" FROM " + mName +
+                              u" WHERE " + dialect.QuoteName(column->name) + u" IS NOT NULL");
+      error != 0)
+    return error;
+  DBTempDataPtr value;
+  while (query.NextRow()) {
+    ReadValue(query, 0, *column, *value);
+    if (!visit(*value)) return 0;
+  }
+  return query.GetFetchError();
+}
+
+}  // namespace Velmar
