@@ -34,6 +34,7 @@ public:
     mLocks = std::make_unique<DBLockMgr>();
   }
   ~Engine() {
+    if (DBSession::sStopNetwork) DBSession::sStopNetwork();
     mLocks.reset();
     DBCalcScan::UnSetup();
     DBResource::CloseResource();

@@ -18,6 +18,7 @@
 
 namespace Velmar {
 
+class DBAuthenticationInfo;
 class DBContainerUses;
 class DBFileUser;
 class DBRidList;
@@ -97,7 +98,11 @@ public:
   void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
   // Grows with every commit of records: what was read before may have changed.
-  std::uint32_t GetRecordStamp() const noexcept { return mRecordStamp.load(std::memory_order_acquire); }
+  std::uint32_t GetRecordStamp() const noexcept {
+    if (mIsHosted && sAskForNews) sAskForNews(*this);
+    return mRecordStamp.load(std::memory_order_acquire);
+  }
+  static inline void (*sAskForNews)(DBFile const& file) = nullptr;  // for tests, which want to know at once
   void TouchRecordStamp() noexcept { mRecordStamp.fetch_add(1, std::memory_order_release); }
 
   Locale const& GetLocale() const noexcept { return mLocale; }
@@ -126,7 +131,10 @@ public:
   public:
     // Null: nothing that others read. A key that is given out leaves the number as it is.
     explicit SchemaChange(DBFile* file, bool isCounted = true)
-        : mChange(file), mFile(isCounted ? file : nullptr) {
+        : mChange(file),
+          mFile(isCounted ? file : nullptr),
+          mHosted(file && !file->IsLocal() ? file : nullptr) {
+      if (mHosted) ++mHosted->mHostedChanges;
       if (mFile && mFile->mSchemaChanges++ == 0) mFile->mSchemaVersion.fetch_add(1);
     }
     ~SchemaChange() { static_cast<void>(End()); }
@@ -134,7 +142,10 @@ public:
     Error End() {
       DBFile* const file = std::exchange(mFile, nullptr);
       if (file && --file->mSchemaChanges == 0) file->mSchemaVersion.fetch_add(1);
-      return mChange.End();
+      DBFile* const hosted = std::exchange(mHosted, nullptr);
+      bool const isWhole = hosted && --hosted->mHostedChanges == 0;
+      Error const error = mChange.End();
+      return isWhole && error == 0 ? hosted->SendStored() : error;  // without the file's lock
     }
     SchemaChange(SchemaChange const&) = delete;
     SchemaChange& operator=(SchemaChange const&) = delete;
@@ -142,6 +153,7 @@ public:
   private:
     HBWholeChange mChange;
     DBFile* mFile;
+    DBFile* mHosted;
   };
 
   // Grows when a privilege set has changed: everybody asks anew what he may do.
@@ -152,9 +164,45 @@ public:
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
   void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
-  bool IsLocal() const noexcept { return GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout; }
-  // NOT BUILT YET: files on other machines.
-  RCConnection* GetConnection() const noexcept { return nullptr; }
+  bool IsLocal() const noexcept {
+    return !mIsHosted && (GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout);
+  }
+  // A hosted file whose host can't be reached is closed for all who use it, and tells why. What it has stays, and is compared
+  // with the host's when that answers again.
+  bool IsOpen() const noexcept { return HBFile::IsOpen() && mLostBy.load(std::memory_order_relaxed) == 0; }
+  int GetLossReason() const noexcept { return mLostBy.load(std::memory_order_relaxed); }
+  virtual DBError Reconnect() { return kErrorNotPossible; }
+  // A file of another machine, made by the floor that reaches it.
+  using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession* session);
+  static inline MakeHosted sMakeHosted = nullptr;
+  virtual DBError LoginRemotely(DBFileUser&, DBAuthenticationInfo&, HBAbstractKey&) { return kErrorHostLost; }
+  RCConnection* GetConnection() const noexcept { return mHost; }
+  std::int32_t GetRemoteSerialNumber() const noexcept { return mRemoteSerial; }
+  // What its host does for a hosted file.
+  virtual DBError TakeRemoteRowIds(std::uint32_t /*session*/, std::uint32_t /*transaction*/,
+                                   HBAbstractKey const& /*table*/, std::uint32_t /*count*/,
+                                   std::uint64_t& /*first*/) {
+    return kErrorHostLost;
+  }
+  virtual DBError RunRemotely(std::uint32_t /*session*/, HBPosition& /*program*/) { return kErrorHostLost; }
+  // What a change of catalogs has written, by its path; the host gets all of it when the change ends.
+  virtual void NoteStored(std::uint32_t /*session*/, HBAbstractKey const& /*path*/) {}
+  virtual Error SendStored() { return 0; }
+  // Tables that have lost all their records at once, in their order.
+  std::size_t CountEmptied() const noexcept { return mEmptiedCount; }
+  HBSerialKey<5> GetEmptied(std::size_t at) const {
+    LockMutex const lock(mMasterListsMutex);
+    return mEmptied[at];
+  }
+  void NoteEmptied(HBSerialKey<5> const& table) {
+    LockMutex const lock(mMasterListsMutex);
+    mEmptied.push_back(table);
+    mEmptiedCount = mEmptied.size();
+  }
+  virtual DBError CommitRemotely(std::uint32_t /*session*/, std::uint32_t /*transaction*/,
+                                 HBPosition const& /*records*/, HBPosition const& /*held*/) {
+    return kErrorHostLost;
+  }
 
   // Those who use the file, of all sessions; it does not own them.
   void AddFileUser(DBFileUser& fileUser);
@@ -163,7 +211,21 @@ public:
   std::vector<std::shared_ptr<DBFileUser>> GetFileUsers() const;
   std::shared_ptr<DBFileUser> GetFileUserBySession(DBSession const* session) const;
 
+protected:
+  void SetHost(RCConnection* host, std::int32_t serial) noexcept {
+    mIsHosted = host != nullptr;
+    mHost = host;
+    mRemoteSerial = serial;
+  }
+  std::atomic<int> mLostBy{0};
+
 private:
+  bool mIsHosted = false;
+  std::uint32_t mHostedChanges = 0;  // one within the other, under the storage lock
+  std::vector<HBSerialKey<5>> mEmptied;
+  std::atomic<std::size_t> mEmptiedCount{0};
+  RCConnection* mHost = nullptr;
+  std::int32_t mRemoteSerial = 0;
   std::atomic<std::uint32_t> mRightsVersion{0};  // read all the time, and so apart from what commits write
   Locale mLocale;
   std::atomic<std::uint32_t> mFlags{0};
@@ -174,7 +236,7 @@ private:
   std::uint64_t mIncarnationId = 0;
   std::uint64_t mIdentifier = 0;
   std::uint32_t const mSessionId;
-  Mutex mMasterListsMutex;
+  mutable Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;

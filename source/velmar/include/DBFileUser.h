@@ -69,6 +69,13 @@ public:
 
   DBSession& GetSession() const noexcept { return mSession; }  // while the file user is open
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
+  // On a host: all locks of this user are those of a guest's session.
+  void ActForGuest(std::uint32_t session, RCConnection* connection) noexcept {
+    mGuestSession = session;
+    mGuest = connection;
+  }
+  RCConnection* GetGuest() const noexcept { return mGuest; }
+  std::uint32_t GetGuestSession() const noexcept { return mGuestSession; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   // What the opening asked for that made it: HBFile's opening flags. The file may have been opened with
@@ -77,6 +84,10 @@ public:
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
   // An error of the disk closes the file too.
   bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
+  DBError WhyClosed() const {
+    int const reason = mIsOpen && mFile ? mFile->GetLossReason() : 0;
+    return reason != 0 ? reason : kErrorFileClosed;
+  }
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
@@ -376,6 +387,8 @@ private:
 
   DBSession& mSession;
   std::uint32_t const mSessionId;
+  std::uint32_t mGuestSession = 0;
+  RCConnection* mGuest = nullptr;
   bool mHasSession = true;  // applications may hold it longer than its session
   DBFile* mFile;
   std::unique_ptr<HBFile> mTempFile;

@@ -145,6 +145,7 @@ private:
   DBError NodeManipulation(HBPosition& instruction, std::uint8_t opcode);
   DBError Projection(DBSession& session, HBPosition& instruction);
   DBError JoinProjection(DBSession& session, HBPosition& instruction);
+  DBError UploadMultiple(DBFileUser& fileUser, HBPosition& instruction);
   DBError LookupValue(DBSession& session, HBPosition& instruction);
   std::vector<DBJoinPred> ReadJoinPredicates(HBAbstractKey const& list);
 };

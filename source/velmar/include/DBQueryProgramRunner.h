@@ -45,6 +45,7 @@ private:
   DBFileUser& mFileUser;
   HBTempPosition mPosition;
   std::unique_ptr<DBProgramPosition> mProgram;
+  DBFileUser const* mRemote = nullptr;  // whose host runs the program
 };
 
 }  // namespace Velmar

@@ -238,6 +238,11 @@ protected:
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
   static void LoginDelay();  // what a wrong password costs
 
+public:
+  // A trial: the second session that opens a file of this process becomes its guest.
+  static inline std::function<bool(DBFile& file, UniversalPath& hosted)> sAsGuest;
+  static inline std::function<void()> sStopNetwork;
+
 private:
   friend class DBDataSource;
   friend class DBFileUser;

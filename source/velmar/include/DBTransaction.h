@@ -12,6 +12,7 @@
 namespace Velmar {
 
 class DBFile;
+class HBPosition;
 class DBFileUser;
 class DBLockUser;
 class DBRecordCursor;
@@ -28,11 +29,14 @@ public:
 
   // For its notices, see DeferLocalNotifications.
   explicit DBTransaction(bool deferLocalNotifications = true);
+  // On a host, for one of a guest: its locks have the number that the guest has given it.
+  DBTransaction(bool deferLocalNotifications, std::uint32_t lockId);
   ~DBTransaction();
   DBTransaction(DBTransaction const&) = delete;
   DBTransaction& operator=(DBTransaction const&) = delete;
 
-  std::uint32_t GetId() const noexcept { return mId; }  // of its locks
+  std::uint32_t GetId() const noexcept { return mId; }
+  std::uint32_t GetLockId() const noexcept { return mLockId; }  // for the lock manager
   std::int64_t GetRowCount() const noexcept { return mRowCount; }
   bool IsEmpty() const noexcept { return mRowCount == 0; }
 
@@ -79,6 +83,14 @@ public:
   DBError Remove(DBRecordCursor const& cursor) { return RemoveRow(cursor); }
   DBError RemoveRow(DBRecordCursor const& cursor);  // gives up the changes of one record
 
+  // When the host of a file was lost and is reconnected: takes the locks of its records again. 307: somebody has one of them,
+  // or has changed it. Then it has none, and can only be given up.
+  DBError RelockRecords();
+
+  // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed.
+  DBError AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
+                   std::vector<HBKey<10>> fields);
+
 private:
   friend class DBRecordCursor;
   friend class DBCascader;
@@ -118,6 +130,7 @@ private:
   void DropRow(File& file, Table& table, DBHeldRow& held);
   void Reset();
   void ReleaseIfIdle();
+  void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
   DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
                           DBUniqueValues& uniqueValues, Task* task);
@@ -132,10 +145,12 @@ private:
   DBError LockIndexes(File& file);
   static void UnlockIndexes(File& file);
   DBError Store(File& file);
+  DBError StoreAtHost(File& file);
   void TellOthers(File& file);
   void Release(File& file);
 
   std::uint32_t mId;
+  std::uint32_t mLockId;
   std::uint32_t mSessionId = 0;
   std::unique_ptr<Memory> mMemory;  // of the held records
   std::vector<std::unique_ptr<File>> mFiles;
@@ -152,6 +167,7 @@ private:
   std::uint64_t mFreeSpace = 0;
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;
+  bool mIsInvalid = false;
   bool mDefersNotices;
   bool mDefersDependencies = false;
 };

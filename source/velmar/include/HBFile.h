@@ -27,6 +27,17 @@ class HFrame;
 class HPage;
 class Thread;
 
+// Brings what a file's tree does not have yet: one whose nodes are another machine's. It is asked without any lock on the
+// file.
+class HBSupplier {
+public:
+  virtual bool Supply(HBAbstractKey const& path) = 0;  // true: it is worth to look again
+  virtual void SupplyAllBelow(HBAbstractKey const& path) = 0;
+
+protected:
+  ~HBSupplier() = default;
+};
+
 // What a verification counted, in pages.
 struct HVerifyStats {
   std::uint32_t badBlocks = 0;
@@ -97,6 +108,8 @@ public:
   // What is changed from now on reaches the disk with the next flush that somebody asks for, all at once, and
   // not before, nor the log, until this is taken back.
   void KeepInMemory(bool keeps);
+  HBSupplier* GetSupplier() const noexcept { return mSupplier; }
+  void SetSupplier(HBSupplier* supplier) noexcept { mSupplier = supplier; }
   virtual std::uint16_t GetRemoteHostVersion() { return 0; }
 
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
@@ -308,6 +321,7 @@ private:
   Error FollowLog(HBLoggedOpening const& logged, bool writes, bool insists);
   bool LacksPages();
   Error StoreLastPageNumber();
+  HBSupplier* mSupplier = nullptr;
   void WriteOut();
   void BeginWholeChange();
   Error EndWholeChange();

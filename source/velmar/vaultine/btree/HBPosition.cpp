@@ -17,10 +17,27 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
   return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
 }
 
+// After a search in vain: whether the node has come from where the file's tree is.
+bool IsSupplied(HBAMSlot const& slot, HBAbstractKey const& key) {
+  HBSupplier* const supplier = slot.file->GetSupplier();
+  if (!supplier) return false;
+  HBKey<255> path(slot.anchorKey);
+  path.Append(key);
+  return supplier->Supply(path);
+}
+void SupplyAll(HBAMSlot const& slot) {
+  if (HBSupplier* const supplier = slot.file->GetSupplier()) supplier->SupplyAllBelow(slot.anchorKey);
+}
+
 bool EnterNode(HBAMSlot& slot, HBAbstractKey const& key) {
-  FileShare const share(slot.file);
-  HPosInfo walker(slot, HPosInfo::Access::kReadPages);
-  return walker.FindKey(key) && walker.EnterChildren();
+  HBAMSlot const former = slot;
+  do {
+    slot = former;
+    FileShare const share(slot.file);
+    HPosInfo walker(slot, HPosInfo::Access::kReadPages);
+    if (walker.FindKey(key)) return walker.EnterChildren();
+  } while (IsSupplied(former, key));
+  return false;
 }
 
 }  // namespace
@@ -231,13 +248,16 @@ bool HBPosition::HoistAnchor() {
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
   if (!IsLive()) return kNoNode;
-  FileShare const share(mSlot.file);
-  HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
-  return walker.FindKey(key) ? StateOf(walker) : kNoNode;
+  do {
+    FileShare const share(mSlot.file);
+    HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
+    if (walker.FindKey(key)) return StateOf(walker);
+  } while (IsSupplied(mSlot, key));
+  return kNoNode;
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly) {
-  if (!IsLive()) return kNoNode;
+  if (!IsLive() || (mSlot.file->GetSupplier() && Get(key) == kNoNode)) return kNoNode;
   {
     FileShare const share(mSlot.file);
     HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
@@ -379,6 +399,7 @@ void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer)
 
 void HBPosition::VisitChildren(void* context, Visitor visit) const {
   if (!IsLive()) return;
+  SupplyAll(mSlot);
   HBAMSlot slot = mSlot;
   FileShare const share(slot.file);
   HPosInfo walker(slot, HPosInfo::Access::kReadPages);
@@ -392,8 +413,11 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
 
 bool HBPosition::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most) {
   if (!IsLive()) return false;
-  FileShare const share(mSlot.file);
-  return HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most);
+  do {
+    FileShare const share(mSlot.file);
+    if (HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most)) return true;
+  } while (IsSupplied(mSlot, key));
+  return false;
 }
 
 void HBPosition::PutTrees(std::string_view nodes) {
@@ -430,6 +454,7 @@ void HBPosition::GetEnd() {
 
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, BlobProxy& value, bool forward) {
   if (!IsLive()) return kNoNode;
+  SupplyAll(mSlot);
   FileShare const share(mSlot.file);
   HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
   if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return kNoNode;

@@ -140,6 +140,7 @@ bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, 
   HBPosition source(from);
   HBPosition target(*this);
   bool copied = true;
+  if (source.GetFilePtr()->GetSupplier() && !fromKey.IsEmpty()) static_cast<void>(source.Get(fromKey));
   {
     TwoFileLock const lock(source.GetFilePtr(), target.GetFilePtr());
     unsigned char buffer[kMostData];

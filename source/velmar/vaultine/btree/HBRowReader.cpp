@@ -149,9 +149,17 @@ private:
   std::vector<HSubKey> mColumns;
 };
 
+namespace {
+void SupplyAll(HBPosition const& rows) {
+  if (HBSupplier* const supplier = rows.GetFilePtr()->GetSupplier())
+    supplier->SupplyAllBelow(rows.GetAnchorPath());
+}
+}  // namespace
+
 void HBRowReader::ReadFrom(std::uint64_t first, std::size_t most) {
   Clear();
   if (!mRows.IsValid(true)) return;
+  SupplyAll(mRows);
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).ReadFrom(first, most);
 }
@@ -162,6 +170,7 @@ void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column
   std::uint64_t const first = std::exchange(next, 0);
   HBPosition rows = mRows;
   if (!rows.IsValid(true)) return;
+  SupplyAll(rows);
   HBRowReader unused;
   FileShare const share(rows.GetFilePtr());
   next = Walker(unused, rows.GetSlot())
@@ -170,6 +179,7 @@ void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column
 
 void HBRowReader::ReadMore(std::span<std::uint64_t const> rows) {
   if (!mRows.IsValid(true)) return;
+  SupplyAll(mRows);
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).Read(rows);
 }

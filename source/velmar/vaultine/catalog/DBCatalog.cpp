@@ -134,7 +134,7 @@ bool DBCatalog::KeepsChangesApart() const noexcept {
 
 HBPosition DBCatalog::GetStoredRoot() const {
   AccessMode const mode = GetAccessMode();
-  bool const inFile = mode == kAccessDirect || (mode == kAccessNormal && mFileUser.IsLocal());
+  bool const inFile = mode == kAccessDirect || mode == kAccessNormal;
   return inFile ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
 }
 
@@ -260,6 +260,14 @@ DBError DBCatalog::Store(bool onlyData) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr, !onlyData);
     HBPosition const target = GetStoredRoot();
     bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
+    if (stored && mode == kAccessNormal && mFileUser.IsRemote()) {
+      HBKey<255> path(mPath);
+      path.Append(KIndex);
+      mFileUser.GetMainFile()->NoteStored(mFileUser.GetSessionID(), path);
+      path = mPath;
+      path.Append(KItems);
+      if (!onlyData) mFileUser.GetMainFile()->NoteStored(mFileUser.GetSessionID(), path);
+    }
     if (DBError const closed = change.End(); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;
   }

@@ -58,7 +58,7 @@ HBPosition DBCatalogCommon::GetRoot() const {
   DBBundleLock* const lock = GetLock();
   if (lock && mode != kAccessDirect && mode != kAccessPrivate) return lock->GetPosition();
   DBFileUser const& fileUser = GetFileUser();
-  bool const inFile = mode == kAccessDirect || (mode == kAccessNormal && fileUser.IsLocal());
+  bool const inFile = mode == kAccessDirect || mode == kAccessNormal;
   return inFile ? GetMainRoot(fileUser) : GetTempRoot(fileUser);
 }
 

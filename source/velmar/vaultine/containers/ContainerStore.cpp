@@ -19,6 +19,13 @@
 
 namespace Velmar {
 
+namespace {
+
+// NOT BUILT YET: a guest's containers, which his host keeps
+bool IsOurs(DBFile const* file) { return file && file->IsLocal() && !file->IsReadOnly(); }
+
+}  // namespace
+
 OutsideList& ContainerStore::Begin(DBFileUser const& fileUser) {
   DBFile& file = *fileUser.GetMainFile();
   DBContainerUses& uses = *file.GetContainerUses();
@@ -70,7 +77,7 @@ Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSe
                            HBAbstractKey const& field, DBCursor const* cursor, Task*, HBSerialKey<5>& key,
                            std::shared_ptr<DBStoredContainer>& stored) {
   DBFile* const file = fileUser.GetMainFile();
-  if (!file || file->IsReadOnly()) return kErrorNotPossible;
+  if (!IsOurs(file)) return kErrorNotPossible;
   Begin(fileUser);
   ContainerSave save(fileUser, table);
   if (Error const error = save.Run(value, field, cursor); error != 0) return error;
@@ -82,7 +89,7 @@ Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSe
 Error ContainerStore::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                            HBAbstractKey const& key, std::int32_t delta) {
   DBFile* const file = fileUser.GetMainFile();
-  if (!file || file->IsReadOnly()) return kErrorNotPossible;
+  if (!IsOurs(file)) return kErrorNotPossible;
   HBWholeChange const change(file);
   if (delta < 0) file->GetContainerUses()->hasLoose = true;
   return LibraryEntry::ChangeCount(file, table, key, delta) ? Error() : Error(kErrorMissing);
@@ -91,7 +98,7 @@ Error ContainerStore::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialK
 void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   constexpr std::size_t kAtOnce = 500;  // others wait for the file meanwhile
   DBFile* const file = fileUser.GetMainFile();
-  if (!file || file->IsReadOnly()) return;
+  if (!IsOurs(file)) return;
   std::vector<HBSerialKey<5>> const entries = LibraryEntry::GetAll(file, table);
   for (std::size_t i = 0; i < entries.size();) {
     HBWholeChange const change(file);
@@ -196,7 +203,7 @@ void ContainerStore::SweepAll(DBFileUser const& fileUser) { Sweep(fileUser, fals
 
 void ContainerStore::Sweep(DBFileUser const& fileUser, bool isLater) {
   DBFile* const file = fileUser.GetMainFile();
-  if (!file || !fileUser.IsOpen() || file->IsReadOnly()) return;
+  if (!IsOurs(file) || !fileUser.IsOpen()) return;
   std::shared_ptr<DBContainerUses> const uses = file->GetContainerUses();
   if (!uses->hasLoose.exchange(false)) return;
   Begin(fileUser);

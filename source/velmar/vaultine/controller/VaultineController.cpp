@@ -156,6 +156,7 @@ void VaultineController::StopServices() {
 
 void VaultineController::Shutdown() {
   // What an application still has open loses nothing, and is closed from then on.
+  if (mStarted && DBSession::sStopNetwork) DBSession::sStopNetwork();
   if (mStarted) DBSession::CloseFiles();
   SetQuitting();
   if (!mStarted) return;

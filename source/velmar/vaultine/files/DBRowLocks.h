@@ -26,9 +26,9 @@ public:
   explicit DBRowLocks(DBLockPathPtr records) noexcept : mRecords(std::move(records)) {}
 
   // The transaction has its lock on all records, and is about to change some of them.
-  void Begin(DBLockUser const& user) {
+  void Begin(DBLockUser const& user, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
-    if (!FindHolder(user.GetTransactionId())) mHolders.emplace_back(user);
+    if (!FindHolder(transaction)) mHolders.emplace_back(user, transaction);
   }
   // False: the lock manager decides, and NoteMoved tells when it has granted the lock.
   bool TryLock(std::uint64_t row, std::uint32_t transaction) {
@@ -115,7 +115,7 @@ public:
           std::any_of(holder.reserved.begin(), holder.reserved.end(),
                       [&](Range const& range) { return row >= range.first && row < range.end; });
       bool const isMoved = std::find(holder.moved.begin(), holder.moved.end(), row) != holder.moved.end();
-      if (isReserved && !isMoved) return MoveOne(row, holder.user.GetTransactionId(), move);
+      if (isReserved && !isMoved) return MoveOne(row, holder.transaction, move);
     }
   }
   void ShowAll(Move const& move) {
@@ -139,8 +139,10 @@ private:
     std::uint64_t end;
   };
   struct Holder {
-    explicit Holder(DBLockUser const& lockUser) : user(lockUser) {}
+    Holder(DBLockUser const& lockUser, std::uint32_t number) : user(lockUser), transaction(number) {}
     DBLockUser user;
+    std::uint32_t
+        transaction;  // of this process; guests of several machines may give theirs the same numbers
     DBLockType type = kDBLockW;
     std::vector<std::uint64_t> moved;
     std::vector<Range> reserved;
@@ -148,14 +150,14 @@ private:
 
   Holder* FindHolder(std::uint32_t transaction) noexcept {
     for (Holder& holder : mHolders) {
-      if (holder.user.GetTransactionId() == transaction) return &holder;
+      if (holder.transaction == transaction) return &holder;
     }
     return nullptr;
   }
   std::vector<std::uint64_t> RemoveHolder(std::uint32_t transaction) {
     std::vector<std::uint64_t> moved;
     std::erase_if(mHolders, [&](Holder& holder) {
-      if (holder.user.GetTransactionId() != transaction) return false;
+      if (holder.transaction != transaction) return false;
       moved = std::move(holder.moved);
       return true;
     });

@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
+#include "DBQueryProgramRunner.h"
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
@@ -73,13 +74,23 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
     case kSortListOp:
     case kExistsInIndexOp:
     case kCreateValueListExOp:
-    case kUploadMultipleOp:
     case kNodeExistsOp:
     case kGetKeyOp:
     case kGenerateMemberKeyOp:
-    case kDeleteTableOp:
-    case kTruncateTableOp:
       return kErrorNotPossible;
+    case kUploadMultipleOp:
+    case kDeleteTableOp:
+    case kTruncateTableOp: {
+      std::int32_t file = 0;
+      std::uint32_t transaction = 0;
+      instruction.GetSwapped(KFileId, file);
+      std::shared_ptr<DBFileUser> const fileUser = session.GetFileUserRefFromID(file);
+      if (!fileUser) return kErrorFileClosed;
+      if (opcode == kUploadMultipleOp) return UploadMultiple(*fileUser, instruction);
+      instruction.GetSwapped(KOperand1, transaction);
+      return DBQueryProgramRunner(*fileUser).DeleteTable(HBSerialKey<5>(ReadKey(instruction, KSrc)),
+                                                         opcode == kTruncateTableOp, transaction);
+    }
     default:
       return kRefused;
   }
@@ -102,6 +113,25 @@ DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t o
     return 0;
   }
   return !source.IsEmpty() && CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
+}
+
+DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruction) {
+  HBKey<255> const source = ReadKey(instruction, KSrc);
+  HBKey<255> const destination = ReadKey(instruction, KDest);
+  HBKey<255> const gone = ReadKey(instruction, KDelList);
+  if (source.IsEmpty() || destination.IsEmpty()) return 0;
+  if (!fileUser.HasGlobalAccess()) return kErrorAccessDenied;
+  HBPosition target(fileUser.GetMainFile(), destination);
+  HBPosition list;
+  HBKey<255> key(KNull);
+  if (list.GetAnchor(*this, source)) {
+    HBPosition const uploaded(list);
+    while (list.GetNext(key) != HBPosition::kNoNode) target.CopyFrom(uploaded, key, key, 0, nullptr);
+  }
+  if (!gone.IsEmpty() && list.GetAnchor(*this, gone)) {
+    while (list.GetNext(key) != HBPosition::kNoNode) target.Delete(key);
+  }
+  return 0;
 }
 
 // What both halves of a join are given.

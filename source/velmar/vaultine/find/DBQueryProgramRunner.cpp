@@ -27,14 +27,16 @@ void DBQueryProgramRunner::Clear() {
   mPosition.DeleteBelow();
 }
 
-// NOT BUILT YET: programs for files on hosts, which travel there. All others run here.
-void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* /*fileUser*/) {
+void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* fileUser) {
   Clear();
+  mRemote = fileUser && fileUser->IsRemote() ? fileUser : nullptr;
   mProgram = std::make_unique<DBProgramPosition>();
   mProgram->SetRootPosition(mPosition, KIndex);
 }
 
 DBError DBQueryProgramRunner::Execute(DBSession* session) {
+  if (mProgram && mRemote)
+    return mRemote->GetMainFile()->RunRemotely(mRemote->GetSessionID(), mProgram->GetRoot());
   return mProgram ? DBQueryProgram(mProgram->GetRoot()).Execute(session) : DBError(-1);
 }
 
@@ -136,6 +138,16 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     return error;
   }
 
+  if (error == 0 && mFileUser.IsRemote()) {
+    SetRemoteConnection(&mFileUser);
+    HBPosition instruction;
+    HBSerialKey<5> number;
+    mProgram->CreateNextInstruction(DBQueryProgram::kTruncateTableOp, instruction, number);
+    instruction.Put(KSrc, table);
+    instruction.PutSwapped(KFileId, mFileUser.GetMainFile()->GetRemoteSerialNumber());
+    instruction.PutSwapped(KOperand1, transactionId);
+    return Execute(nullptr);
+  }
   DBLockMgr& locks = DBLockMgr::Get();
   DBLockUser const user(mFileUser, transactionId);
   DBLockPathPtr const place = DBLock::MakePath(mFileUser, table);

@@ -11,7 +11,7 @@ class RCConnection;
 
 // What the floors below the network ask of its connections. The network installs its one instance while the
 // library loads; before that there is no connection to ask about.
-class RCConnectionAccess {
+class VELMAR_EXPORT RCConnectionAccess {
 public:
   static RCConnectionAccess& Get() noexcept { return *sInstance; }
   static void Install(RCConnectionAccess& access) noexcept { sInstance = &access; }

@@ -110,7 +110,7 @@ DBError DBRecordCursor::SetupRow() const {
   mWorking = nullptr;
   std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
-  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
   std::uint32_t const fileStamp = mFileUser->GetMainFile()->GetRecordStamp();
   bool const mayBeHeld =
       !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
@@ -120,6 +120,7 @@ DBError DBRecordCursor::SetupRow() const {
     // What a transaction holds stays as it is, and many are only written to.
     bool const mayWait = mWorking && !mWorking->isUnlocked;
     if (!mayWait && !ReadStored()) {
+      if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
       // An external source that can't answer says nothing about its rows.
       DBError const error = mProxy->LoadRecordsFrom(mRow.GetKey(), 1);
       return error != 0 ? error : DBError(kErrorNoRecord);
@@ -337,7 +338,7 @@ DBError DBRecordCursor::GetReadAccess() const {
 }
 
 DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
-  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   if (!field.Exists()) return kErrorNoField;
   bool const isOfField = code == kErrorNoWriteAccess || code == kErrorNoReadAccess;
@@ -399,7 +400,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
-  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return kErrorFileClosed;
+  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {

@@ -81,7 +81,7 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
   DBHeldRow* const former = transaction.Find(*this);
-  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
   if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
   if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
   if (former && former->state != DBTransaction::kNotHeld) {
@@ -149,9 +149,9 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
   }
   std::uint64_t const row = mRow.GetKey().GetValue();
   DBRowLocks& locks = mProxy->GetRowLocks();
-  DBLockUser const user(*mFileUser, transaction.GetId());
+  DBLockUser const user(*mFileUser, transaction.GetLockId());
   auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
-  if (!locks.TryLock(row, transaction.GetId())) {
+  if (mFileUser->IsRemote() || !locks.TryLock(row, transaction.GetId())) {
     // Somebody has it, or may have it: the lock manager knows, and tells who.
     error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, nullptr);
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
@@ -164,6 +164,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
   } else if (!mayDo()) {
     error = kErrorNoRecordAccess;
   }
+  if (error == 0 && mFileUser->IsRemote()) transaction.NoteLockedAtHost(*mProxy, row);
   if (error != 0 && locks.Unlock(row, transaction.GetId()))
     static_cast<void>(DBLockMgr::Get().Unlock(user, path(), kDBLockW, 0, DBMesgAddr::sNoAddress));
   return error;
@@ -177,7 +178,7 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
   }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
-  if (!mFileUser->IsOpen()) return kErrorFileClosed;
+  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
   if (Error reason; !mProxy->IsForeignTable() && mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
@@ -198,6 +199,14 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
   if (DBDataSource* const source = mProxy->GetForeignDataSource())
     return source->CreateRecords(table, count, first);
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  if (mFileUser->IsRemote()) {
+    std::uint64_t number = 0;
+    DBError const error = mFileUser->GetMainFile()->TakeRemoteRowIds(
+        mFileUser->GetSessionID(), transaction.GetId(), table, count, number);
+    first = HBSerialKey<9>(number);
+    if (error == 0) mProxy->GetRowLocks().Reserve(number, count, transaction.GetId());
+    return error;
+  }
   first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
   mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
   return 0;

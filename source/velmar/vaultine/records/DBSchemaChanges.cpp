@@ -272,7 +272,8 @@ DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
 class RecordContext : public DBRecordContext {
 public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
-    return SchemaChangeApplier(fileUser, table).Apply(takesLock);
+    return fileUser.IsRemote() ? DBError()
+                               : SchemaChangeApplier(fileUser, table).Apply(takesLock);  // its host does
   }
   void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
                       DBFieldSpec const& field) override {

@@ -13,6 +13,7 @@
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/Debug.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/btree/HBRowWriter.h"
@@ -35,6 +36,7 @@ namespace Velmar {
 
 namespace {
 
+constexpr int kErrorLocksLost = 307;  // of a transaction, with its host
 constexpr std::uint32_t kMostWait =
     10;  // seconds for locks that a commit needs: two commits may wait for each other
 constexpr std::uint32_t kWritten[] = {0, 0x0101, 0x0201, 0x0401};  // what others are told, by state
@@ -193,6 +195,8 @@ struct DBTransaction::Table : DBHeldRows {
 struct DBTransaction::Memory {
   DBRowMemory rows;
   DBRowMemory values;
+  // Of records at hosts: how often they had been changed when they were locked.
+  std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> counts;
 };
 
 struct DBTransaction::File {
@@ -217,8 +221,13 @@ struct DBTransaction::File {
 
 DBTransaction::DBTransaction(bool deferLocalNotifications)
     : mId(DBLockMgr::NextTransactionId()),
+      mLockId(mId),
       mMemory(std::make_unique<Memory>()),
       mDefersNotices(deferLocalNotifications) {}
+DBTransaction::DBTransaction(bool deferLocalNotifications, std::uint32_t lockId)
+    : DBTransaction(deferLocalNotifications) {
+  mLockId = lockId;
+}
 DBTransaction::~DBTransaction() {
   Abort();
   DeferLocalNotifications(false);
@@ -411,7 +420,7 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
   if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
   if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
-  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mId),
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mLockId),
                                             DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
                                             kDBLockAny, 0, DBMesgAddr::sNoAddress));
 }
@@ -453,7 +462,9 @@ void DBTransaction::Reset() {
   mFiles.clear();
   mMemory->rows.Release();
   mMemory->values.Release();
-  mId = DBLockMgr::NextTransactionId();
+  mMemory->counts.clear();
+  mIsInvalid = false;
+  mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);
 }
 
@@ -477,7 +488,7 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     fileUser.FollowSchema();
     return 0;
   }
-  DBLockUser const user(fileUser, mId);
+  DBLockUser const user(fileUser, mLockId);
   std::uint32_t const patience = GetPatience(fileUser);
   DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
   // An edit of the schema has the table while its new fields come into place: mostly that is over in a moment, but the lock
@@ -501,7 +512,7 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     return error;
   }
   use.isLocked = true;
-  proxy.GetRowLocks().Begin(user);
+  proxy.GetRowLocks().Begin(user, mId);
   return 0;
 }
 
@@ -513,7 +524,7 @@ void DBTransaction::ReleaseTables() {
     use.hasKeys = false;
     if (!std::exchange(use.isLocked, false)) continue;
     HBSerialKey<5> const& key = use.proxy->GetTableKey();
-    DBLockUser const user(*fileUser, mId);
+    DBLockUser const user(*fileUser, mLockId);
     Table const* held = nullptr;
     for (auto const& file : mFiles) {
       auto const found = file->tables.find(key);
@@ -560,6 +571,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     Reset();
     return 0;
   }
+  if (mIsInvalid) return kErrorLocksLost;
   // All who commit to several files take their locks in one order, and so do not wait for each other.
   std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());
@@ -598,15 +610,26 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) {
       if (error == 0) error = LockIndexes(*file);
     }
-    // The last one that can refuse: from here on nothing keeps the files from being written.
-    if (DBError const refused = EndInSources(error != 0); error == 0) error = refused;
-    mAllowsDirtyWrites = allowedDirtyWrites;
-    bool const isLocked = error == 0;
-    for (auto const& file : mFiles) {
-      if (!isLocked) break;
-      if (DBError const failure = Store(*file); error == 0) error = failure;
-      if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
+    // Those that can refuse come first: hosts, then external sources. From there on nothing keeps the files from being written.
+    bool isLocked = error == 0;
+    bool isStored = false;
+    for (bool const isRemote : {true, false}) {
+      if (!isRemote) {
+        DBError const refused = EndInSources(error != 0 && !isStored);
+        isStored = isStored || (isLocked && error == 0 && refused == 0);
+        if (error == 0) error = refused;
+        mAllowsDirtyWrites = allowedDirtyWrites;
+      }
+      for (auto const& file : mFiles) {
+        if (!isLocked || (error != 0 && !isStored) || file->fileUser->IsRemote() != isRemote) continue;
+        DBError const failure = Store(*file);
+        isStored = isStored || (failure == 0 && file->ChangesFile());
+        if (error == 0) error = failure;
+        if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
+      }
     }
+    bool const isRefused = isLocked && !isStored;
+    isLocked = isLocked && isStored;
     for (auto const& file : mFiles) UnlockIndexes(*file);
     for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
@@ -619,6 +642,8 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       Reset();
       return error;
     }
+    // The host has given its own transaction up, and the locks of this one with it.
+    if (isRefused) static_cast<void>(RelockRecords());
   }
   mAllowsDirtyWrites = allowedDirtyWrites;
   for (auto const& file : mFiles) file->AllowCopies(*this);
@@ -720,7 +745,7 @@ std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
 DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
                                        DBUniqueValues& uniqueValues, Task* task) {
   for (auto const& file : mFiles) {
-    if (!file->fileUser->IsOpen()) return kErrorFileClosed;
+    if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
       std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, validateAll);
       if (fields.empty()) continue;
@@ -796,8 +821,8 @@ void DBTransaction::Finish(File& file) {
 // --- Locks of a commit -------------------------------------------------------------------------------------
 
 DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint32_t timeout) {
-  if (!fileUser->IsOpen()) return kErrorFileClosed;
-  DBLockUser const user(*fileUser, transaction.mId);
+  if (!fileUser->IsOpen()) return fileUser->WhyClosed();
+  DBLockUser const user(*fileUser, transaction.mLockId);
   for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     TableUse& use = transaction.FindUse(*table.proxy);
@@ -812,7 +837,7 @@ DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint
 
 void DBTransaction::File::AllowCopies(DBTransaction& transaction) {
   if (!fileUser->IsOpen()) return;
-  DBLockUser const user(*fileUser, transaction.mId);
+  DBLockUser const user(*fileUser, transaction.mLockId);
   for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords() || !std::exchange(transaction.FindUse(*table.proxy).isCommitted, false))
       continue;
@@ -844,8 +869,9 @@ DBError DBTransaction::File::LockOutCopiesOfAll(DBTransaction& transaction) {
 // Whoever reads a record under a lock has to be waited for. Those without a lock read it whole, before or after.
 DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
+  if (fileUser.IsRemote()) return 0;  // its host does
   if (!fileUser.IsOpen()) return kErrorFileClosed;
-  DBLockUser const user(fileUser, mId);
+  DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (std::uint64_t const row : table.proxy->GetRowLocks().BeginCommit(mId)) {
@@ -859,8 +885,8 @@ DBError DBTransaction::LockForCommit(File& file) {
 
 void DBTransaction::UnlockAfterFailure(File& file) {
   DBFileUser& fileUser = *file.fileUser;
-  if (!fileUser.IsOpen()) return;
-  DBLockUser const user(fileUser, mId);
+  if (fileUser.IsRemote() || !fileUser.IsOpen()) return;
+  DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (std::uint64_t const row : table.proxy->GetRowLocks().CancelCommit(mId)) {
@@ -875,13 +901,14 @@ void DBTransaction::UnlockAfterFailure(File& file) {
 // way of the changes but values that must be unique.
 DBError DBTransaction::LockIndexes(File& file) {
   DBFileUser& fileUser = *file.fileUser;
+  if (fileUser.IsRemote()) return 0;
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
     HBKey<15> path;
     path.Concat(key, KIndex);
     if (sharesFiles) path.Append(KEnd);
-    table.indexLock.emplace(DBLockUser(fileUser, mId), DBLock::MakePath(fileUser, path),
+    table.indexLock.emplace(DBLockUser(fileUser, mLockId), DBLock::MakePath(fileUser, path),
                             sharesFiles ? kDBLockR : kDBLockX);
     if (DBError const error = table.indexLock->Lock(kMostWait); error != 0) {
       table.indexLock.reset();
@@ -1013,7 +1040,156 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
   return !table.proxy->HasOwnRecords() && !table.follower && table.GetCount() <= kMostRows;
 }
 
+// Two calls: the records as they are to be, and what has happened to which.
+DBError DBTransaction::StoreAtHost(File& file) {
+  if (!file.ChangesFile()) return 0;
+  DBFileUser& fileUser = *file.fileUser;
+  HBTempPosition records(fileUser.GetTempFile());
+  HBTempPosition held(fileUser.GetTempFile());
+  HBPosition const own(fileUser.GetTempFile(), KNull);
+  for (auto& [key, table] : file.tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    HBKey<15> items;
+    items.Concat(key, KItems);
+    HBPosition stored;
+    stored.GetAnchor(fileUser.GetMainFile(), items);
+    std::string tree;
+    for (DBHeldRow const& row : table) {
+      HBKey<30> const path = RowKey(key, row.row);
+      if (row.state == kDeleted || row.state == kNew) {
+        held.Put(path, &row.state, 1);
+      } else {
+        if (row.IsEmpty()) continue;
+        HBPosition fields;
+        fields.PutAnchor(held, path);
+        for (DBRowValues::Value const value : row) fields.Put(value.GetKey(), nullptr, 0);
+      }
+      if (row.state == kDeleted) continue;
+      HBPosition record;
+      record.PutAnchor(records, path);
+      if (row.state == kModified) {
+        tree.clear();
+        if (stored.ReadTree(HBSerialKey<9>(row.row), tree, 1 << 20)) record.PutTrees(tree);
+      }
+      for (DBRowValues::Value const value : row) {
+        HBKey<10> const field = value.GetKey();
+        HBKey<255> source;
+        source.Concat(path, field);
+        if (value.GetKind() == DBRowValues::kInFile) {
+          record.CopyFrom(own, source, field, 0, nullptr);
+        } else if (value.GetKind() == DBRowValues::kDeleted) {
+          record.Delete(field);
+        } else {
+          record.PutTrees(value.GetTree());
+        }
+      }
+    }
+  }
+  return fileUser.GetMainFile()->CommitRemotely(fileUser.GetSessionID(), mId, records, held);
+}
+
+// How often a record has been changed in its file.
+static std::uint64_t CountChanges(DBTableProxy& proxy, std::uint64_t row) {
+  HBKey<255> path(RowKey(proxy.GetTableKey(), row));
+  path.Append(KModCount);
+  HBSerialKey<9> count(0);
+  HBPosition(proxy.GetFileUser().GetMainFile(), KNull).Get(path, count, 10);
+  return count.IsEmpty() ? 0 : count.GetValue();
+}
+
+// Whoever changes the record while its host is lost has another count.
+void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
+  mMemory->counts[{&proxy, row}] = CountChanges(proxy, row);
+}
+
+// With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
+// nothing about the records.
+DBError DBTransaction::RelockRecords() {
+  constexpr int kPause = 50;
+  constexpr int kMost =
+      5000;  // milliseconds, for the host to find out that this guest's former connection is gone
+  auto const take = [&](DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
+    for (int waited = 0;; waited += kPause) {
+      DBError const error = DBLockMgr::Get().Lock(type, user, path, 0, nullptr);
+      if (error != kErrorLockConflict || waited >= kMost) return error;
+      Thread::Sleep(kPause);
+    }
+  };
+  DBError error;
+  for (auto const& file : mFiles) {
+    DBFileUser& fileUser = *file->fileUser;
+    if (!fileUser.IsRemote()) continue;
+    DBLockUser const user(fileUser, mLockId);
+    HBPosition const root(fileUser.GetMainFile(), KNull);
+    for (auto& [key, table] : file->tables) {
+      if (table.proxy->HasOwnRecords() || error != 0) continue;
+      error = take(kDBLockIW, user, RecordsPath(*table.proxy));
+      for (DBHeldRow const& row : table) {
+        if (row.state == kNotHeld) continue;
+        if (error == 0) error = take(kDBLockW, user, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+        if (error != 0) break;
+        bool const exists = HBPosition(root).Get(RowKey(key, row.row)) != HBPosition::kNoNode;
+        bool const isSame = row.state == kNew ? !exists
+                                              : exists && mMemory->counts[{table.proxy, row.row}] ==
+                                                              CountChanges(*table.proxy, row.row);
+        if (!isSame) {
+          error = kErrorLocksLost;
+          DebugPrint(43) << "DBTransaction::RelockRecords row " << row.row
+                         << (exists ? " has " : " is gone, ") << CountChanges(*table.proxy, row.row)
+                         << " changes, had " << mMemory->counts[{table.proxy, row.row}];
+        }
+      }
+    }
+    if (user.IsLost() || !fileUser.IsOpen()) return kErrorHostLost;
+  }
+  if (error == 0) return 0;
+  mIsInvalid = true;
+  for (auto const& file : mFiles) {
+    if (file->fileUser->IsRemote())
+      DBLockMgr::Get().KillAllLocks(DBLockUser(*file->fileUser, mLockId),
+                                    file->fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
+  }
+  return kErrorLocksLost;
+}
+
+DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
+                                std::vector<HBKey<10>> fields) {
+  if (DBError const error = LockTable(cursor.GetTableProxy()); error != 0) return error;
+  DBHeldRow& held = AddRow(cursor, state);
+  held.isFinished = true;
+  // The lock manager has given it to the guest.
+  if (state != kNew) cursor.GetTableProxy().GetRowLocks().NoteMoved(cursor.GetRowKey().GetValue(), mId);
+  if (state == kDeleted) return 0;
+  constexpr std::size_t kMostInMemory = 64 << 10;  // of one value
+  HBSerialKey<9> const row(held.row);
+  HBPosition record;
+  HBPosition copy;
+  std::string nodes;
+  if (!HBPosition(records).ReadTree(row, nodes, kMostInMemory) || !record.GetAnchor(records, row))
+    return kErrorNoRecord;
+  DBRowValues sent;
+  sent.LookAt(nodes);
+  if (state == kNew) {
+    for (DBRowValues::Value const value : sent) fields.push_back(value.GetKey());
+  }
+  for (HBKey<10> const& field : fields) {
+    DBRowValues::Value const value = sent.Find(field);
+    if (!value) {
+      held.Delete(field);
+    } else if (value.GetKind() != DBRowValues::kInFile) {
+      held.SetTree(field, value.GetTree());
+    } else {
+      copy.SetAnchor(cursor.GetFileUser().GetTempFile(),
+                     RowKey(cursor.GetTableProxy().GetTableKey(), held.row));
+      if (!copy.CopyFrom(record, field, field, 0, nullptr)) return kErrorReadWrite;
+      held.Set(field, DBRowValues::kInFile);
+    }
+  }
+  return 0;
+}
+
 DBError DBTransaction::Store(File& file) {
+  if (file.fileUser->IsRemote()) return StoreAtHost(file);
   FilePart part;
   part.file = file.fileUser->GetMainFile();
   part.write = [&] {

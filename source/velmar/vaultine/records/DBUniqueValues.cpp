@@ -55,7 +55,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
-    DBLock lock(DBLockUser(fileUser, mTransaction.GetId()), DBLock::MakePath(fileUser, path), kDBLockX);
+    DBLock lock(DBLockUser(fileUser, mTransaction.GetLockId()), DBLock::MakePath(fileUser, path), kDBLockX);
     if (DBError const error = lock.Lock(kMostWait); error != 0) {
       mIndexes.erase(found);
       return error;

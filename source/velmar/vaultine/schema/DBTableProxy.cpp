@@ -591,7 +591,10 @@ void DBTableProxy::DeleteAllRows() {
   PruneRecordSets(KAll);
   table.Delete(KItems);
   if (IsTempTableKey(mTable)) table.Delete(KLibrary);
-  if (IsBaseTableKey(mTable)) mFileUser.GetMainFile()->TouchRecordStamp();
+  if (IsBaseTableKey(mTable)) {
+    mFileUser.GetMainFile()->TouchRecordStamp();
+    mFileUser.GetMainFile()->NoteEmptied(mTable);
+  }
   FlushSummaries(nullptr, nullptr);
   if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) changes->CountCommit();
   TouchChangeCount();

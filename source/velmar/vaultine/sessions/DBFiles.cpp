@@ -24,6 +24,14 @@ public:
     described.sessionId = fileUser.GetSessionID();
     described.hostFileId = described.clientFileId = fileUser.GetSerialNumber();
     described.isHosted = fileUser.IsRemote();
+    if (described.isHosted) {
+      described.hostFileId = fileUser.GetMainFile()->GetRemoteSerialNumber();
+      described.connection = fileUser.GetMainFile()->GetConnection();
+    }
+    if (fileUser.GetGuest()) {
+      described.sessionId = fileUser.GetGuestSession();
+      described.connection = fileUser.GetGuest();
+    }
     described.isOpen = fileUser.IsOpen();
     described.tempFile = fileUser.GetTempFile();
     return described;

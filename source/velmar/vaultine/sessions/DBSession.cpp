@@ -350,6 +350,16 @@ void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
 // --- Notifications -----------------------------------------------------------------------------------------
 
 void DBSession::ProcessNotifications() {
+  if (DBFile::sAskForNews) {
+    std::vector<std::shared_ptr<DBFileUser>> remote;
+    mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+      if (fileUser.IsRemote()) remote.push_back(pointer.lock());
+      return true;
+    });
+    for (auto const& fileUser : remote) {
+      if (fileUser) static_cast<void>(fileUser->GetMainFile()->GetRecordStamp());
+    }
+  }
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();
   PurgeTempFile(false);

@@ -51,10 +51,14 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (type == DBAuthenticationInfo::kOAuth) return kErrorWrongAccount;  // NOT BUILT YET: identity services
   if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
     return kErrorWrongAccount;  // no account has one
+  if (fileUser.IsRemote())
+    return type == DBAuthenticationInfo::kDefaultAdministrator
+               ? DBError(kErrorWrongAccount)
+               : fileUser.GetMainFile()->LoginRemotely(fileUser, credentials, account);
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
-    if (ApplicationInfo::GetApplicationType() != kServer) return kErrorWrongAccount;
+    if (ApplicationInfo::GetApplicationType() != kServer && !DBSession::sAsGuest) return kErrorWrongAccount;
     account = KIndex;
     return 0;
   }

@@ -123,7 +123,8 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
     bool const isWanted =
-        std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end();
+        file->IsLocal() ? std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end()
+                        : std::find(paths.begin(), paths.end(), file->GetPath()) != paths.end();
     if (isWanted && !file->IsAboutToClose()) found = file;
     return !found;
   });
@@ -182,6 +183,8 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
 
   std::unique_ptr<DBFile> file;
   DBError error = OpenFirst(file, candidates, parent, credentials, flags, opening);
+  if (DBFile* const open = error == 0 && !file->IsLocal() ? InternalFindFile(candidates, parent) : nullptr)
+    return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);  // meanwhile another session's
   if (error == 0) error = CheckFormat(*file, flags);
   if (error != 0) return error;
   DBFile* const opened = file.get();
@@ -194,11 +197,21 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
                              std::uint32_t flags, Opening& opening) {
   DBError error = kErrorFileClosed;
   for (UniversalPath const& path : paths) {
-    file = std::make_unique<DBFile>(path, this);
+    file = path.IsHosted() && DBFile::sMakeHosted ? DBFile::sMakeHosted(path, this)
+                                                  : std::make_unique<DBFile>(path, this);
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
     bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
+    // A host may take long to answer.
+    if (path.IsHosted()) {
+      opening.list.Release();
+      opening.session.Release();
+    }
     Error result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    if (path.IsHosted()) {
+      opening.session.Grab();
+      opening.list.Grab();
+    }
     if (result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
       // Checking every page takes long: others go on meanwhile.
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
@@ -287,7 +300,13 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                          !(credentials == mine->GetAuthenticationInfo());
     return isOther ? kErrorInUse : 0;
   }
-  if (!file.GetSharingFlag()) return FileError(kErrorSingleUser, kErrorPermission, file.GetPath());
+  if (file.IsLocal() && !file.GetSharingFlag())
+    return FileError(kErrorSingleUser, kErrorPermission, file.GetPath());
+  if (UniversalPath hosted; sAsGuest && file.IsLocal() && sAsGuest(file, hosted)) {
+    opening.list.Release();
+    opening.session.Release();
+    return OpenFileUser(fileUser, hosted, parent, credentials, flags);
+  }
   return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, flags, opening);
 }
 
@@ -391,7 +410,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   fileUser->mOpeningFlags = flags;
   if (hasLangOptions) fileUser->SetLangOptionsChecked();
   bool const wasChecked =
-      type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering);
+      !fileUser->IsLocal() ||
+      (type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering));
   if (type == kNewFile) {
     DBFileUser::FullAccess const all(*fileUser);  // nobody has an account yet
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
