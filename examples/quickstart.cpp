@@ -45,7 +45,7 @@ Key AddField(DBFieldCatalog& fields, unistring const& name, DBDataType type, uni
 
 void Enter(DBTransaction& changes, DBRecordCursor& record, Key const& field, unistring const& typed) {
   DBData value;
-  Try(value.SetAsText(typed, record.GetFileUser().GetLocale()));
+  Try(value.SetAsText(typed, record.GetRecordFileUser().GetLocale()));
   DBField const definition(record.GetTableProxy().GetFieldCatalog(), field);
   Try(record.PutData(changes, value, DBFieldSpec(record.GetTableAliasKey(), field), definition));
 }

@@ -72,7 +72,7 @@ public:
   void Put(DBTransaction& changes, unistring const& name, unistring const& typed) {
     DBField const field = Find(name);
     DBData value;
-    Try(value.SetAsText(typed, GetFileUser().GetLocale(), field.GetDataType()));
+    Try(value.SetAsText(typed, GetRecordFileUser().GetLocale(), field.GetDataType()));
     Try(PutData(changes, value, DBFieldSpec(GetTableAliasKey(), field.GetKey()), field));
   }
   std::string Get(unistring const& name) const {

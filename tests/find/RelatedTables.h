@@ -74,7 +74,7 @@ protected:
     for (auto const& [name, text] : values) {
       DBField const field = FieldOf(cursor, name);
       DBData value;
-      static_cast<void>(value.SetAsText(text, cursor.GetFileUser().GetLocale(), field.GetDataType()));
+      static_cast<void>(value.SetAsText(text, cursor.GetRecordFileUser().GetLocale(), field.GetDataType()));
       DBError const error =
           cursor.PutData(transaction, value, DBFieldSpec(table.base, field.GetKey()), field);
       if (error != 0) return error;

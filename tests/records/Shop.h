@@ -93,7 +93,7 @@ protected:
               std::int16_t repetition = 1) const {
     DBField const field = FieldOf(cursor, name);
     DBData value;
-    static_cast<void>(value.SetAsText(text, cursor.GetFileUser().GetLocale(), field.GetDataType()));
+    static_cast<void>(value.SetAsText(text, cursor.GetRecordFileUser().GetLocale(), field.GetDataType()));
     return cursor.PutData(transaction, value, DBFieldSpec(orders, field.GetKey(), repetition), field);
   }
   // The text of a value, or "#" and the error.

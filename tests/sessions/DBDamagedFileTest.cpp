@@ -1,9 +1,9 @@
 #include <fstream>
 
+#include "../files/Engine.h"
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
-#include "../files/Engine.h"
 
 namespace Velmar {
 namespace {

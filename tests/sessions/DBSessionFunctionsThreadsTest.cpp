@@ -1,7 +1,7 @@
 #include <thread>
 
-#include "DBSession.h"
 #include "../files/Engine.h"
+#include "DBSession.h"
 #include "support/Thread.h"
 
 namespace Velmar {

@@ -44,7 +44,7 @@ public:
   }
   friend bool operator==(DBCursor const& a, DBCursor const& b) { return a.IsSameRow(b); }
 
-  DBFileUser& GetFileUser() const noexcept { return *mFileUser; }  // that has its records
+  DBFileUser& GetRecordFileUser() const noexcept { return *mFileUser; }
   // Whose occurrences it knows: those of another file, when that refers to its own.
   DBFileUser& GetAliasFileUser() const noexcept { return *mAliasFileUser; }
   DBTableProxy& GetTableProxy() const noexcept { return *mProxy; }

@@ -13,8 +13,7 @@ class VELMAR_EXPORT DBError : public Error {
 public:
   constexpr DBError() noexcept = default;
   constexpr DBError(int code) noexcept : Error(code) {}
-  constexpr DBError(ErrorCode code, char const* file = __builtin_FILE(),
-                    int line = __builtin_LINE()) noexcept
+  constexpr DBError(ErrorCode code, char const* file = __builtin_FILE(), int line = __builtin_LINE()) noexcept
       : Error(code, file, line) {}
   DBError(ExtendedError const& detail) : Error(detail) {}
   DBError(Error const& error) noexcept : Error(error) {}

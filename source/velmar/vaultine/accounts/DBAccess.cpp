@@ -135,7 +135,7 @@ DBAccess::RowLevel DBAccess::GetRowAccessLevel(Selector selector) const {
 bool DBAccess::HasAnyAccess() const { return HasGlobalAccess() || mRows != std::array<RowLevel, 4>{}; }
 
 bool DBAccess::HasRowAccess(Selector selector, DBCursor const* cursor) const {
-  DBFileUser const* const fileUser = mFileUser ? mFileUser : cursor ? &cursor->GetFileUser() : nullptr;
+  DBFileUser const* const fileUser = mFileUser ? mFileUser : cursor ? &cursor->GetRecordFileUser() : nullptr;
   if ((fileUser && fileUser->HasGlobalAccess()) || mRows[selector] == kAllRows) return true;
   if (!fileUser || !cursor) return false;
   if (mRows[selector] == kLimitedRows && mFormulas[selector] && mFormulas[selector]->IsTrue(*cursor))

@@ -15,7 +15,7 @@ struct DBArguments {
   DBDataArg* values;
   std::uint32_t count;
   DBExpressionEnv const& env;
-  int precision;  // that numbers are computed to, at least
+  int precision;                 // that numbers are computed to, at least
   bool* inputWasSeen = nullptr;  // set by functions that read fields themselves, and found a value
 
   DBDataArg& Result() const noexcept { return values[0]; }

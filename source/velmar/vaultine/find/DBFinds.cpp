@@ -1,10 +1,10 @@
 #include "vaultine/find/DBFinds.h"
 
 #include "DBRelatedSet.h"
-#include "vaultine/sessions/DBFiles.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCascader.h"
+#include "vaultine/sessions/DBFiles.h"
 
 namespace Velmar {
 

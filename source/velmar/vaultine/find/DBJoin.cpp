@@ -302,7 +302,7 @@ struct DBJoin::Few : DBRelationWay::Prepared {
 bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   // In another file its user may have other rights.
-  if (&table.GetFileUser() != &mFileUser || &record.GetFileUser() != &mFileUser) return false;
+  if (&table.GetFileUser() != &mFileUser || &record.GetRecordFileUser() != &mFileUser) return false;
   if (mStep.predicates.empty() ||
       !std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
                    [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; }))

@@ -20,7 +20,7 @@ public:
       : mAccess(access), mCursor(fileUser, table) {}
 
   void Narrow(DBAbstractRidList& rows) override {
-    DBFileUser& fileUser = mCursor.GetFileUser();
+    DBFileUser& fileUser = mCursor.GetRecordFileUser();
     DBTempRidList created(fileUser);
     DBAccess::AddCreatedRows(fileUser, mCursor.GetBaseTableKey(), created);
     if (DBCalcFormula const* const formula = mAccess.GetAccessFilter(DBAccess::kView)) {
@@ -35,7 +35,7 @@ public:
     mCursor.Set(row);
     return mAccess.HasRowAccess(DBAccess::kView, &mCursor);
   }
-  bool IsInterrupted() override { return mCursor.GetFileUser().IsAboutToClose(); }
+  bool IsInterrupted() override { return mCursor.GetRecordFileUser().IsAboutToClose(); }
 
 private:
   DBAccess const mAccess;

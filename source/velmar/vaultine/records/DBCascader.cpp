@@ -47,7 +47,7 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
     }
     mIsFollowing = true;
     for (Table* const table : waiting) {
-      DBTempRidList reached(cursor.GetFileUser());
+      DBTempRidList reached(cursor.GetRecordFileUser());
       reached.Copy(table->next);
       table->next.Clear();
       if (DBError const error = Follow(*table, reached); error != 0) return error;
@@ -61,7 +61,7 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
 
 // Those that the handler lets stay are left out, with all that would have gone with them.
 DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
-  DBTempRidList left(table.cursor.GetFileUser());
+  DBTempRidList left(table.cursor.GetRecordFileUser());
   DBRidListIter iterator(rows);
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     bool isLeftOut = false;
@@ -182,7 +182,7 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
 
 void DBCascader::MarkDeleted(Table& table) {
   DBTableProxy& proxy = table.cursor.GetTableProxy();
-  DBTempRidList gone(table.cursor.GetFileUser());
+  DBTempRidList gone(table.cursor.GetRecordFileUser());
   for (std::uint64_t const number : table.rows) {
     HBSerialKey<9> const row(number);
     table.cursor.Set(row);

@@ -21,7 +21,7 @@ namespace {
 constexpr std::uint16_t kSelectors[] = {1002, 1029, 1063, 1031, 1032};
 
 bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const& related) {
-  DBRelation relation(cursor.GetFileUser().GetRelationCatalog(), KUnknown);
+  DBRelation relation(cursor.GetRecordFileUser().GetRelationCatalog(), KUnknown);
   bool fromLeft = true;
   if (!relation.SetAtFirst(cursor.GetTableAliasKey(), related, fromLeft)) return false;
   auto const predicates = relation.GetJoinPredicates();
@@ -40,7 +40,7 @@ std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey c
 }
 
 DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
-  std::uint32_t const version = mCursor.GetFileUser().GetLocalSchemaVersion();
+  std::uint32_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mLists.clear();
   mSchemaVersion = version;
   std::uint64_t name = 0;
@@ -82,7 +82,7 @@ void DBDependencyList::AddWays(List& list, HBSerialKey<5> const& field) const {
 void DBDependencyList::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                                        HBSerialKey<9> const* row) {
   if (transaction.AreNotificationsDeferred()) return;
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   for (auto const& [from, to] : LoadList(field).ways) fileUser.OnRelationChange(from, to, row, nullptr);
 }
 
@@ -174,8 +174,8 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbs
 void DBDependencyList::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
   DBFieldSpec spec(stale.key);
   spec.SetTableKey(mCursor.GetTableProxy().GetTableKey());
-  if (mCursor.GetFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
-  mCalculationsVersion = mCursor.GetFileUser().GetLocalSchemaVersion();
+  if (mCursor.GetRecordFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
+  mCalculationsVersion = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
                             [&](auto const& known) { return known->GetKey() == spec.GetFieldKey(); });
   if (found == mCalculations.end())
@@ -224,7 +224,7 @@ DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent
   mFlags = flags;
   std::uint16_t const former = mCursor.mFlags;
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
-  DBOccurrence const own(&mCursor, &mCursor.GetFileUser(), KUnknown);
+  DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
   DBError result;
   for (Dependent const& dependent : dependents) {
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
@@ -292,7 +292,7 @@ DBError DBDependencyList::Enter(DBField const& field) {
     } else if (field.HasOptions(DBField::kEnterVariable)) {
       error = EnterVariable(field, entered);
     } else if (field.HasOptions(DBField::kEnterConstant)) {
-      error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetFileUser().GetLocale());
+      error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetRecordFileUser().GetLocale());
       entered = true;
     } else if (field.HasOptions(DBField::kEnterLastVisited)) {
       DBTableProxy& table = mCursor.GetTableProxy();
@@ -321,7 +321,7 @@ DBError DBDependencyList::Enter(DBField const& field) {
 // Once for each record, in the transaction that makes it.
 DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
   if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   unistring next;
   DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(),
                                                      HBSerialKey<5>(field.GetKey()), next,
@@ -335,8 +335,8 @@ DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
   unsigned const variable = field.GetEntryVariable();
   entered = variable < 2 * std::size(kSelectors);
   if (!entered) return 0;
-  return mCursor.GetFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor,
-                                        mSpec.GetRepetition(), mValue);
+  return mCursor.GetRecordFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor,
+                                              mSpec.GetRepetition(), mValue);
 }
 
 void DBDependencyList::EnterCalculation(DBField const& field) {
@@ -354,7 +354,7 @@ void DBDependencyList::EnterLookup(DBField const& field) {
   mHasMoreRepetitions = false;
   DBField::LookupDef lookup;
   if (!field.GetLookupDef(lookup)) return;
-  DBOccurrence const context(&mCursor, &mCursor.GetFileUser(), lookup.context);
+  DBOccurrence const context(&mCursor, &mCursor.GetRecordFileUser(), lookup.context);
   if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
   HBSerialKey<5> const& source = lookup.source.GetTableKey();
   bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
@@ -376,7 +376,7 @@ void DBDependencyList::CopyLookupData(DBField const& field, DBField::LookupDef c
   constexpr std::uint8_t kCopyEmpty = 0x01;
   bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;
   if (error != 0 && !isConstant) return;
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   DBFieldSpec from = lookup.source;
   DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
   DBRecordCursor record(fileUser, from.GetTableKey(), row);

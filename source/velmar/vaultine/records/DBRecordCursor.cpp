@@ -279,7 +279,7 @@ std::uint64_t DBRecordCursor::GetModCount() const {
 namespace {
 
 bool MayDo(DBRecordCursor const& cursor, DBAccess::Selector selector) {
-  DBFileUser& fileUser = cursor.GetFileUser();
+  DBFileUser& fileUser = cursor.GetRecordFileUser();
   return fileUser.HasGlobalAccess() ||
          DBAccess(fileUser, cursor.GetTableProxy().GetTableKey()).HasRowAccess(selector, &cursor);
 }

@@ -163,7 +163,7 @@ DBError FindNearest(HBPosition& index, Entry const& from, bool upwards, DBAbstra
     if (!(DBMetaTree::KNullEntry < key && key < DBMetaTree::KInvalidEntry)) break;
     if (nearest && (upwards ? nearest->key < key : key < nearest->key)) break;
     DBRidList rows(index, key, false);
-    DBTempRidList both(record.GetFileUser());
+    DBTempRidList both(record.GetRecordFileUser());
     both.AndRids(rows, stored);
     if (DBUniqueValues::IsCut(field, key)) {
       take(MakeEntries(record, both, field));

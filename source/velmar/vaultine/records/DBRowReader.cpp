@@ -21,7 +21,7 @@ std::size_t DBRowReader::AddField(DBField const& field) {
 // Which of the fields simply lie in the record, for this user.
 bool DBRowReader::Prepare() {
   DBTableProxy& proxy = mCursor.GetTableProxy();
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   std::uint32_t const version = fileUser.GetAccessVersion();
   if (mIsPrepared && version == mSchemaVersion) return mReadsPages;
   mIsPrepared = true;
@@ -60,10 +60,10 @@ bool DBRowReader::Prepare() {
 
 void DBRowReader::SetRow(std::uint64_t row) {
   mCursor.Set(HBSerialKey<9>(row));
-  DBFile const* const file = mCursor.GetFileUser().GetMainFile();
+  DBFile const* const file = mCursor.GetRecordFileUser().GetMainFile();
   bool const isCurrent = mIsPrepared && file &&
                          (mMoment == Moment::kRead || file->GetRecordStamp() == mFileStamp) &&
-                         mSchemaVersion == mCursor.GetFileUser().GetAccessVersion();
+                         mSchemaVersion == mCursor.GetRecordFileUser().GetAccessVersion();
   ++mAt;
   bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
   mIsAtHand = (isNext || (isCurrent && FindRow(row)) || Read(row, isCurrent)) && !IsHeld(row);
@@ -85,7 +85,7 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   std::size_t const fewest = mExpectsAll ? 8 : 32;
   constexpr std::size_t kMost = 512;
   mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare()) return false;
   mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
   mAt = 0;
@@ -122,7 +122,7 @@ bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
                            std::function<bool(std::string_view)> const& skips,
                            std::vector<std::uint64_t>& found) {
   constexpr std::size_t kMost = 1 << 14;
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   if (typeid(fileUser) != typeid(DBFileUser) || mCursor.GetTableProxy().HasHeldRows()) return false;
   if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
     return false;
@@ -143,7 +143,7 @@ void DBRowReader::ExpectAtOnce(std::span<std::uint64_t const> rows) {
 // Whoever commits waits for that. So a long list is first read in pieces, which does as well if nobody commits meanwhile.
 void DBRowReader::ReadAtOnce() {
   constexpr std::size_t kPiece = 10'000;
-  DBFile const& file = *mCursor.GetFileUser().GetMainFile();
+  DBFile const& file = *mCursor.GetRecordFileUser().GetMainFile();
   std::size_t const size = mExpected.size();
   mMoment = Moment::kRead;
   mReader.Read(mExpected.first(std::min(size, kPiece)));
@@ -167,7 +167,7 @@ bool DBRowReader::IsHeld(std::uint64_t row) {
 bool DBRowReader::GetBytes(std::string_view& bytes, std::size_t field) {
   Field const& wanted = mFields[field];
   if (!mIsAtHand || wanted.column < 0) return false;
-  if (mCursor.GetFileUser().OnDataRequest(mCursor, *wanted.field, 1, mSupplied) != kErrorMissing)
+  if (mCursor.GetRecordFileUser().OnDataRequest(mCursor, *wanted.field, 1, mSupplied) != kErrorMissing)
     return false;
   HBRowReader::Value const value = Get(wanted);
   bytes = value.state == HBRowReader::kMissing ? std::string_view() : value.bytes;
@@ -180,7 +180,7 @@ DBError DBRowReader::GetData(DBData& value, std::size_t field) {
       mIsAtHand && wanted.column >= 0 ? Get(wanted) : HBRowReader::Value{HBRowReader::kBranch, {}};
   if (found.state == HBRowReader::kBranch)
     return mCursor.GetData(value, DBFieldSpec(mCursor.GetTableAliasKey(), wanted.key), *wanted.field);
-  DBFileUser& fileUser = mCursor.GetFileUser();
+  DBFileUser& fileUser = mCursor.GetRecordFileUser();
   if (DBError const error = fileUser.OnDataRequest(mCursor, *wanted.field, 1, value); error != kErrorMissing)
     return error;
   if (found.state == HBRowReader::kMissing) {

@@ -135,7 +135,8 @@ public:
       return field.GetFieldType() != DBField::kSummary &&
              !field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal);
     };
-    return isStored(mField) && (!mWeight || isStored(*mWeight)) && mTarget.GetFileUser().HasGlobalAccess();
+    return isStored(mField) && (!mWeight || isStored(*mWeight)) &&
+           mTarget.GetRecordFileUser().HasGlobalAccess();
   }
 
   // The level at which the set is sorted by the second field; 0: it isn't.
@@ -239,7 +240,7 @@ private:
   template <class Visit>
   DBError Walk(Visit&& visit, Places const& places = {}) {
     constexpr std::size_t kFewRows = 200;
-    if (!mTarget.GetFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
+    if (!mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
     std::vector<std::uint64_t> const rows = ListRows(places);
     std::optional<Task> task;
     if (rows.size() > kFewRows)
@@ -308,7 +309,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     return 0;
   Computation computation(cursor, spec, summary);
   Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
-                        cursor.GetFileUser().GetAccessVersion()};
+                        cursor.GetRecordFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
   std::shared_ptr<DBSummary> const known = set.mSummaries;
   if (!(known->mVersion == version)) *known = DBSummary();
@@ -319,7 +320,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   DBDataType const type = field.GetDataType();
 
   enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
-  DBSession& session = cursor.GetFileUser().GetSession();
+  DBSession& session = cursor.GetRecordFileUser().GetSession();
   std::uint8_t const wanted = session.GetSummaryOpDefault();
   bool const computes = wanted != kOnlyKnown && (wanted != kWhileEnabled || session.GetSummariesEnabled());
   bool const triesAgain = wanted != kOnlyKnown && wanted != kWhileEnabled;
@@ -398,7 +399,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   }
   if (error != 0) number.SetToNaN();
   if (summary.type == SummaryDef::kList) {
-    error = value.SetAsText(totals.GetList(), &cursor.GetFileUser());
+    error = value.SetAsText(totals.GetList(), &cursor.GetRecordFileUser());
   } else {
     value.SetAsNumber(number, type);
   }

@@ -785,7 +785,7 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
     if (error != 0) break;
     bool const isDirtyWrite = failure == kErrorChangedMeanwhile;
     if (isDirtyWrite && mAllowsDirtyWrites) continue;
-    ProcessFieldError(cursor.GetFileUser(), field, handler, failure);
+    ProcessFieldError(cursor.GetRecordFileUser(), field, handler, failure);
     error = failure;
     mAllowsDirtyWrites = mAllowsDirtyWrites || (isDirtyWrite && error == 0);
   }
@@ -1179,7 +1179,7 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
     } else if (value.GetKind() != DBRowValues::kInFile) {
       held.SetTree(field, value.GetTree());
     } else {
-      copy.SetAnchor(cursor.GetFileUser().GetTempFile(),
+      copy.SetAnchor(cursor.GetRecordFileUser().GetTempFile(),
                      RowKey(cursor.GetTableProxy().GetTableKey(), held.row));
       if (!copy.CopyFrom(record, field, field, 0, nullptr)) return kErrorReadWrite;
       held.Set(field, DBRowValues::kInFile);

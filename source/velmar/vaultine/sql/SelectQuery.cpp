@@ -88,7 +88,7 @@ int SelectQuery::Gather(std::size_t most) {
 int SelectQuery::CheckFiles() const {
   bool const areOpen =
       std::all_of(mTables.begin(), mTables.end(), [](std::unique_ptr<TableInfo> const& table) {
-        return table->IsSystemTable() || table->GetCursor().GetFileUser().IsOpen();
+        return table->IsSystemTable() || table->GetCursor().GetRecordFileUser().IsOpen();
       });
   return areOpen ? 0 : kErrorFileClosed;
 }
