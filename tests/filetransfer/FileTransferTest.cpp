@@ -8,6 +8,7 @@
 #include "CloudFactory.h"
 #include "OpenSSL.h"
 #include "QNFileTransferWebServicesClient.h"
+#include "network/WebTransfer.h"
 #include "support/Encoding.h"
 #include "support/WholeFile.h"
 
@@ -73,6 +74,15 @@ TEST_F(FileTransferTest, SignsInAsTheServerWants) {
   EXPECT_EQ(client.Logout(), 0);
   EXPECT_EQ(last.headers["x-jkv-session-key"], "key");
   EXPECT_EQ(client.Logout(), 18);
+
+  // Who stands between could have taken the key out, to read the password.
+  WebTransfer::TestWith({}, server.GetPort());
+  Initialize("far.example");
+  last = {};
+  EXPECT_EQ(client.Login(u"me", u"word", u""), 9);
+  EXPECT_FALSE(last.headers.contains("x-jkv-password"));
+  WebTransfer::TestWith({});
+  Initialize("localhost");
 
   std::string pem, privateKey, plain;
   ASSERT_TRUE(OpenSSL::GenerateKeypairs(pem, privateKey, "", 2048));
@@ -162,6 +172,11 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   EXPECT_EQ(ReadWholeFile(folder.Get("new/Y/c"), content), 0);
   EXPECT_EQ(content, "12345678");
   EXPECT_EQ(download(u"X/Y/c"), 20406);
+  files["/qnws/X/Y/d"] = "whole";
+  auto const stop = [](std::int64_t, void*) { return false; };
+  EXPECT_EQ(client.DownloadFiles({u"X/Y/d"}, downloads, 0, {}, stop, nullptr), 1);
+  EXPECT_EQ(download(u"X/Y/d"), 0);  // what has broken off leaves nothing in its way
+  EXPECT_EQ(Directory(folder.Get("new/Y/")).EnumerateContents().size(), 2u);
   for (char16_t const* const path : {u"c", u"X/../c", u"X/..", u"X/..\\c"}) EXPECT_EQ(download(path), 11);
 }
 

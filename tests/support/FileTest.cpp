@@ -276,6 +276,12 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
     EXPECT_EQ(found.size(), count);
   }
   EXPECT_EQ(top.ProcessFiles([](UniversalPath const&) { return Error(1); }, 1), 1);
+  // Links back to where a walk comes from would never end it.
+  for (char const* name : {"/a/b/back", "/a/b/again"})
+    std::filesystem::create_symlink("..", root.GetPath() + name);
+  std::vector<UniversalPath> walked;
+  EXPECT_EQ(top.ProcessFiles(BuildUniversalPathListFunctor(walked), 100), 0);
+  EXPECT_EQ(walked.size(), 4u);
   auto const folders = top.EnumerateContents([](Directory::Entry const& entry) { return entry.isFolder; });
   ASSERT_EQ(folders.size(), 1u);
   EXPECT_EQ(folders[0].name, u"a");

@@ -5,6 +5,7 @@
 #include "filetransfer/RemotePath.h"
 #include "support/Debug.h"
 #include "support/File.h"
+#include "support/Random.h"
 
 namespace Velmar {
 
@@ -108,11 +109,17 @@ Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> cons
     local.SetToChild(local.GetName());
     for (std::size_t i = 1; i + 1 < remote.parts.size(); ++i) local.SetToChild(remote.parts[i]);
     local.SetName(remote.parts.back());
+    if (local.Exists()) return kErrorExistsAlready;
     Headers replyHeaders;
     Json::Value data;
-    error = mRequestor->GetFile(GetPlace(remote.GetURI()), {mAuthHeader}, local, replyHeaders, progress,
+    // It has its name once it is whole: what breaks off must not stand in the way of the next try.
+    UniversalPath aside = local;
+    aside.SetName(unistring::FromASCII(UUniqueID::GenerateAsHex(false) + ".part"));
+    error = mRequestor->GetFile(GetPlace(remote.GetURI()), {mAuthHeader}, aside, replyHeaders, progress,
                                 context, WebServiceRequestor::kNoTimeout, WebServiceRequestor::kNoTimeout);
     if (error == 0) error = ReadFileTransferReply(replyHeaders, {}, data);
+    if (error == 0) error = File(aside).Rename(local);
+    if (error != 0) static_cast<void>(aside.Delete());  // the error says why
     DebugPrint(56) << "FileTransferWebService_Download result: [" << error.GetCode() << "] ";
     if (error != 0) break;
   }

@@ -137,8 +137,11 @@ Error QNFileTransferWebServicesClient::LoginOrConnect(unistring const& user, uni
                     OpenSSL::EncryptedWithPublicKey(key, secret, sealedSecret)
                 ? Authenticate(sealedName, sealedSecret, publicKey.ToUTF8(), type, true)
                 : Error(kErrorBadReply);
-  } else if (error == 0) {
-    error = type == kLogin ? Authenticate(name, secret, {}, type, false) : Error(kErrorAccessDenied);
+  } else if (error == 0) {  // a key may be missing because somebody on the way has taken it out
+    bool const isSafe = mBinding.securityMode == 1 || mBinding.host == kLoopbackAddrUniStr ||
+                        mBinding.host == kLocalHostUniStr;
+    error =
+        type == kLogin && isSafe ? Authenticate(name, secret, {}, type, false) : Error(kErrorAccessDenied);
   }
   mIsLoggedIn = error == 0;
   for (std::string* const text : {&name, &secret, &key}) SecureClear(*text);

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
@@ -146,23 +147,37 @@ std::vector<Directory::Entry> Directory::EnumerateContents(
   return entries;
 }
 
-Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const {
+namespace {
+
+// Links may lead back to a folder that is being walked.
+Error Walk(Directory const& folder, std::vector<fs::path>& walked,
+           std::function<Error(UniversalPath const&)> const& process, std::size_t depth) {
   std::error_code error;
-  for (fs::directory_iterator at(mPath.StdioPath(), error), end; !error && at != end; at.increment(error)) {
+  fs::path const place = fs::canonical(folder.GetPath().StdioPath(), error);
+  if (error || std::find(walked.begin(), walked.end(), place) != walked.end()) return ErrorFor(error);
+  walked.push_back(place);
+  Error result;
+  for (fs::directory_iterator at(place, error), end; !error && result == 0 && at != end;
+       at.increment(error)) {
     unistring const name = unistring::FromUTF8(at->path().filename().string());
     std::error_code ignored;
-    Error result;
-    if (at->is_directory(ignored)) {
-      if (depth <= 1) continue;
-      Directory child = *this;
+    if (!at->is_directory(ignored)) {
+      result = process(folder.MakeUniversalPath(name));
+    } else if (walked.size() < depth) {
+      Directory child = folder;
       child.SetToChild(name);
-      result = child.ProcessFiles(process, depth - 1);
-    } else {
-      result = process(MakeUniversalPath(name));
+      result = Walk(child, walked, process, depth);
     }
-    if (result != 0) return result;
   }
-  return ErrorFor(error);
+  walked.pop_back();
+  return result != 0 ? result : ErrorFor(error);
+}
+
+}  // namespace
+
+Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const {
+  std::vector<fs::path> walked;
+  return Walk(*this, walked, process, static_cast<std::size_t>(depth));
 }
 
 Directory Directory::GetTemporaryDirectory() {
