@@ -2,6 +2,7 @@
 #include "DBLibrary.h"
 #include "DBLogger.h"
 #include "DBRowData.h"
+#include "support/File.h"
 #include "support/MsgQ.h"
 #include "support/Task.h"
 
@@ -11,7 +12,32 @@ namespace {
 
 using Files = std::vector<std::string>;
 
-class DBContainersTest : public Album {};
+class DBContainersTest : public Album {
+protected:
+  void SetType(char16_t const* name, DBDataType type) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(catalog.GetKeyByName(name, key, true));
+    DBField field(catalog, key);
+    ASSERT_EQ(field.Open(), 0);
+    field.SetDataType(type);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  // A value that has its data from a file.
+  static DBData MakeValue(UniversalPath const& path) {
+    DBData value;
+    value.Clear(kDataContainer);
+    auto const source = std::make_shared<File>(path);
+    EXPECT_EQ(source->Open(File::kPermissionRead), 0);
+    EXPECT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_FILE).Reset(new FileBackedIStream(source, 4096)),
+              0);
+    return value;
+  }
+};
 
 }  // namespace
 
@@ -202,20 +228,67 @@ TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {
 TEST_F(DBContainersTest, FieldsThatBecomeTextsGiveTheirsBack) {
   AddPicture(u"Inside", Noise(5000, 1));
   AddPicture(u"Inside", Noise(5000, 2));
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    HBSerialKey<7> key;
-    ASSERT_TRUE(catalog.GetKeyByName(u"Inside", key, true));
-    DBField field(catalog, key);
-    ASSERT_EQ(field.Open(), 0);
-    field.SetDataType(kDataText);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  SetType(u"Inside", kDataText);
   EXPECT_EQ(GetCounts(), "");
+}
+
+// As the file itself refers to the first entry.
+TEST_F(DBContainersTest, TypedTextsAreNobodysPicture) {
+  AddFields({{u"Motto", kDataText, DBField::kGlobal}});
+  AddPicture(u"Inside", "secret");
+  unistring const reference = u"01\uE000";
+  HBSerialKey<9> row;
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    for (char16_t const* name : {u"Customer", u"Motto", u"Open"})
+      ASSERT_EQ(Put(cursor, transaction, name, reference), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    row = cursor.GetRowKey();
+  }
+  Reopen();
+  for (char16_t const* name : {u"Customer", u"Motto"}) SetType(name, kDataContainer);
+  for (char16_t const* name : {u"Customer", u"Motto", u"Open"}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), "none");
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, row), name), "01");
+  }
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "1");
+}
+
+TEST_F(DBContainersTest, OthersKeepTheGlobalPictureThatTheyKnow) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  auto const put = [&](std::string const& bytes) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(PutPicture(cursor, transaction, u"Logo", bytes), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  };
+  put(Noise(5000, 1));
+  Reopen();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*theirs, orders), u"Logo"), Noise(5000, 1));
+  put(Noise(5000, 2));
+  AddFields({{u"More", kDataText}});  // brings them into the database
+  EXPECT_EQ(GetCounts(), "0 1");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*theirs, orders), u"Logo"), Noise(5000, 1));
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders), u"Logo"), Noise(5000, 2));
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  EXPECT_EQ(GetCounts(), "1");
+
+  // It is no record's.
+  AddPicture(u"Inside", Noise(5000, 2));
+  AddPicture(u"Inside", Noise(5000, 3));
+  file->GetTableProxy(orders).DeleteAllRows();
+  EXPECT_EQ(GetCounts(), "1");
+  Reopen();
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders), u"Logo"), Noise(5000, 2));
 }
 
 TEST_F(DBContainersTest, GlobalPicturesCountWhenTheDatabaseHasThem) {
@@ -236,6 +309,87 @@ TEST_F(DBContainersTest, GlobalPicturesCountWhenTheDatabaseHasThem) {
   put({});
   Reopen();
   EXPECT_EQ(GetCounts(), "");
+}
+
+TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
+  UniversalPath const path = engine.GetPath("film.mov");
+  {
+    File film(path);
+    ASSERT_EQ(film.Create(), 0);
+    ASSERT_EQ(film.Open(File::kPermissionWrite), 0);
+    ASSERT_EQ(film.SetEOF((std::int64_t{1} << 32) + 100), 0);
+  }
+  for (char16_t const* name : {u"Inside", u"Secure", u"Open"}) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    DBData value = MakeValue(path);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(PutValue(cursor, transaction, name, value), kErrorOutOfRange);
+  }
+  // No disk has room for that, with what others are writing.
+  std::atomic<std::uint64_t>& reserved = file->GetMainFile()->GetContainerUses()->reserved;
+  reserved = std::uint64_t{1} << 62;
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(2000000, 1)), kErrorDiskFull);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Noise(2000000, 1)), 0);
+  EXPECT_EQ(reserved, std::uint64_t{1} << 62);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetCounts(), "1");
+}
+
+TEST_F(DBContainersTest, StreamsOutliveTheirValueAndItsRecord) {
+  std::string const photo = Noise(300000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Inside", photo);
+  DBBinaryData taken;
+  {
+    DBData value;
+    ByteBuffer* data = nullptr;
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, row), u"Inside", value), 0);
+    ASSERT_EQ(value.GetBinaryData().GetData(QuadChar::kType_JPEG, data), 0);
+    taken.AddStreamFromByteBuffer(QuadChar::kType_FILE, *data);
+  }
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "0");
+  char tail[10];
+  ASSERT_EQ(taken.GetData(0, 299990, 10, tail), 0);
+  EXPECT_EQ(std::string(tail, 10), photo.substr(299990));
+  taken.RemoveAll();
+  EXPECT_EQ(GetCounts(), "");
+}
+
+TEST_F(DBContainersTest, NoLinkLeadsOutOfTheFolder) {
+  HBSerialKey<9> const row = AddPicture(u"Open", "mine");
+  std::string const secret = engine.GetPath("secret").StdioPath();
+  std::string const folder = GetFolder() + "/Orders/Open";
+  std::filesystem::create_directory(secret);
+  ASSERT_EQ(ReplaceWholeFile(UniversalPath(unistring::FromUTF8(secret + "/photo.jpg")), "hers"), 0);
+  auto const look = [&] { return GetPicture(DBRecordCursor(*file, orders, row), u"Open"); };
+  std::filesystem::rename(folder + "/photo.jpg", folder + "/other.jpg");
+  std::filesystem::create_symlink("other.jpg", folder + "/photo.jpg");
+  EXPECT_EQ(look(), "mine");  // somebody has put it in order
+  std::filesystem::remove(folder + "/photo.jpg");
+  std::filesystem::create_symlink(secret + "/photo.jpg", folder + "/photo.jpg");
+  EXPECT_EQ(look(), "none");
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directory_symlink(secret, folder);
+  EXPECT_EQ(look(), "none");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders, row);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Open", "another", u"new.jpg"), kErrorCannotStoreFile);
+  EXPECT_FALSE(std::filesystem::exists(secret + "/new.jpg"));
+}
+
+TEST_F(DBContainersTest, FilesWaitForTheirFolderToComeBack) {
+  HBSerialKey<9> const row = AddPicture(u"Secure", "x");
+  std::filesystem::rename(GetFolder(), GetFolder() + ".away");
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "0");
+  std::filesystem::rename(GetFolder() + ".away", GetFolder());
+  Reopen();
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
 }
 
 TEST_F(DBContainersTest, ValuesOutliveTheirFile) {
@@ -371,6 +525,18 @@ TEST_F(DBContainersTest, ARecoveryCountsAnew) {
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), photo);
   AddPicture(u"Inside", photo);
   EXPECT_EQ(GetCounts(), "3 5");
+
+  // Records still name what was lost, and get no other picture instead.
+  HBPosition(main, orders).Delete(KLibrary);
+  {
+    DBLogger logger(engine.GetPath("Recover.log"), false);
+    RecoverInfo info(&logger);
+    Task task(0, Task::kCancellable, 0, 0);
+    file->Recover(task, info);
+  }
+  AddPicture(u"Inside", "new");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), "none");
+  EXPECT_EQ(GetCounts(), "1");
 }
 
 }  // namespace Velmar

@@ -138,6 +138,37 @@ TEST(DBContainersThreadsTest, SessionsDoNotLosePicturesOfEachOther) {
   Busy(folder.GetPath()).Check();
 }
 
+class PicturesThreadsTest : public Album {};
+
+// One record, whose pictures come and go.
+TEST_F(PicturesThreadsTest, WhoReadsAlwaysSeesOne) {
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(3000, 0));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> isOver{false};
+  std::atomic<int> count{0};
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 2; ++i) {
+    readers.emplace_back([&] {
+      DBSession own;
+      std::shared_ptr<DBFileUser> user;
+      ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+      for (; !isOver; ++count) {
+        DBRecordCursor const cursor(*user, orders, row);
+        EXPECT_EQ(GetPicture(cursor, u"Inside").size(), 3000u);
+      }
+      EXPECT_EQ(own.CloseFileUser(user), 0);
+    });
+  }
+  for (unsigned i = 1; i <= 300 || count < 1000; ++i) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, row);
+    ASSERT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(3000, i)), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  isOver = true;
+  for (std::thread& reader : readers) reader.join();
+}
+
 TEST(DBContainersCrashTest, NothingIsLeftWithoutARecordOrMissing) {
   for (useconds_t after : {0, 1000, 5000, 20000, 50000}) {
     SCOPED_TRACE(after);

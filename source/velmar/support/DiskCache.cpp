@@ -6,6 +6,7 @@
 #include "support/Digest.h"
 #include "support/Directory.h"
 #include "support/File.h"
+#include "support/FileBelow.h"
 #include "support/Random.h"
 #include "support/Streams.h"
 
@@ -27,15 +28,6 @@ std::string MakeKey(unistring const& folder, unistring const& path, unistring co
     std::replace(key.begin(), key.end(), '\\', '/');
   }
   return key;
-}
-
-Error OpenFile(unistring const& folder, unistring const& path, unistring const& name,
-               std::shared_ptr<File>& file) {
-  UniversalPath whole;
-  if (Error const error = DiskCache::ValidateAndConcatenatePaths(folder, path, name, whole); error != 0)
-    return error;
-  file = std::make_shared<File>(whole);
-  return file->Open(File::kPermissionProbe);
 }
 
 Error GetDigest(ByteBuffer const& data, CRC& digest) {
@@ -163,7 +155,7 @@ Error DiskCache::AddObject(unistring const& folder, unistring const& path, unist
       static_cast<void>(written->Delete());
       return error;
     }
-    if (error = OpenFile(folder, path, name, file); error != 0) return error;
+    if (error = OpenFileBelow(folder, path, name, file); error != 0) return error;
     made = new CacheItem(folder, path, name, std::move(file));
   }
   if (item) *item = made;
@@ -202,7 +194,7 @@ Error DiskCache::GetObject(unistring const& folder, unistring const& path, unist
     item = FindInMemory(key);
     if (!item) {
       std::shared_ptr<File> file;
-      if (OpenFile(folder, path, name, file) != 0) return kErrorDamaged;
+      if (OpenFileBelow(folder, path, name, file) != 0) return kErrorDamaged;
       item = new CacheItem(folder, path, name, std::move(file));
       KeepOpen(key, item);
     }
@@ -251,7 +243,7 @@ void DiskCache::ClearCacheForPath(unistring const& folder, bool all) {
 Error DiskCache::CheckObjectFileData(unistring const& folder, unistring const& path, unistring const& name,
                                      unistring const& digest) {
   std::shared_ptr<File> file;
-  if (Error const error = OpenFile(folder, path, name, file); error != 0) return error;
+  if (Error const error = OpenFileBelow(folder, path, name, file); error != 0) return error;
   return CheckDigest(CacheItem(folder, path, name, std::move(file)).GetData(), digest);
 }
 
@@ -259,7 +251,7 @@ Error DiskCache::GetObjectFileSize(unistring const& folder, unistring const& pat
                                    std::uint64_t& size) {
   std::shared_ptr<File> file;
   std::int64_t bytes = 0;
-  Error error = OpenFile(folder, path, name, file);
+  Error error = OpenFileBelow(folder, path, name, file);
   if (error == 0) error = file->GetFileSize(bytes);
   size = static_cast<std::uint64_t>(bytes);
   return error;

@@ -9,6 +9,7 @@
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/CipherStreams.h"
 #include "support/Debug.h"
@@ -16,6 +17,7 @@
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/containers/ExternalFile.h"
 #include "vaultine/containers/StoredStream.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
@@ -57,6 +59,33 @@ struct Placeholder final : DBStoredContainer {
   CRC GetCRC() const override { return {}; }
 };
 
+// Room in the database for what is about to be written, which comes to the disk later: so several at once don't count on the
+// same. What is short is no matter, since each commit leaves more than that free.
+class Room {
+public:
+  Room(DBFile& file, std::uint64_t size) : mUses(*file.GetContainerUses()) {
+    constexpr std::uint64_t kShort = 1 << 20;
+    if (size <= kShort) return;
+    std::uint64_t const needed = size / 3 * 4;
+    std::uint64_t const others = mUses.reserved.fetch_add(mSize = needed);
+    file.WriterGrab();
+    std::uint64_t const inFile = std::uint64_t{file.GetFreeList().Count()} * file.GetPageSize();
+    file.WriterRelease();
+    std::uint64_t const free = file.GetFreeSpaceOnVol();
+    mIsThere = free + inFile >= others + needed + DBSession::GetMinDiskSpaceForWrites();
+    if (!mIsThere) DBLockMgr::SendLowDiskEvent(file, free);
+  }
+  ~Room() { mUses.reserved -= mSize; }
+  Room(Room const&) = delete;
+  Room& operator=(Room const&) = delete;
+  bool IsThere() const noexcept { return mIsThere; }
+
+private:
+  DBContainerUses& mUses;
+  std::uint64_t mSize = 0;
+  bool mIsThere = true;
+};
+
 bool IsPlace(QuadChar const& type) noexcept {
   return type == QuadChar::kType_REMO || type == QuadChar::kType_ENCR || type.IsRemoteType();
 }
@@ -83,11 +112,23 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
   if (mPlace) {
     if (Error const error = mPlace->Write(moved.Add(QuadChar::kType_REMO)); error != 0) return error;
   }
+  if (Error const error = CheckSizes(moved); error != 0) return error;
   if (Error const error = moved.GetCRC(mCRC); error != 0) return error;
 
   OnlyOne const one(*mUses, mCRC);
   if (Error error; Share(moved, error)) return error;
   return MakeEntry(moved);
+}
+
+// Before anything is read or written: the lists of streams have 32 bits for a size.
+Error ContainerSave::CheckSizes(DBBinaryData& value) {
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    ByteBuffer* data = nullptr;
+    if (Error const error = value.GetData(i, data); error != 0) return error;
+    if (data->GetSize() > UINT32_MAX) return kErrorOutOfRange;
+    if (!mPlace || !value.GetType(i).IsRemotableType()) mSizeInside += data->GetSize();
+  }
+  return 0;
 }
 
 // --- Where the field wants it ------------------------------------------------------------------------------
@@ -184,6 +225,8 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
 // --- A new one ---------------------------------------------------------------------------------------------
 
 Error ContainerSave::MakeEntry(DBBinaryData& value) {
+  Room const room(mFile, mSizeInside);
+  if (!room.IsThere()) return kErrorDiskFull;
   if (mPlace) mOutside.emplace(ContainerStore::Begin(mFileUser));
   if (mPlace && mPlace->IsSecure()) {
     mSecret.resize(kKeySize);
@@ -197,6 +240,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
     mKey = LibraryEntry::Create(&mFile, mTable, mCRC);
     std::lock_guard const lock(mUses->mutex);  // before a sweep can see it
     mUses->held[{mTable, mKey}] = placeholder;
+    mUses->loose.insert({mTable, mKey});
   }
   std::vector<LibraryEntry::Stream> streams;
   Error error = WriteStreams(value, streams);
@@ -206,13 +250,13 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
     LibraryEntry::Delete(&mFile, mTable, mKey);
     std::lock_guard const lock(mUses->mutex);
     mUses->held.erase({mTable, mKey});
+    mUses->loose.erase({mTable, mKey});
     return error;
   }
   LibraryEntry::Complete(&mFile, mTable, mKey, mCRC, streams);
   char isGlyph = 0;  // it stands for a character then
   if (value.GetData(value.GetIndex(QuadChar::kType_GLYPH), 0, 1, &isGlyph) == 0 && isGlyph != 0)
     LibraryEntry::SetGlyph(&mFile, mTable, mKey, true);
-  mUses->hasLoose = true;
   mStored = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
   std::lock_guard const lock(mUses->mutex);
   mUses->held[{mTable, mKey}] = mStored;
@@ -294,7 +338,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
         bytes.Reset(new EncryptSwapIStream(data, mPlace->encryptionType, mSecret.data(), mSecret.size()));
     if (error != 0) return error;
   }
-  ExternalFile file(where);
+  ExternalFile file(mBase.ToUTF8(), where);
   if (Error const error = file.Write(bytes, reference.digest); error != 0) return error;
   // The database must not come to the disk before it.
   if (Error const error = file.Sync(); error != 0) return error;
@@ -306,7 +350,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
       return kErrorCannotStoreFile;
     if (!mOutside->Add(mTable, mKey, made.identity, made.path)) return kErrorCannotStoreFile;
     if (!file.SetName(made.place.name.ToUTF8())) continue;
-    ExternalFile::SyncFolder(where);
+    file.SyncFolder();
     mFiles.push_back(made);
     reference.size = static_cast<std::uint32_t>(data.GetSize());
     reference.name = name;

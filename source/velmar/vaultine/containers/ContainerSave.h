@@ -34,6 +34,7 @@ private:
   unistring SolvePath(DBField const& field, DBCursor const* cursor) const;
   bool Share(DBBinaryData& value, Error& error);
   Error Repair(DBBinaryData& value, StoredContainer& entry);
+  Error CheckSizes(DBBinaryData& value);
   Error MakeEntry(DBBinaryData& value);
   Error WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams);
   Error WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
@@ -49,6 +50,7 @@ private:
   HBSerialKey<5> mKey;
   std::shared_ptr<DBStoredContainer> mStored;
   CRC mCRC;
+  std::uint64_t mSizeInside = 0;
   std::optional<DBContainerPlace> mPlace;  // outside
   unistring mBase;
   std::string mSecret;

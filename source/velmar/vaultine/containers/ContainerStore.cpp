@@ -3,16 +3,14 @@
 #include <algorithm>
 #include <map>
 
-#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DeferredJob.h"
-#include "support/Debug.h"
-#include "support/DiskCache.h"
+#include "support/LockOrder.h"
 #include "vaultine/containers/ContainerSave.h"
-#include "vaultine/containers/ExternalFile.h"
+#include "vaultine/containers/ContainerSweep.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -45,6 +43,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
                                                         HBAbstractKey const& key) {
   DBFile* const file = fileUser.GetMainFile();
   if (!file) return nullptr;
+  LockOrder::AssertMayWait();  // for a sweep, which needs the file
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();
   DBContainerUses::Entry const entry(table, HBSerialKey<5>(key));
   std::shared_ptr<DBStoredContainer> held;
@@ -86,29 +85,19 @@ Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSe
   return 0;
 }
 
+bool ContainerStore::ChangeCount(DBFile& file, HBSerialKey<5> const& table, HBAbstractKey const& key,
+                                 std::int32_t delta) {
+  HBWholeChange const change(&file);  // whoever comes next notes his count later, too
+  std::optional<std::uint32_t> const count = LibraryEntry::ChangeCount(&file, table, key, delta);
+  if (count) file.GetContainerUses()->NoteCount({table, HBSerialKey<5>(key)}, *count);
+  return count.has_value();
+}
+
 Error ContainerStore::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                            HBAbstractKey const& key, std::int32_t delta) {
   DBFile* const file = fileUser.GetMainFile();
   if (!IsOurs(file)) return kErrorNotPossible;
-  HBWholeChange const change(file);
-  if (delta < 0) file->GetContainerUses()->hasLoose = true;
-  return LibraryEntry::ChangeCount(file, table, key, delta) ? Error() : Error(kErrorMissing);
-}
-
-void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
-  constexpr std::size_t kAtOnce = 500;  // others wait for the file meanwhile
-  DBFile* const file = fileUser.GetMainFile();
-  if (!IsOurs(file)) return;
-  std::vector<HBSerialKey<5>> const entries = LibraryEntry::GetAll(file, table);
-  for (std::size_t i = 0; i < entries.size();) {
-    HBWholeChange const change(file);
-    for (std::size_t const end = std::min(i + kAtOnce, entries.size()); i < end; ++i)
-      LibraryEntry::ChangeCount(file, table, entries[i], INT32_MIN);
-  }
-  if (entries.empty()) return;
-  file->GetContainerUses()->hasLoose = true;
-  // Its caller may be in the midst of a change of the file, which no flush can part.
-  SweepLater(fileUser);
+  return ChangeCount(*file, table, key, delta) ? Error() : Error(kErrorMissing);
 }
 
 std::shared_ptr<std::vector<HBSerialKey<5>> const> ContainerStore::GetFields(DBFileUser const& fileUser,
@@ -125,40 +114,90 @@ std::shared_ptr<std::vector<HBSerialKey<5>> const> ContainerStore::GetFields(DBF
   return proxy.GetFacts().SetContainerFields(version, std::move(fields));
 }
 
-void ContainerStore::CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
-  auto const fields = GetFields(fileUser, table);
-  if (fields->empty()) return;
+// --- Values that a table has only once -----------------------------------------------------------------------
+
+namespace {
+
+// The entries to which they refer, in the database or as a file user has them, by the keys of the values.
+std::map<HBKey<10>, HBSerialKey<5>> ReadGlobals(DBFileUser const& fileUser, HBFile* file,
+                                                HBSerialKey<5> const& table) {
+  std::map<HBKey<10>, HBSerialKey<5>> entries;
   HBKey<15> path;
   path.Concat(table, KGlobal);
-  std::map<HBSerialKey<5>, std::int32_t> deltas;
-  auto const count = [&](HBFile* file, std::int32_t delta) {
-    HBPosition values;
-    HBKey<255> key;
-    for (bool more = values.GetAnchor(file, path); more && values.GetNext(key) != HBPosition::kNoNode;) {
-      if (key.Length() > 10 || std::find(fields->begin(), fields->end(),
-                                         DBFieldSpec(HBKey<15>(key)).GetFieldKey()) == fields->end())
-        continue;
-      DBTempDataPtr value;
-      HBSerialKey<5> entry;
-      if (value->Load(fileUser, HBPosition(values), key, kDataText, DBData::kAllParts, table) == 0 &&
-          DBData::ReadContainerKey(value->GetAsText(), entry))
-        deltas[entry] += delta;
-    }
-  };
-  count(fileUser.GetMainFile(), -1);
-  count(fileUser.GetTempFile(), 1);
-  for (auto const& [entry, delta] : deltas) {
-    if (delta != 0) LibraryEntry::ChangeCount(fileUser.GetMainFile(), table, entry, delta);
-    if (delta < 0) fileUser.GetMainFile()->GetContainerUses()->hasLoose = true;
+  HBPosition values;
+  HBKey<255> key;
+  for (bool more = values.GetAnchor(file, path); more && values.GetNext(key) != HBPosition::kNoNode;) {
+    DBTempDataPtr value;
+    HBSerialKey<5> entry;
+    if (key.Length() <= 10 &&
+        value->Load(fileUser, HBPosition(values), key, kDataText, DBData::kAllParts, table) == 0 &&
+        DBData::ReadContainerKey(value->GetAsText(), entry))
+      entries[HBKey<10>(key)] = entry;
   }
+  return entries;
+}
+
+// How often each is there. Other fields may have texts that look alike.
+std::map<HBSerialKey<5>, std::int32_t> CountGlobalsIn(DBFileUser const& fileUser, HBFile* file,
+                                                      HBSerialKey<5> const& table) {
+  std::map<HBSerialKey<5>, std::int32_t> counts;
+  auto const fields = ContainerStore::GetFields(fileUser, table);
+  if (fields->empty()) return counts;
+  for (auto const& [key, entry] : ReadGlobals(fileUser, file, table)) {
+    if (std::find(fields->begin(), fields->end(), DBFieldSpec(HBKey<15>(key)).GetFieldKey()) != fields->end())
+      ++counts[entry];
+  }
+  return counts;
+}
+
+}  // namespace
+
+void ContainerStore::CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  auto deltas = CountGlobalsIn(fileUser, fileUser.GetTempFile(), table);
+  for (auto const& [entry, count] : CountGlobalsIn(fileUser, fileUser.GetMainFile(), table))
+    deltas[entry] -= count;
+  for (auto const& [entry, delta] : deltas) {
+    if (delta != 0) ChangeCount(*fileUser.GetMainFile(), table, entry, delta);
+  }
+}
+
+bool ContainerStore::HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) {
+  bool isWhole = true;
+  held.clear();
+  for (auto const& [key, entry] : ReadGlobals(fileUser, fileUser.GetTempFile(), table))
+    isWhole = (held[key] = Hold(fileUser, table, entry)) && isWhole;
+  return isWhole;
+}
+
+// The records have gone; the table's own values stay.
+void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  constexpr std::size_t kAtOnce = 500;  // others wait for the file meanwhile
+  DBFile* const file = fileUser.GetMainFile();
+  if (!IsOurs(file)) return;
+  std::vector<HBSerialKey<5>> const entries = LibraryEntry::GetAll(file, table);
+  if (entries.empty()) return;
+  for (std::size_t i = 0; i < entries.size();) {
+    HBWholeChange const change(file);
+    auto const globals = CountGlobalsIn(fileUser, file, table);
+    for (std::size_t const end = std::min(i + kAtOnce, entries.size()); i < end; ++i) {
+      auto const kept = globals.find(entries[i]);
+      std::int64_t const count = LibraryEntry::GetCount(file, table, entries[i]);
+      ChangeCount(*file, table, entries[i],
+                  static_cast<std::int32_t>((kept == globals.end() ? 0 : kept->second) - count));
+    }
+  }
+  // Its caller may be in the midst of a change of the file, which no flush can part.
+  SweepLater(fileUser);
 }
 
 DBContainerStore::Recovered ContainerStore::Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                                     Counts const& found) {
   DBFile* const file = fileUser.GetMainFile();
   if (!file || file->IsReadOnly()) return {};
-  file->GetContainerUses()->hasLoose = true;
-  return LibraryEntry::Rebuild(file, table, found);
+  Recovered const recovered = LibraryEntry::Rebuild(file, table, found);
+  std::lock_guard const lock(file->GetContainerUses()->mutex);
+  file->GetContainerUses()->knowsLoose = false;
+  return recovered;
 }
 
 // --- Sweeping ----------------------------------------------------------------------------------------------
@@ -179,82 +218,15 @@ private:
   ContainerStore& mStore;
 };
 
-// What somebody has changed in an open folder isn't ours any more.
-void DeleteOutside(DBFile& file, StoredContainer::File const& place) {
-  unistring const& base = place.base;
-  UniversalPath path;
-  if (DiskCache::ValidateAndConcatenatePaths(base, place.folder, place.name, path) != 0) return;
-  if (!place.isSecure && DiskCache::CheckObjectFileData(base, place.folder, place.name,
-                                                        place.digest.ConvertToBase16String()) != 0)
-    return;
-  Error const error =
-      gSharedCacheManager ? gSharedCacheManager->RemoveObject(base, place.folder, place.name) : path.Delete();
-  if (error != 0) return;
-  if (!file.AddRedoLogForRemoteStorageChange(base, place.folder, place.name, true))
-    DebugPrint(47) << "Failed to add redo log for deleting operation for:  [" << path.GetCommandLineFormat()
-                   << "]. ";
-  file.PostRemoteStorageEvent(RemoteStorageEventMsg::kGone, path);
-}
-
 }  // namespace
 
-void ContainerStore::Sweep(DBFileUser const& fileUser) { Sweep(fileUser, true); }
-void ContainerStore::SweepAll(DBFileUser const& fileUser) { Sweep(fileUser, false); }
+void ContainerStore::Sweep(DBFileUser const& fileUser) {
+  if (!IsOurs(fileUser.GetMainFile()) || !fileUser.IsOpen()) return;
+  if (ContainerSweep(fileUser).Run(true) && !SweepLater(fileUser)) SweepAll(fileUser);
+}
 
-void ContainerStore::Sweep(DBFileUser const& fileUser, bool isLater) {
-  DBFile* const file = fileUser.GetMainFile();
-  if (!IsOurs(file) || !fileUser.IsOpen()) return;
-  std::shared_ptr<DBContainerUses> const uses = file->GetContainerUses();
-  if (!uses->hasLoose.exchange(false)) return;
-  Begin(fileUser);
-  auto const release = [&](DBContainerUses::Entry const& entry) {
-    std::lock_guard const lock(uses->mutex);
-    uses->dying.erase(entry);
-    uses->changed.notify_all();
-  };
-  std::uint64_t const owner = ExternalFile::GetIdentity(file->GetPath().StdioPath());
-  bool const isCopying = fileUser.GetBaseDirectoryCatalog().GetCopyMode() != DBBaseDirectoryCatalog::kNoCopy;
-  std::vector<StoredContainer::File> files;
-  std::vector<DBContainerUses::Entry> entries = LibraryEntry::GetLoose(file);
-  bool isLeft = false;
-  std::erase_if(entries, [&](DBContainerUses::Entry const& entry) {
-    // Who reads it must not meet the mark of one that stays.
-    if (LibraryEntry::GetCount(file, entry.first, entry.second) != 0) return true;
-    {
-      std::lock_guard const lock(uses->mutex);
-      auto const held = uses->held.find(entry);
-      bool const isHeld = held != uses->held.end() && !held->second.expired();
-      if (isHeld || !uses->dying.insert(entry).second) {
-        uses->hasLoose = true;  // for the next one
-        return true;
-      }
-    }
-    // From here on nobody gets hold of it. A commit may have come before that.
-    if (LibraryEntry::GetCount(file, entry.first, entry.second) != 0) {
-      release(entry);
-      return true;
-    }
-    StoredContainer const stored(uses, entry, fileUser);
-    auto const outside = stored.GetFiles();
-    if (isLater && !outside.empty()) {
-      isLeft = true;
-      release(entry);
-      return true;
-    }
-    // Those that a copy of the database names are the original's.
-    if (stored.GetOwner() == owner && !isCopying) files.insert(files.end(), outside.begin(), outside.end());
-    return false;
-  });
-  // What the disk has of the file may still refer to them.
-  if (!files.empty() && file->Flush() != 0) files.clear();
-  for (StoredContainer::File const& place : files) DeleteOutside(*file, place);
-  for (DBContainerUses::Entry const& entry : entries) {
-    LibraryEntry::Delete(file, entry.first, entry.second);
-    release(entry);
-  }
-  if (!isLeft) return;
-  uses->hasLoose = true;
-  if (!SweepLater(fileUser)) Sweep(fileUser, false);
+void ContainerStore::SweepAll(DBFileUser const& fileUser) {
+  if (IsOurs(fileUser.GetMainFile()) && fileUser.IsOpen()) ContainerSweep(fileUser).Run(false);
 }
 
 bool ContainerStore::SweepLater(DBFileUser const& fileUser) {

@@ -21,6 +21,7 @@ public:
   void Sweep(DBFileUser const& fileUser) override;
   void ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   void CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
+  bool HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) override;
   Recovered Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found) override;
 
   // The same for all entries, whatever has to be done outside, and at once.
@@ -31,9 +32,11 @@ public:
                                                                       HBSerialKey<5> const& table);
   // What is needed for changes of the file; after a kill it puts things in order first.
   static OutsideList& Begin(DBFileUser const& fileUser);
+  // In the file, and for whoever sweeps. False when there is no such entry.
+  static bool ChangeCount(DBFile& file, HBSerialKey<5> const& table, HBAbstractKey const& key,
+                          std::int32_t delta);
 
 private:
-  void Sweep(DBFileUser const& fileUser, bool isLater);
   bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
 };
 

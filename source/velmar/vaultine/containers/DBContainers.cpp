@@ -48,9 +48,8 @@ public:
   void Follow(DBRecordChange const&) override {
     if (std::exchange(mIsDone, true)) return;
     for (auto const& [key, delta] : mDeltas) {
-      if (delta != 0) LibraryEntry::ChangeCount(mFile, mTable, key, delta);
+      if (delta != 0) ContainerStore::ChangeCount(*mFile, mTable, key, delta);
     }
-    if (ReleasesContainers()) mFile->GetContainerUses()->hasLoose = true;
   }
   bool HasWork() const override { return !mDeltas.empty(); }
   bool ReleasesContainers() const override {

@@ -134,7 +134,6 @@ DBError DBLibraryMember::Delete(InteractiveErrorHandler*) {
   if (!Exists()) return kErrorMissing;
   if (GetReferenceCount() != 0) return kErrorInUse;
   DBFileUser const& fileUser = GetFileUser();
-  fileUser.GetMainFile()->GetContainerUses()->hasLoose = true;
   static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(fileUser);
   return Exists() ? kErrorInUse : 0;
 }

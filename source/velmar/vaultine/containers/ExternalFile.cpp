@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "support/FileBelow.h"
 #include "support/Random.h"
 
 namespace Velmar {
@@ -27,24 +28,32 @@ std::uint64_t MakeIdentity(int folder, char const* path, int flags) {
   return hash == 0 ? 1 : hash;
 }
 
+std::string GetLink(int file) { return "/proc/self/fd/" + std::to_string(file); }
+
 Error ToError(int number) {
   return number == ENOSPC || number == EDQUOT ? kErrorDiskFull : kErrorCannotStoreFile;
 }
 
 }  // namespace
 
-ExternalFile::ExternalFile(std::string const& folder) : mFolder(folder) {
-  std::error_code ignored;  // the open tells
-  std::filesystem::create_directories(folder, ignored);
-  mFile = ::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
+ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
+  std::error_code failed;
+  std::filesystem::create_directories(folder, failed);  // the open tells
+  mFolder = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (mFolder < 0) return;
+  // Somebody may have put a link there that leads elsewhere.
+  std::string const place = std::filesystem::read_symlink(GetLink(mFolder), failed).string();
+  if (!IsPathBelow(std::filesystem::canonical(base, failed).string(), place)) return;
+  mFile = ::openat(mFolder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
   if (mFile >= 0) return;
-  mOwnName = folder + "." + UUniqueID::GenerateAsHex(false) + ".new";
-  mFile = ::open(mOwnName.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
+  mFile = ::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
 }
 
 ExternalFile::~ExternalFile() {
   if (mFile >= 0) ::close(mFile);
-  if (!mOwnName.empty()) ::unlink(mOwnName.c_str());
+  if (!mOwnName.empty()) ::unlinkat(mFolder, mOwnName.c_str(), 0);
+  if (mFolder >= 0) ::close(mFolder);
 }
 
 Error ExternalFile::Write(ByteBuffer const& data, CRC& digest) {
@@ -73,21 +82,14 @@ Error ExternalFile::Sync() { return ::fdatasync(mFile) == 0 ? Error() : ToError(
 std::uint64_t ExternalFile::GetIdentity() const { return MakeIdentity(mFile, "", AT_EMPTY_PATH); }
 
 bool ExternalFile::SetName(std::string const& name) {
-  std::string const to = mFolder + name;
-  if (!mOwnName.empty()) return ::link(mOwnName.c_str(), to.c_str()) == 0;
-  std::string const self = "/proc/self/fd/" + std::to_string(mFile);
-  return ::linkat(AT_FDCWD, self.c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0;
+  if (!mOwnName.empty()) return ::linkat(mFolder, mOwnName.c_str(), mFolder, name.c_str(), 0) == 0;
+  return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
+
+void ExternalFile::SyncFolder() { ::fsync(mFolder); }
 
 std::uint64_t ExternalFile::GetIdentity(std::string const& path) {
   return MakeIdentity(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
-}
-
-void ExternalFile::SyncFolder(std::string const& folder) {
-  int const file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (file < 0) return;
-  ::fsync(file);
-  ::close(file);
 }
 
 }  // namespace Velmar

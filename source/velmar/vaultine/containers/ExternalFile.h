@@ -13,7 +13,8 @@ namespace Velmar {
 // never half a file. Where a file system has no such files it has a name of its own meanwhile.
 class ExternalFile {
 public:
-  explicit ExternalFile(std::string const& folder);  // with its separator; it is made when it is missing
+  // In a folder below another one, which is made when it is missing.
+  ExternalFile(std::string const& base, std::string const& folder);
   ~ExternalFile();
   ExternalFile(ExternalFile const&) = delete;
   ExternalFile& operator=(ExternalFile const&) = delete;
@@ -22,14 +23,14 @@ public:
   Error Write(ByteBuffer const& data, CRC& digest);
   Error Sync();                           // to the disk, before something there refers to it
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
-  bool SetName(std::string const& name);  // in its folder; false when there is one of this name
+  bool SetName(std::string const& name);  // false when there is one of this name
+  void SyncFolder();
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);
-  static void SyncFolder(std::string const& folder);
 
 private:
-  std::string const mFolder;
+  int mFolder = -1;
   std::string mOwnName;
   int mFile = -1;
 };

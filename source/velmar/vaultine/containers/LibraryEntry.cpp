@@ -122,17 +122,17 @@ void LibraryEntry::Delete(HBFile* file, Key const& table, Key const& entry) {
   root.Delete(GetPath(table, entry));
 }
 
-bool LibraryEntry::ChangeCount(HBFile* file, Key const& table, HBAbstractKey const& entry,
-                               std::int32_t delta) {
+std::optional<std::uint32_t> LibraryEntry::ChangeCount(HBFile* file, Key const& table,
+                                                       HBAbstractKey const& entry, std::int32_t delta) {
   HBPosition node;
-  if (!node.GetAnchor(file, GetPath(table, entry))) return false;
+  if (!node.GetAnchor(file, GetPath(table, entry))) return std::nullopt;
   std::uint32_t count = 0;
   node.GetSwapped(KRefCount, count);
   auto const changed = static_cast<std::uint32_t>(std::max<std::int64_t>(std::int64_t{count} + delta, 0));
-  if (changed == count) return true;
+  if (changed == count) return count;
   HBWholeChange const change(file);
   node.PutSwapped(KRefCount, changed);
-  if (count != 0 && changed != 0) return true;
+  if (count != 0 && changed != 0) return changed;
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));
   if (changed == 0) {
@@ -140,7 +140,7 @@ bool LibraryEntry::ChangeCount(HBFile* file, Key const& table, HBAbstractKey con
   } else {
     loose.Delete(entry);
   }
-  return true;
+  return changed;
 }
 
 std::uint32_t LibraryEntry::GetCount(HBFile* file, Key const& table, HBAbstractKey const& entry) {

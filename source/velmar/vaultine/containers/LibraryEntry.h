@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -45,8 +46,9 @@ public:
   static void Complete(HBFile* file, Key const& table, Key const& entry, CRC const& crc,
                        std::vector<Stream> const& streams);
   static void Delete(HBFile* file, Key const& table, Key const& entry);  // unless a record has it again
-  // False when there is none. Never goes below 0.
-  static bool ChangeCount(HBFile* file, Key const& table, HBAbstractKey const& entry, std::int32_t delta);
+  // Answers the new count, never below 0; nothing when there is no such entry.
+  static std::optional<std::uint32_t> ChangeCount(HBFile* file, Key const& table, HBAbstractKey const& entry,
+                                                  std::int32_t delta);
   static std::uint32_t GetCount(HBFile* file, Key const& table, HBAbstractKey const& entry);
 
   static std::vector<Key> FindByDigest(HBFile* file, Key const& table, CRC const& crc);

@@ -9,8 +9,8 @@
 #include "DBFileUser.h"
 #include "HBStreams.h"
 #include "support/CipherStreams.h"
-#include "support/DiskCache.h"
 #include "support/File.h"
+#include "support/FileBelow.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 
@@ -56,11 +56,7 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
   if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
 }
 
-StoredContainer::~StoredContainer() {
-  std::lock_guard const lock(mUses->mutex);
-  auto const found = mUses->held.find(mEntry);
-  if (found != mUses->held.end() && found->second.expired()) mUses->held.erase(found);
-}
+StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }
 
 // Of what lies outside the table has only the place.
 Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
@@ -82,14 +78,10 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   File place;
   DBContainerFile file;
   if (FindFile(type, place, file)) {
-    UniversalPath path;
+    std::shared_ptr<Velmar::File> source;
     if (mBase.empty()) return kErrorBadPath;
-    if (Error const error =
-            DiskCache::ValidateAndConcatenatePaths(place.base, place.folder, place.name, path);
-        error != 0)
-      return error;
-    auto source = std::make_shared<Velmar::File>(path);
-    if (source->Open(Velmar::File::kPermissionProbe) != 0) return kErrorMissing;
+    Error const found = OpenFileBelow(place.base, place.folder, place.name, source);
+    if (found != 0) return found == kErrorBadPath ? found : Error(kErrorMissing);
     ByteBuffer data;
     if (Error const error = data.Reset(new FileBackedIStream(std::move(source), kWindow)); error != 0)
       return error;
@@ -106,7 +98,7 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
     return buffer.Set(small->second.data(), small->second.size());
   HBKey<255> path = LibraryEntry::GetPath(mEntry.first, mEntry.second);
   path.Append(DBBinaryData::MakeDataKey(type));
-  RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path));
+  RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path, weak_from_this().lock()));
   return stream->IsThere() ? buffer.Reset(stream) : Error(kErrorMissing);
 }
 

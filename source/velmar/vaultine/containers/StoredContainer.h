@@ -14,7 +14,7 @@ namespace Velmar {
 class DBFileUser;
 
 // An entry in the hands of values and transactions. Small streams come with it, the others are read where they lie.
-class StoredContainer final : public DBStoredContainer {
+class StoredContainer final : public DBStoredContainer, public std::enable_shared_from_this<StoredContainer> {
 public:
   StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry,
                   DBFileUser const& fileUser);
@@ -35,6 +35,7 @@ public:
   };
   std::vector<File> GetFiles() const;  // outside
   std::uint64_t GetOwner() const noexcept { return mOwner; }
+  unistring const& GetBase() const noexcept { return mBase; }
 
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;

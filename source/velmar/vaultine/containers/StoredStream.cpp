@@ -17,8 +17,9 @@ constexpr std::size_t kWrittenAtOnce = 128 << 10;
 
 }  // namespace
 
-StoredStream::StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path)
-    : SwapIStream(this), mUses(std::move(uses)), mPath(path) {
+StoredStream::StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
+                           std::shared_ptr<void const> owner)
+    : SwapIStream(this), mUses(std::move(uses)), mPath(path), mOwner(std::move(owner)) {
   std::shared_lock const lock(mUses->closing);
   HBPosition pieces;
   std::uint32_t size = 0;

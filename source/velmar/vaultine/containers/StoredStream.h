@@ -14,7 +14,9 @@ namespace Velmar {
 // file for a moment at a time, and fails once that is closed.
 class StoredStream final : public SwapIStream, private std::streambuf {
 public:
-  StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path);
+  // The value stays as long as the stream has its owner.
+  StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
+               std::shared_ptr<void const> owner);
   bool IsThere() const noexcept { return mPiece != 0; }
   std::uint64_t SizeOf() const override { return mSize; }
 
@@ -33,6 +35,7 @@ private:
 
   std::shared_ptr<DBContainerUses> const mUses;
   HBKey<255> const mPath;
+  std::shared_ptr<void const> const mOwner;
   std::uint64_t mSize = 0;
   std::uint32_t mPiece = 0;   // the length of all but the last; 0: there is no such value
   std::uint64_t mOffset = 0;  // of the window

@@ -84,6 +84,7 @@ public:
     std::vector<HBSerialKey<5>> changed;
     for (ListedField const& field : ReadList(list)) {
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
+      if (field.operations & DBFieldCatalog::kTakeMarksOff) TakeMarksOffGlobals(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field.key, field.operations & DBFieldCatalog::kReleaseContainers);
         list.Delete(field.key);
@@ -153,6 +154,35 @@ private:
     }
   }
 
+  // A text that would pass for a reference to a container of the table, and is none.
+  bool LoadMarkedText(DBData& value, HBPosition const& values, HBAbstractKey const& key) const {
+    HBSerialKey<5> entry;
+    if (value.Load(mFileUser, values, key, kDataText, DBData::kAllParts, mTable) != 0 ||
+        !DBData::ReadContainerKey(value.GetAsText(), entry))
+      return false;
+    unistring text = value.GetAsText().AsUnistring();
+    text.pop_back();
+    return value.SetAsText(text, mFileUser.GetLocale(), kDataText) == 0;
+  }
+
+  // Also where the others have their copies.
+  void TakeMarksOffGlobals(HBSerialKey<5> const& field) {
+    HBKey<15> path;
+    path.Concat(mTable, KGlobal);
+    std::vector<HBFile*> files{mFileUser.GetMainFile()};
+    auto const users = mFileUser.GetMainFile()->GetFileUsers();
+    for (auto const& user : users) files.push_back(user->GetTempFile());
+    for (HBFile* const file : files) {
+      HBPosition values;
+      if (!values.GetAnchor(file, path)) continue;
+      for (HBKey<10> const& key : FindValues(values, field, 1)) {
+        DBTempDataPtr value;
+        if (LoadMarkedText(*value, values, key))
+          static_cast<void>(value->Save(mFileUser, values, key, kDataText, mTable, nullptr));
+      }
+    }
+  }
+
   // Its user has the table alone. Some hundred records at a time become one change of the file.
   DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
@@ -214,15 +244,8 @@ private:
     if (field.operations & DBFieldCatalog::kTakeMarksOff) {
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
-        HBSerialKey<5> entry;
         std::string tree;
-        if (value->Load(mFileUser, record, key, kDataText, DBData::kAllParts, mTable) != 0 ||
-            !DBData::ReadContainerKey(value->GetAsText(), entry))
-          continue;
-        unistring text = value->GetAsText().AsUnistring();
-        text.pop_back();
-        static_cast<void>(value->SetAsText(text, mFileUser.GetLocale(), kDataText));
-        if (value->SaveTree(key, tree)) values.SetTree(key, tree);
+        if (LoadMarkedText(*value, record, key) && value->SaveTree(key, tree)) values.SetTree(key, tree);
       }
     }
     if (field.operations & kConvert) {

@@ -354,9 +354,13 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
     if (!mGlobalRow.GetAnchor(tempFile, path)) {
       HBPosition stored;
       if (stored.GetAnchor(mFileUser.GetMainFile(), path)) {
-        if (!HBPosition(tempFile, KNull)
-                 .CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr))
-          return kErrorReadWrite;
+        // Somebody may replace a picture in the midst. What is still missing then is really lost.
+        for (int attempts = 3; attempts > 0; --attempts) {
+          if (!HBPosition(tempFile, KNull)
+                   .CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr))
+            return kErrorReadWrite;
+          if (DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers)) break;
+        }
       }
       mGlobalRow.SetAnchor(tempFile, path);
     }
@@ -377,7 +381,6 @@ DBError DBTableProxy::UploadGlobalRecord() {
   DBContainerStore::Get().CountGlobals(mFileUser, mTable);
   if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
   mGlobalRecordIsDirty = false;
-  mGlobalContainers.clear();
   return 0;
 }
 

@@ -66,10 +66,17 @@ public:
   }
   // Deletes the entries that no record has and nobody holds.
   virtual void Sweep(DBFileUser const& /*fileUser*/) {}
-  // All records of a table have gone at once.
+  // All records of a table have gone at once. What its global values have stays.
   virtual void ReleaseAll(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
   // The values that a table has only once go from the temporary file into the database, in the midst of that change.
   virtual void CountGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
+  // What these refer to in the temporary file of the file user, which no record counts for him. False when something has
+  // gone since they were copied there.
+  using Globals = std::map<HBKey<10>, std::shared_ptr<void const>>;
+  virtual bool HoldGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                           Globals& /*held*/) {
+    return true;
+  }
 
   // After damage: makes the lists of a table's library anew, and counts again by what records have. An entry that none has
   // keeps its count, since nothing else may be left of what it holds.

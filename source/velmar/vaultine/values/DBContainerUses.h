@@ -33,9 +33,35 @@ public:
   std::mutex mutex;
   std::condition_variable changed;
   std::map<Entry, std::weak_ptr<DBStoredContainer>> held;
-  std::set<Entry> dying;             // about to be deleted: nobody gets hold of them any more
-  std::set<Digest> saving;           // of what is being written
-  std::atomic<bool> hasLoose{true};  // there may be entries that no record has
+  std::set<Entry> dying;     // about to be deleted: nobody gets hold of them any more
+  std::set<Digest> saving;   // of what is being written
+  std::set<Entry> loose;     // no record has them; the file notes them, too
+  std::set<Entry> released;  // of these, what nobody holds either: the next sweep deletes them
+  bool knowsLoose = false;   // those that former openings have left are among them
+
+  std::atomic<std::uint64_t> reserved{0};  // bytes on the disk, for contents that are being written
+
+  bool IsHeld(Entry const& entry) const {  // under `mutex`
+    auto const found = held.find(entry);
+    return found != held.end() && !found->second.expired();
+  }
+  // By whoever changes a count.
+  void NoteCount(Entry const& entry, std::uint32_t count) {
+    std::lock_guard const lock(mutex);
+    if (count == 0) {
+      loose.insert(entry);
+      if (!IsHeld(entry)) released.insert(entry);
+    } else if (loose.erase(entry) != 0) {
+      released.erase(entry);
+    }
+  }
+  // By the last one who had it.
+  void NoteRelease(Entry const& entry) {
+    std::lock_guard const lock(mutex);
+    if (IsHeld(entry)) return;
+    held.erase(entry);
+    if (loose.contains(entry)) released.insert(entry);
+  }
 
   // What the store needs for the file, from its first change on.
   class Companion {

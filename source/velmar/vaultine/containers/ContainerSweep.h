@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "DBFileUser.h"
+#include "vaultine/containers/StoredContainer.h"
+
+namespace Velmar {
+
+// Deletes the entries that no record has and nobody holds, and with them their files outside.
+class ContainerSweep {
+public:
+  explicit ContainerSweep(DBFileUser const& fileUser);
+
+  // What has files outside takes a flush, and can be left to somebody who has time. Answers whether there is any.
+  bool Run(bool leavesOutside);
+
+private:
+  using Entry = DBContainerUses::Entry;
+  struct Going {
+    Entry entry;
+    std::vector<StoredContainer::File> files;
+  };
+
+  std::vector<Entry> Take();
+  bool Claim(Entry const& entry);
+  void Spare(Entry const& entry, bool isForNext);
+  bool HasFolder(StoredContainer const& stored) const;
+  bool DeleteOutside(StoredContainer::File const& place);
+
+  DBFileUser const& mFileUser;
+  DBFile& mFile;
+  std::shared_ptr<DBContainerUses> const mUses;
+};
+
+}  // namespace Velmar
