@@ -72,7 +72,7 @@ public:
   void SetAutoOpenMode(AutoOpenMode mode) noexcept { mAutoOpenMode = mode; }
   Tick SessionStartTicks() const noexcept { return mStart; }
   void IndicateNotIdle() noexcept { mLastActivity = Tick::CurrentTick(); }
-  std::uint32_t SecondsIdle() const noexcept;
+  std::uint32_t SecondsIdle() const noexcept { return mLastActivity.load().DiffCurrentSecs(); }
   std::uint64_t GetNextRCTransactionID() noexcept {
     return mNextRemoteId.fetch_add(1, std::memory_order_relaxed) + 1;
   }

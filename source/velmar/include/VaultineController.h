@@ -12,6 +12,10 @@ class DBLockMgr;
 class DBMesg;
 class DeferredJob;
 class HBEncryptionInfo;
+class QNSSLContext;
+class RCNetworkStack;
+class unistringSecure;
+class unistring;
 
 // The engine as a whole. An application makes one controller, starts the engine with it before anything else,
 // and stops it when its last session has gone; it may start it again. One thread does all that; the rest may
@@ -35,6 +39,10 @@ public:
   void SetQuitting() noexcept;
   bool IsQuitting() const noexcept { return mQuitting; }
 
+  RCNetworkStack& Network() const noexcept { return *mNetwork; }
+  // Prepares how the network encrypts, with the certificates in a folder; what the folder lacks is made. Once is enough.
+  static bool SetSSLContext(unistring const& folder, unistringSecure const& keyPassphrase,
+                            QNSSLContext const** context);
   DBLockMgr* GetLockMgr() const noexcept { return mLockMgr.get(); }  // null while the engine does not run
   static std::uint32_t GetEngineBuildNumber() noexcept { return 378649; }
 
@@ -59,6 +67,7 @@ private:
 
   std::unique_ptr<DBBackgroundThread> const mBackgroundThread;
   std::unique_ptr<DBNotifyThread> const mNotifyThread;
+  std::unique_ptr<RCNetworkStack> const mNetwork;
   std::unique_ptr<DBLockMgr> mLockMgr;
   bool mStarted = false;
   std::atomic<bool> mQuitting{false};

@@ -7,6 +7,8 @@
 #include <mutex>
 
 #include "OpenSSL.h"
+#include "support/ApplicationInfo.h"
+#include "support/Certificate.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -56,6 +58,36 @@ QNSSLContext* QNSSLContext::SetContext(char const* caFile, char const* keyFile, 
   SetKeyFile(keyFile);
   SetKeyFilePassword(keyPassword);
   return GetInstance(false);
+}
+
+bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphrase,
+                         QNSSLContext const** context) {
+  constexpr int kSetup = 44;
+  std::lock_guard const lock(sContextLock);
+  if (!GetCAFile()) {
+    QNCertificateStore store(folder, OpenSSL::GetDefaultOpenSSLInstalledFileImage(), passphrase);
+    char const* failed = nullptr;
+    if (!store.Init()) {
+      failed = "SetSSLContext() cannot init QNCertificateStore.";
+    } else if (!store.RegenerateDefaultPEMFiles()) {
+      failed = "SetSSLContext() cannot regenerate default PEM files.";
+    } else if (!store.AppendWithMachineRootCA(store.GetRootCAFilePath())) {
+      failed = "SetSSLContext() cannot append Root CA With machine Root CA.";
+    }
+    if (failed) {
+      DebugPrint(kSetup) << failed;
+      return false;
+    }
+    OpenSSL::UninstallLog(ApplicationInfo::GetApplicationType(), ApplicationInfo::GetVersionString(),
+                          folder.GetPath().GetCommandLineFormat());
+    // The context keeps pointers to these.
+    static std::string const caFile = store.GetRootCAFilePath().StdioPath();
+    static std::string const keyFile = store.GetSecurityCertFilePath().StdioPath();
+    static std::string const keyPassword = passphrase.Get().ToUTF8();
+    SetContext(caFile.c_str(), keyFile.c_str(), keyPassword.c_str());
+  }
+  if (context) *context = GetInstance(false);
+  return true;
 }
 
 SSL_METHOD* QNSSLContext::set_method() { return const_cast<SSL_METHOD*>(TLS_method()); }

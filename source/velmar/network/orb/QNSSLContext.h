@@ -6,6 +6,9 @@
 #include <exception>
 #include <string>
 
+#include "support/Directory.h"
+#include "support/Unistring.h"
+
 namespace Velmar {
 
 // Thrown while the ORB starts, when its connections can't be encrypted.
@@ -23,6 +26,9 @@ private:
 class QNSSLContext : public sslContext {
 public:
   static QNSSLContext* GetInstance(bool recreate);  // made by the first call
+  // The usual way: with the certificates in a folder, which makes what it lacks. False when that fails, and then there is none;
+  // the next call tries again. What is there already stays.
+  static bool SetUp(Directory const& folder, unistringSecure const& passphrase, QNSSLContext const** context);
   static QNSSLContext* SetContext(char const* caFile, char const* keyFile, char const* keyPassword);
 
   // Before that, and by one thread.

@@ -11,6 +11,8 @@
 #include "DBResource.h"
 #include "DBSession.h"
 #include "HBTranLogManagerMain.h"
+#include "RCNetworkStack.h"
+#include "network/orb/QNSSLContext.h"
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "support/DiskCache.h"
@@ -49,10 +51,10 @@ bool QueueJob(std::unique_ptr<DeferredJob> job) {
 
 VaultineController* VaultineController::sEngineController = nullptr;
 
-// NOT BUILT YET: the network, which posts to the background thread.
 VaultineController::VaultineController()
     : mBackgroundThread(std::make_unique<DBBackgroundThread>()),
-      mNotifyThread(std::make_unique<DBNotifyThread>()) {
+      mNotifyThread(std::make_unique<DBNotifyThread>()),
+      mNetwork(std::make_unique<RCNetworkStack>(mBackgroundThread->GetMyMsgQ())) {
   assert(!sEngineController);
   sEngineController = this;
   Thread::InitializeSupport();
@@ -79,6 +81,7 @@ bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSize
   HBTranLogManagerMain::Install();
   // Where there can be no log, commits wait for a flush instead.
   if (HBEngine::sEngine->TransactSupport()) static_cast<void>(HBTranLogManagerMain::instance().Startup());
+  HBEngine::sEngine->SetNetworkStack(mNetwork.get());
   mQuitting = false;
   try {
     mStarted = StartServices();
@@ -150,8 +153,16 @@ void VaultineController::StopServices() {
   DBResource::CloseResource();
   DBData::ClearCachedTempBuffers();
   delete std::exchange(gSharedCacheManager, nullptr);
+  static_cast<void>(mNetwork->Uninitialize());
   HBTranLogManagerMain::instance().Shutdown();
+  HBEngine::sEngine->SetNetworkStack(nullptr);
   HBEngine::Shutdown();
+}
+
+bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure const& keyPassphrase,
+                                       QNSSLContext const** context) {
+  unistring const separator(folder.ends_with(kCharPathSeparator) ? 0 : 1, kCharPathSeparator);
+  return QNSSLContext::SetUp(Directory(UniversalPath(folder + separator)), keyPassphrase, context);
 }
 
 void VaultineController::Shutdown() {

@@ -50,6 +50,8 @@ public:
   }
 
   RCConnection* get() const noexcept { return mConnection; }
+  RCConnection& operator*() const noexcept { return *mConnection; }
+  RCConnection* operator->() const noexcept { return mConnection; }
   explicit operator bool() const noexcept { return mConnection != nullptr; }
   friend bool operator==(RCConnectionPtr const& a, RCConnectionPtr const& b) noexcept {
     return a.mConnection == b.mConnection;

@@ -22,7 +22,7 @@ DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession* session)
 DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
 
 void DBHostedFile::Install() {
-  RCConnection::sNews = &Follow;
+  RCConnection::SetBackChannelCallback(&Follow);
   DBFile::sMakeHosted = [](UniversalPath const& path, DBSession* session) -> std::unique_ptr<DBFile> {
     return std::make_unique<DBHostedFile>(path, session);
   };
@@ -48,7 +48,7 @@ Error DBHostedFile::Bind() {
     host.resize(colon);
   }
   RCConnectionPtr connection;
-  if (Error const error = RCNetworkStack::Get().Bind(host, port, connection); error != 0) return error;
+  if (Error const error = BindHost(host, port, connection); error != 0) return error;
   std::int32_t serial = 0;
   std::uint32_t seed = 0;
   std::uint64_t incarnation = mIncarnation;
@@ -348,7 +348,8 @@ Error DBHostedFile::SendStored() {
 
 // --- News ----------------------------------------------------------------------------------------------------
 
-void DBHostedFile::Follow(RCConnection& connection, unsigned char const* bytes, std::uint32_t length) {
+void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char const* bytes,
+                          std::uint16_t length) {
   DBMesg message(std::max<std::uint32_t>(length, 800));
   HBKey<255> key(KNull);
   if (!message.SetAndUnmarshall(&connection, bytes, length) || !message.GetMesgKey(key)) return;

@@ -32,7 +32,8 @@ public:
                         HBAbstractKey& account) override;
 
   // What others have done, as the host tells it.
-  static void Follow(RCConnection& connection, unsigned char const* bytes, std::uint32_t length);
+  static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
+                     std::uint16_t length);
 
 private:
   Error Bind();

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "DBPrivilegeExtensions.h"
 #include "DBQueryProgram.h"
@@ -13,8 +14,10 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBUserAccount.h"
+#include "network/orb/QNSSLContext.h"
 #include "support/ApplicationInfo.h"
 #include "support/Digest.h"
+#include "support/Task.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -98,8 +101,9 @@ public:
     static std::string const port = std::to_string(20000 + getpid() % 20000);
     static bool const isStarted = [] {
       RegisterCallsOnce();
-      return RCNetworkStack::Get().Initialize(false, {static_cast<std::uint16_t>(std::stoi(port)), "", ""}) ==
-             0;
+      RCNetworkStack::SetListeningPort(static_cast<std::uint16_t>(std::stoi(port)));
+      RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+      return RCNetworkStack::Get().Initialize(false) == 0;
     }();
     if (!isStarted) return false;
     if (!Get().FindFile(file.GetSerialNumber()) && Get().Share(file.GetPath()) != 0) return false;
@@ -170,7 +174,7 @@ public:
       auto const& [from, session, file] = id;
       return from != &call.GetConnection() && session == call.GetHeader().session &&
              file == call.GetHeader().file &&
-             (!from->IsConnected() || call.GetConnection().remoteObject == from->remoteObject);
+             (!from->IsConnected() || call.GetConnection().GetPeerObject() == from->GetPeerObject());
     });
   }
   void RemoveGuests(RCConnection& connection) {
@@ -196,22 +200,7 @@ public:
       mClosings.emplace_back([last = std::move(guest)]() mutable { last.reset(); });
     }
   }
-  static bool HasNews(RCConnection& connection) {
-    std::lock_guard const lock(Get().mMutex);
-    for (auto const& [id, guest] : Get().mGuests) {
-      if (std::get<0>(id) != &connection) continue;
-      std::lock_guard const guestLock(guest->mutex);
-      DBFile const& main = *guest->fileUser->GetMainFile();
-      if (main.GetSchemaVersion() != guest->seenSchema || main.GetRightsVersion() != guest->seenRights ||
-          main.CountEmptied() != guest->seenEmptied)
-        return true;
-      for (auto const& [table, reader] : guest->followed) {
-        if (reader->HasNews()) return true;
-      }
-    }
-    return false;
-  }
-  static void Pack(RCConnection& connection, std::string& block) {
+  static void AddNews(RCConnection& connection) {
     std::vector<std::pair<std::int32_t, std::shared_ptr<NetGuestFile>>> files;
     {
       std::lock_guard const lock(Get().mMutex);
@@ -227,16 +216,10 @@ public:
         message.Push(file);
         message.Push(key);
         message.Marshall();
-        std::uint32_t const size = message.SizeOf();
-        if (block.empty()) block.assign("\xFF\0", 2);
-        char const head[] = {0,
-                             0,
-                             static_cast<char>(code >> 8),
-                             static_cast<char>(code),
-                             static_cast<char>(size >> 8),
-                             static_cast<char>(size)};
-        block.append(head, 6);
-        block.append(reinterpret_cast<char const*>(message.MesgData()), size);
+        std::unique_ptr<unsigned char[]> bytes;
+        std::uint32_t const size = message.TakeData(bytes);
+        connection.AddBackChannelMsg(new RCConnection::BackChannelMsg(
+            static_cast<int>(code), std::move(bytes), static_cast<std::uint16_t>(size)));
       };
       DBFile const& main = *guest->fileUser->GetMainFile();
       std::uint32_t const schema = main.GetSchemaVersion();
@@ -319,7 +302,7 @@ private:
 PasswordHash LoginHash(std::uint32_t number, RCConnection const& connection) {
   PasswordHash hash(20);
   static_cast<void>(PasswordHash::ComputePasswordHash(unistring::FromASCII(std::to_string(number)),
-                                                      connection.GetKey(), 10,
+                                                      connection.GetConnectionKey().GetBytes(), 10,
                                                       "velmar login pepper of 30 byte", 1, hash));
   return hash;
 }
@@ -366,9 +349,9 @@ public:
   bool ValidTransaction() const override { return true; }
   bool Perform() override {
     Pop<std::uint16_t>();
-    PopText();
-    unistring const name = PopText();
-    PopText();
+    Pop<unistring>();
+    unistring const name = Pop<unistring>();
+    Pop<unistring>();
     auto const wanted = Pop<std::uint64_t>();
     UniversalPath path;
     path.SetName(name);
@@ -399,16 +382,18 @@ public:
   bool Perform() override {
     auto const serial = Pop<std::int32_t>();
     auto const mode = Pop<std::uint8_t>();
-    PopText();
+    Pop<unistring>();
     DBError error = kErrorFileClosed;
     HBKey<255> account(KNull);
     if (std::shared_ptr<DBFileUser> const file = NetHost::Get().FindFile(serial)) {
       DBFile const& main = *file->GetMainFile();
       PasswordHash const hash = LoginHash(main.GetRndSeed() + main.InternalCreation(), GetConnection());
-      unistring const name = PopEncrypt(hash);
-      unistring const password = PopEncrypt(hash);
+      unistring name, password, extension;
+      PopEncrypt(hash, name);
+      PopEncrypt(hash, password);
+      PopEncrypt(hash, extension);
       DBAuthenticationInfo credentials(name, password);
-      credentials.SetPrivilegeExtension(PopEncrypt(hash));
+      credentials.SetPrivilegeExtension(extension);
       auto const guest = std::make_shared<NetGuestFile>();
       bool const isAllowed = credentials.GetType() != DBAuthenticationInfo::kDefaultAdministrator;
       if (isAllowed && mode == 1) error = file->GetUserAccountCatalog().LoginValid(credentials, account);
@@ -495,7 +480,7 @@ private:
   }
   void End() override { mLock.reset(); }
   void PushResult() override {
-    PushBytes(mValue.data(), static_cast<std::uint32_t>(mValue.size()));
+    Push(mValue.data(), static_cast<std::uint32_t>(mValue.size()));
     Push(static_cast<std::uint16_t>(mValue.size()));
     Push(mState);
     Push(mResult);
@@ -504,7 +489,7 @@ private:
     auto const result = Pop<std::uint16_t>();
     auto const state = Pop<std::uint8_t>();
     std::string value(Pop<std::uint16_t>(), '\0');
-    PopBytes(value.data(), static_cast<std::uint32_t>(value.size()));
+    Pop(value.data(), static_cast<std::uint32_t>(value.size()));
     if (mPieces > 1) return;  // the first reply tells
     mResult = result;
     mState = state;
@@ -716,10 +701,10 @@ public:
       call.Push(path->GetHostFileId());
       call.Push(user.GetTransactionId());
       call.Push(static_cast<std::uint16_t>(type));
-      if (call.Send() != 0 || call.GetLength() < 2) return kErrorHostLost;
+      if (call.Send() != 0 || call.GetTransactionLength() < 2) return kErrorHostLost;
       auto const error = call.Pop<std::uint16_t>();
       if (error == 0) return 0;
-      unistring const names = call.PopText();
+      unistring const names = call.Pop<unistring>();
       if (error != kErrorLockConflict || waited / 1000 >= timeout || type == kDBLockW)
         return Conflict(error, type, user, path, names);
       Thread::Sleep(20);
@@ -924,6 +909,47 @@ public:
   bool Perform() override { return true; }
 };
 
+// Each call looks for its guest by itself.
+class GuestRules final : public RCCallRules {
+  bool MayPerform(RCTransaction const&) override { return true; }
+  void AddNews(RCConnection& guest) override { NetHost::AddNews(guest); }
+  void Disconnected(RCConnection& peer) override { NetHost::Get().RemoveGuests(peer); }
+};
+
+// News of those who ask for nothing.
+class Ticks {
+public:
+  static void Start() {
+    if (!sThread.joinable()) sThread = std::jthread(&Run);
+  }
+  static void Stop() { sThread = {}; }
+
+private:
+  static void Run(std::stop_token const& stop) {
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(250));
+      RCNetworkStack::Get().GetConnectionList().TickleAConnection();
+    }
+  }
+  static inline std::jthread sThread;
+};
+
+// What the trial asks of the network.
+DBError Start(bool asGuest, std::uint16_t port, std::string const& certificate,
+              std::string const& authorities) {
+  static std::string keyFile, authorityFile;
+  keyFile = certificate;
+  authorityFile = authorities;
+  if (!authorityFile.empty()) QNSSLContext::SetContext(authorityFile.c_str(), keyFile.c_str(), "");
+  RCNetworkStack::SetListeningPort(port);
+  RCNetworkStack::SetListening(authorityFile.empty() ? RCNetworkStack::kListensPlainly
+                                                     : RCNetworkStack::kListensEncrypted);
+  RCNetworkStack::Get().SetConnectionStatsGathering(true, false);
+  DBError const started(RCNetworkStack::Get().Initialize(asGuest));
+  if (started == 0) Ticks::Start();
+  return started;
+}
+
 void RegisterCalls() {
   RCNetworkStack& network = RCNetworkStack::Get();
   network.Register<RCGetFileList>(77, "GetFileList");
@@ -941,14 +967,13 @@ void RegisterCalls() {
   network.Register<RCCommitRecords>(70, "Host Commit");
   network.Register<RCQueryProgram>(86, "Query Program");
   network.Register<RCNothing>(127, "Nothing");
-  network.pack = &NetHost::Pack;
-  network.hasNews = &NetHost::HasNews;
-  network.SetConnectionLostHandler([](RCConnection& connection) { NetHost::Get().RemoveGuests(connection); });
+  static GuestRules rules;
+  network.SetCallRules(&rules);
 }
 
 void NetHost::RegisterCallsOnce() {
   RegisterCalls();
-  RCNetworkStack::Get().StartPushes();
+  Ticks::Start();
   DBHostedFile::Install();
   static GuestLocks locks;
   DBLockRemote::Install(&locks);
@@ -966,6 +991,13 @@ public:
   }
 } const sGuestsOfOneself;
 
+Error BindHost(std::string const& host, std::uint16_t port, RCConnectionPtr& connection) {
+  RCNetAddress address(unistring::FromUTF8(host));
+  address.SetPort(port);
+  Task task(3, Task::kCancellable, 0, 0);
+  return RCNetworkStack::Get().BindRemoteConnection(address, connection, task, nullptr, true);
+}
+
 // --- The guest's calls ---------------------------------------------------------------------------------------
 
 Error CallOpenFile(RCConnectionPtr const& connection, unistring const& name, std::int32_t& remoteSerial,
@@ -977,15 +1009,15 @@ Error CallOpenFile(RCConnectionPtr const& connection, unistring const& name, std
   call.Push(unistring());
   call.Push(std::uint16_t{7});
   if (Error const error = call.Send(); error != 0) return error;
-  if (call.GetLength() < 2) return kErrorHostLost;
+  if (call.GetTransactionLength() < 2) return kErrorHostLost;
   auto const error = call.Pop<std::uint16_t>();
-  call.PopText();
+  call.Pop<unistring>();
   randomSeed = ~call.Pop<std::uint32_t>();
   isReadOnly = call.Pop<std::uint8_t>();
   remoteSerial = call.Pop<std::int32_t>();
   call.Pop<std::uint16_t>();
   call.Pop<std::uint8_t>();
-  call.PopText();
+  call.Pop<unistring>();
   call.Pop<std::uint32_t>();
   incarnation = call.Pop<std::uint64_t>();
   return call.HasFailed() ? Error(kErrorHostLost) : Error(error);
@@ -995,14 +1027,14 @@ DBError CallLogin(RCConnectionPtr const& connection, std::uint32_t session, std:
                   std::uint32_t number, DBAuthenticationInfo& credentials, HBAbstractKey& account) {
   RCLogin call(connection, 80, 9001, session, remoteSerial);
   PasswordHash const hash = LoginHash(number, *connection.get());
-  call.PushEncrypt(credentials.GetPrivilegeExtension(), hash);
-  call.PushEncrypt(credentials.GetPassword(), hash);
-  call.PushEncrypt(credentials.GetUserNameW(), hash);
+  call.PushEncrypt(hash, credentials.GetPrivilegeExtension());
+  call.PushEncrypt(hash, credentials.GetPassword());
+  call.PushEncrypt(hash, credentials.GetUserNameW());
   call.Push(unistring());
   call.Push(std::uint8_t{0});
   call.Push(remoteSerial);
   if (Error const error = call.Send(); error != 0) return DBError(error);
-  if (call.GetLength() < 2) return kErrorHostLost;
+  if (call.GetTransactionLength() < 2) return kErrorHostLost;
   auto const error = call.Pop<std::uint16_t>();
   HBKey<255> key(KNull);
   call.Pop(key);
@@ -1066,9 +1098,7 @@ DBError Hosts::Share(DBFileUser& fileUser, std::uint16_t port, std::string const
   RegisterCalls();
   if (DBError const error = fileUser.SetShareable(true); error != 0) return error;
   if (DBError const error = NetHost::Get().Share(fileUser.GetUniversalPath()); error != 0) return error;
-  DBError const started(RCNetworkStack::Get().Initialize(false, {port, certificate, authorities}));
-  if (started == 0) RCNetworkStack::Get().StartPushes();
-  return started;
+  return Start(false, port, certificate, authorities);
 }
 
 DBError Hosts::StartGuest(std::string const& certificate, std::string const& authorities) {
@@ -1076,59 +1106,59 @@ DBError Hosts::StartGuest(std::string const& certificate, std::string const& aut
   DBHostedFile::Install();
   static GuestLocks locks;
   DBLockRemote::Install(&locks);
-  DBError const started(RCNetworkStack::Get().Initialize(true, {5003, certificate, authorities}));
-  if (started == 0) RCNetworkStack::Get().StartPushes();
-  return started;
+  return Start(true, 5003, certificate, authorities);
 }
 
 void Hosts::SetPatience(std::uint32_t silence, std::uint32_t patience) {
-  RCNetworkStack::Get().silence = silence;
-  RCNetworkStack::Get().patience = patience;
+  RCNetworkStack::GetPatience().silence = silence;
+  RCNetworkStack::GetPatience().answer = patience;
 }
 
 void Hosts::GiveUp(DBFileUser& fileUser) {
-  if (RCConnection* const host = fileUser.GetMainFile()->GetConnection()) host->Disconnect(false);
+  if (RCConnection* const host = fileUser.GetMainFile()->GetConnection()) host->GiveUp();
 }
 
 DBError Hosts::Reconnect(DBFileUser& fileUser) { return fileUser.GetMainFile()->Reconnect(); }
 
 DBError Hosts::GetFileList(std::string const& host, std::uint16_t port, std::vector<unistring>& names) {
   RCConnectionPtr connection;
-  if (Error const error = RCNetworkStack::Get().Bind(host, port, connection); error != 0)
-    return DBError(error);
+  if (Error const error = BindHost(host, port, connection); error != 0) return DBError(error);
   return RCGetFileList(connection, 77, 1053538, 0, 0).Call(names);
 }
 
 void Hosts::Stop() {
   NetHost::Get().Stop();
-  RCNetworkStack::Get().Uninitialize();
+  Ticks::Stop();
+  static_cast<void>(RCNetworkStack::Get().Uninitialize());
 }
 
 namespace {
 std::atomic<std::uint64_t> sPings{0};
 }
-std::uint64_t Hosts::CountCalls() { return RCNetworkStack::Get().CountSent(); }
+std::uint64_t Hosts::CountCalls() {
+  RCStatsItem total;
+  RCNetworkStack::Get().GetConnectionList().GetTotalStatistics(total, false);
+  return total.counts[RCStatsItem::kCompleted];
+}
 
 DBError Hosts::Raw(std::string const& host, std::uint16_t port, std::string const& bytes,
                    std::string& reply) {
   RCConnectionPtr connection;
-  if (Error const error = RCNetworkStack::Get().Bind(host, port, connection); error != 0)
-    return DBError(error);
+  if (Error const error = BindHost(host, port, connection); error != 0) return DBError(error);
   RCNothing call(connection, 127, std::max<std::uint32_t>(20, static_cast<std::uint32_t>(bytes.size())), 0,
                  0);
-  call.SetLength(0);
-  call.PushBytes(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+  call.SetTransactionLength(0);
+  call.Push(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
   DBError const error(call.Send());
-  reply.assign(reinterpret_cast<char const*>(call.Bytes()), call.GetLength());
+  reply.assign(reinterpret_cast<char const*>(call.GetBuffer()), call.GetTransactionLength());
   return error;
 }
 
 DBError Hosts::Ping(std::string const& host, std::uint16_t port, std::uint32_t bytes) {
   RCConnectionPtr connection;
-  if (Error const error = RCNetworkStack::Get().Bind(host, port, connection); error != 0)
-    return DBError(error);
+  if (Error const error = BindHost(host, port, connection); error != 0) return DBError(error);
   RCNothing call(connection, 127, bytes + 20, 0, 0);
-  call.SetLength(bytes + 20);
+  call.SetTransactionLength(bytes + 20);
   return DBError(call.Send());
 }
 

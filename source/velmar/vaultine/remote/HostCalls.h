@@ -6,11 +6,13 @@
 
 #include "DBError.h"
 #include "DBSession.h"
+#include "HBPosition.h"
+#include "RCNetworkStack.h"
 #include "vaultine/remote/Hosts.h"
-#include "vaultine/remote/RCNetworkStack.h"
 
 namespace Velmar {
 
+Error BindHost(std::string const& host, std::uint16_t port, RCConnectionPtr& connection);
 // What travels when a guest opens a file and logs in to it.
 Error CallOpenFile(RCConnectionPtr const& connection, unistring const& name, std::int32_t& remoteSerial,
                    std::uint32_t& randomSeed, std::uint64_t& incarnation, bool& isReadOnly);

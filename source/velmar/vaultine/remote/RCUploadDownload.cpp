@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "HBSubTree.h"
-#include "vaultine/remote/RCConnection.h"
+#include "RCConnection.h"
 
 namespace Velmar {
 
@@ -31,8 +31,8 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
     ResetCallPush();
     std::uint32_t used = 0;
     if (source) {
-      bool const isDone = SerializeSubTree(Bytes() + kHeaderSize, used, kMostData, depth, walk);
-      SetLength(kHeaderSize + used);
+      bool const isDone = SerializeSubTree(GetBuffer() + kHeaderSize, used, kMostData, depth, walk);
+      SetTransactionLength(kHeaderSize + used);
       if (isDone) source = nullptr;
     }
     PushTrailer(used, own, transfer, -1, list);
@@ -40,7 +40,7 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
     if (Error const error = Send(); error != 0) return error;
     ++mPieces;
     PopResult();
-    if (GetLength() < kTrailer) return kErrorHostLost;
+    if (GetTransactionLength() < kTrailer) return kErrorHostLost;
     Pop(list);
     state = Pop<std::int16_t>();
     transfer = Pop<std::uint64_t>();
@@ -50,11 +50,11 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
   HBKey<255> open(KNull);
   for (;;) {
     std::uint32_t const size = Pop<std::uint32_t>();
-    if (size > GetLength()) return kErrorHostLost;
+    if (size > GetTransactionLength()) return kErrorHostLost;
     mReceivedBytes += size;
     bool failed = false;
     if (destination && size > 0)
-      static_cast<void>(DeserializeSubTree(Bytes(), 0, size, open, *destination, failed));
+      static_cast<void>(DeserializeSubTree(GetBuffer(), 0, size, open, *destination, failed));
     if (failed) return kErrorHostLost;
     if (transfer == 0) return HasFailed() ? Error(kErrorHostLost) : Error();
     ResetCallPush();
@@ -63,7 +63,7 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
     if (Error const error = Send(); error != 0) return error;
     ++mPieces;
     PopResult();
-    if (GetLength() < kTrailer) return kErrorHostLost;
+    if (GetTransactionLength() < kTrailer) return kErrorHostLost;
     Pop(list);
     state = Pop<std::int16_t>();
     transfer = Pop<std::uint64_t>();
@@ -81,7 +81,8 @@ bool RCUploadDownload::Perform() {
   std::uint64_t transfer = Pop<std::uint64_t>();
   Pop<std::uint64_t>();
   std::uint32_t const size = Pop<std::uint32_t>();
-  bool isValid = !HasFailed() && size <= GetLength() - std::min(GetLength(), kHeaderSize);
+  bool isValid =
+      !HasFailed() && size <= GetTransactionLength() - std::min(GetTransactionLength(), kHeaderSize);
   RCConnection& connection = GetConnection();
   std::uint32_t used = 0;
   if (isValid && state < 0) {
@@ -89,16 +90,16 @@ bool RCUploadDownload::Perform() {
       mTransfer = PrepareTransfer();
       isValid = mTransfer != nullptr;
     } else {
-      mTransfer = connection.FindLent(transfer);
+      mTransfer = connection.GetStoredPosition(transfer);
       isValid = mTransfer != nullptr;
     }
     if (isValid && size > 0) {
       bool failed = false;
       bool const isDone =
-          DeserializeSubTree(Bytes(), kHeaderSize, kHeaderSize + size, list, *mTransfer, failed);
+          DeserializeSubTree(GetBuffer(), kHeaderSize, kHeaderSize + size, list, *mTransfer, failed);
       isValid = !failed;
       if (isValid && !isDone) {
-        if (transfer == 0) transfer = connection.Lend(mTransfer);
+        if (transfer == 0) transfer = connection.StorePositionAllocation(mTransfer);
         ResetPerformPush();
         PushTrailer(0, transfer, transfer, -1, list);
         PushResult();
@@ -106,21 +107,21 @@ bool RCUploadDownload::Perform() {
       }
     }
     if (isValid) {
-      if (transfer != 0) connection.Free(transfer);
+      if (transfer != 0) connection.FreePositionAllocation(transfer);
       transfer = 0;
       PerformOperation();
       if (mTransfer) mTransfer->GetBegin();
     }
     state = 0;
   } else if (isValid) {
-    mTransfer = connection.FindLent(transfer);
+    mTransfer = connection.GetStoredPosition(transfer);
     isValid = mTransfer != nullptr;
   }
   ResetPerformPush();
   if (isValid && mTransfer) {
-    bool const isDone = SerializeSubTree(Bytes(), used, kMostData, state, *mTransfer);
+    bool const isDone = SerializeSubTree(GetBuffer(), used, kMostData, state, *mTransfer);
     if (!isDone && state > 0) {
-      if (transfer == 0) transfer = connection.Lend(mTransfer);
+      if (transfer == 0) transfer = connection.StorePositionAllocation(mTransfer);
     } else {
       state = 0;
     }
@@ -128,11 +129,11 @@ bool RCUploadDownload::Perform() {
     state = isValid ? -1 : 0;
   }
   if (state <= 0) {
-    if (transfer != 0) connection.Free(transfer);
+    if (transfer != 0) connection.FreePositionAllocation(transfer);
     transfer = 0;
     End();
   }
-  SetLength(used);
+  SetTransactionLength(used);
   PushTrailer(used, transfer, transfer, state, KNull);
   PushResult();
   return isValid;

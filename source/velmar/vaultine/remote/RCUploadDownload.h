@@ -2,7 +2,7 @@
 
 #include "DBError.h"
 #include "HBPosition.h"
-#include "vaultine/remote/RCTransaction.h"
+#include "RCTransaction.h"
 
 namespace Velmar {
 

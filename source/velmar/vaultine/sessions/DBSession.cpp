@@ -71,7 +71,6 @@ DBSession::~DBSession() {
 }
 
 unistring DBSession::GetShortSessionName() const { return mName.substr(0, mName.find(kSecondPart)); }
-std::uint32_t DBSession::SecondsIdle() const noexcept { return mLastActivity.load().DiffCurrentSecs(); }
 std::uint64_t DBSession::GetMinDiskSpaceForWrites() noexcept { return DBLockMgr::sMinDiskSpaceForWrites; }
 void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept {
   DBLockMgr::sMinDiskSpaceForWrites = bytes;

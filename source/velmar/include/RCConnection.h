@@ -1,0 +1,270 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <unordered_map>
+#include <vector>
+
+#include "RCNetAddress.h"
+#include "RCTransaction.h"
+#include "support/Certificate.h"
+#include "support/Digest.h"
+#include "support/FixPt.h"
+#include "support/Locale.h"
+#include "support/LockableList.h"
+#include "support/MsgQ.h"
+#include "support/Stats.h"
+
+class OctetSeq;         // the ORB's bytes
+class _objref_RCJKD12;  // and its name of an object
+
+namespace Velmar {
+
+class HBPosition;
+class RCNetworkStack;
+enum class ORBFailure : int;
+struct RCCall;
+class RCTransport;
+class Semaphore;
+
+// What a connection, or one session of it, has moved since the last look.
+struct RCStatsItem {
+  enum Counter : int { kReceived, kSent, kCompleted, kInProgress, kElapsed, kSlept, kWaited, kCounters };
+  std::uint32_t connectionId = 0;
+  std::uint32_t sessionId = 0;  // 0: the connection's own
+  StatsItem<kCounters> counts;  // bytes, calls and microseconds
+};
+
+// A link to another process: on a guest to its host, which it got by a bind call; on a host the record of a guest. Both ends
+// know it by the id that the host gave it. It lives while somebody counts on it, and a minute longer (RCConnectionPtr counts).
+// Any thread may call all of it.
+class VELMAR_EXPORT RCConnection {
+public:
+  enum ConnectionType : int { kNone = 0, kPlain = 1, kEncrypted = 2, kVerified = 3 };
+  using ProtocolEnum = std::uint8_t;
+  static constexpr std::uint32_t kLongerForGuests =
+      65000;  // milliseconds that a guest may be silent, more than a host
+
+  // A message for the peer, as its code and its data.
+  class VELMAR_EXPORT BackChannelMsg : public Msg {
+  public:
+    BackChannelMsg(int code, std::unique_ptr<unsigned char[]> data, std::uint16_t length)
+        : Msg(code), mData(std::move(data)), mLength(length) {}
+    unsigned char const* GetDataPtr() const noexcept { return mData.get(); }
+    std::uint16_t GetDataLength() const noexcept { return mLength; }
+    void AppendToOctetSeq(OctetSeq& block) const;
+
+  private:
+    std::unique_ptr<unsigned char[]> mData;
+    std::uint16_t mLength;
+  };
+
+  RCConnection(std::uint32_t id, CRC const& key);
+  ~RCConnection();
+  RCConnection(RCConnection const&) = delete;
+  RCConnection& operator=(RCConnection const&) = delete;
+
+  std::uint32_t GetConnectionId() const noexcept { return mId; }
+  CRC const& GetConnectionKey() const noexcept { return mKey; }       // covers secrets
+  bool GotFromBindCall() const noexcept { return mGotFromBindCall; }  // the peer is a host
+  bool IsConnected() const noexcept { return mIsConnected.load(std::memory_order_acquire); }
+  bool IsReconnecting() const noexcept { return mIsReconnecting; }
+  void SetReconnecting(bool reconnecting) noexcept { mIsReconnecting = reconnecting; }
+  // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told.
+  void Disconnect() { InternalDisconnect(true); }
+  // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
+  void GiveUp() { InternalDisconnect(false); }
+
+  std::int32_t IncrementReferenceCount() noexcept { return ++mReferenceCount; }
+  std::int32_t DecrementReferenceCount();
+  std::int32_t GetReferenceCount() const noexcept { return mReferenceCount; }
+
+  // --- The peer, by his own words ------------------------------------------------------------------------------------
+  struct Peer {
+    unistring name;
+    unistring version;
+    unistring macAddress;
+    unistring persistentId;  // of his installation
+    unistring webServices;
+    unistring standbyAddress;
+    std::uint8_t applicationType = 100;
+    std::uint8_t executableType = 15;
+    ProtocolEnum protocol = 0;
+    Locale::Type language{};
+  };
+  RCNetAddress const& GetRequestedAddress() const noexcept { return mRequestedAddress; }
+  RCNetAddress const& GetRemoteAddress() const noexcept { return mRemoteAddress; }
+  RCNetAddress const& GetResolvedAddress() const noexcept { return mResolvedAddress; }
+  Certificate const& GetRemoteIdentity() const noexcept {
+    return mRemoteIdentity;
+  }  // empty for plain connections
+  unistring const& GetRemoteName() const noexcept { return mPeer.name; }
+  unistring const& GetRemoteVersionString() const noexcept { return mPeer.version; }
+  int GetRemoteApplicationType() const noexcept { return mPeer.applicationType; }
+  int GetRemoteExecutableType() const noexcept { return mPeer.executableType; }
+  ProtocolEnum GetRemoteProtocolVersion() const noexcept { return mPeer.protocol; }
+  unistring const& GetRemotePersistentID() const noexcept { return mPeer.persistentId; }
+  unistring const& GetRemoteMACAddress() const noexcept { return mPeer.macAddress; }
+  Locale::Type GetRemoteSystemLanguage() const noexcept { return mPeer.language; }
+  unistring GetStandbyAddress() const;
+  void SetStandbyAddress(unistring const& address);
+  static bool IsAppMultiSession(int type) noexcept { return type >= 3 && type != 5; }
+  bool IsRemoteMultiSession() const noexcept { return IsAppMultiSession(mPeer.applicationType); }
+  bool IsServerConcurrent() const noexcept { return mPeer.applicationType == 3; }
+  ConnectionType GetConnectionType() const;
+  unistring GetConnectionAttributes() const;  // whose certificate it is, for people
+  unsigned GetCloudVersion() const;           // 0: no cloud host
+  bool IsEncrypted() const noexcept {
+    return mIsEncrypted;
+  }  // to a host; of guests their listening port tells
+  // How the ORB names the peer's object: the same for all connections of one process.
+  std::string const& GetPeerObject() const noexcept { return mPeerObject; }
+
+  // --- Web services: what an application tells its peers of its own, and they of theirs --------------------------------
+  using WebServicesSettings = void (*)(int& port, bool& ssl, int& clientPort, bool& clientSSL,
+                                       unistring& providers);
+  static WebServicesSettings GetWebServicesSettingsCallback() noexcept { return sWebServicesSettings; }
+  static void SetWebServicesSettingsCallback(WebServicesSettings callback) noexcept {
+    sWebServicesSettings = callback;
+  }
+  static unistring GetWebServicesSettings();
+  static bool ParseWebServicesSettings(unistring const& text, int& port, bool& ssl, unistring const& portKey,
+                                       unistring const& sslKey);
+  bool GetRemoteWebServiceSettings(int& port, bool& ssl) const;
+  bool GetRemoteClientWebServiceSettings(int& port, bool& ssl) const;
+  bool GetRemoteWebAuthProviderList(std::vector<int>& providers) const;
+
+  // --- What a host has to say without being asked ----------------------------------------------------------------------
+  // It travels with the next answer; to a guest who asks nothing it is pushed within a second.
+  void AddBackChannelMsg(BackChannelMsg* message) { mBackChannel.PostMsg(message); }  // takes it over
+  Error PushBackChannelMsgs(bool force);                                              // 8: not now
+  // Who gets what the peer says, on the thread that it came by.
+  using BackChannelCallback = void (*)(RCConnection& connection, std::int32_t code, unsigned char const* data,
+                                       std::uint16_t length);
+  static BackChannelCallback GetBackChannelCallback() noexcept { return sBackChannelCallback; }
+  static void SetBackChannelCallback(BackChannelCallback callback) noexcept {
+    sBackChannelCallback = callback;
+  }
+  std::uint8_t GetHostCPUUsage() const noexcept { return mPeerCPUUsage; }  // percent
+
+  // --- Storage positions that a host keeps for a guest between two calls -------------------------------------------------
+  // They have numbers. One that is given back stays until the calls that use it have ended.
+  std::uint64_t StorePositionAllocation(std::shared_ptr<HBPosition> position);  // 0 for none
+  std::shared_ptr<HBPosition> GetStoredPosition(
+      std::uint64_t number) const;  // null: never lent, or given back
+  void FreePositionAllocation(std::uint64_t number);
+
+  // --- Calls -------------------------------------------------------------------------------------------------------------
+  std::uint64_t GetNextSessionZeroRCTransactionID() noexcept { return ++mSessionZeroTransactions; }
+  RCTransaction* TransactionFactory(signed char opcode, std::uint32_t size);
+  std::uint32_t GetTransactionCount(std::uint32_t sessionId) const;  // that are being performed here
+  bool HasTransactions() const;
+  void DumpTransactionList() const;
+  std::uint32_t GetLastHeardFrom() const noexcept { return mLastHeardFrom; }  // a Tick's value
+  void SetLastHeardFromToNow() noexcept { mLastHeardFrom = Tick::CurrentmSec(); }
+  bool SendingThreadsAvailable() const;
+  void AddSemaphoreToNotify(Semaphore* semaphore) { mSemaphores.AtomicAddItem(semaphore); }
+  void RemoveSemaphoreToNotify(Semaphore* semaphore) { mSemaphores.AtomicRemoveItem(semaphore); }
+  void NotifySemaphores();
+
+  // --- Statistics ----------------------------------------------------------------------------------------------------------
+  void SetStatsGathering(bool on);
+  bool GetStatsGathering() const noexcept { return mGathersStats; }
+  MicroTick GetLastStatisticsTick() const noexcept { return mLastStatistics; }
+  void GetAndResetStatsInfo(std::vector<RCStatsItem>& items, bool reset);
+  void RecordStat(int counter, std::uint64_t amount) noexcept { mTotals.Add(counter, amount); }
+
+  // --- Kept here for the calls that use them -----------------------------------------------------------------------------
+  FixPt GetLastLocalTimestamp() const;
+  void SetLastLocalTimestamp(FixPt const& time);
+  FixPt GetLastTimestampDelta() const;
+  void SetLastTimestampDelta(FixPt const& delta);
+  std::atomic<bool> isConnectedToServer{false};  // a connect-to-server call has succeeded
+  std::atomic<bool> keepsSessions{false};        // its sessions outlive their last file
+
+private:
+  friend class RCConnectionList;
+  friend class RCNetworkStack;
+  friend class RCTransaction;
+  friend class RCTransport;
+  friend struct RCServedGuests;
+  friend class RPO_i;
+  struct Remote;  // the peer's object
+
+  void InternalDisconnect(bool callPeer);
+  Error HandleTimeout();
+  Error Perform(RCCall& call);
+  Error Notify(OctetSeq const& block, std::uint32_t patience);
+  Error SendPush(std::unique_ptr<unsigned char[]> bytes, std::uint32_t length);
+  void SetPeerObject(_objref_RCJKD12* object, RCNetworkStack const& stack);
+  void Check();
+  Error Lose(ORBFailure failure);
+  char const* GetMark() const noexcept { return mMark; }
+  std::shared_ptr<Remote> GetRemote() const;
+  std::unique_ptr<OctetSeq> PackBackChannel();
+  int ProcessBackChannel(OctetSeq const& block);
+
+  void AddTransaction(RCTransaction& call);
+  std::uint64_t RemoveTransaction(RCTransaction& call);
+  void IncrementTransactionCount(std::uint32_t sessionId);
+  void DecrementTransactionCount(std::uint32_t sessionId);
+  void CountCallsInProgress();
+  using Recorder = StatsRecorder<RCStatsItem::kCounters>;
+  Recorder& GetStatsRecorder(std::uint32_t sessionId, bool create);
+
+  std::uint32_t const mId;
+  CRC const mKey;
+  bool mGotFromBindCall = false;
+  std::atomic<bool> mIsConnected{false};
+  std::atomic<bool> mIsReconnecting{false};
+  std::atomic<bool> mIsTickled{false};  // somebody asks it whether it lives
+  std::atomic<std::uint32_t> mLastHeardFrom;
+  std::atomic<std::uint8_t> mPeerCPUUsage{0};
+  std::atomic<std::uint64_t> mSessionZeroTransactions{0};
+
+  // Set before anybody else knows the connection.
+  Peer mPeer;
+  RCNetAddress mRequestedAddress;
+  RCNetAddress mRemoteAddress;
+  RCNetAddress mResolvedAddress;
+  Certificate mRemoteIdentity;
+  std::string mPeerObject;
+  bool mIsEncrypted = false;
+  char const* mMark = "";  // sent with each call; see RPO_i
+
+  mutable std::mutex mMutex;  // guards what follows
+  std::shared_ptr<Remote> mRemote;
+  std::vector<RCTransport*> mTransports;  // of the calls that are under way
+  FixPt mLastLocalTimestamp;
+  FixPt mLastTimestampDelta;
+  std::map<std::uint64_t, std::shared_ptr<HBPosition>> mPositions;
+  std::uint64_t mLastPosition = 0;
+
+  std::mutex mReferencesMutex;  // held while the last reference goes
+  std::atomic<std::int32_t> mReferenceCount{0};
+  bool mIsListed = false;  // else it goes with its last reference
+  Tick mUnusedSince = Tick::CurrentTick();
+
+  std::atomic<std::uint32_t> mSendsInProgress{0};
+  LockableList<Semaphore*> mSemaphores;  // of those who wait for an answer
+  MsgQ mBackChannel;
+
+  mutable std::mutex mCallsMutex;  // guards the two below
+  std::set<RCTransaction*> mCalls;
+  std::unordered_map<std::uint32_t, std::uint32_t> mCallCounts;  // by session
+
+  std::atomic<bool> mGathersStats{false};
+  std::atomic<MicroTick> mLastStatistics{};
+  std::mutex mStatsMutex;  // taken after that of the calls
+  std::unordered_map<std::uint32_t, std::unique_ptr<Recorder>> mSessionStats;
+  Recorder mTotals;
+
+  static inline std::atomic<WebServicesSettings> sWebServicesSettings{nullptr};
+  static inline std::atomic<BackChannelCallback> sBackChannelCallback{nullptr};
+};
+
+}  // namespace Velmar

@@ -1,0 +1,266 @@
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include <openssl/ssl.h>
+
+#include <omniORB4/CORBA.h>
+
+#include <omniORB4/BiDirPolicy.h>
+
+#include "IPAddress.h"
+#include "OpenSSL.h"
+#include "RCNetworkStack.h"
+#include "SSLThreadStorage.h"
+#include "network/orb/ORBConfig.h"
+#include "network/orb/ORBExceptions.h"
+#include "network/orb/ORBHolder.h"
+#include "network/orb/ORBInternals.h"
+#include "network/orb/QNSSLContext.h"
+#include "network/orb/RCSenders.h"
+#include "network/orb/RPO_i.h"
+#include "support/ApplicationInfo.h"
+#include "support/Debug.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kSetup = 41;  // a level of debugging
+
+// --- TLS -----------------------------------------------------------------------------------------------------------------
+
+// The certificate that everybody has is refused with an error of its own.
+int CheckDefaultCertificate(int isGood, X509_STORE_CTX* context) {
+  if (isGood) return isGood;
+  Certificate peer;
+  STACK_OF(X509) const* const chain = X509_STORE_CTX_get0_untrusted(context);
+  if (sk_X509_num(chain) < 1 || !peer.Init(sk_X509_value(chain, 0))) {
+    DebugPrint(57) << "Cannot Init Server cert";
+    return 0;
+  }
+  if (peer.isQN11DefaultCertificate())
+    GetSSLThreadStorage(Thread::CurrentThread())->SetLastErrorCode(kErrorOldCertificate);
+  return isGood;
+}
+
+// Guests check their hosts. A guest shows a certificate of his own, too, but his login says who he is.
+int CheckPeer(X509_STORE_CTX* context, void* argument) {
+  auto* const line =
+      static_cast<SSL*>(X509_STORE_CTX_get_ex_data(context, SSL_get_ex_data_X509_STORE_CTX_idx()));
+  if (line && SSL_is_server(line)) {
+    X509_STORE_CTX_set_error(context, X509_V_OK);
+    return 1;
+  }
+  return OpenSSL::CertVerifyCallback(context, argument);
+}
+
+// Whether somebody has signed this host's certificate for it; each installation makes one for itself, which nobody trusts.
+bool HasCertificateOfItsOwn() {
+  char const* const file = QNSSLContext::GetKeyFile();
+  Certificate own;
+  return file && own.Init(OpenSSL::LoadCertFromPEMFile(UniversalPath(unistring::FromUTF8(file))).get()) &&
+         !own.isQNDefaultCertificate() && !own.IsSelfSigned();
+}
+
+bool ListensEncrypted() {
+  RCNetworkStack::Listening const wish = RCNetworkStack::GetListening();
+  if (wish != RCNetworkStack::kListensByCertificate) return wish == RCNetworkStack::kListensEncrypted;
+  return HasCertificateOfItsOwn();
+}
+
+// --- The ORB -------------------------------------------------------------------------------------------------------------
+
+void SetOptions(ORBConfig& config) {
+  config.SetDefaultConfig();
+  config.InsertKeyValuePair("serverTransportRule", std::string("*\tssl,tcp,bidir"));
+  config.InsertKeyValuePair("maxServerThreadPerConnection", 10);
+  config.InsertKeyValuePair("maxServerThreadPoolSize", 10);
+  config.InsertKeyValuePair("inConScanPeriod", 145);
+  config.InsertKeyValuePair("outConScanPeriod", 80);
+  config.InsertKeyValuePair("supportPerThreadTimeOut", 1);
+  config.InsertKeyValuePair("idleThreadTimeout", 1);  // see ServeConnection
+}
+
+CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
+  std::vector<char*> pointers;
+  for (std::string& argument : arguments) pointers.push_back(argument.data());
+  int count = static_cast<int>(pointers.size());
+  return CORBA::ORB_init(count, pointers.data(), "omniORB4");
+}
+
+// The ports on which the ORB listens, as "giop:tcp:[::]:5003".
+void AddEndpoint(std::vector<std::string>& arguments) {
+  arguments.push_back("-ORBendPoint");
+  arguments.push_back((ListensEncrypted() ? "giop:ssl:[::]:" : "giop:tcp:[::]:") +
+                      (RCNetworkStack::GetListeningPort() != 0
+                           ? std::to_string(RCNetworkStack::GetListeningPort())
+                           : std::string()));
+}
+
+}  // namespace
+
+Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringSecure const& keyPassphrase) {
+  orb = nullptr;
+  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() starts, client only = " << int{clientOnly};
+  if (!clientOnly && PlatformIsPortAlreadyInUse()) return kErrorPortInUse;
+  QNSSLContext const* context = nullptr;
+  static_cast<void>(QNSSLContext::SetUp(OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
+                                                                        ApplicationInfo::GetVersionString()),
+                                        keyPassphrase, &context));
+  ORBConfig config(u"velmar_omniORB.txt");
+  SetOptions(config);
+  // This machine is reached by the shortest way.
+  std::vector<std::string> arguments{"velmar", "-ORBclientTransportRule", "localhost unix,ssl,tcp"};
+  config.MergeORBConfig(arguments);
+  if (!clientOnly) AddEndpoint(arguments);
+  QNSSLContext::SetVerifyMode(SSL_VERIFY_PEER);
+  QNSSLContext::SetVerifyCallback(&CheckDefaultCertificate);
+  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() Initialize ORB.";
+  ORBFailure const failure = CallORB("RCNetworkStack::ConstructORB", "init", [&] {
+    orb = InitializeORB(arguments);
+    if (CORBA::is_nil(orb)) DebugPrint(2) << "RCNetworkStack::ConstructORB() ORB_init returns nil.";
+    ORBConfig::InitializeThreadTracking();
+    if (!context || !context->get_SSL_CTX()) return;
+    SSL_CTX_set_cipher_list(context->get_SSL_CTX(), OpenSSL::kDefaultClientCiphers);
+    SSL_CTX_set_cert_verify_callback(context->get_SSL_CTX(), &CheckPeer, nullptr);
+    SSL_CTX_set_info_callback(context->get_SSL_CTX(), &OpenSSL::SSL_info_callback);
+  });
+  if (failure == ORBFailure::kNone) return 0;
+  Error const error = failure == ORBFailure::kSystem  ? Error(kErrorPortInUse)
+                      : failure == ORBFailure::kCorba ? Error(kErrorNoORB)
+                                                      : Error(-1);
+  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() caught a CORBA exception " << failure
+                     << ", mapping to error " << error.GetCode();
+  return error;
+}
+
+Error RCNetworkStack::DestroyORB(CORBA::ORB* orb) {
+  constexpr int kNotDone = 65535;
+  DebugPrint(kSetup) << "RCNetworkStack::DestroyORB()";
+  int result = kNotDone;
+  if (orb) {
+    DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() ORB is not null, destroy it.";
+    if (CallORB("RCNetworkStack::DestroyORB", "destroy", [&] { orb->destroy(); }) == ORBFailure::kNone)
+      result = 0;
+  }
+  DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() returns " << result;
+  return result;
+}
+
+// --- Our object ----------------------------------------------------------------------------------------------------------
+
+CORBA::ORB* RCNetworkStack::GetORB() const noexcept { return mHolder ? mHolder->orb.in() : nullptr; }
+RCJKD12_ptr RCNetworkStack::GetSelf() const noexcept {
+  return mHolder ? mHolder->self.in() : RCJKD12::_nil();
+}
+
+std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
+  if (!mHolder || CORBA::is_nil(object)) return {};
+  CORBA::String_var const name = mHolder->orb->object_to_string(object);
+  return name.in();
+}
+
+void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
+  CORBA::Object_var object = orb->resolve_initial_references("omniINSPOA");
+  PortableServer::POA_var const root = PortableServer::POA::_narrow(object);
+  PortableServer::POAManager_var manager = root->the_POAManager();
+  manager->activate();
+  CORBA::PolicyList policies;
+  policies.length(3);
+  policies[0] = root->create_lifespan_policy(PortableServer::PERSISTENT);
+  policies[1] = root->create_id_assignment_policy(PortableServer::USER_ID);
+  CORBA::Any both;
+  both <<= BiDirPolicy::BOTH;
+  policies[2] = orb->create_policy(BiDirPolicy::BIDIRECTIONAL_POLICY_TYPE, both);
+  adapter = root->create_POA("QNPOA", PortableServer::POAManager::_nil(), policies);
+  PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId("QNRPO");
+  auto* const servant = new RPO_i(stack, adapter);
+  adapter->activate_object_with_id(id, servant);
+  servant->_remove_ref();  // the adapter has it
+  object = adapter->id_to_reference(id);
+  self = RCJKD12::_narrow(object);
+  manager = adapter->the_POAManager();
+  manager->activate();
+}
+
+// The system may have chosen it.
+void RCNetworkStack::NoteListeningPort() {
+  _CORBA_Unbounded_Sequence_String const& endpoints = omni::omniObjAdapter::listMyEndpoints();
+  for (CORBA::ULong i = 0; i < endpoints.length(); ++i) {
+    std::string const endpoint = endpoints[i].in();  // "giop:tcp:[::]:5003", or of a socket file
+    DebugPrint(16) << "RCConn Listening at: " << endpoint;
+    if (endpoint.starts_with("giop:tcp:") || endpoint.starts_with("giop:ssl:"))
+      sListeningPort = static_cast<std::uint16_t>(std::stoul(endpoint.substr(endpoint.rfind(':') + 1)));
+  }
+}
+
+Error RCNetworkStack::Initialize(CORBA::ORB* orb, bool clientOnly) {
+  std::lock_guard const lock(mInitializing);
+  return Activate(orb, clientOnly, false);
+}
+
+Error RCNetworkStack::Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn) {
+  constexpr std::size_t kBuffer = 1 << 20;  // a usual piece of a transfer goes through in one
+  if (!orb) mMode = kNoORB;
+  if (mMode == kNoORB) return kErrorNoORB;
+  if (mHolder) return 0;
+  mMode = clientOnly ? kClientOnly : kServer;
+  auto holder = std::make_unique<ORBHolder>();
+  holder->orb = CORBA::ORB::_duplicate(orb);
+  holder->isOwn = isOwn;
+  if (omni::giopStream::bufferSize < kBuffer) omni::giopStream::bufferSize = kBuffer;
+  mHolder = std::move(holder);
+  ORBFailure const failure =
+      CallORB("RCNetworkStack::Initialize", "narrow", [&] { mHolder->Activate(*this); });
+  if (failure == ORBFailure::kNone) {
+    if (!clientOnly) NoteListeningPort();
+    return 0;
+  }
+  if (isOwn) static_cast<void>(DestroyORB(orb));
+  mHolder.reset();
+  return failure >= ORBFailure::kCorba ? Error(kErrorNoORB) : Error(-1);
+}
+
+// Whoever comes first makes it, and the others wait.
+Error RCNetworkStack::Initialize(bool clientOnly) {
+  std::lock_guard const lock(mInitializing);
+  if (mMode == kNoORB) return kErrorNoORB;
+  if (!mNetworkAvailable) return kErrorNoHost;
+  if (mHolder) return !clientOnly && mMode == kClientOnly ? Error(kErrorPortInUse) : Error();
+  unistringSecure const passphrase(unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword()));
+  auto const start = [&](bool asClient) {
+    CORBA::ORB_ptr orb = nullptr;
+    Error error = ConstructORB(orb, asClient, passphrase);
+    CORBA::ORB_var const owner = orb;
+    if (error == 0) error = Activate(orb, asClient, true);
+    return error;
+  };
+  Error const error = start(clientOnly);
+  if (error == 0 || clientOnly) return error;
+  return start(true) == 0 || error == kErrorPortInUse ? Error(kErrorPortInUse) : error;
+}
+
+Error RCNetworkStack::Uninitialize() {
+  std::lock_guard const lock(mInitializing);
+  if (!mHolder) {
+    mConnections.RemoveAll();
+    return 0;
+  }
+  if (mMode == kServer) static_cast<void>(DoNetworkRegistration(false));
+  mConnections.RemoveAll();
+  RCSenders::Get().Stop();
+  omniORB::setClientCallTimeout(sPatience.answer);  // whoever still calls must not keep us
+  Error result;
+  ORBFailure const failure = CallORB("RCNetworkStack::Uninitialize", "destroy", [&] {
+    PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
+    manager->deactivate(true, true);
+    mHolder->adapter->destroy(true, true);
+  });
+  if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
+  mHolder.reset();
+  return failure == ORBFailure::kNone ? result : Error(-1);
+}
+
+}  // namespace Velmar

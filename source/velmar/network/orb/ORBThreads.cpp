@@ -1,0 +1,78 @@
+#include "ORBThread.h"
+
+#include <set>
+#include <utility>
+
+#include "network/orb/ORBConfig.h"
+#include "network/orb/ORBExceptions.h"
+#include "network/orb/ORBInternals.h"
+#include "network/orb/RCTransport.h"
+#include "network/orb/RPO_i.h"
+
+namespace Velmar {
+
+namespace {
+
+// --- The ORB's own threads -----------------------------------------------------------------------------------------------
+
+void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
+  ExternalThread const known(u"OmniORBThread");
+  info.run();
+}
+
+// The ORB says nothing of a connection that has ended, but its thread comes back from here a second later.
+void ServeConnection(omni::omniInterceptors::assignUpcallThread_T::info_T& info) {
+  info.run();
+  RCServedGuests::CheckAll();
+}
+
+CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& info) {
+  Thread::Storage::Get<ClientNetAddressThreadStore>().SetNetAddress(info.peeraddress());
+  return true;
+}
+
+// --- Threads that call ---------------------------------------------------------------------------------------------------
+
+template <class Info>
+CORBA::Boolean NoteLine(Info& info) {
+  RCTransport::Note(info.giop_c.strand().connection, info.peeraddress());
+  return true;
+}
+
+}  // namespace
+
+char const* ORBConfig::GetSelfThreadPeerAddress() {
+  return Thread::Storage::Get<ClientNetAddressThreadStore>().GetNetAddress();
+}
+
+void ORBConfig::InitializeThreadTracking() {
+  omni::omniInterceptors& interceptors = *omniORB::getInterceptors();
+  auto const add = [](auto& list, auto function) {  // once, also for a second ORB
+    list.remove(function);
+    list.add(function);
+  };
+  add(interceptors.createThread, &RunThread);
+  add(interceptors.assignUpcallThread, &ServeConnection);
+  add(interceptors.serverReceiveRequest, &NotePeer);
+  add(interceptors.clientOpenConnection, &NoteLine<omni::omniInterceptors::clientOpenConnection_T::info_T>);
+  add(interceptors.clientSendRequest, &NoteLine<omni::omniInterceptors::clientSendRequest_T::info_T>);
+}
+
+// --- For applications ----------------------------------------------------------------------------------------------------
+
+ORBThread::ORBThread(CORBA::ORB* orb) : mORB(CORBA::ORB::_duplicate(orb)) {}
+ORBThread::~ORBThread() { CORBA::release(mORB); }
+
+void ORBThread::Main() {
+  ORBConfig::InitializeThreadTracking();
+  static_cast<void>(CallORB("ORBThread::Main", "run()", [&] {
+    omni_thread::ensure_self const self;
+    omniORB::setMainThread();
+    mORB->run();
+  }));
+}
+
+void OmniThread::Construct() { omni_thread::create_dummy(); }
+void OmniThread::Destroy() { omni_thread::release_dummy(); }
+
+}  // namespace Velmar

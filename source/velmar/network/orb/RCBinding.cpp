@@ -1,0 +1,366 @@
+#include <algorithm>
+#include <cstring>
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "HostInfo.h"
+#include "RCNetworkStack.h"
+#include "SSLThreadStorage.h"
+#include "network/orb/ORBExceptions.h"
+#include "network/orb/RCInformation.h"
+#include "network/orb/RCTransport.h"
+#include "support/Debug.h"
+#include "support/Locks.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+// The ORB's address of a host's object: encrypted where the host is, else plain.
+std::string BuildCorbalocString(char const* host, unsigned int port, char const* objectKey) {
+  std::string const place = std::string(host && *host ? host : "127.0.0.1") + ":" +
+                            (port != 0 ? std::to_string(port) : std::string());
+  return "corbaloc:ssliop:1.2@" + place + ",iiop:1.2@" + place + objectKey;
+}
+
+namespace {
+
+constexpr char const* kObjectKey = "/%ffomniINSPOA%ffQNPOA%00QNRPO";
+
+// What hosts have shown in their handshakes. Lines are used again, and there is none then.
+class SeenCertificates {
+public:
+  static void Put(unistring const& host, Certificate const& certificate) {
+    std::lock_guard const lock(sMutex);
+    sCertificates[host] = certificate;
+  }
+  static Certificate Get(unistring const& host) {
+    std::lock_guard const lock(sMutex);
+    auto const found = sCertificates.find(host);
+    return found != sCertificates.end() ? found->second : Certificate();
+  }
+
+private:
+  static inline std::mutex sMutex;
+  static inline std::map<unistring, Certificate> sCertificates;
+};
+
+}  // namespace
+
+// --- On the thread that binds --------------------------------------------------------------------------------------------
+
+// One attempt to reach one address of a host.
+struct RCNetworkStack::Attempt {
+  RCNetworkStack& stack;
+  RCNetAddress const& asked;
+  RCNetAddress const& address;
+  bool const plainAllowed;
+  Error error;
+  bool isFinal = false;  // another address would not help
+
+  RCConnectionPtr Run();
+
+private:
+  void Refuse(RCJKD12_ptr host, std::uint32_t id, int code) {
+    error = code;
+    isFinal = true;
+    host->Disconnect(id, "");
+  }
+  RCJKD12_var FindHost();
+  std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
+  RCConnectionPtr TakeOver(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
+                           bool isEncrypted);
+};
+
+RCJKD12_var RCNetworkStack::Attempt::FindHost() {
+  std::string host;
+  address.GetAddressString(host);
+  DebugPrint(16) << "RCConn Connecting to: " << address.GetAddressPortString(true) << " ("
+                 << asked.GetAddressPortString(false) << ")";
+  RCJKD12_var result;
+  static_cast<void>(CallORB("BindRemoteConnectionBlocking", "narrow", [&] {
+    CORBA::Object_var const object = stack.GetORB()->string_to_object(
+        BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
+    result = RCJKD12::_narrow(object);
+  }));
+  return result;
+}
+
+// Hosts choose the numbers of their connections, and two may choose the same. A host's next one is free.
+std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& information) {
+  for (;;) {
+    CORBA::String_var reserved;
+    RCInformation::Write(information, 0, false);
+    std::uint32_t const id = host->Connect(stack.GetSelf(), "", "", information, reserved);
+    if (information.length() < CRC::kSize) throw CORBA::BAD_PARAM();
+    RCConnectionPtr const own = stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
+    bool const isOurs =
+        own && std::memcmp(own->GetConnectionKey().GetBytes(), information.get_buffer(), CRC::kSize) == 0;
+    if ((!own || isOurs) && !stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kHosts))
+      return id;
+    host->Disconnect(id, "");
+  }
+}
+
+// The host may be known under another name.
+RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_t id,
+                                                  RCConnection::Peer const& peer, bool isEncrypted) {
+  if (stack.mNewConnectionPerBind) return {};
+  RCConnectionPtr known =
+      stack.mConnections.GetAndIncrementIfConnected(peer.macAddress, peer.persistentId, peer.protocol, true);
+  if (!known || known->GetPeerObject() != stack.GetObjectName(host) || known->IsEncrypted() != isEncrypted)
+    return {};
+  DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                 << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
+                 << id;
+  host->Disconnect(id, "");
+  return known;
+}
+
+RCConnectionPtr RCNetworkStack::Attempt::Run() {
+  SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
+  if (!stack.mNewConnectionPerBind) {
+    RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(address, true);
+    if (known && (plainAllowed || known->IsEncrypted())) {
+      DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                     << " to: " << known->GetRemoteAddress().GetAddressPortString(false);
+      return known;
+    }
+  }
+  RCTransport const transport(nullptr);
+  RCTimeLimit const limit(GetPatience().answer);
+  RCJKD12_var const host = FindHost();
+  if (CORBA::is_nil(host)) {
+    error =
+        tls.GetLastErrorCode() != 0 ? tls.GetLastErrorCode() : static_cast<int>(tls.GetCertVerifyErrorCode());
+    return {};
+  }
+  RCConnectionPtr result;
+  bool isTooOld = false;
+  static_cast<void>(CallORB("BindRemoteConnectionBlocking", "connect", [&] {
+    OctetSeq information;
+    std::uint32_t id = 0;
+    try {
+      id = Connect(host, information);
+    } catch (CORBA::BAD_PARAM const&) {
+      isTooOld = true;
+      throw;
+    }
+    RCConnection::Peer const peer = RCInformation::Read(information, CRC::kSize);
+    bool const isEncrypted = transport.IsEncrypted();
+    unistring const name = address.GetAddressString();
+    if (isEncrypted && tls.GetCertificate().IsValid()) SeenCertificates::Put(name, tls.GetCertificate());
+    if (!isEncrypted && transport.HasLine()) {
+      // Whoever had shown a wrong certificate might else go on without one.
+      if (int const code = static_cast<int>(tls.GetCertVerifyErrorCode()); code != 0)
+        return Refuse(host, id, code);
+      if (!plainAllowed) {
+        DebugPrint(16) << "RCConn *dropping* new connection, id " << id
+                       << ", NonSSL not allowed to: " << address.GetAddressPortString(true);
+        return Refuse(host, id, kErrorNotEncrypted);
+      }
+    }
+    if (peer.protocol < RCInformation::kLeastProtocol) {
+      DebugPrint(16) << "RCConn *dropping* new connection, id " << id << ", old protocol version "
+                     << int{peer.protocol} << ", to: " << address.GetAddressPortString(true);
+      return Refuse(host, id, kErrorOldProtocol);
+    }
+    result = TakeOver(host, id, peer, isEncrypted);
+    if (result) return;
+    CRC key;
+    std::memcpy(key.GetBytes(), information.get_buffer(), CRC::kSize);
+    auto* const connection = new RCConnection(id, key);
+    result = connection;
+    connection->mPeer = peer;
+    connection->mGotFromBindCall = true;
+    connection->mRequestedAddress = connection->mRemoteAddress = asked;
+    connection->mResolvedAddress = address;
+    connection->mIsEncrypted = isEncrypted;
+    if (isEncrypted) connection->mRemoteIdentity = SeenCertificates::Get(name);
+    connection->SetPeerObject(host, stack);
+    stack.mConnections.Add(connection);
+    DebugPrint(16) << "RCConn Made new connection, id " << id << " to: " << asked.GetAddressPortString(true);
+  }));
+  if (isTooOld) {
+    error = kErrorOldProtocol;
+    isFinal = true;
+  }
+  return result;
+}
+
+RCConnectionPtr RCNetworkStack::BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error) {
+  error = 0;
+  SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
+  tls.SetLastErrorCode(0);
+  if (!GetORB()) return {};
+  omni_thread::ensure_self const self;
+  RCNetAddress resolved = address;
+  resolved.ResolveAddress();
+  for (std::size_t i = 0; i < std::max<std::size_t>(resolved.GetResolvedCount(), 1); ++i) {
+    RCNetAddress candidate = resolved;
+    if (i > 0) candidate.SetAddress(resolved.GetResolvedAddress(i));
+    if (candidate.GetAddressString().empty()) {
+      DebugPrint(16) << "BindRemoteConnectionBlocking: empty resolvedAddr, iAddr " << i;
+      continue;
+    }
+    Attempt attempt{*this, address, candidate, tls.GetAllowNonSSL(), {}};
+    if (RCConnectionPtr connection = attempt.Run()) {
+      error = 0;
+      return connection;
+    }
+    error = attempt.error;
+    if (attempt.isFinal) break;
+  }
+  return {};
+}
+
+// --- On the thread that waits --------------------------------------------------------------------------------------------
+
+namespace {
+
+// Who is told of a certificate may have gone when the handshake comes to it.
+class Receiver final : public QNCertVerifyCallBackInfo {
+public:
+  explicit Receiver(QNCertVerifyCallBackInfo* receiver) : mReceiver(receiver) {}
+  void Abandon() {
+    std::lock_guard const lock(mMutex);
+    mReceiver = nullptr;
+  }
+  void SetCertVerifyError(int code) override {
+    std::lock_guard const lock(mMutex);
+    if (mReceiver) mReceiver->SetCertVerifyError(code);
+  }
+  void SetPeerCert(Certificate const& certificate) override {
+    std::lock_guard const lock(mMutex);
+    if (mReceiver) mReceiver->SetPeerCert(certificate);
+  }
+  bool BlockQNDefaultCertificate() const override {
+    std::lock_guard const lock(mMutex);
+    return !mReceiver || mReceiver->BlockQNDefaultCertificate();
+  }
+
+private:
+  mutable std::mutex mMutex;
+  QNCertVerifyCallBackInfo* mReceiver;
+};
+
+}  // namespace
+
+// The answers of threads that bind, and those who look for them. Threads that nobody waits for any more keep it, and their
+// connections go with it.
+struct RCNetworkStack::Binding {
+  struct Answer {
+    DBError error;
+    RCConnectionPtr connection;
+  };
+  explicit Binding(QNCertVerifyCallBackInfo* info) : receiver(info), hasReceiver(info != nullptr) {}
+  std::optional<Answer> Wait(std::int32_t milliseconds) {
+    if (!answered.P(milliseconds)) return {};
+    std::lock_guard const lock(mutex);
+    Answer answer = std::move(answers.front());
+    answers.pop_front();
+    return answer;
+  }
+
+  std::mutex mutex;
+  std::deque<Answer> answers;
+  Semaphore answered;
+  Receiver receiver;
+  bool const hasReceiver;
+};
+
+class RCNetworkStack::BindThread final : public Thread {
+public:
+  BindThread(RCNetworkStack& stack, RCNetAddress const& address, std::shared_ptr<Binding> binding,
+             bool plainAllowed)
+      : mStack(stack), mAddress(address), mBinding(std::move(binding)), mPlainAllowed(plainAllowed) {
+    SetName(u"BindConnectionThread");
+    ++mStack.mBindThreads;
+  }
+  ~BindThread() override {
+    mBinding.reset();
+    --mStack.mBindThreads;
+  }
+
+protected:
+  void Main() override {
+    SSLThreadStorage& tls = *GetSSLThreadStorage(this);
+    tls.SetHostAddress(mAddress.GetAddressPortString(true));
+    tls.SetQNCertVerifyCallBackInfo(mBinding->hasReceiver ? &mBinding->receiver : nullptr);
+    tls.SetAllowNonSSL(mPlainAllowed);
+    Binding::Answer answer;
+    Error error;
+    answer.connection = mStack.BindRemoteConnectionBlocking(mAddress, error);
+    answer.error = error;
+    if (error != 0 && tls.GetCertificate().IsValid())
+      answer.error = DBError(ErrorCertificate(error.GetCode(), tls.GetCertificate()));
+    {
+      std::lock_guard const lock(mBinding->mutex);
+      mBinding->answers.push_back(std::move(answer));
+    }
+    mBinding->answered.V();
+  }
+
+private:
+  RCNetworkStack& mStack;
+  RCNetAddress const mAddress;
+  std::shared_ptr<Binding> mBinding;
+  bool const mPlainAllowed;
+};
+
+bool RCNetworkStack::StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding,
+                                  bool plainAllowed) {
+  auto thread = std::make_unique<BindThread>(*this, address, binding, plainAllowed);
+  if (!thread->Start(true)) return false;
+  static_cast<void>(thread.release());  // it frees itself
+  return true;
+}
+
+DBError RCNetworkStack::BindRemoteConnection(RCNetAddress const& address, RCConnectionPtr& connection,
+                                             Task& task, QNCertVerifyCallBackInfo* certInfo,
+                                             bool plainAllowed) {
+  connection = {};
+  auto const binding = std::make_shared<Binding>(certInfo);
+  if (!StartBinding(address, binding, plainAllowed)) return kErrorNoHost;
+  std::optional<Binding::Answer> answer;
+  bool isWanted = true;
+  while (isWanted && !answer) {
+    answer = binding->Wait(TaskHandler::kUpdateInterval);
+    isWanted = answer || (task.Continue() && !Thread::CurrentThread()->IsTerminated());
+  }
+  binding->receiver.Abandon();
+  if (!answer) return kErrorCancelled;
+  connection = std::move(answer->connection);
+  return answer->error != 0 || connection ? answer->error : DBError(kErrorNoHost);
+}
+
+DBError RCNetworkStack::BindAnyRemoteConnection(std::vector<HostInfo> const& hosts,
+                                                RCConnectionPtr& connection, unsigned int timeout) {
+  constexpr std::int32_t kBetweenStarts = 10;
+  connection = {};
+  auto const binding = std::make_shared<Binding>(nullptr);
+  Tick const begin = Tick::CurrentTick();
+  std::size_t started = 0;
+  std::size_t failed = 0;
+  DBError error;
+  while (failed < hosts.size()) {
+    std::uint32_t const passed = begin.DiffCurrentmSecs();
+    if (passed >= timeout * 1000) return kErrorNoHost;
+    std::int32_t patience = static_cast<std::int32_t>(timeout * 1000 - passed);
+    if (started < hosts.size()) {
+      if (!StartBinding(hosts[started++].address, binding, true)) ++failed;
+      patience = kBetweenStarts;
+    }
+    std::optional<Binding::Answer> answer = binding->Wait(patience);
+    if (!answer) continue;
+    if (answer->connection) {
+      connection = std::move(answer->connection);
+      return 0;
+    }
+    ++failed;
+    error = answer->error;
+  }
+  return error != 0 ? error : DBError(kErrorNoHost);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,182 @@
+#include "RCConnection.h"
+
+#include <utility>
+
+#include "HBPosition.h"
+#include "RCNetworkStack.h"
+#include "network/orb/ORBExceptions.h"
+#include "network/orb/RCMessages.h"
+#include "network/orb/RCTransport.h"
+#include "support/Debug.h"
+#include "support/Locks.h"
+#include "vaultine/storage/EngineEvents.h"
+
+namespace Velmar {
+
+namespace {
+
+// Floors below ask by way of this.
+class Access final : public RCConnectionAccess {
+public:
+  Access() { Install(*this); }
+  void AddReference(RCConnection& connection) noexcept override { connection.IncrementReferenceCount(); }
+  void ReleaseReference(RCConnection& connection) noexcept override { connection.DecrementReferenceCount(); }
+  bool IsConnected(RCConnection const& connection) override { return connection.IsConnected(); }
+  std::uint32_t GetTransactionCount(RCConnection const& connection, std::uint32_t sessionId) override {
+    return connection.GetTransactionCount(sessionId);
+  }
+  std::uint32_t GetConnectionId(RCConnection const& connection) override {
+    return connection.GetConnectionId();
+  }
+  unistring GetRemoteName(RCConnection const& connection) override { return connection.GetRemoteName(); }
+} sAccess;
+
+}  // namespace
+
+RCConnection::RCConnection(std::uint32_t id, CRC const& key)
+    : mId(id), mKey(key), mLastHeardFrom(Tick::CurrentmSec()) {
+  SetStatsGathering(RCNetworkStack::IsGatherStatistics());
+  DebugPrint(16) << "RCConn Created, id " << mId;
+}
+
+RCConnection::~RCConnection() {
+  InternalDisconnect(true);
+  DebugPrint(16) << "RCConn Destroyed, id " << mId << " (" << mRemoteAddress.GetAddressString() << ")";
+}
+
+// --- Its life ------------------------------------------------------------------------------------------------------------
+
+std::int32_t RCConnection::DecrementReferenceCount() {
+  std::int32_t count = mReferenceCount;
+  while (count > 1) {
+    if (mReferenceCount.compare_exchange_weak(count, count - 1)) return count - 1;
+  }
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    if (--mReferenceCount > 0) return mReferenceCount;  // somebody has found it in the list meanwhile
+    mUnusedSince = Tick::CurrentTick();
+    if (mIsListed) return 0;
+  }
+  delete this;
+  return 0;
+}
+
+// Whoever waits for an answer comes back at once, on his own thread or on another.
+void RCConnection::InternalDisconnect(bool callPeer) {
+  if (!mIsConnected.exchange(false)) return;
+  std::shared_ptr<Remote> remote;
+  std::map<std::uint64_t, std::shared_ptr<HBPosition>> positions;
+  {
+    std::lock_guard const lock(mMutex);
+    remote.swap(mRemote);
+    positions.swap(mPositions);
+    for (RCTransport* const transport : mTransports) transport->Cut();
+  }
+  DebugPrint(16) << "RCConn InternalDisconnect start, id " << mId << " (" << mRemoteAddress.GetAddressString()
+                 << ")";
+  if (callPeer && remote) {
+    static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
+      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
+      remote->object->Disconnect(mId, GetMark());
+    }));
+  }
+  DebugPrint(16) << "RCConn InternalDisconnect end, id " << mId << " (" << mRemoteAddress.GetAddressString()
+                 << ")";
+  NotifySemaphores();
+  RCNetworkStack::Get().Disconnected(*this, !callPeer);
+}
+
+std::shared_ptr<RCConnection::Remote> RCConnection::GetRemote() const {
+  std::lock_guard const lock(mMutex);
+  return IsConnected() ? mRemote : nullptr;
+}
+
+void RCConnection::NotifySemaphores() {
+  mSemaphores.ForEach([](Semaphore* semaphore) {
+    semaphore->V();
+    return true;
+  });
+}
+
+// --- Who the peer is -----------------------------------------------------------------------------------------------------
+
+unistring RCConnection::GetStandbyAddress() const {
+  std::lock_guard const lock(mMutex);
+  return mPeer.standbyAddress;
+}
+void RCConnection::SetStandbyAddress(unistring const& address) {
+  std::lock_guard const lock(mMutex);
+  mPeer.standbyAddress = address;
+}
+
+RCConnection::ConnectionType RCConnection::GetConnectionType() const {
+  unistring const& asked = mRequestedAddress.GetAddressString();
+  if (!mGotFromBindCall || asked.empty()) return kNone;
+  if (!mRemoteIdentity.IsValid()) return kPlain;
+  bool const isHosts = !mRemoteIdentity.isQN11Certificate() && mRemoteIdentity.VerifyHostName(asked);
+  return isHosts && mRemoteIdentity.GetStatus() == 0 ? kVerified : kEncrypted;
+}
+
+unistring RCConnection::GetConnectionAttributes() const {
+  unistring text;
+  if (GetConnectionType() < kEncrypted) return text;
+  text = u"[ Peer Certificate ]";
+  for (int const id : {Certificate::kCommonName, Certificate::kIssuerCommonName}) {
+    unistring value;
+    mRemoteIdentity.GetSubjectValue(id, value);
+    text += u'\r';
+    text += Certificate::GetSubjectName(id);
+    text += u": ";
+    text += value;
+  }
+  return text;
+}
+
+// --- What is kept for the peer -------------------------------------------------------------------------------------------
+
+std::uint64_t RCConnection::StorePositionAllocation(std::shared_ptr<HBPosition> position) {
+  if (!position) return 0;
+  std::lock_guard const lock(mMutex);
+  if (!IsConnected()) return 0;
+  mPositions.emplace(++mLastPosition, std::move(position));
+  return mLastPosition;
+}
+
+std::shared_ptr<HBPosition> RCConnection::GetStoredPosition(std::uint64_t number) const {
+  if (number == 0) return nullptr;
+  {
+    std::lock_guard const lock(mMutex);
+    if (auto const found = mPositions.find(number); found != mPositions.end()) return found->second;
+  }
+  DebugPrint(16) << "** RCConn non-stored HBPosition " << number << ", connId " << mId << " ("
+                 << mRemoteAddress.GetAddressString() << ")";
+  return nullptr;
+}
+
+void RCConnection::FreePositionAllocation(std::uint64_t number) {
+  std::shared_ptr<HBPosition> last;  // goes when the mutex is free again
+  std::lock_guard const lock(mMutex);
+  auto const found = mPositions.find(number);
+  if (found == mPositions.end()) return;
+  last = std::move(found->second);
+  mPositions.erase(found);
+}
+
+FixPt RCConnection::GetLastLocalTimestamp() const {
+  std::lock_guard const lock(mMutex);
+  return mLastLocalTimestamp;
+}
+void RCConnection::SetLastLocalTimestamp(FixPt const& time) {
+  std::lock_guard const lock(mMutex);
+  mLastLocalTimestamp = time;
+}
+FixPt RCConnection::GetLastTimestampDelta() const {
+  std::lock_guard const lock(mMutex);
+  return mLastTimestampDelta;
+}
+void RCConnection::SetLastTimestampDelta(FixPt const& delta) {
+  std::lock_guard const lock(mMutex);
+  mLastTimestampDelta = delta;
+}
+
+}  // namespace Velmar

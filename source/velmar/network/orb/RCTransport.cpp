@@ -1,0 +1,50 @@
+#include "network/orb/RCTransport.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "network/orb/ORBInternals.h"
+
+namespace Velmar {
+
+thread_local RCTransport* RCTransport::sCurrent = nullptr;
+
+RCTransport::RCTransport(RCConnection* connection) : mConnection(connection), mOuter(sCurrent) {
+  sCurrent = this;
+  if (!mConnection) return;
+  std::lock_guard const lock(mConnection->mMutex);
+  mConnection->mTransports.push_back(this);
+}
+
+RCTransport::~RCTransport() {
+  sCurrent = mOuter;
+  if (mConnection) {
+    std::lock_guard const lock(mConnection->mMutex);
+    std::erase(mConnection->mTransports, this);
+  }
+  Take(mLine, nullptr);
+}
+
+void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) {
+  if (held == line) return;
+  omni_tracedmutex_lock const lock(*omni::omniTransportLock);
+  if (line) line->incrRefCount();  // the ORB may let go of it meanwhile
+  if (held) held->decrRefCount();
+  held = line;
+}
+
+void RCTransport::Note(omni::giopConnection* line, char const* peer) {
+  if (!sCurrent || !line) return;
+  std::lock_guard const lock(sCurrent->mMutex);
+  Take(sCurrent->mLine, line);
+  sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
+  if (sCurrent->mIsCut) line->Shutdown();
+}
+
+void RCTransport::Cut() {
+  std::lock_guard const lock(mMutex);
+  mIsCut = true;
+  if (mLine) mLine->Shutdown();
+}
+
+}  // namespace Velmar

@@ -1,0 +1,163 @@
+#include "network/orb/RPO_i.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "IPAddress.h"
+#include "network/orb/ORBConfig.h"
+#include "network/orb/RCInformation.h"
+#include "network/orb/RCTransport.h"
+#include "support/Debug.h"
+#include "support/Random.h"
+
+namespace Velmar {
+
+// --- Who calls -----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint32_t kMostBytes = 2'097'152;  // in one message of the ORB
+
+// The address of the call that the thread serves, as "192.0.2.1:49152" or "[2001:db8::1]:49152".
+std::string GetCallersAddress() {
+  std::string const endpoint = ORBConfig::GetSelfThreadPeerAddress();
+  if (endpoint.empty() || endpoint.starts_with("giop:unix:")) return "127.0.0.1";
+  std::size_t const second = endpoint.find(':', endpoint.find(':') + 1);
+  std::string address = endpoint.substr(second + 1);
+  constexpr std::string_view kMapped = "[::ffff:";  // an IPv4 address on the line of both
+  std::size_t const close = address.find(']');
+  if (!address.starts_with(kMapped) || close == address.npos) return address;
+  address.erase(close, 1);
+  return address.substr(kMapped.size());
+}
+
+// The machine's own addresses count as one.
+bool IsSameMachine(RCNetAddress const& a, RCNetAddress const& b) {
+  auto const isLoopback = [](RCNetAddress const& one) {
+    return one.GetAddressString().starts_with(u"127.") || one.GetAddressString() == u"[::1]";
+  };
+  return (isLoopback(a) && isLoopback(b)) || a.GetAddressString() == b.GetAddressString();
+}
+
+}  // namespace
+
+RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
+  RCConnectionList const& list = mStack.GetConnectionList();
+  RCConnectionPtr connection;
+  if (std::strcmp(mark, kFromOwnHost) != 0)
+    connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
+  if (!connection) connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kHosts);
+  // The numbers can be guessed.
+  if (connection && !connection->GotFromBindCall() &&
+      !IsSameMachine(connection->GetRemoteAddress(), RCNetAddress(unistring::FromASCII(GetCallersAddress()))))
+    return {};
+  return connection;
+}
+
+// A call of somebody who is connected, until its end.
+class RPO_i::Upcall {
+public:
+  Upcall(RPO_i const& servant, std::uint32_t id, char const* mark) : mConnection(servant.Find(id, mark)) {
+    if (!mConnection) throw CORBA::BAD_PARAM();
+    if (!mConnection->GotFromBindCall()) RCServedGuests::Add(*mConnection);
+  }
+  ~Upcall() { mConnection->SetLastHeardFromToNow(); }
+  RCConnection* operator->() const noexcept { return mConnection.get(); }
+  RCConnection* get() const noexcept { return mConnection.get(); }
+
+  void Count(std::uint32_t received, std::uint32_t sent) const {
+    if (!mConnection->GetStatsGathering()) return;
+    mConnection->RecordStat(RCStatsItem::kReceived, received);
+    mConnection->RecordStat(RCStatsItem::kSent, sent);
+  }
+
+private:
+  RCConnectionPtr const mConnection;
+};
+
+// --- What they call ------------------------------------------------------------------------------------------------------
+
+CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const*, char const*, OctetSeq& information,
+                            CORBA::String_out reserved) {
+  constexpr RCConnection::ProtocolEnum kLeastWithAnswer = 6;
+  RCConnection::Peer const peer = RCInformation::Read(information, 0);
+  bool const isRefused = peer.protocol < RCInformation::kLeastProtocol;
+  if (isRefused)
+    DebugPrint(16) << "RCConn *refusing* connection, old protocol version " << int{peer.protocol}
+                   << ", from: " << peer.name;
+  CRC key;
+  if (peer.protocol < kLeastWithAnswer || !Random_Bytes(key.GetBytes(), CRC::kSize)) throw CORBA::BAD_PARAM();
+  RCConnection& connection =
+      mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())));
+  information.length(CRC::kSize);
+  std::memcpy(information.get_buffer(), key.GetBytes(), CRC::kSize);
+  RCInformation::Write(information, CRC::kSize, isRefused);
+  reserved = CORBA::string_dup("");
+  return connection.GetConnectionId();
+}
+
+void RPO_i::Tickle(CORBA::ULong id, char const* mark, OctetSeq& data) {
+  Upcall const call(*this, id, mark);
+  std::uint32_t const received = data.length();
+  DebugPrint(16) << "RCConn Received tickle, id " << id << " (" << call->GetRemoteAddress().GetAddressString()
+                 << ")" << (received < 10 ? " NO IDLE INFO!" : "");
+  std::unique_ptr<OctetSeq> const block = call->PackBackChannel();
+  data = *block;
+  call.Count(received, data.length());
+}
+
+void RPO_i::Disconnect(CORBA::ULong id, char const* mark) {
+  RCConnectionPtr const connection = Find(id, mark);
+  if (!connection) return;
+  connection->GiveUp();
+  DebugPrint(16) << "RCConn Disconnect, id " << id << " ("
+                 << connection->GetRemoteAddress().GetAddressString() << ")";
+}
+
+void RPO_i::Perform(CORBA::ULong id, char const* mark, CORBA::ULong capacity, OctetSeq& call,
+                    OctetSeq_out backChannel) {
+  Upcall const upcall(*this, id, mark);
+  std::uint32_t const length = call.length();
+  capacity = std::max(std::min(capacity, kMostBytes), length);
+  call.length(capacity);
+  call.length(mStack.DispatchTransaction(upcall.get(), capacity, call.get_buffer(), length));
+  mStack.AddNews(*upcall.get());
+  backChannel = upcall->PackBackChannel().release();
+  upcall.Count(0, backChannel->length());
+}
+
+void RPO_i::Notify(CORBA::ULong id, char const* mark, OctetSeq const& data, OctetSeq_out backChannel) {
+  Upcall const upcall(*this, id, mark);
+  if (int const count = upcall->ProcessBackChannel(data); count > 0) {
+    upcall.Count(data.length(), 0);
+    DebugPrint(16) << "RCConn Pure Notifications, id " << id << " ("
+                   << upcall->GetRemoteAddress().GetAddressString() << "), count " << count;
+  } else if (count == 0) {
+    OctetSeq own(data);
+    std::uint32_t const length = own.length();
+    mStack.DispatchTransaction(upcall.get(), length, own.get_buffer(), length);
+  }
+  backChannel = upcall->PackBackChannel().release();
+  upcall.Count(0, backChannel->length());
+}
+
+// --- Guests that vanish --------------------------------------------------------------------------------------------------
+
+static thread_local std::vector<std::uint32_t> tServed;
+
+void RCServedGuests::Add(RCConnection& guest) {
+  std::uint32_t const id = guest.GetConnectionId();
+  if (std::find(tServed.begin(), tServed.end(), id) == tServed.end()) tServed.push_back(id);
+}
+
+void RCServedGuests::CheckAll() {
+  for (std::uint32_t const id : std::exchange(tServed, {})) {
+    if (RCConnectionPtr const guest =
+            RCNetworkStack::Get().GetConnectionList().GetAndIncrementIfConnected(id))
+      guest->Check();
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+
+#include "RCNetworkStack.h"
+#include "orb/RCJKD12.hh"
+
+namespace Velmar {
+
+// What peers call of this process: a host's guests, and a guest's host, which has nothing but Perform, Notify and Disconnect to
+// say. Each process has one, and the network stack does the work.
+class RPO_i final : public POA_RCJKD12 {
+public:
+  // Sent instead of the reserved text by the host's end of a connection from a process to itself: both ends have one number.
+  static constexpr char const* kFromOwnHost = "host";
+
+  RPO_i(RCNetworkStack& stack, PortableServer::POA_ptr adapter)
+      : mStack(stack), mAdapter(PortableServer::POA::_duplicate(adapter)) {}
+  PortableServer::POA_ptr _default_POA() override { return PortableServer::POA::_duplicate(mAdapter); }
+
+  CORBA::ULong Connect(RCJKD12_ptr caller, char const*, char const*, OctetSeq& information,
+                       CORBA::String_out reserved) override;
+  void Tickle(CORBA::ULong id, char const* mark, OctetSeq& data) override;
+  void Disconnect(CORBA::ULong id, char const* mark) override;
+  void Perform(CORBA::ULong id, char const* mark, CORBA::ULong capacity, OctetSeq& call,
+               OctetSeq_out backChannel) override;
+  void Notify(CORBA::ULong id, char const* mark, OctetSeq const& data, OctetSeq_out backChannel) override;
+  CORBA::Boolean Reconnect(CORBA::ULong, RCJKD12_ptr, char const*) override { return false; }
+
+private:
+  class Upcall;
+  RCConnectionPtr Find(std::uint32_t id, char const* mark) const;
+
+  RCNetworkStack& mStack;
+  PortableServer::POA_var const mAdapter;
+};
+
+// The guests whom the calling thread of the ORB has served since it was given to a connection.
+struct RCServedGuests {
+  static void Add(RCConnection& guest);
+  static void CheckAll();  // asks them whether they live, and lets go of those who don't
+};
+
+}  // namespace Velmar
