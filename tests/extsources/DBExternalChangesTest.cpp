@@ -156,6 +156,159 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 5"), "0");
 }
 
+// Transactions and found sets know rows by their numbers, whatever becomes of the source meanwhile.
+TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
+  struct {
+    char16_t const* table;
+    std::function<void()> happens;
+    DBError commits;
+  } const kCases[] = {
+      {u"connected", [&] { ASSERT_EQ(Source().Disconnect(), 0); }, kErrorNoRecord},
+      {u"changed", [&] { server.Run("USE shop; ALTER TABLE changed MODIFY id BIGINT"); }, kErrorNoRecord},
+      {u"lost",
+       [&] {
+         server.Kill();
+         Source().SyncAllTables(nullptr);
+         server.Start();
+       },
+       0},
+  };
+  for (auto const& test : kCases) {
+    std::string const name = unistring(test.table).ToUTF8();
+    SCOPED_TRACE(name);
+    server.Run("USE shop; CREATE TABLE " + name + "(id INT PRIMARY KEY, v VARCHAR(9)); INSERT INTO " + name +
+               " VALUES(1, 'a'), (2, 'b'), (3, 'c'), (4, 'd')");
+    HBSerialKey<5> const table = Import(test.table);
+    EXPECT_EQ(GetAll(table, u"v"), "a b c d ");
+    DBTransaction changes;
+    DBRecordCursor second(*file, table, HBSerialKey<9>(2));
+    DBRecordCursor made(*file, table);
+    ASSERT_EQ(made.Create(changes), 0);
+    EXPECT_EQ(Put(changes, made, u"id", u"9"), 0);
+    EXPECT_EQ(DBRecordCursor(second).Delete(changes), 0);
+    server.Run("USE shop; DELETE FROM " + name + " WHERE id = 1");
+    test.happens();
+    Source().SyncAllTables(nullptr);
+    bool const isSame = test.commits == 0;
+    EXPECT_EQ(GetAll(table, u"id"), isSame ? "3 4 9 " : "9 2 3 4 ");
+    EXPECT_EQ(changes.Commit(), test.commits);
+    EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM " + name), isSame ? "3,4,9" : "2,3,4");
+    EXPECT_EQ(Get(second, u"v"), "#101");
+    changes.Abort();
+    Source().SyncAllTables(nullptr);
+    EXPECT_EQ(GetAll(table, u"id"), isSame ? "3 4 9 " : "2 3 4 ");
+  }
+}
+
+// A statement of SQL that the database refuses has failed.
+TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT CHECK(v < 10)); INSERT INTO t VALUES(1, 1), (2, "
+      "2)");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"v"), "1 2 ");
+  auto const run = [&](char16_t const* statement) {
+    DBExpressionEnv const env(file.get());
+    DBData result;
+    return VQL::ExecuteFileSQLTextResult(&env, Text(statement), Text(), DBDataVect(), result, u',', u'|');
+  };
+  EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(1, 3)"), kErrorExternalDatabase);
+  EXPECT_EQ(run(u"UPDATE t SET v = 20 WHERE id = 1"), kErrorExternalDatabase);
+  EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(3, 3)"), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "11,22,33");
+
+  // Another record may get the key of one that goes.
+  DBTransaction changes;
+  DBRecordCursor first(*file, table, HBSerialKey<9>(1));
+  DBRecordCursor last(*file, table, HBSerialKey<9>(2));
+  EXPECT_EQ(Put(changes, first, u"id", u"2"), 0);
+  EXPECT_EQ(last.Delete(changes), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
+  EXPECT_EQ(Get(first, u"id") + ' ' + GetAll(table, u"id"), "2 2 3 ");
+
+  server.Kill();
+  EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(4, 4)"), kErrorConnectionLost);
+  EXPECT_EQ(Put(changes, first, u"v", u"5"), 0);
+  EXPECT_EQ(changes.Commit(nullptr, true, true), kErrorConnectionLost);
+  server.Start();
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
+}
+
+// People who name the key of a table may be wrong, and others may make them so.
+TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
+  server.Run(
+      "USE shop; CREATE TABLE t(code VARCHAR(9), v INT); INSERT INTO t VALUES('a', 1), ('b', 2), ('c', 3)");
+  HBSerialKey<5> const table = Import(u"t", kErrorNoRowKey);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBTable member(schema.GetTableCatalog(), file->GetTableProxy(table).GetTableKey());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
+    ASSERT_EQ(fields.Open(), 0);
+    DBField code(fields, fields.GetKeyByName(u"code"));
+    ASSERT_EQ(code.Open(), 0);
+    code.SetOptions(code.GetOptions() | DBField::kDesignatedKey);
+    ASSERT_EQ(code.Commit(), 0);
+    ASSERT_EQ(Source().SyncTable(member, DBDataSource::kValidateKey), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(GetAll(table, u"v"), "1 2 3 ");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(changes, row, u"v", u"10"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  server.Run("USE shop; INSERT INTO t VALUES('b', 20), ('c', 30)");
+  EXPECT_EQ(DBRecordCursor(*file, table, HBSerialKey<9>(2)).Delete(changes), 0);
+  EXPECT_EQ(changes.Commit(), kErrorNoRowKey);
+  changes.Abort();
+  EXPECT_EQ(Put(changes, row, u"v", u"11"), 0);
+  EXPECT_EQ(changes.Commit(), kErrorNoRowKey);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(code, v) FROM t"), "a10,b2,c3,b20,c30");
+}
+
+TEST_F(DBExternalChangesTest, LeavesColumnsWithoutText) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, a VARCHAR(9) NOT NULL, b VARCHAR(9) NOT NULL DEFAULT "
+      "'x', c "
+      "ENUM('one', 'two') NOT NULL, n INT NOT NULL DEFAULT 7); INSERT INTO t VALUES(1, '', '', 'two', 1)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(changes, row, u"n", u"2"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Put(changes, row, u"b", u"text"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Put(changes, row, u"b", u""), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  DBRecordCursor made(*file, table);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"id", u"2"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT CONCAT_WS('/', id, a, b, c, n) FROM t"), "1///two/2\n2//x/one/7");
+}
+
+// Texts and numbers at their ends, and names that only their case tells apart.
+TEST_F(DBExternalChangesTest, KeepsWhatIsUnusual) {
+  server.Run(
+      "USE shop; CREATE TABLE Twin(id INT PRIMARY KEY, upper INT); CREATE TABLE twin(lower INT, code INT "
+      "PRIMARY KEY); "
+      "INSERT INTO Twin VALUES(1, 10); INSERT INTO twin VALUES(20, 2);"
+      "CREATE TABLE t(id FLOAT PRIMARY KEY, d DOUBLE, n INT NOT NULL UNIQUE); INSERT INTO t VALUES(0.1, 1, "
+      "1), (3.14159, 2, 2)");
+  EXPECT_EQ(GetAll(Import(u"Twin"), u"upper"), "10 ");
+  EXPECT_EQ(GetAll(Import(u"Lowered", ODBCTableIdentity(reference, u"shop", {}, u"twin")), u"lower"), "20 ");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"id"), "0.1 3.14159 ");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(1));
+  for (std::string const number : {"1e100", "-1.25e300", "2.2e-308", "12345678901234567000"}) {
+    EXPECT_EQ(Put(changes, row, u"d", unistring::FromASCII(number)), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(server.Ask("SELECT d = " + number + " FROM t WHERE n = 1"), "1") << number;
+  }
+}
+
 // Each system tells in its own way under which key it has saved a row.
 TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
   struct {

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "DBDataSource.h"
@@ -58,6 +59,11 @@ public:
   void DropLoadedRecords();  // of an external source, which brings them again
   // What was read of it goes, and is asked of this source when it is needed.
   void ResetForeignDataSource(DBDataSource* source);
+  // Numbers for rows of an external source, this many from the first on. None comes twice while the file is open: transactions
+  // and sets keep theirs, whatever the source forgets. Used on the source's threads.
+  std::uint64_t TakeRowNumbers(std::uint64_t count) noexcept {
+    return std::exchange(mNextForeignRow, mNextForeignRow + count);
+  }
   std::uint64_t GetRowCount() { return GetMasterRecList().GetCount(); }
 
   DBFieldCatalog& GetFieldCatalog() {
@@ -107,8 +113,8 @@ public:
   void PruneRecordSets(DBAbstractRidList& rows);
   DBRowLocks& GetRowLocks() { return mRowLocks ? *mRowLocks : *(mRowLocks = &FindRowLocks()); }
   DBTableFacts& GetFacts() { return mFacts ? *mFacts : *(mFacts = &FindFacts()); }
-  // How many more records its transactions have made than deleted.
-  std::int64_t GetPendingCount();
+  // Adds the records that this file user's transactions have made, and those that they have deleted.
+  void GetPendingRows(DBAbstractRidList& made, DBAbstractRidList& deleted);
   // Those that transactions hold: what they have made or deleted is seen by this file user alone.
   void AddHeldRows(DBHeldRows& rows);
   void RemoveHeldRows(DBHeldRows& rows);
@@ -142,6 +148,7 @@ private:
   DBRidList& GetOwnList();
   RefCountedObjPtr<DBDataSource> mSource;
   bool mHasLoadedList = false;  // of an external source
+  std::uint64_t mNextForeignRow = 1;
   DBRidList& GetForeignList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   void NoteRows(DBAbstractRidList& rows, bool exist);

@@ -138,7 +138,7 @@ private:
                       DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler);
   void Finish(File& file);
   void Calculate();
-  DBError WriteToSources(bool eachAlone);
+  DBError WriteToSources(InteractiveErrorHandler* handler, bool eachAlone);
   DBError EndInSources(bool rollback);
   DBError LockForCommit(File& file);
   void UnlockAfterFailure(File& file);

@@ -40,7 +40,7 @@ public:
   static void DeleteODBCConnection(ODBCConnection* connection);
 
   // `dataSource` is a name, or a whole connection string. A source that can't be reached is tried five times within 75 seconds,
-  // unless the thread's task is cancelled. Hosts that connect for the file user's file are NOT BUILT YET.
+  // unless the thread's task is cancelled; once that was in vain, each statement tries it once. Hosts that connect for the file user's file are NOT BUILT YET.
   DBError Connect(Velmar::DBFileUser const* fileUser, unistring const& dataSource,
                   Velmar::DBAuthenticationInfo const& credentials, bool isConnectionString, bool autoCommit);
   // Without `force` only when no statement is in use. What was not committed is rolled back.
@@ -106,6 +106,7 @@ private:
   std::uint32_t mOpening = 0;             // statements of an earlier one have gone with it
   std::int32_t mOpenStatements = 0;
   std::int64_t mLastUse = 0;
+  bool mWasAwaited = false;  // in vain, the last time
 
   unistring mDataSource;
   Velmar::DBAuthenticationInfo mCredentials;

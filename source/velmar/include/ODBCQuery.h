@@ -42,6 +42,8 @@ public:
                          unistring const& table, unsigned short scope, unsigned short nullable);
   // Describes the columns of a table as those of a result without rows.
   DBError ColumnInfoOnly(unistring const& catalog, unistring const& schema, unistring const& table);
+  // Whether a row of Statistics or PrimaryKeys belongs to that table, rather than to one whose name differs in case alone.
+  bool IsOfDescribed(ODBCQuery& listing) const;
 
   // False at the end, and when the row can't be read: then GetFetchError says why, and nothing is known of the rows behind it.
   bool NextRow();
@@ -64,6 +66,7 @@ public:
   bool GetColumnIsGUID(int index) const;
   bool GetColumnIsDatetimeOffset(int index) const;
   bool GetColumnIsDatetime2(int index) const;
+  bool GetColumnIsEnumeration(int index) const;
   bool GetColumnHasDefaultValue(int index) const;
   void GetColumnDefaultValueAsUnistring(int index, unistring& text, bool& isNull) const;
 
@@ -100,6 +103,7 @@ private:
   std::vector<std::unique_ptr<ODBCColumn>> mColumns;
   std::vector<std::unique_ptr<ODBCColumn>> mParameters;
   std::map<unistring, int> mIndexes;
+  unistring mTwinName;  // of the described table, when another one differs in case alone
   std::unique_ptr<Velmar::DBData, Velmar::DBData::unique_ptr_deleter> mValue;
 };
 

@@ -107,7 +107,10 @@ void DBDataSource::SyncAllTables(DBSchema* schema) {
   DBTableCatalog& catalog = schema ? schema->GetTableCatalog() : mFileUser.GetTableCatalog();
   auto const tables = catalog.MakeTableIterator(DBCatalog::kByKey, mReference);
   tables->SetIgnorePrivileges(true);
-  while (DBTable* const table = tables->GetNext()) static_cast<void>(OnSyncTable(*table, kResetRecords));
+  // Each table stands for itself. But a server that has gone would let us wait for it once for each.
+  while (DBTable* const table = tables->GetNext()) {
+    if (OnSyncTable(*table, kResetRecords) == kErrorConnectionLost) return;
+  }
 }
 
 DBError DBDataSource::InvalidateShadowFields(DBFieldCatalog& fields) {

@@ -18,6 +18,11 @@ bool Load(DBRecordValues const& values, DBSQLColumn const& column, DBData& value
   return column.field != KNull && values.Get(value, column.field, column.type) == 0 && !value.IsEmpty();
 }
 
+// Where a text column takes no NULL, no text is an empty one.
+bool IsEmptyText(DBSQLDialect const& dialect, DBSQLColumn const& column, DBData const& value) {
+  return value.IsEmpty() && !column.Has(DBSQLColumn::kNullable) && dialect.KeepsEmptyTexts(column);
+}
+
 bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
   return a.IsEmpty() || b.IsEmpty() ? a.IsEmpty() == b.IsEmpty() : DBData::ExactEqual(a, b, type);
 }
@@ -64,6 +69,7 @@ void DBExternalChanges::GiveUp() {
 
 DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
   Saved saved{&table, change.row, {}};
+  if (table.HasRepeatedKey()) return kErrorNoRowKey;
   DBError error;
   if (!change.before) {
     error = Insert(table, *change.after, saved);
@@ -73,8 +79,9 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
                                     ? mSource.GetDialect().GetRowCondition(table.GetKey(), key)
                                     : unistring();
     if (condition.empty()) return kErrorNoRecord;
-    error =
-        change.after ? Update(table, change, key, overwrites, saved) : Delete(table, condition, overwrites);
+    error = change.after                                 ? Update(table, change, key, overwrites, saved)
+            : table.GetKeyKind() == table.kDesignatedKey ? DeleteOne(table, condition, overwrites)
+                                                         : Delete(table, condition, overwrites);
   }
   if (error == 0) mSaved.push_back(std::move(saved));
   return error;
@@ -85,7 +92,7 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
 DBError DBExternalChanges::AppendValue(DBSQLColumn const& column, DBData const& value,
                                        Statement& statement) const {
   if (value.IsEmpty()) {
-    statement.text += u"NULL";
+    statement.text += IsEmptyText(mSource.GetDialect(), column, value) ? u"''" : u"NULL";
   } else if (column.type == kDataText && !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset)) {
     statement.text += u'?';
     statement.parameters.push_back(value.GetAsText().AsUnistring());
@@ -105,6 +112,24 @@ DBError DBExternalChanges::Run(Statement const& statement) {
 // The first servers that can say what they have stored call themselves 9.
 bool DBExternalChanges::KnowsOutput() const {
   return mSource.GetDialect().IsSQLServer() && !mConnection->GetVersionString().starts_with(u"08");
+}
+
+// A statement that keeps others from changing the row until the end of the transaction.
+unistring DBExternalChanges::GetLockingSelect(DBExternalTable const& table,
+                                              std::vector<DBSQLColumn> const& columns,
+                                              unistring const& condition) const {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  return unistring(u"SELECT " + dialect.QuoteNames(columns) + u" FROM " + table.GetName() +
+                   (dialect.IsSQLServer() ? u" WITH (UPDLOCK)" : u"") + u" WHERE " + condition +
+                   (dialect.IsSQLServer() ? u"" : u" FOR UPDATE"));
+}
+
+// Only those who have named a key know whether its values repeat, and they may be wrong.
+DBError DBExternalChanges::CheckIsOne(DBExternalTable& table) {
+  if (table.GetKeyKind() != DBExternalTable::kDesignatedKey) return 0;
+  if (!mQuery->NextRow()) return mQuery->GetFetchError();
+  table.NoteRepeatedKey();
+  return kErrorNoRowKey;
 }
 
 // The key as the source writes it, from the statement that has just run.
@@ -130,7 +155,9 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
   unistring names;
   Statement list;
   for (DBSQLColumn const& column : table.GetColumns()) {
-    if (column.Has(DBSQLColumn::kIdentity) || !Load(values, column, *value)) continue;
+    if (column.Has(DBSQLColumn::kIdentity)) continue;
+    if (!Load(values, column, *value) && (column.defaultValue || !IsEmptyText(dialect, column, *value)))
+      continue;
     if (!names.empty()) {
       names += u',';
       list.text += u',';
@@ -162,8 +189,11 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
       condition += u"=" + dialect.GetConstant(*value, column);
     } else {
       condition += column.Has(DBSQLColumn::kIdentity) ? unistring(u"=LAST_INSERT_ID()")
-                   : column.defaultValue              ? u"=DEFAULT(" + name + u")"
-                                                      : unistring(u" IS NULL");
+                   : column.Has(DBSQLColumn::kEnumeration)
+                       ? u"=" + dialect.QuoteText(column.defaultValue.value_or(unistring()), column.flags)
+                   : column.defaultValue                  ? u"=DEFAULT(" + name + u")"
+                   : IsEmptyText(dialect, column, *value) ? unistring(u"=''")
+                                                          : unistring(u" IS NULL");
     }
   }
   return SelectKey(table, condition, saved);
@@ -239,6 +269,8 @@ DBError DBExternalChanges::InsertWithVariables(DBExternalTable& table, DBRecordV
     if (Load(values, column, *value)) {
       constant = dialect.GetConstant(*value, column);
       if (constant.empty()) return IsNumberType(column.type) ? kErrorBadNumber : kErrorBadDate;
+    } else if (!column.defaultValue && IsEmptyText(dialect, column, *value)) {
+      constant = u"''";
     }
     if (isKey) {
       if (constant.empty()) constant = column.defaultValue.value_or(u"NULL");
@@ -280,7 +312,6 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
                                   DBRowKeyValues const& key, bool overwrites, Saved& saved) {
   DBSQLDialect const& dialect = mSource.GetDialect();
   std::vector<DBSQLColumn> const& columns = table.GetColumns();
-  unistring const where = u" WHERE " + dialect.GetRowCondition(table.GetKey(), key);
   Statement update{u"UPDATE " + table.GetName() + u" SET ", {}};
   unistring newKey;
   bool changesRow = false;
@@ -305,16 +336,16 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
     if (i >= key.size()) continue;
     changesKey = changesKey || isChanged;
     if (i != 0) newKey += u" AND ";
-    newKey += !isChanged         ? dialect.GetRowCondition({column}, {key[i]})
-              : after->IsEmpty() ? unistring(name + u" IS NULL")
-                                 : name + u"=" + dialect.GetConstant(*after, column);
+    newKey += !isChanged                             ? dialect.GetRowCondition({column}, {key[i]})
+              : IsEmptyText(dialect, column, *after) ? unistring(name + u"=''")
+              : after->IsEmpty()                     ? unistring(name + u" IS NULL")
+                                                     : name + u"=" + dialect.GetConstant(*after, column);
   }
 
-  // From here to the end of the transaction nobody else changes the row.
-  unistring select = u"SELECT " + dialect.QuoteNames(columns) + u" FROM " + table.GetName();
-  if (changesRow && dialect.IsSQLServer()) select += u" WITH (UPDLOCK)";
-  select += where;
-  if (changesRow && !dialect.IsSQLServer()) select += u" FOR UPDATE";
+  unistring const condition = dialect.GetRowCondition(table.GetKey(), key);
+  unistring const select = changesRow ? GetLockingSelect(table, columns, condition)
+                                      : unistring(u"SELECT " + dialect.QuoteNames(columns) + u" FROM " +
+                                                  table.GetName() + u" WHERE " + condition);
   if (DBError const error = mQuery->ExecuteDirect(select); error != 0) return error;
   if (!mQuery->NextRow()) {
     if (mQuery->GetFetchError() != 0) return mQuery->GetFetchError();
@@ -323,14 +354,23 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
   if (!overwrites && IsChanged(table, *change.before)) return kErrorChangedMeanwhile;
   if (!changesKey) saved.key = key;
   if (!changesRow) return 0;
+  if (DBError const error = CheckIsOne(table); error != 0) return error;
 
   if (changesKey && KnowsOutput())
     update.text += u" OUTPUT " + dialect.QuoteNames(table.GetKey(), u"INSERTED");
-  update.text += where;
+  update.text += u" WHERE " + condition;
   if (changesKey && dialect.IsOracle()) return RunForRowId(table, update, saved);
   DBError const error = Run(update);
   if (error != 0 || !changesKey) return error;
   return KnowsOutput() ? ReadKey(table, saved) : SelectKey(table, newKey, saved);
+}
+
+DBError DBExternalChanges::DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites) {
+  if (DBError const error = mQuery->ExecuteDirect(GetLockingSelect(table, table.GetKey(), condition));
+      error != 0)
+    return error;
+  DBError const error = mQuery->NextRow() ? CheckIsOne(table) : mQuery->GetFetchError();
+  return error != 0 ? error : Delete(table, condition, overwrites);
 }
 
 // SQL Server doesn't count reliably what triggers have a hand in.

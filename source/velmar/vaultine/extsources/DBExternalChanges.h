@@ -51,7 +51,11 @@ private:
   DBError InsertWithVariables(DBExternalTable& table, DBRecordValues const& values, Saved& saved);
   DBError Update(DBExternalTable& table, DBRecordChange const& change, DBRowKeyValues const& key,
                  bool overwrites, Saved& saved);
+  DBError DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites);
   DBError Delete(DBExternalTable& table, unistring const& condition, bool overwrites);
+  unistring GetLockingSelect(DBExternalTable const& table, std::vector<DBSQLColumn> const& columns,
+                             unistring const& condition) const;
+  DBError CheckIsOne(DBExternalTable& table);  // behind its first row. 416: there are more
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   DBError ReadKey(DBExternalTable& table, Saved& saved);
   DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);

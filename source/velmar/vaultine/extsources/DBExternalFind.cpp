@@ -37,41 +37,55 @@ Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& colu
   return {text, true};
 }
 
-unistring GetNumber(DBSQLDialect const& dialect, DBSQLColumn const& column, unistring const& typed,
-                    Locale const& locale) {
-  FixPt const number(typed, locale);
+// A comparison with a typed number; empty when it is none. Where a column shows fewer digits than it has, those nearby pass, too.
+Condition CompareNumber(DBSQLDialect const& dialect, DBSQLColumn const& column,
+                        DBSQLDialect::Comparison comparison, unistring const& typed, Locale const& locale) {
+  FixPt number(typed, locale);
   if (number.LastParsingResults() != FixPt::kNumber) return {};
-  return dialect.GetConstant(number.AsUnistring(FixPt::Separators()), kDataNumber, column.flags);
+  auto const write = [&](DBSQLDialect::Comparison with) {
+    unistring const constant =
+        dialect.GetConstant(number.AsUnistring(FixPt::Separators()), kDataNumber, column.flags);
+    return constant.empty() ? constant : Compare(dialect, column, with, constant);
+  };
+  if (!dialect.ShowsFewerDigits(column)) return {write(comparison), true};
+  FixPt margin;  // it shows six digits
+  number.Multiply(FixPt(number < FixPt(0) ? -0.00001 : 0.00001), margin);
+  Condition range;
+  if (comparison != DBSQLDialect::kLess && comparison != DBSQLDialect::kLessOrEqual) {
+    number.Subtract(margin, number);
+    range.text = write(DBSQLDialect::kGreaterOrEqual);
+    number.Add(margin, number);
+  }
+  if (comparison != DBSQLDialect::kGreater && comparison != DBSQLDialect::kGreaterOrEqual) {
+    number.Add(margin, number);
+    range.text += (range.text.empty() ? u"" : u" AND ") + write(DBSQLDialect::kLessOrEqual);
+  }
+  return range;
 }
 
 Condition GetNumberCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder,
                              Locale const& locale) {
   if (finder.GetKind() == DBFinder::kIndexMatch) {
     if (finder.GetRegexTypes() != std::vector{kRegexLiteral}) return {};
-    unistring const number =
-        GetNumber(dialect, column, finder.GetRegexLiterals()[0].GetText().AsUnistring(), locale);
-    if (number.empty()) return {};
-    return {Compare(dialect, column, DBSQLDialect::kEqual, number), true};
+    return CompareNumber(dialect, column, DBSQLDialect::kEqual,
+                         finder.GetRegexLiterals()[0].GetText().AsUnistring(), locale);
   }
   Condition range;
   auto const add = [&](unistring const& typed, DBSQLDialect::Comparison comparison) {
-    unistring const number = GetNumber(dialect, column, typed, locale);
-    if (number.empty()) return false;
-    range.text += (range.text.empty() ? u"" : u" AND ") + Compare(dialect, column, comparison, number);
-    return true;
+    Condition const bound = CompareNumber(dialect, column, comparison, typed, locale);
+    if (!range.text.empty() && !bound.text.empty()) range.text += u" AND ";
+    range.text += bound.text;
+    range.isExact = range.isExact && bound.isExact;
   };
   bool const hasBegin = !(finder.GetBeginKey() == DBMetaTree::KNullEntry);
   bool const hasEnd = !(finder.GetEndKey() == DBMetaTree::KInvalidEntry);
   range.isExact = hasBegin || hasEnd;
   if (hasBegin)
-    range.isExact =
-        add(finder.GetTypedBegin(), finder.HasOptions(DBFinder::kIncludeBegin) ? DBSQLDialect::kGreaterOrEqual
-                                                                               : DBSQLDialect::kGreater);
+    add(finder.GetTypedBegin(),
+        finder.HasOptions(DBFinder::kIncludeBegin) ? DBSQLDialect::kGreaterOrEqual : DBSQLDialect::kGreater);
   if (hasEnd)
-    range.isExact =
-        add(finder.GetTypedEnd(),
-            finder.HasOptions(DBFinder::kIncludeEnd) ? DBSQLDialect::kLessOrEqual : DBSQLDialect::kLess) &&
-        range.isExact;
+    add(finder.GetTypedEnd(),
+        finder.HasOptions(DBFinder::kIncludeEnd) ? DBSQLDialect::kLessOrEqual : DBSQLDialect::kLess);
   return range;
 }
 
@@ -105,7 +119,7 @@ Condition GetTextCondition(DBSQLDialect const& dialect, DBSQLColumn const& colum
   if (finder.GetRegexLiterals().empty() || hasLines) return {};
   unistring pattern = dialect.GetLikePattern(finder);
   if (finder.GetScope() != kFindRepetition && !pattern.starts_with(u"%")) pattern = u"%" + pattern;
-  return {dialect.GetLikeCondition(column, pattern)};
+  return {dialect.GetTextCondition(column, pattern)};
 }
 
 // Names of the table where it is compared with itself.
@@ -170,7 +184,9 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
     DBSQLColumn const* const column = FindColumn(finder->GetFieldSpec().GetFieldKey());
     Condition condition;
     if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
-      condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
+      // Which texts are the same only the engine knows.
+      if (column->type != kDataText)
+        condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
     } else if (column) {
       condition = GetCondition(mSource.GetDialect(), *column, *finder, fileUser.GetLocale());
     }
@@ -212,7 +228,7 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
     HBSerialKey<9> row(FindRow(id));
     if (row.GetValue() == 0) {
       bool const isCounted = unbound.NextRid(row);
-      if (!isCounted) row = HBSerialKey<9>(++mLastRow);
+      if (!isCounted) row = TakeRows(1);
       (isCounted ? used : made).push_back(row.GetValue());
       Bind(row, id);
     }

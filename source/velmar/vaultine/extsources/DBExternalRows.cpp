@@ -81,7 +81,6 @@ void DBExternalTable::ResetRows() {
   mKeys.PutAnchor(mStore, KItems);
   mRows.PutAnchor(mStore, KIndex);
   mUnbound.Clear();
-  mLastRow = 0;
   mLastKey.clear();
   mIsReset = true;
   isFetching = true;
@@ -125,30 +124,49 @@ DBRowKeyValues DBExternalTable::ReadKey(ODBCQuery& query) const {
 DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   std::int64_t count = 0;
   if (DBError const error = CountRows(count); error != 0) return error;  // the list says more than that
-  DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
-  std::int64_t known = all.GetCount() - proxy.GetPendingCount();  // as the source counts them
-  if (std::exchange(mIsReset, false)) {
-    all.Clear();
-    known = 0;
-  }
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  if (std::exchange(mIsReset, false)) all.Clear();
+  DBTempRidList made(fileUser);
+  DBTempRidList deleted(fileUser);
+  proxy.GetPendingRows(made, deleted);
+  all.OrRids(made);
+  std::int64_t known = all.GetCount() - made.GetCount();  // as the source counts them
   HBSerialKey<9> row;
+  for (DBRidListIter each(deleted); each.NextRid(row);) known += mKeys.NodeExists(row) || mUnbound.IsSet(row);
+
   // Which rows have gone is only to be found out of those that somebody has seen.
-  std::int64_t const unbound = std::min(known - count, mUnbound.GetCount());
-  for (std::int64_t i = 0; i < unbound; ++i) {
-    DBRidListIter last(mUnbound);
-    if (!last.GetLastRid(row)) break;
-    last.Disassociate();
-    mUnbound.Remove(row);
-    known -= all.Remove(row);
+  DBTempRidList unseen(fileUser);
+  DBRidListIter last(mUnbound);
+  for (last.GetEnd(); known > count && last.PrevRid(row);) {
+    if (proxy.IsHeld(row.GetValue())) continue;
+    unseen.Add(row);
+    --known;
   }
+  last.Disassociate();
+  mUnbound.PruneRids(unseen);
+  all.PruneRids(unseen);
+  if (DBError const error = TrimMasterList(all, known, count); error != 0) return error;
+  if (known < count) {
+    HBSerialKey<9> const first(proxy.TakeRowNumbers(static_cast<std::uint64_t>(count - known)));
+    all.AddRange(first, count - known);
+    mUnbound.AddRange(first, count - known);
+  }
+  return 0;
+}
+
+// Asks for rows that have been read, the newest first, until no more are known than there are.
+DBError DBExternalTable::TrimMasterList(DBRidList& all, std::int64_t& known, std::int64_t count) {
   constexpr std::size_t kAtOnce = 250;
+  if (known <= count) return 0;
+  DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
   Task task(kLoadTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBRidListIter newest(all);
   newest.GetEnd();
   while (known > count) {
     std::vector<std::uint64_t> rows;
-    while (rows.size() < kAtOnce && newest.PrevRid(row)) {
+    for (HBSerialKey<9> row; rows.size() < kAtOnce && newest.PrevRid(row);) {
       if (!proxy.FindWorkingValues(row)) rows.push_back(row.GetValue());  // of others the commit tells
     }
     if (rows.empty()) break;
@@ -159,27 +177,16 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
     }
     if (!task.Continue()) return task.GetError();
   }
-  if (known < count) {
-    HBSerialKey<9> const first(mLastRow + 1);
-    all.AddRange(first, count - known);
-    mUnbound.AddRange(first, count - known);
-    mLastRow += static_cast<std::uint64_t>(count - known);
-  }
   return 0;
 }
 
-// Leaves those that the source has no more.
+// Leaves those that the source has no more. A row without a key may have come back with a transaction that was given up.
 DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
   std::vector<DBRowKeyValues> keys;
-  std::vector<std::uint64_t> bound;
   for (std::uint64_t const row : rows) {
     DBRowKeyValues values;
-    if (!GetKeyOf(HBSerialKey<9>(row), values)) continue;
-    keys.push_back(std::move(values));
-    bound.push_back(row);
+    if (GetKeyOf(HBSerialKey<9>(row), values)) keys.push_back(std::move(values));
   }
-  std::sort(bound.begin(), bound.end());
-  std::vector<std::uint64_t> gone = bound;
   for (std::size_t next = 0; next < keys.size();) {
     DBSQLDialect const& dialect = mSource.GetDialect();
     unistring statement = u"SELECT " + dialect.QuoteNames(mKey) + u" FROM " + mName + u" WHERE ";
@@ -187,11 +194,10 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
     if (taken == 0) return kErrorKeyTooLong;
     ODBCQuery query(mSource.GetConnection());
     if (DBError const error = query.ExecuteDirect(statement); error != 0) return error;
-    while (query.NextRow()) std::erase(gone, FindRow(MakeId(ReadKey(query))));
+    while (query.NextRow()) std::erase(rows, FindRow(MakeId(ReadKey(query))));
     if (query.GetFetchError() != 0) return query.GetFetchError();
     next += taken;
   }
-  rows = std::move(gone);
   return 0;
 }
 
@@ -336,7 +342,9 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
     std::uint64_t const row = FindRow(MakeId(ReadKey(query)));
     auto const place = std::lower_bound(asked.begin(), asked.end(), row);
     if (place == asked.end() || *place != row) continue;  // equal for the source, but another one here
-    came[static_cast<std::size_t>(place - asked.begin())] = true;
+    auto const at = static_cast<std::size_t>(place - asked.begin());
+    if (came[at] && mKeyKind == kDesignatedKey) NoteRepeatedKey();
+    came[at] = true;
     if (DBError const error = StoreRecord(records, HBSerialKey<9>(row), query); error != 0) return error;
   }
   if (query.GetFetchError() != 0) return query.GetFetchError();
@@ -411,9 +419,7 @@ DBError DBExternalTable::StoreRecord(HBPosition& records, HBSerialKey<9> const& 
 // --- Changes of transactions -------------------------------------------------------------------------------
 
 HBSerialKey<9> DBExternalTable::TakeRows(std::uint32_t count) {
-  HBSerialKey<9> const first(mLastRow + 1);
-  mLastRow += count;
-  return first;
+  return HBSerialKey<9>(mSource.GetFileUser().GetTableProxy(mTable).TakeRowNumbers(count));
 }
 
 void DBExternalTable::NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key) {
@@ -445,7 +451,10 @@ void DBExternalTable::NoteDeleted(HBSerialKey<9> const& row) {
 DBError DBExternalTable::RowExists(HBSerialKey<9> const& row, bool& exists) {
   exists = false;
   DBRowKeyValues values;
-  if (!GetKeyOf(row, values)) return kErrorNoRecord;
+  return GetKeyOf(row, values) ? KeyExists(values, exists) : DBError(kErrorNoRecord);
+}
+
+DBError DBExternalTable::KeyExists(DBRowKeyValues const& values, bool& exists) {
   unistring const condition = mSource.GetDialect().GetRowCondition(mKey, values);
   if (condition.empty()) return kErrorNoRecord;
   ODBCQuery query(mSource.GetConnection());
@@ -475,23 +484,19 @@ DBError DBExternalTable::FindUniqueId(unistring const& id, HBSerialKey<9>& row) 
     row = HBSerialKey<9>(known);
     return 0;
   }
+  bool exists = false;
+  if (DBError const error = KeyExists(values, exists); error != 0) return error;
+  if (!exists) return kErrorNoRecord;
   DBRidListIter unbound(mUnbound);
   bool const isCounted = unbound.GetFirstRid(row);
-  if (!isCounted) row = HBSerialKey<9>(mLastRow + 1);
   unbound.Disassociate();
-  Bind(row, id);
-  bool exists = false;
-  DBError const error = RowExists(row, exists);
-  if (error != 0 || !exists) {
-    Forget(row);
-    return error != 0 ? error : DBError(kErrorNoRecord);
-  }
   if (isCounted) {
     mUnbound.Remove(row);
   } else {  // somebody has made it since
-    ++mLastRow;
+    row = TakeRows(1);
     mSource.GetFileUser().GetTableProxy(mTable).ExtendRecordSets(row);
   }
+  Bind(row, id);
   return 0;
 }
 

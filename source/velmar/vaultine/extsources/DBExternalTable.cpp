@@ -1,6 +1,7 @@
 #include "vaultine/extsources/DBExternalTable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBTable.h"
@@ -46,16 +47,21 @@ DBError DBExternalTable::Describe(DBTable const& table, DBFieldCatalog& fields, 
     if (error == 0 && mDescription.GetNumberOfColumns() <= 0) error = kErrorNoTable;
   }
   if (error != 0) return mStatus = error;
-  std::vector<DBSQLColumn> const formerKey = std::move(mKey);
-  mKey.clear();
-  mKeyKind = kNoKey;
+  std::vector<DBSQLColumn> const formerKey = std::exchange(mKey, {});
+  KeyKind const formerKind = std::exchange(mKeyKind, kNoKey);
   mStatus = FindKey(fields, validatesKey);
+  if (mStatus != 0) {  // the server has gone meanwhile, and the rows that people hold are still theirs
+    mKey = formerKey;
+    mKeyKind = formerKind;
+    return mStatus;
+  }
   bool const isSame = std::equal(mKey.begin(), mKey.end(), formerKey.begin(), formerKey.end(),
                                  [](DBSQLColumn const& a, DBSQLColumn const& b) {
                                    return a.name == b.name && a.sqlType == b.sqlType && a.flags == b.flags &&
                                           a.defaultValue == b.defaultValue;
                                  });
   if (!isSame) ResetRows();
+  mHasRepeatedKey = false;  // as far as anybody knows
   return GetStatus();
 }
 
@@ -74,6 +80,7 @@ DBSQLColumn DBExternalTable::GetColumn(int index) const {
   set(mDescription.GetColumnIsGUID(index), DBSQLColumn::kGUID);
   set(mDescription.GetColumnIsDatetimeOffset(index), DBSQLColumn::kDatetimeOffset);
   set(mDescription.GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
+  set(mDescription.GetColumnIsEnumeration(index), DBSQLColumn::kEnumeration);
   if (mDescription.GetColumnHasDefaultValue(index)) {
     bool isNull = false;
     mDescription.GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);
@@ -92,7 +99,7 @@ bool DBExternalTable::IsReliable(DBSQLColumn const& column) const {
       column.Has(DBSQLColumn::kNullable) && !column.Has(DBSQLColumn::kIdentity) && !column.defaultValue;
   // The driver shows all dates that are zero as none.
   bool const mayBeZero = column.naturalType == kDataDate || column.naturalType == kDataTimeStamp;
-  return !mayRepeat && !(dialect.IsMySQL() && mayBeZero);
+  return !mayRepeat && !(dialect.IsMySQL() && (mayBeZero || dialect.ShowsFewerDigits(column)));
 }
 
 bool DBExternalTable::AddColumn(unistring const& name, std::vector<DBSQLColumn>& key) const {
@@ -120,6 +127,7 @@ DBError DBExternalTable::FindPrimaryKey() {
   if (DBError const error = query.PrimaryKeys(mCatalog, mSchema, mTableName); error != 0) return error;
   std::vector<DBSQLColumn> key;
   while (query.NextRow()) {
+    if (!mDescription.IsOfDescribed(query)) continue;
     if (query.GetColumnUnistringData(kPosition).StringToNum() == 1 && !key.empty()) break;  // another key
     if (AddColumn(query.GetColumnUnistringData(kColumnName), key) && !IsReliable(key.back())) return 0;
   }
@@ -162,7 +170,7 @@ DBError DBExternalTable::FindUniqueIndex() {
   std::vector<Candidate> candidates;
   while (query.NextRow()) {
     auto const number = [&query](int index) { return query.GetColumnUnistringData(index).StringToNum(); };
-    if (number(kNonUnique) != 0 || number(kType) == 0) continue;
+    if (number(kNonUnique) != 0 || number(kType) == 0 || !mDescription.IsOfDescribed(query)) continue;
     if (number(kPosition) == 1) candidates.push_back({number(kType), {}});
     if (candidates.empty()) continue;
     Candidate& last = candidates.back();

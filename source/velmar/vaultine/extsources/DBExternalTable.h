@@ -72,6 +72,10 @@ public:
   void NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key);
   void NoteDeleted(HBSerialKey<9> const& row);
 
+  // A key that people have named tells rows apart no more: a change of one would be one of several, so nothing is written.
+  bool HasRepeatedKey() const noexcept { return mHasRepeatedKey; }
+  void NoteRepeatedKey() noexcept { mHasRepeatedKey = true; }
+
   std::uint32_t schemaVersion = 1;  // of the file, when it was described; 1: never
   bool isFetching = true;           // false: records are not looked for once somebody has stopped that
 
@@ -91,12 +95,14 @@ private:
   void Forget(HBSerialKey<9> const& row);
   DBError BindRows(DBAbstractRidList& wanted, Task& task);
   DBError ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count);
+  DBError TrimMasterList(DBRidList& all, std::int64_t& known, std::int64_t count);
   DBError FindVanished(std::vector<std::uint64_t>& rows);
   DBError LoadBatch(std::vector<std::uint64_t> const& rows, std::vector<DBRowKeyValues> const& keys,
                     std::size_t begin, std::size_t& taken, DBTempRidList& missing);
   DBError StoreRecord(HBPosition& records, HBSerialKey<9> const& row, QNODBC::ODBCQuery& query);
   void ResetRows();
   HBPosition GetRecords() const;
+  DBError KeyExists(DBRowKeyValues const& values, bool& exists);
   static unistring MakeId(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
@@ -116,10 +122,10 @@ private:
   DBTempPosition mStore;
   HBPosition mKeys;  // below it
   HBPosition mRows;
-  DBTempRidList mUnbound;      // numbers without a key
-  std::uint64_t mLastRow = 0;  // that has been given out
-  DBRowKeyValues mLastKey;     // up to which rows have numbers; empty: none has
-  bool mIsReset = false;       // the list of all rows has other ones
+  DBTempRidList mUnbound;   // numbers without a key
+  DBRowKeyValues mLastKey;  // up to which rows have numbers; empty: none has
+  bool mHasRepeatedKey = false;
+  bool mIsReset = false;  // the list of all rows has other ones
 };
 
 }  // namespace Velmar

@@ -80,7 +80,9 @@ DBOdbcSource::Properties DBOdbcSource::GetProperties(DBExternalTable const& sour
     validation = isOn ? validation | option : validation & ~option;
   };
   if (isIdentity) validation = kCheckedBySource;
-  if (!column.Has(DBSQLColumn::kNullable) && !isIdentity && !column.defaultValue)
+  // A text column that takes no NULL has an empty text instead.
+  if (!column.Has(DBSQLColumn::kNullable) && !isIdentity && !column.defaultValue &&
+      !mDialect.KeepsEmptyTexts(column))
     choose(DBField::kNotEmpty, true);
   choose(DBField::kMustBeNumber, type == kDataNumber);
   choose(DBField::kMustBeTime,

@@ -1,5 +1,7 @@
 #include "vaultine/extsources/DBOdbcSource.h"
 
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileReference.h"
@@ -81,14 +83,19 @@ DBError DBOdbcSource::OnGetTableList(Criteria const& criteria, std::vector<Table
       error != 0)
     return error;
   std::vector<RefCountedObjPtr<ODBCTableIdentity>> found;
-  bool hasCatalogs = false;
-  bool hasSchemas = false;
-  while (query.NextTable()) {
+  while (query.NextTable())
     found.push_back(
         new ODBCTableIdentity(GetFileRefKey(), query.GetCatalog(), query.GetSchema(), query.GetName()));
-    hasCatalogs = hasCatalogs || found.back()->GetCatalogName() != found.front()->GetCatalogName();
-    hasSchemas = hasSchemas || found.back()->GetSchemaName() != found.front()->GetSchemaName();
-  }
+  // Drivers also give those whose names differ in case alone.
+  auto const isOther = [&criteria](auto const& each) { return each->GetTableName() != criteria.table; };
+  if (!criteria.table.empty() && !std::all_of(found.begin(), found.end(), isOther))
+    std::erase_if(found, isOther);
+  auto const hasSeveral = [&found](auto const& getName) {
+    return std::any_of(found.begin(), found.end(),
+                       [&](auto const& each) { return getName(*each) != getName(*found[0]); });
+  };
+  bool const hasCatalogs = hasSeveral([](auto const& each) { return each.GetCatalogName(); });
+  bool const hasSchemas = hasSeveral([](auto const& each) { return each.GetSchemaName(); });
   for (auto const& identity : found) {
     unistring name = identity->GetTableName();
     if (hasCatalogs || hasSchemas) name = identity->GetSchemaName() + u"." + name;
@@ -104,7 +111,9 @@ DBError DBOdbcSource::FindTable(HBSerialKey<5> const& table, DBExternalTable*& f
   if (!GetFileUser().IsOpen()) return kErrorFileClosed;
   std::uint32_t const version = GetFileUser().GetMainFile()->GetSchemaVersion() & ~1u;
   auto known = mTables.find(table);
-  if (known == mTables.end() || known->second->schemaVersion != version) {
+  bool const isCurrent = known != mTables.end() && known->second->schemaVersion == version &&
+                         known->second->GetStatus() != kErrorConnectionLost;
+  if (!isCurrent) {
     DBTable member(GetFileUser().GetTableCatalog(), table);
     if (!member.Exists() || !(member.GetFileRefKey() == GetFileRefKey())) return kErrorNoTable;
     DBError const error = OnSyncTable(member, known == mTables.end() ? 0 : std::uint32_t{kResetRecords});

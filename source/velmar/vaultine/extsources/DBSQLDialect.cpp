@@ -99,6 +99,24 @@ bool IsNumberText(unistring const& text) {
     return IsDigit(c) || c == u'.' || c == u'-' || c == u'+' || c == u'e' || c == u'E';
   }) && text.find(u"--") == unistring::npos;
 }
+
+// Systems cut constants of more digits, and take them for other numbers. Only binary numbers are that long.
+unistring ShortenNumber(unistring const& text, std::ptrdiff_t mostDigits) {
+  if (std::count_if(text.begin(), text.end(), IsDigit) <= mostDigits ||
+      text.find_first_of(u"eE") != text.npos)
+    return text;
+  std::size_t const point = std::min(text.find(u'.'), text.size());
+  std::size_t const first = text.find_first_of(u"123456789");
+  std::size_t const last = text.find_last_of(u"123456789");
+  if (first == text.npos) return text;
+  unistring digits;
+  std::copy_if(text.begin() + static_cast<std::ptrdiff_t>(first),
+               text.begin() + static_cast<std::ptrdiff_t>(last) + 1, std::back_inserter(digits), IsDigit);
+  auto const exponent = static_cast<std::ptrdiff_t>(point - first) - (first < point);
+  return unistring((text.starts_with(u'-') ? u"-" : u"") + digits.substr(0, 1) + u"." + digits.substr(1) +
+                   u"E" + unistring::FromASCII(std::to_string(exponent)));
+}
+
 bool IsDateTimeText(unistring const& text) {
   return !text.empty() && std::all_of(text.begin(), text.end(), [](char16_t c) {
     return IsDigit(c) || c == u'.' || c == u'-' || c == u':' || c == u' ';
@@ -155,6 +173,16 @@ unistring DBSQLDialect::QuoteNames(std::vector<DBSQLColumn> const& columns,
   return names;
 }
 
+bool DBSQLDialect::KeepsEmptyTexts(DBSQLColumn const& column) const noexcept {
+  return column.naturalType == kDataText && !IsOracle() &&
+         !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset | DBSQLColumn::kEnumeration);
+}
+
+bool DBSQLDialect::ShowsFewerDigits(DBSQLColumn const& column) const noexcept {
+  constexpr short kReal = 7;
+  return IsMySQL() && column.sqlType == kReal;
+}
+
 // --- Constants ---------------------------------------------------------------------------------------------
 
 unistring DBSQLDialect::QuoteText(unistring const& text, std::uint32_t flags) const {
@@ -185,7 +213,8 @@ unistring DBSQLDialect::GetTimeStampLiteral(unistring const& text, std::uint32_t
 
 unistring DBSQLDialect::GetConstant(unistring const& text, DBDataType type, std::uint32_t flags) const {
   if (type == kDataText) return QuoteText(text, flags);
-  if (!IsDateTimeType(type)) return IsNumberText(text) ? text : unistring();
+  if (!IsDateTimeType(type))
+    return IsNumberText(text) ? ShortenNumber(text, IsSQLServer() ? 38 : 65) : unistring();
   if (!IsDateTimeText(text)) return {};
   return type == kDataDate   ? GetDateLiteral(text, flags)
          : type == kDataTime ? GetTimeLiteral(text, flags)

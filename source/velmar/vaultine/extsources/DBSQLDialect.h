@@ -27,6 +27,7 @@ struct DBSQLColumn {
     kTimeStampAsTime = 0x100,
     kDatetimeOffset = 0x200,
     kDatetime2 = 0x400,
+    kEnumeration = 0x800,  // one text of a few
     kStoredFlags = 0x7E5,
   };
 
@@ -73,6 +74,12 @@ public:
   // All of them, with "," between.
   unistring QuoteNames(std::vector<DBSQLColumn> const& columns, unistring const& tableAlias = {}) const;
 
+  // Whether it can have a text without characters, which some systems take for none.
+  bool KeepsEmptyTexts(DBSQLColumn const& column) const noexcept;
+
+  // Than it has: its values equal no constant.
+  bool ShowsFewerDigits(DBSQLColumn const& column) const noexcept;
+
   // Constants. Texts of dates and times have the form of Locale::kExact.
   unistring QuoteText(unistring const& text, std::uint32_t flags) const;
   // Empty for an empty value, which is compared in other ways, and for a text that is no value of its type.
@@ -83,6 +90,8 @@ public:
   unistring EscapeForLike(unistring const& text) const;    // so that it matches itself alone
   unistring GetLikePattern(DBFinder const& finder) const;  // of texts that begin as the finder wants
   unistring GetLikeCondition(DBSQLColumn const& column, unistring const& pattern) const;
+  // Satisfied by all texts that the engine may take for such ones, in any language, and by others. Empty where only it can tell.
+  unistring GetTextCondition(DBSQLColumn const& column, unistring const& pattern) const;
 
   // One end of a range of dates or times.
   struct Bound {
@@ -107,6 +116,7 @@ public:
 
 private:
   bool AppendKeyValue(DBSQLColumn const& column, unistring const& text, unistring& statement) const;
+  unistring WriteLike(unistring const& operand, unistring const& pattern, std::uint32_t flags) const;
   unistring GetDateLiteral(unistring const& text, std::uint32_t flags) const;
   unistring GetTimeLiteral(unistring const& text, std::uint32_t flags) const;
   unistring GetTimeStampLiteral(unistring const& text, std::uint32_t flags) const;

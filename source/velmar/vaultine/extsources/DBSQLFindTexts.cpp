@@ -1,4 +1,5 @@
 #include "DBMetaTree.h"
+#include "support/Unicode.h"
 #include "vaultine/extsources/DBSQLDialect.h"
 #include "vaultine/find/DBTimeRegex.h"
 
@@ -11,6 +12,15 @@ namespace Velmar {
 namespace {
 
 constexpr char16_t kEscape = u'/';
+
+bool IsIdeograph(char16_t c) { return c >= 0x4E00 && c < 0xA000; }
+
+// Whether no text of ASCII equals one with this letter.
+bool IsOfOtherScript(char16_t c) {
+  bool const isLatin = c < 0x370 || (c >= 0x1C80 && c < 0x3041) || (c >= 0xA640 && c < 0xAC00) ||
+                       (c >= 0xD7B0 && c < 0xFF66) || c > 0xFFDC;
+  return !isLatin && !Unicode::IsMark(c) && !Unicode::IsNumber(c);
+}
 
 }  // namespace
 
@@ -46,10 +56,50 @@ unistring DBSQLDialect::GetLikePattern(DBFinder const& finder) const {
   return pattern;
 }
 
-unistring DBSQLDialect::GetLikeCondition(DBSQLColumn const& column, unistring const& pattern) const {
-  unistring condition(QuoteName(column.name) + u" LIKE " + QuoteText(pattern, column.flags));
+unistring DBSQLDialect::WriteLike(unistring const& operand, unistring const& pattern,
+                                  std::uint32_t flags) const {
+  unistring condition(operand + u" LIKE " + QuoteText(pattern, flags));
   if (pattern.find(kEscape) != unistring::npos) condition += u" ESCAPE '/'";
   return condition;
+}
+
+unistring DBSQLDialect::GetLikeCondition(DBSQLColumn const& column, unistring const& pattern) const {
+  return WriteLike(QuoteName(column.name), pattern, column.flags);
+}
+
+// Each column compares as its database was told to, and the engine by languages: it finds "Łódź" by "lodz" and "Straße" by
+// "strasse". They agree on texts of ASCII alone, so the database sorts out those, and the engine looks at the others.
+unistring DBSQLDialect::GetTextCondition(DBSQLColumn const& column, unistring const& pattern) const {
+  unistring plain;
+  unistring ideographs;
+  bool hasOtherScript = false;
+  for (char16_t const c : pattern) {
+    plain += c < 0x80 ? c : u'%';
+    hasOtherScript = hasOtherScript || IsOfOtherScript(c);
+    if (IsIdeograph(c)) ideographs += unistring(1, c) + u'%';
+  }
+  if (!ideographs.empty()) ideographs = u'%' + ideographs;
+  unistring const name = QuoteName(column.name);
+  unistring isPlain;
+  unistring isOther;
+  if (IsMySQL()) {
+    unistring const text(u"CONVERT(" + name + u" USING utf8mb4)");
+    isPlain = WriteLike(text + u" COLLATE utf8mb4_general_ci", plain, column.flags);
+    isOther = ideographs.empty() ? unistring(u"LENGTH(" + text + u")<>CHAR_LENGTH(" + text + u")")
+                                 : WriteLike(text + u" COLLATE utf8mb4_unicode_ci", ideographs, column.flags);
+  } else if (IsSQLServer()) {
+    isPlain = WriteLike(name + u" COLLATE Latin1_General_CI_AI", plain, column.flags);
+    isOther = ideographs.empty() ? WriteLike(name + u" COLLATE Latin1_General_BIN", u"%[^ -~]%", column.flags)
+                                 : WriteLike(name, ideographs, column.flags);
+  } else if (!column.Has(DBSQLColumn::kLongText)) {
+    for (char16_t& c : plain) c = c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 32) : c;
+    isPlain = WriteLike(u"UPPER(" + name + u")", plain, column.flags);
+    isOther = ideographs.empty() ? unistring(u"ASCIISTR(" + name + u")<>" + name)
+                                 : WriteLike(name, ideographs, column.flags);
+  } else {
+    return {};  // its functions take no long texts
+  }
+  return hasOtherScript ? isOther : unistring(u"(" + isPlain + u" OR " + isOther + u")");
 }
 
 // --- Ranges of dates and times -----------------------------------------------------------------------------

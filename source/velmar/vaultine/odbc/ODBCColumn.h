@@ -19,7 +19,8 @@ public:
     kGUID = 0x20,
     kDatetimeOffset = 0x40,
     kDatetime2 = 0x80,
-    kFixedWidth = 0x100,  // padded with blanks, which its values don't have
+    kFixedWidth = 0x100,   // padded with blanks, which its values don't have
+    kEnumeration = 0x200,  // one text of a few
   };
   enum Form : std::uint8_t { kText, kBytes, kDate, kTime, kTimeStamp, kTimeOfTimeStamp };
 

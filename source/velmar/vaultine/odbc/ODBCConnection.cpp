@@ -68,6 +68,7 @@ DBError ODBCConnection::Connect(DBFileUser const*, unistring const& dataSource,
   mIsConnectionString = isConnectionString;
   mAutoCommit = autoCommit;
   mSystem = kDBMS_Other;
+  mWasAwaited = false;
   if (DBError const error = LoopConnect(); error != 0) return error;
   AskDriver();
   // Who wants a transaction must not get statements that others see at once.
@@ -141,13 +142,15 @@ DBError ODBCConnection::LoopConnect() {
   task.Begin();
   DBError error = TryConnect();
   std::uint32_t wait = sFirstWait;
-  for (int attempt = 1; attempt < kAttempts && error == kErrorConnectionLost; ++attempt, wait *= 2) {
+  int const attempts = std::exchange(mWasAwaited, false) ? 1 : kAttempts;
+  for (int attempt = 1; attempt < attempts && error == kErrorConnectionLost; ++attempt, wait *= 2) {
     for (Tick const begin = Tick::CurrentTick(); begin.DiffCurrentmSecs() < wait;) {
       if (!task.Continue()) return kErrorCancelled;
       Thread::Sleep(std::min(kPoll, wait));
     }
     error = TryConnect();
   }
+  mWasAwaited = error == kErrorConnectionLost;
   return error;
 }
 

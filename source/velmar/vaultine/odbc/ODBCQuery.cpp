@@ -346,6 +346,7 @@ bool ODBCQuery::GetColumnIsDatetimeOffset(int index) const {
   return GetFlag(index, ODBCColumn::kDatetimeOffset);
 }
 bool ODBCQuery::GetColumnIsDatetime2(int index) const { return GetFlag(index, ODBCColumn::kDatetime2); }
+bool ODBCQuery::GetColumnIsEnumeration(int index) const { return GetFlag(index, ODBCColumn::kEnumeration); }
 
 bool ODBCQuery::GetColumnHasDefaultValue(int index) const {
   ODBCColumn const* const column = FindColumn(index);

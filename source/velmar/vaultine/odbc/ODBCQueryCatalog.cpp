@@ -81,6 +81,16 @@ void FixupMySQL(ODBCColumn& column) {
   if (column.sqlType == SQL_REAL) column.scale = 6;
 }
 
+// "one" of "enum('one','two')".
+unistring GetFirstOfEnumeration(unistring const& type) {
+  unistring first;
+  for (std::size_t i = type.find(u'\'') + 1; i < type.size(); ++i) {
+    if (type[i] == u'\'' && (i + 1 == type.size() || type[++i] != u'\'')) break;
+    first += type[i];
+  }
+  return first;
+}
+
 unistring QuoteForMySQL(unistring const& name) {
   unistring quoted(u"`");
   for (char16_t const c : name) quoted.append(c == u'`' ? 2 : 1, c);
@@ -155,6 +165,7 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
   Reset();
   // Places in what SQLColumns answers.
   enum : int {
+    kTableName = 2,
     kName = 3,
     kDataType = 4,
     kTypeName = 5,
@@ -165,7 +176,18 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
   };
   ODBCQuery listing(*mConnection);
   if (DBError const error = listing.Columns(catalog, schema, table, {}); error != 0) return error;
+  unistring described;
+  mTwinName.clear();
   while (listing.NextRow()) {
+    // Names that differ in case alone are two tables for some systems, and one for their drivers.
+    unistring const owner = listing.GetColumnUnistringData(kTableName);
+    bool const isTwin = !mColumns.empty() && owner != described;
+    if (mColumns.empty() || (isTwin && owner == table)) {
+      mColumns.clear();
+      described = owner;
+    }
+    if (isTwin) mTwinName = described;
+    if (owner != described) continue;
     auto const number = [&listing](int index) { return listing.GetColumnUnistringData(index).StringToNum(); };
     auto column = std::make_unique<ODBCColumn>();
     column->name = listing.GetColumnUnistringData(kName);
@@ -197,6 +219,11 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
   return 0;
 }
 
+bool ODBCQuery::IsOfDescribed(ODBCQuery& listing) const {
+  constexpr int kTableName = 2;
+  return mTwinName.empty() || listing.GetColumnUnistringData(kTableName) == mTwinName;
+}
+
 // Its own description of a table knows more than the driver. Without it the columns are right all the same.
 void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table) {
   enum : int { kType = 1, kDefault = 4, kExtra = 5 };
@@ -210,8 +237,14 @@ void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table
     bool isNull = false;
     unistring const byDefault = description.GetColumnUnistringData(kDefault, &isNull);
     if (!isNull) column.defaultValue = byDefault;
-    if (description.GetColumnUnistringData(kType).find(u"binary") != unistring::npos)
-      column.sqlType = SQL_BINARY;
+    unistring const type = description.GetColumnUnistringData(kType);
+    if (type.find(u"binary") != unistring::npos) column.sqlType = SQL_BINARY;
+    if (type.starts_with(u"enum(")) {
+      column.flags |= ODBCColumn::kEnumeration;
+      // One that takes no NULL begins with its first text.
+      if (isNull && !(column.flags & ODBCColumn::kNullable))
+        column.defaultValue = GetFirstOfEnumeration(type);
+    }
     if (description.GetColumnUnistringData(kExtra) == u"auto_increment")
       column.flags |= ODBCColumn::kAutoUnique;
   }

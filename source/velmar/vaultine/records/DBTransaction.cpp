@@ -596,12 +596,12 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       if (error == 0) error = file->CheckLongValues();
     }
     // A source may let us wait for others, who would wait for our locks here. And nobody waits there for the answer of a person.
-    if (error == 0) error = WriteToSources(dropFailed);
+    if (error == 0) error = WriteToSources(handler, dropFailed);
     if (error == kErrorChangedMeanwhile && handler && !mAllowsDirtyWrites) {
       static_cast<void>(EndInSources(true));
       handler->Process(error);
       mAllowsDirtyWrites = error == 0;
-      if (error == 0) error = WriteToSources(dropFailed);
+      if (error == 0) error = WriteToSources(handler, dropFailed);
     }
     if (error == 0) error = File::LockOutCopiesOfAll(*this);
     for (auto const& file : mFiles) {
@@ -652,8 +652,9 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   return error;
 }
 
-// Records of which each stands for itself are saved there at once, and no longer held here.
-DBError DBTransaction::WriteToSources(bool eachAlone) {
+// Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
+// as it does of the engine's own checks; a source that can't be reached refuses none.
+DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eachAlone) {
   std::uint32_t const flags = (mAllowsDirtyWrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
   for (auto const& file : mFiles) {
@@ -662,15 +663,29 @@ DBError DBTransaction::WriteToSources(bool eachAlone) {
       if (!source) continue;
       std::vector<std::uint64_t> saved;
       std::vector<std::uint64_t> failed;
-      DBError const error = table.ForEachChange(
-          [&](DBDataSource& to, DBRecordChange const& change) {
-            DBError const refused = to.ValidateRow(mId, table.proxy->GetTableKey(), change, flags);
-            if (!eachAlone) return refused;
-            (refused == 0 ? saved : failed).push_back(change.row.GetValue());
-            return DBError();
-          },
-          *source);
-      if (error != 0) return error;
+      auto const write = [&](DBDataSource& to, DBRecordChange const& change) -> DBError {
+        HBSerialKey<5> const& name = table.proxy->GetTableKey();
+        DBError const refused = to.ValidateRow(mId, name, change, flags);
+        if (!eachAlone || refused == kErrorConnectionLost) return refused;
+        DBError answer = refused;
+        if (refused != 0 && handler) handler->Process(answer);
+        bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
+        bool const isSaved =
+            refused == 0 ||
+            (mayOverwrite && to.ValidateRow(mId, name, change, flags | DBDataSource::kOverwrite) == 0);
+        (isSaved ? saved : failed).push_back(change.row.GetValue());
+        return 0;
+      };
+      // Another record may get what a deleted one had.
+      DBError error;
+      for (bool const deletes : {true, false}) {
+        if (error != 0 || (deletes && table.deleted == 0)) continue;
+        error = table.ForEachChange(
+            [&](DBDataSource& to, DBRecordChange const& change) {
+              return deletes == (change.after == nullptr) ? write(to, change) : DBError();
+            },
+            *source);
+      }
       for (std::uint64_t const row : failed) DropRow(*file, table, *table.Find(row));
       mAbortedRows += static_cast<std::int64_t>(failed.size());
       for (std::uint64_t const row : saved) {
@@ -681,6 +696,7 @@ DBError DBTransaction::WriteToSources(bool eachAlone) {
         --mRowCount;
       }
       mLastProxy = nullptr;
+      if (error != 0) return error;
     }
   }
   return 0;

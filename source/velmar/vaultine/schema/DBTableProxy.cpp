@@ -314,12 +314,15 @@ bool DBTableProxy::HasHeldRows() {
                      [](DBHeldRows const* held) { return !held->IsEmpty(); });
 }
 
-std::int64_t DBTableProxy::GetPendingCount() {
+void DBTableProxy::GetPendingRows(DBAbstractRidList& made, DBAbstractRidList& deleted) {
   std::lock_guard const lock(mRowsMutex);
-  std::int64_t count = 0;
-  for (DBHeldRows const* const held : mHeldRows)
-    count += static_cast<std::int64_t>(held->made) - static_cast<std::int64_t>(held->deleted);
-  return count;
+  for (DBHeldRows* const held : mHeldRows) {
+    if (held->made + held->deleted == 0) continue;
+    for (DBHeldRow const& holding : *held) {
+      if (holding.state == 1) made.Add(HBSerialKey<9>(holding.row));
+      if (holding.state == 3) deleted.Add(HBSerialKey<9>(holding.row));
+    }
+  }
 }
 
 bool DBTableProxy::IsHeld(std::uint64_t row) {
