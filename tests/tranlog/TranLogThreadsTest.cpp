@@ -544,6 +544,29 @@ TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
   }
 }
 
+// Whoever closes a file under the hands of others, on a full disk too, leaves what they were answered for.
+TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  for (int round = 0; round < 16; ++round) {
+    std::uint32_t const first = mReport->commits[0];
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                FileFaults faults;
+                std::vector<std::thread> threads;
+                for (std::uint32_t i = 0; i < Report::kThreads; ++i)
+                  threads.emplace_back([&, i] { Transfer(file, i, static_cast<std::uint32_t>(round)); });
+                while (mReport->commits[0] < first + 5) ::usleep(100);
+                bool const isFull = round % 4 != 0;
+                if (isFull) faults.Fail(FileFaults::kWrite, 1 + round, ENOSPC, true);
+                Error const error = file.Close();
+                for (std::thread& thread : threads) thread.join();
+                return error == 0 || isFull ? 0 : 4;
+              }),
+              0);
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
+  }
+}
+
 // What a failed flush may have lost of the journal is written once more.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

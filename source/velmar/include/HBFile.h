@@ -307,6 +307,7 @@ private:
   Error SetHBType();
   bool CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
   Error WriteCleanCloseAndSCN(bool clean);
+  Error MarkClean(bool clean);
   std::uint8_t ReadCleanCloseAndSCN();
   Error RequestEncryptionKeyIfNeeded();
   Error FindPassPhrase(unistringSecure& passPhrase, bool& remember);
@@ -336,7 +337,7 @@ private:
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
   std::atomic<bool> mShared{false};
-  std::atomic<int> mForcedBy{0};  // the error that ended its use before it was closed
+  std::atomic<int> mForcedBy{0};  // the error that has closed it, or kept its last changes from it; until it is opened again
   std::uint32_t mDataStart = 0;
   std::uint32_t mBlockSize = 0;
   std::uint32_t mPageDataSize = 0;

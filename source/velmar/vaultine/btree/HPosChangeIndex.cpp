@@ -326,8 +326,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   std::uint32_t moved = 0;
   for (std::uint32_t used = last; used > newLast; --used) {
     if (freePages.Contains(used)) continue;
-    // The list may lack some: nobody looks at all pages of a file that its log has brought forward, and others may free one
-    // while it closes.
+    // The list may lack some: nobody looks at all pages of a file that its log has brought forward.
     HFrame* const frame = walker.mCache.PinPage(2, &file, used, kPinNoFreeCheck);
     if (!frame) return 824;
     bool const isFree = frame->GetPage().IsFree();

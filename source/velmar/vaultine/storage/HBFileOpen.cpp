@@ -39,6 +39,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   if (mType == kHosted) return 20403;
   bool const encrypts = info && info->GetEncryptionType() != HBEncryptionInfo::kPlain;
   if (encrypts && !info->HasKeys()) return kErrorKeyMissing;
+  mForcedBy = 0;
   bool created = false;
   Error error;
   if (GetKind() != kKindTemporary || !Exists()) {
@@ -246,6 +247,7 @@ Error HBFile::StoreLastPageNumber() {
 Error HBFile::ForceOpen(Permission permission) {
   if (mType == kHosted) return 20403;
   mType = kBeingOpened;
+  mForcedBy = 0;
   Error error = File::Open(permission);
   if (error != 0) return error;
   static_cast<void>(SetHBType());  // what can't be read shows in the type
@@ -286,8 +288,17 @@ Error HBFile::DoFirstWrite() {
   return 0;
 }
 
+// Every page is in the file, and nobody changes one before the mark is there, too.
+Error HBFile::MarkClean(bool clean) {
+  Error error = WriteCleanCloseAndSCN(clean);
+  if (error != 0) return error;
+  mFirstWriteDone = false;
+  mDirty = false;
+  return File::Flush(false);
+}
+
 Error HBFile::Flush() {
-  if (!IsOpen() && mForcedBy != 0) return WhyClosed();  // what was changed last is lost
+  if (!IsOpen()) return mForcedBy.load();  // then what was changed last is lost
   if (mType != kCurrentFormat || IsReadOnly()) return 0;
   return HBEngine::sEngine->GetCacheMgr()->FlushFile(this, 0);
 }
@@ -312,33 +323,29 @@ Error HBFile::Close() {
       static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     mFlushJournal->Close(false);
     DetachLog(*this);
-    int const reason = mForcedBy.exchange(0);
-    return reason != 0 ? reason : kErrorFileNotOpen;
+    return WhyClosed();
   }
   if (mType != kCurrentFormat) return File::Close();
 
+  // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
+  WriterGrab();
   Error error;
-  bool const keeps = GetKind() != kKindTemporary && !IsReadOnly();
-  bool markClean = false;
-  if (keeps) {
-    error = Flush();
-    if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData)) {
-      markClean = RemoveFreeBlocks() == 0;
+  bool isClean = false;
+  if (GetKind() != kKindTemporary && !IsReadOnly()) {
+    error = cache->FlushFile(this, kFlushLocked);
+    if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData) &&
+        RemoveFreeBlocks() == 0) {
+      error = MarkClean(mOpenedClean);
+      isClean = error == 0;
     }
   }
-  // Others may still work in a file that is taken from them: whatever they have ended goes along, and then they find
-  // it closed.
-  WriterGrab();
   HBTree::Get().Disassociate(*mRootPosition);
-  error.Set(cache->FlushFile(this, kFlushLocked | kFlushInvalidate | (keeps ? 0 : kFlushDiscard)));
-  if (error == 0 && markClean) {
-    error = WriteCleanCloseAndSCN(mOpenedClean);
-    if (error == 0) error = File::Flush(false);
-  }
+  static_cast<void>(cache->FlushFile(this, kFlushLocked | kFlushInvalidate | kFlushDiscard));
+  mForcedBy = error.GetCode();  // for commits that have yet to answer
   Error const closed = File::Close();
   WriterRelease();
   error.Set(closed);
-  mFlushJournal->Close(markClean && error == 0);
+  mFlushJournal->Close(isClean);
   DetachLog(*this);
   if (closed == 0) {
     mFirstWriteDone = false;
@@ -400,12 +407,7 @@ Error HBFile::Pause() {
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
   if (error == 0 && mFirstWriteDone) {
     error = RemoveFreeBlocks();
-    if (error == 0) error = WriteCleanCloseAndSCN(true);
-    if (error == 0) {
-      mFirstWriteDone = false;
-      mDirty = false;
-      error = File::Flush(false);
-    }
+    if (error == 0) error = MarkClean(true);
   }
   if (error == 0 && mPaused.exchange(true)) {
     DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();

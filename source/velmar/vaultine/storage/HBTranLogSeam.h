@@ -58,10 +58,11 @@ protected:
   ~HBTranLog() = default;
 };
 
-// For commits: see HBTranLogManager::Harden. A file that is not logged has nothing to wait for.
+// For commits: see HBTranLogManager::Harden. A file that is not logged has nothing to wait for, and one that was closed
+// meanwhile tells whether it has got everything.
 inline Error HardenChanges(HBFile& file) {
-  HBTranLogManager* const log = file.TLManager();
-  return log ? log->Harden() : Error(0);
+  if (HBTranLogManager* const log = file.TLManager()) return log->Harden();
+  return file.IsOpen() ? Error(0) : file.Flush();
 }
 
 }  // namespace Velmar

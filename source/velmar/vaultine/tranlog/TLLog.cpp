@@ -189,7 +189,9 @@ void TLLog::Detach(HBFile& file) {
   // A file that was closed by force is brought forward by its next opening.
   if (std::uint64_t const first = (*found)->GetFirstNeeded())
     mOrphans.push_back({(*found)->GetOpening(), first});
-  (*found)->mHardened = ~std::uint64_t{0};  // the last flush has taken along whatever others have committed
+  // The last flush has taken along whatever others have committed, or has failed for all of them.
+  (*found)->mHardened = ~std::uint64_t{0};
+  (*found)->mError = file.Flush();
   mRoundEnded.notify_all();
   mClosed[&file] = std::move(*found);
   mFiles.erase(found);
