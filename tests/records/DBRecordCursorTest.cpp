@@ -1,3 +1,4 @@
+#include <array>
 #include <random>
 
 #include "DBEvalErrors.h"
@@ -144,6 +145,52 @@ TEST_F(DBRecordCursorTest, CalculationsReadTheirOwnRecord) {
       EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row + 1)), u"Total"),
                 std::to_string(numbers[row][0] * numbers[row][1]));
     }
+  }
+}
+
+// Each repetition is calculated by itself, and a record that is given up leaves the others theirs.
+TEST_F(DBRecordCursorTest, EachRepetitionIsCalculatedByItself) {
+  constexpr unsigned kRows = 4;
+  constexpr std::int16_t kRepetitions = 3;
+  AddFields({{u"Part", kDataNumber, 0, 0, nullptr, kRepetitions},
+             {u"Double", kDataNumber, 0, 0, u"Part * 2", kRepetitions}});
+  using Numbers = std::array<std::array<int, kRepetitions>, kRows>;
+  Numbers committed{};
+  for (unsigned row = 0; row < kRows; ++row) AddOrder(u"Ann", u"1", u"1");
+  std::mt19937 random(3);
+  DBRecordCursor cursor(*file, orders);
+  auto const compare = [&](Numbers const& numbers) {
+    for (unsigned row = 0; row < kRows; ++row) {
+      DBRecordCursor const record(*file, orders, HBSerialKey<9>(row + 1));
+      for (std::int16_t i = 0; i < kRepetitions; ++i) {
+        int const number = numbers[row][static_cast<unsigned>(i)];
+        EXPECT_EQ(Get(record, u"Double", static_cast<std::int16_t>(i + 1)),
+                  number == 0 ? "" : std::to_string(2 * number));
+      }
+    }
+  };
+  for (int commit = 0; commit < 20; ++commit) {
+    DBTransaction transaction;
+    Numbers numbers = committed;
+    for (int i = 0; i < 8; ++i) {
+      unsigned const row = random() % kRows, repetition = random() % kRepetitions;
+      int const number = numbers[row][repetition] = 1 + static_cast<int>(random() % 1000);
+      cursor.Set(HBSerialKey<9>(row + 1));
+      ASSERT_EQ(Put(cursor, transaction, u"Part", unistring::FromASCII(std::to_string(number)),
+                    static_cast<std::int16_t>(repetition + 1)),
+                0);
+    }
+    if (commit % 2) {
+      unsigned const row = random() % kRows;
+      DBRecordCursor const record(*file, orders, HBSerialKey<9>(row + 1));
+      if (transaction.IsHeld(record)) {
+        ASSERT_EQ(transaction.RemoveRow(record), 0);
+        numbers[row] = committed[row];
+      }
+    }
+    if (commit % 3) compare(numbers);
+    ASSERT_EQ(transaction.Commit(), 0);
+    compare(committed = numbers);
   }
 }
 
