@@ -1,5 +1,6 @@
 #include "Album.h"
 #include "DBLibrary.h"
+#include "DBLibraryRecoverer.h"
 #include "DBLogger.h"
 #include "DBRowData.h"
 #include "support/File.h"
@@ -464,6 +465,10 @@ TEST_F(DBContainersTest, TheLibraryShowsWhatIsThere) {
   EXPECT_EQ(blob.GetSize(), 5u);
   EXPECT_TRUE(member.IsGlyph());
   EXPECT_EQ(glyphs.GetGlyphs(), std::vector<HBSerialKey<5>>{key});
+  DBMemberTypedIterator<DBLibraryMember> inOrder(glyphs, DBCatalog::kByType);
+  ASSERT_TRUE(inOrder.Next());
+  EXPECT_EQ(inOrder.CurrentKey(), key);
+  EXPECT_FALSE(inOrder.Next());
   ASSERT_EQ(member.SetGlyph(false), 0);
   EXPECT_FALSE(member.IsGlyph());
   EXPECT_TRUE(glyphs.GetGlyphs().empty());
@@ -537,6 +542,57 @@ TEST_F(DBContainersTest, ARecoveryCountsAnew) {
   AddPicture(u"Inside", "new");
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), "none");
   EXPECT_EQ(GetCounts(), "1");
+}
+
+// What has lost its record gets a new one.
+TEST_F(DBContainersTest, LostRecordsLeaveTheirPictures) {
+  AddFields({{u"From", kDataText}});
+  std::string const photo = Noise(300000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Secure", photo);
+  AddPicture(u"Secure", photo);
+  AddPicture(u"Inside", "kept");
+  HBFile* const main = file->GetMainFile();
+  HBPosition records(main, orders);
+  for (std::uint64_t const lost : {1, 2}) HBPosition(records, KItems).Delete(HBSerialKey<9>(lost));
+
+  // One of the whole file, which the application has.
+  DBLibrary shared(*file, KUnknown);
+  DBLibraryMember icon(shared, KUnknown);
+  DBBinaryData value;
+  ASSERT_EQ(value.Add(QuadChar::kType_PNG, 4, "icon"), 0);
+  ASSERT_EQ(icon.Set(value), 0);
+  EXPECT_EQ(icon.Set(value), kErrorNotPossible);
+  EXPECT_EQ(icon.AdjustReferenceCount(3), 3u);
+
+  DBLogger logger(engine.GetPath("Recover.log"), false);
+  RecoverInfo info(&logger);
+  Task task(0, Task::kCancellable, 0, 0);
+  file->Recover(task, info);
+  ASSERT_EQ(info.GetStranded().size(), 1u);
+  EXPECT_EQ(icon.GetReferenceCount(), 3u);
+  struct : DBLibraryMemberChecker {
+    bool operator()(DBLibraryMember& member) override { return member.GetReferenceCount() == 3; }
+  } checker;
+  EXPECT_TRUE(DBLibraryRecoverer(*file, KUnknown, info).ApplyReferenceCountDeltas(&checker));
+  EXPECT_EQ(icon.GetReferenceCount(), 1u);
+  EXPECT_FALSE(DBLibraryRecoverer(*file, KUnknown, info).ApplyReferenceCountDeltas());
+  EXPECT_EQ(info.GetStranded().size(), 2u);
+
+  EXPECT_EQ(DBLibraryRecoverer::MoveStrandedObjects(*file, info), kErrorNoTable);
+  DBRecordCursor cursor(*file, orders);
+  info.SetTarget({orders, HBSerialKey<5>(FieldOf(cursor, u"Inside").GetKey()),
+                  HBSerialKey<5>(FieldOf(cursor, u"From").GetKey())});
+  ASSERT_EQ(DBLibraryRecoverer::MoveStrandedObjects(*file, info), 0);
+  std::string found;
+  while (cursor.GetNext()) {
+    DBData inside;
+    ASSERT_EQ(GetValue(cursor, u"Inside", inside), 0);
+    found += std::to_string(inside.GetBinaryData().GetMasterSize()) + Get(cursor, u"From") + " ";
+  }
+  EXPECT_EQ(found, "4 300000Orders 4 ");
+  EXPECT_EQ(GetCounts(), "1 1 1");
+  EXPECT_EQ(GetFiles(), Files());
+  static_cast<void>(row);
 }
 
 }  // namespace Velmar

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "DBContainerCalls.h"
 #include "DBContainerPlace.h"
 #include "DBFieldSpec.h"
 #include "HBKey.h"
@@ -35,7 +36,7 @@ class Task;
 // somebody has the value. One thread at a time, but copies may go to others.
 //
 // 10: there is no such stream, or its file isn't there.
-class VELMAR_EXPORT DBBinaryData {
+class VELMAR_EXPORT DBBinaryData : public DBContainerCalls {
 public:
   enum RCType : int { kNoStorage = 0, kOpenStorage = 1, kSecureStorage = 2, kEmbedded = 3 };
   enum DPIAdjustmentType : int { kAt72DPI = 0, kInPixels = 1 };
@@ -51,6 +52,7 @@ public:
   DBBinaryData& operator=(DBBinaryData&&) noexcept = default;
 
   void Reset(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key);
+  void Bind(std::shared_ptr<DBStoredContainer> stored);  // to what somebody has in his hands already
   void RemoveAll() noexcept;
 
   std::uint32_t GetSourceFile() const noexcept { return mSourceFile; }  // the number of its opening
@@ -189,6 +191,10 @@ public:
   // no check: `warning` then gets 4 or 5.
   Error VerifyRemoteContainer(bool checkData, Error* warning = nullptr);
   bool IsDataRemotable() const noexcept;  // objects of other programs stay in the file
+  bool CanBeTransferred() const noexcept { return GetCount() != 0 && IsDataRemotable(); }
+  bool IsFromCistern();  // its database lies in the store of the cloud
+  // What the host of its database answers; empty without one.
+  unistring GetServerURL(RequyestType type);
   // Writes a decrypted copy of a file of secure storage.
   static bool DecryptFile(UniversalPath const& source, UniversalPath const& target, int encryptionType,
                           void const* key, std::uint32_t keyLength);
@@ -262,7 +268,6 @@ private:
     }
   };
 
-  void Bind(std::shared_ptr<DBStoredContainer> stored);
   std::int32_t FindPublished(std::int32_t index) const noexcept;
   void NoteChange(QuadChar const& type) noexcept;
   DataStream* FindAddition(std::uint32_t index) noexcept;

@@ -36,7 +36,8 @@ public:
   // The first that has the same content; false when there is none.
   bool Lookup(DBBinaryData& value, HBSerialKey<5>& key) const;
   bool Lookup(CRC const& crc, HBSerialKey<5>& key) const;
-  std::vector<HBSerialKey<5>> GetGlyphs() const;
+  std::vector<HBSerialKey<5>> GetGlyphs() const;  // as an iterator in the order kByType has them
+  void NotifyListChange() const;                  // to this file user, when others have changed the members
 
   // For those who keep a container elsewhere than in a record. At 0 the member goes, unless somebody has it in his hands.
   static DBError AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
@@ -51,6 +52,10 @@ public:
   DBLibraryMember(DBLibrary& library, HBAbstractKey const& key);
 
   DBError Get(DBBinaryData& value) const;  // 10: there is no such member
+  // For one that does not exist yet: puts the value into the library, or finds it there, and is its member then. The value
+  // stays as long as this, and when AdjustReferenceCount has counted for somebody. 5: members never change.
+  DBError Set(DBBinaryData const& value);
+  DBError Duplicate(DBCatalogMember const& source) override;  // the same with the value of one in any library
   DBError GetDataIntoByteBuffer(QuadChar const& type, ByteBuffer& data) const;
   DBError GetDataIntoBlobProxy(QuadChar const& type, BlobProxy& data) const;
   bool HasFullyLoadedBinaryStream(QuadChar const& type) const;  // in the file
@@ -65,6 +70,7 @@ public:
 
 private:
   DBLibrary& GetLibrary() const;
+  std::shared_ptr<DBStoredContainer> mStored;  // that it has brought
 };
 
 }  // namespace Velmar

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "HBKey.h"
 #include "support/Logger.h"
 
 namespace Velmar {
@@ -75,8 +76,12 @@ public:
 
   explicit RecoverInfo(UniversalPath const& log);
   explicit RecoverInfo(DBLogger* logger) noexcept : mLogger(logger) {}
-  RecoverInfo(RecoverInfo const& other) noexcept
-      : mOptions(other.mOptions), mCounts(other.mCounts), mLogger(other.mLogger) {}  // which keeps the log
+  RecoverInfo(RecoverInfo const& other)
+      : mOptions(other.mOptions),
+        mCounts(other.mCounts),
+        mStranded(other.mStranded),
+        mTarget(other.mTarget),
+        mLogger(other.mLogger) {}  // which keeps the log
   RecoverInfo& operator=(RecoverInfo const&) = delete;
 
   DBLogger& GetLogger() const noexcept { return *mLogger; }
@@ -105,9 +110,26 @@ public:
   Counts& GetCounts() noexcept { return mCounts; }
   Counts const& GetCounts() const noexcept { return mCounts; }
 
+  // Contents of containers that no record has, and the table whose new records are to get them: its field for the container,
+  // and one for the name of the table where it was. See DBLibraryRecoverer.
+  struct Stranded {
+    HBSerialKey<5> table;  // KUnknown: of the whole file
+    HBSerialKey<5> entry;
+  };
+  std::vector<Stranded>& GetStranded() noexcept { return mStranded; }
+  struct Target {
+    HBSerialKey<5> table = KUnknown;
+    HBSerialKey<5> container = KUnknown;
+    HBSerialKey<5> text = KUnknown;
+  };
+  void SetTarget(Target const& target) { mTarget = target; }
+  Target const& GetTarget() const noexcept { return mTarget; }
+
 private:
   std::uint32_t mOptions = kEverything;
   Counts mCounts;
+  std::vector<Stranded> mStranded;
+  Target mTarget;
   std::unique_ptr<DBLogger> mOwnLogger;
   DBLogger* mLogger;
 };

@@ -207,4 +207,11 @@ QuadChar QuadChar::GetTypeFromMime(std::u16string_view type) noexcept {
   return row == std::end(kRows) ? QuadChar(kType_FILE) : QuadChar(row->type);
 }
 
+std::u16string_view QuadChar::GetMimeType() const noexcept {
+  auto const row =
+      std::find_if(std::begin(kRows), std::end(kRows), [this](Row const& row) { return *this == row.type; });
+  if (row == std::end(kRows) || row->mimeTypes.empty()) return u"application/octet-stream";
+  return row->mimeTypes.substr(0, row->mimeTypes.find(u' '));
+}
+
 }  // namespace Velmar

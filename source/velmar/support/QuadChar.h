@@ -68,6 +68,7 @@ public:
   VELMAR_EXPORT static QuadChar GetContentTypeFromFileExtension(std::u16string_view extension) noexcept;
   VELMAR_EXPORT static QuadChar GetTypeFromMime(
       std::u16string_view type) noexcept;  // parameters may follow it
+  VELMAR_EXPORT std::u16string_view GetMimeType() const noexcept;
 
 private:
   std::uint32_t mValue = 0;

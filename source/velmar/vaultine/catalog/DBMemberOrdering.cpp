@@ -65,7 +65,13 @@ std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
     HBKey<255> entry;
     HBKey<7> member;
     keys.clear();
-    while (list.GetNext(entry, member)) keys.emplace_back(member);
+    while (list.GetNext(entry, member)) {
+      if (!member.IsEmpty()) {
+        keys.emplace_back(member);
+      } else if (entry.Length() <= 7) {
+        keys.emplace_back(entry);  // the members themselves are in order
+      }
+    }
   });
   return keys;
 }

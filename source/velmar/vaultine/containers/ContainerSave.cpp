@@ -13,6 +13,7 @@
 #include "DBTableProxy.h"
 #include "support/CipherStreams.h"
 #include "support/Debug.h"
+#include "support/File.h"
 #include "support/Random.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/containers/ExternalFile.h"
@@ -103,6 +104,11 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
     return 0;
   }
 
+  // Damage would look like the picture from then on.
+  if (isOutside && former.IsSecure()) {
+    if (Error const error = value.VerifyRemoteContainer(true); error != 0) return error;
+  }
+
   // The place counts for the digest: what moves gets an entry of its own.
   DBBinaryData moved = value;
   if (Error const error = moved.LoadAll(); error != 0) return error;
@@ -138,17 +144,9 @@ Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKe
   if (!value.IsDataRemotable() || mTable == KUnknown || fieldKey.IsEmpty()) return 0;
   DBField const field(const_cast<DBFileUser&>(mFileUser).GetTableProxy(mTable).GetFieldCatalog(),
                       DBFieldSpec(HBKey<15>(fieldKey)).GetFieldKey());
-  if (!field.Exists() || !field.IsRemoteContainer()) return 0;
+  if (path.empty()) path = SolvePath(field, cursor);
   DBContainerPlace place;
-  place.encryptionType = field.GetEncryptionType() & 7;
-  unsigned char number[4];
-  std::uint32_t size = 0;
-  field.GetMemberData(KBaseDirectories, number, size, sizeof number);
-  if (size == sizeof number) place.baseFolder = static_cast<std::int32_t>(GetBig32(number));
-  if (!place.IsSecure()) {
-    place.path = path.empty() ? SolvePath(field, cursor) : path;
-    DBBinaryData::CleanupOpenStoragePath(place.path);
-  }
+  if (!GetPlace(field, path, place)) return 0;
   std::unique_ptr<DBBaseDirectoryEntry> const base =
       mFileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(place.baseFolder));
   if (!base) return kErrorBadPath;
@@ -158,32 +156,41 @@ Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKe
   return 0;
 }
 
-unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor) const {
+bool ContainerSave::GetPlace(DBField const& field, unistring const& path, DBContainerPlace& place) {
+  if (!field.Exists() || !field.IsRemoteContainer()) return false;
+  place.encryptionType = field.GetEncryptionType() & 7;
+  place.baseFolder = static_cast<std::int32_t>(field.GetBaseDirectoryID());
+  if (place.IsSecure()) return true;
+  place.path = path;
+  DBBinaryData::CleanupOpenStoragePath(place.path);
+  return true;
+}
+
+unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor) {
+  if (!field.Exists() || !field.IsRemoteContainer() || field.GetEncryptionType() != 0) return {};
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kStoragePathFormula);
   if (!formula || !formula->HasCalculation()) return field.GetDefaultStoragePath();
   DBTempDataPtr result;
-  DBFieldSpec const spec(mTable, field.GetKey());
+  DBFieldSpec const spec(HBSerialKey<5>(field.GetBaseTableKey()), field.GetKey());
   if (!cursor || formula->Solve(*result, *cursor, spec, field) != 0) return {};
   return result->GetAsText().AsUnistring().substr(0, kLongestPath);
 }
 
 // --- An entry that is there already ------------------------------------------------------------------------
 
-// One that a sweep is looking at either goes or stays: only then it is clear whose the files are.
+// In a copy of the database some have files that belong to the original, and go with its records.
 bool ContainerSave::Share(DBBinaryData& value, Error& error) {
-  for (;;) {
-    std::vector<HBSerialKey<5>> const same = LibraryEntry::FindByDigest(&mFile, mTable, mCRC);
-    if (same.empty()) return false;
-    mKey = same.front();
-    mStored = DBContainerStore::Get().Hold(mFileUser, mTable, mKey);
-    if (mStored) break;
-    std::unique_lock lock(mUses->mutex);
-    mUses->changed.wait(lock, [&] { return !mUses->dying.contains({mTable, mKey}); });
+  std::uint64_t const owner = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
+  for (HBSerialKey<5> const& key : LibraryEntry::FindByDigest(&mFile, mTable, mCRC)) {
+    mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
+    auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
+    if (!entry || (mPlace && entry->GetOwner() != owner)) continue;
+    mKey = key;
+    if (mPlace && DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0)
+      error = Repair(value, *entry);
+    return true;
   }
-  auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
-  if (mPlace && entry && DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0)
-    error = Repair(value, *entry);
-  return true;
+  return false;
 }
 
 // Its files were lost or changed by others. The new ones serve all records that have the entry.
@@ -286,6 +293,10 @@ Error ContainerSave::WriteStreams(DBBinaryData& value, std::vector<LibraryEntry:
       return error;
     streams.push_back({type, static_cast<std::uint32_t>(stored.GetSize())});
   }
+  // The store of the cloud may have given it another one.
+  if (mPlace && mPlace->IsSecure())
+    node.Put(DBBinaryData::MakeDataKey(QuadChar::kType_ENCR), mSecret.data(),
+             static_cast<std::uint32_t>(mSecret.size()));
   return 0;
 }
 
@@ -319,6 +330,8 @@ std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar ty
 
 Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
                                   DBContainerFile& reference) {
+  // Others reach what lies open in the cloud only through the database.
+  if (mFile.GetPath().IsInCistern() && !mPlace->IsSecure()) return kErrorCannotStoreFile;
   NewFile made;
   unistring prefix;
   unistring unused;
@@ -354,9 +367,29 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     mFiles.push_back(made);
     reference.size = static_cast<std::uint32_t>(data.GetSize());
     reference.name = name;
-    return 0;
+    return mFile.GetPath().IsInCistern() ? Upload(type, made, reference) : Error();
   }
   return kErrorCannotStoreFile;
+}
+
+// A database in the cloud has its files there. What was written here was only on its way.
+Error ContainerSave::Upload(QuadChar type, NewFile const& made, DBContainerFile& reference) {
+  auto const upload = DBContainerCalls::GetRCUploadToCisternFromMemoryCall();
+  if (!upload) return 0;
+  UniversalPath const path(unistring::FromUTF8(made.path));
+  auto file = std::make_shared<File>(path);
+  ByteBuffer data;
+  Error error = file->Open(File::kPermissionProbe);
+  if (error == 0) error = data.Reset(new FileBackedIStream(file, 1 << 20));
+  unistring digest = reference.digest.ConvertToBase16String();
+  if (error == 0) {
+    error = upload(mFile.GetPath(), path, data, digest, mSecret, mFile.GetSCN(),
+                   unistring(type.GetMimeType()).ToUTF8(), static_cast<char>(mPlace->encryptionType));
+  }
+  if (error == 0 && !reference.digest.SetFromBase16String(digest)) error = kErrorCannotStoreFile;
+  if (error != 0) return error;
+  static_cast<void>(path.Delete());  // what stays is no harm
+  return 0;
 }
 
 // To whoever follows the files: a log, and the application.

@@ -20,6 +20,10 @@ public:
       : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()), mTable(table) {}
 
   Error Run(DBBinaryData& value, HBAbstractKey const& field, DBCursor const* cursor);
+  // Where a field wants its containers; false: in the database. Open storage has a folder, which the field's formula gives.
+  static bool GetPlace(DBField const& field, unistring const& path, DBContainerPlace& place);
+  static unistring SolvePath(DBField const& field, DBCursor const* cursor);
+
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
   std::shared_ptr<DBStoredContainer> const& GetStored() const noexcept { return mStored; }
 
@@ -31,7 +35,6 @@ private:
   };
 
   Error FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor);
-  unistring SolvePath(DBField const& field, DBCursor const* cursor) const;
   bool Share(DBBinaryData& value, Error& error);
   Error Repair(DBBinaryData& value, StoredContainer& entry);
   Error CheckSizes(DBBinaryData& value);
@@ -39,6 +42,7 @@ private:
   Error WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams);
   Error WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
                      DBContainerFile& reference);
+  Error Upload(QuadChar type, NewFile const& made, DBContainerFile& reference);
   std::vector<unistring> MakeNames(DBBinaryData& value, QuadChar type, CRC const& crc) const;
   Error Announce();
   void GiveUpFiles();

@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBLibraryRecoverer.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DeferredJob.h"
@@ -190,14 +191,18 @@ void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const
   SweepLater(fileUser);
 }
 
-DBContainerStore::Recovered ContainerStore::Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table,
-                                                    Counts const& found) {
-  DBFile* const file = fileUser.GetMainFile();
-  if (!file || file->IsReadOnly()) return {};
-  Recovered const recovered = LibraryEntry::Rebuild(file, table, found);
-  std::lock_guard const lock(file->GetContainerUses()->mutex);
-  file->GetContainerUses()->knowsLoose = false;
-  return recovered;
+bool ContainerStore::Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found,
+                             RecoverInfo& info) {
+  DBLibraryRecoverer recoverer(fileUser, table, info);
+  for (auto const& [entry, count] : found) recoverer.AddReference(entry, count);
+  HBFile* const file = fileUser.GetMainFile();
+  if (file && table == KUnknown) {
+    for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file, table)) {
+      if (std::uint32_t const count = LibraryEntry::GetCount(file, table, entry))
+        recoverer.AddReference(entry, count);
+    }
+  }
+  return recoverer.ApplyReferenceCountDeltas();
 }
 
 // --- Sweeping ----------------------------------------------------------------------------------------------

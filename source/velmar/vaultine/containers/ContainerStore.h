@@ -22,7 +22,8 @@ public:
   void ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   void CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   bool HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) override;
-  Recovered Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found) override;
+  bool Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found,
+               RecoverInfo& info) override;
 
   // The same for all entries, whatever has to be done outside, and at once.
   void SweepAll(DBFileUser const& fileUser);

@@ -17,7 +17,7 @@ bool ContainerSweep::Run(bool leavesOutside) {
   std::vector<Entry> const entries = Take();
   if (entries.empty()) return false;
   ContainerStore::Begin(mFileUser);
-  // Those that a copy of the database names are the original's.
+  // Those that a copy of the database names are the original's, whose folders it reads until they are carried over.
   std::uint64_t const owner = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
   bool const isCopying = mFileUser.GetBaseDirectoryCatalog().GetCopyMode() != DBBaseDirectoryCatalog::kNoCopy;
   std::vector<Going> going;
@@ -25,13 +25,13 @@ bool ContainerSweep::Run(bool leavesOutside) {
   bool hasFiles = false;
   for (Entry const& entry : entries) {
     if (!Claim(entry)) continue;
-    StoredContainer const stored(mUses, entry, mFileUser);
-    Going next{entry, stored.GetFiles()};
-    if (stored.GetOwner() != owner || isCopying) next.files.clear();
+    auto const stored = std::make_shared<StoredContainer>(mUses, entry, mFileUser);
+    Going next{entry, stored, stored->GetFiles()};
+    if (stored->GetOwner() != owner) next.files.clear();
     if (leavesOutside && !next.files.empty()) {
       isLeft = true;
       Spare(entry, true);
-    } else if (!next.files.empty() && !HasFolder(stored)) {
+    } else if (!next.files.empty() && (isCopying || !HasFolder(*stored))) {
       Spare(entry, false);
     } else {
       hasFiles = hasFiles || !next.files.empty();
@@ -39,14 +39,14 @@ bool ContainerSweep::Run(bool leavesOutside) {
     }
   }
   // What the disk has of the database may still refer to them.
-  bool const mayDeleteFiles = hasFiles && mFile.Flush() == 0;
+  bool const mayDeleteFiles = hasFiles && !mFile.IsFilePaused() && mFile.Flush() == 0;
   for (Going const& each : going) {
     if (!each.files.empty() && !mayDeleteFiles) {
       Spare(each.entry, true);
       continue;
     }
     bool haveGone = true;
-    for (StoredContainer::File const& file : each.files) haveGone = DeleteOutside(file) && haveGone;
+    for (StoredContainer::File const& file : each.files) haveGone = DeleteOutside(each, file) && haveGone;
     if (haveGone) LibraryEntry::Delete(&mFile, each.entry.first, each.entry.second);
     Spare(each.entry, false);
   }
@@ -97,32 +97,49 @@ void ContainerSweep::Spare(Entry const& entry, bool isForNext) {
 // It may lie on a disk that isn't there today.
 bool ContainerSweep::HasFolder(StoredContainer const& stored) const {
   UniversalPath folder;
-  return DiskCache::ValidateAndConcatenatePaths(stored.GetBase(), {}, {}, folder) != 0 || folder.Exists();
+  return stored.IsInCistern() ||
+         DiskCache::ValidateAndConcatenatePaths(stored.GetBase(), {}, {}, folder) != 0 || folder.Exists();
 }
 
 // False when the file is still there, and ours.
-bool ContainerSweep::DeleteOutside(StoredContainer::File const& place) {
-  unistring const& base = place.base;
+bool ContainerSweep::DeleteOutside(Going const& going, StoredContainer::File const& place) {
   UniversalPath path;
-  if (DiskCache::ValidateAndConcatenatePaths(base, place.folder, place.name, path) != 0) return true;
-  if (!path.Exists()) return true;
-  Error error;
-  if (!place.isSecure) {
-    error =
-        DiskCache::CheckObjectFileData(base, place.folder, place.name, place.digest.ConvertToBase16String());
-    // What somebody has changed in an open folder isn't ours any more.
-    if (error == kErrorDamaged || error == kErrorBadPath) return true;
+  if (DiskCache::ValidateAndConcatenatePaths(place.base, place.folder, place.name, path) != 0) return true;
+  if (!DeleteFromCistern(going, place, path)) return false;
+  if (!going.stored->IsInCistern()) {
+    if (!path.Exists() || !IsOurs(place)) return true;
+    if ((gSharedCacheManager ? gSharedCacheManager->RemoveObject(place.base, place.folder, place.name)
+                             : path.Delete()) != 0)
+      return false;
   }
-  if (error == 0) {
-    error = gSharedCacheManager ? gSharedCacheManager->RemoveObject(base, place.folder, place.name)
-                                : path.Delete();
-  }
-  if (error != 0) return false;
-  if (!mFile.AddRedoLogForRemoteStorageChange(base, place.folder, place.name, true))
+  if (!mFile.AddRedoLogForRemoteStorageChange(place.base, place.folder, place.name, true))
     DebugPrint(47) << "Failed to add redo log for deleting operation for:  [" << path.GetCommandLineFormat()
                    << "]. ";
   mFile.PostRemoteStorageEvent(RemoteStorageEventMsg::kGone, path);
   return true;
+}
+
+// What somebody has changed in an open folder isn't.
+bool ContainerSweep::IsOurs(StoredContainer::File const& place) {
+  return place.isSecure || DiskCache::CheckObjectFileData(place.base, place.folder, place.name,
+                                                          place.digest.ConvertToBase16String()) == 0;
+}
+
+bool ContainerSweep::DeleteFromCistern(Going const& going, StoredContainer::File const& place,
+                                       UniversalPath const& path) {
+  auto const remove = DBContainerCalls::GetRCDeleteFromCisternCall();
+  if (!remove) return true;
+  DBBinaryData value;
+  value.Bind(going.stored);
+  UniversalPath secure;
+  if (place.isSecure) {
+    unistring const folder =
+        place.folder.substr(0, place.folder.find(u'\\', place.folder.find(u'\\') + 1) + 1);
+    if (DiskCache::ValidateAndConcatenatePaths(place.base, folder, {}, secure) != 0) return true;
+  }
+  Error const error = remove(value, path, secure, mFile.GetSCN(), !path.Exists());
+  if (error != 0) DebugPrint(47) << "sRCDeleteFromCisternCall failed, error:  [" << error.GetCode() << "]. ";
+  return error == 0;
 }
 
 }  // namespace Velmar

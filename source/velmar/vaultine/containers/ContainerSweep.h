@@ -20,6 +20,7 @@ private:
   using Entry = DBContainerUses::Entry;
   struct Going {
     Entry entry;
+    std::shared_ptr<StoredContainer> stored;
     std::vector<StoredContainer::File> files;
   };
 
@@ -27,7 +28,9 @@ private:
   bool Claim(Entry const& entry);
   void Spare(Entry const& entry, bool isForNext);
   bool HasFolder(StoredContainer const& stored) const;
-  bool DeleteOutside(StoredContainer::File const& place);
+  bool DeleteOutside(Going const& going, StoredContainer::File const& place);
+  static bool IsOurs(StoredContainer::File const& place);
+  bool DeleteFromCistern(Going const& going, StoredContainer::File const& place, UniversalPath const& path);
 
   DBFileUser const& mFileUser;
   DBFile& mFile;

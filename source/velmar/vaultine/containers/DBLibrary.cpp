@@ -63,6 +63,12 @@ std::vector<HBSerialKey<5>> DBLibrary::GetGlyphs() const {
   return file ? LibraryEntry::GetGlyphs(file, mTable) : std::vector<HBSerialKey<5>>();
 }
 
+void DBLibrary::NotifyListChange() const {
+  HBKey<15> path = GetCatalogKeyPath();
+  path.Append(KIndex);
+  GetFileUser().NotifyCatalogChange(path, true);
+}
+
 DBError DBLibrary::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                         HBAbstractKey const& key, std::int32_t delta) {
   if (key == KUnknown) return 0;
@@ -81,6 +87,25 @@ DBLibrary& DBLibraryMember::GetLibrary() const { return static_cast<DBLibrary&>(
 DBError DBLibraryMember::Get(DBBinaryData& value) const {
   value.Reset(&GetFileUser(), GetLibrary().GetTableKey(), GetKey());
   return value.GetStored() ? 0 : kErrorMissing;
+}
+
+DBError DBLibraryMember::Set(DBBinaryData const& value) {
+  if (Exists()) return kErrorNotPossible;
+  DBBinaryData copy = value;
+  if (DBError const error = copy.Save(GetFileUser(), GetLibrary().GetTableKey(), KNull, nullptr, nullptr);
+      error != 0)
+    return error;
+  SetKey(copy.GetKey());
+  mStored = copy.GetStored();
+  return 0;
+}
+
+DBError DBLibraryMember::Duplicate(DBCatalogMember const& source) {
+  auto const* const member = dynamic_cast<DBLibraryMember const*>(&source);
+  DBBinaryData value;
+  if (!member) return kErrorNotPossible;
+  DBError const error = member->Get(value);
+  return error != 0 ? error : Set(value);
 }
 
 DBError DBLibraryMember::GetDataIntoByteBuffer(QuadChar const& type, ByteBuffer& data) const {

@@ -201,9 +201,9 @@ std::vector<DBContainerUses::Entry> LibraryEntry::GetLoose(HBFile* file) {
   return entries;
 }
 
-DBContainerStore::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
-                                                  DBContainerStore::Counts const& found) {
-  DBContainerStore::Recovered recovered;
+LibraryEntry::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
+                                              DBContainerStore::Counts const& found) {
+  Recovered recovered;
   std::vector<Key> const entries = GetAll(file, table);
   if (entries.empty() && found.empty()) return recovered;
   HBWholeChange const change(file);
@@ -244,7 +244,7 @@ DBContainerStore::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table
       loose.Put(entry, nullptr, 0);
       continue;
     }
-    if (uses == found.end()) ++recovered.stranded;
+    if (uses == found.end()) recovered.stranded.push_back(entry);
     loose.Delete(entry);
   }
   return recovered;

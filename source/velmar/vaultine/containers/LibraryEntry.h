@@ -56,8 +56,11 @@ public:
   static std::vector<Key> GetAll(HBFile* file, Key const& table);
 
   // See DBContainerStore::Recover.
-  static DBContainerStore::Recovered Rebuild(HBFile* file, Key const& table,
-                                             DBContainerStore::Counts const& found);
+  struct Recovered {
+    std::vector<std::int64_t> changes;  // of counts
+    std::vector<Key> stranded;          // that no record has
+  };
+  static Recovered Rebuild(HBFile* file, Key const& table, DBContainerStore::Counts const& found);
   static std::vector<Key> GetGlyphs(HBFile* file, Key const& table);
   static bool SetGlyph(HBFile* file, Key const& table, HBAbstractKey const& entry, bool isGlyph);
 };

@@ -3,20 +3,31 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <map>
+#include <sstream>
 
 #include "DBFile.h"
+#include "DBKeys.h"
+#include "HBPosition.h"
+#include "support/Random.h"
+#include "support/WholeFile.h"
 #include "vaultine/containers/ExternalFile.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
-// A line has the numbers of the table and the entry, the identity of the file, and its path.
+// A line has the number of the database, those of the table and the entry, the identity of the file, and its path.
 
 namespace {
 
-constexpr int kMostLines = 1000;
+constexpr std::size_t kMostLines = 1000;
+
+HBKey<255> GetNumberPath() {
+  constexpr HBKey<2> kNumber(0x0A);
+  HBKey<255> path;
+  path.Concat(KLibrary, KIndex, kNumber);
+  return path;
+}
 
 }  // namespace
 
@@ -24,62 +35,112 @@ OutsideList::OutsideList(DBFile& file) : mFile(file), mPath(file.GetPath().Stdio
 
 OutsideList::Use::Use(OutsideList& list) : mList(list) {
   std::lock_guard const lock(mList.mMutex);
-  ++mList.mUsers;
+  mList.mUses.insert(this);
 }
 
-// A long list is given up when nobody is in the midst of something: then the database has all of it, and a flush
-// brings that to the disk.
 OutsideList::Use::~Use() {
   std::lock_guard const lock(mList.mMutex);
-  if (--mList.mUsers != 0 || mList.mLines < kMostLines || mList.mFile.Flush() != 0) return;
-  ::unlink(mList.mPath.c_str());
-  mList.mLines = 0;
+  mList.mUses.erase(this);
 }
 
 bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::uint64_t identity,
                            std::string const& path) {
-  std::string const line = std::to_string(ExternalFile::GetIdentity(mList.mFile.GetPath().StdioPath())) +
-                           " " + std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) +
-                           " " + std::to_string(identity) + " " + path + "\n";
-  int const file = ::open(mList.mPath.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
+  std::string const line = std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) + " " +
+                           std::to_string(identity) + " " + path + "\n";
+  std::lock_guard const lock(mList.mMutex);
+  // A copy of the database has the number that it had then.
+  std::uint32_t const copies = mList.mFile.GetContainerUses()->copies;
+  if (mList.mNumber == 0 || mList.mCopies != copies || mList.mCount >= kMostLines) {
+    mList.mCopies = copies;
+    mList.Begin();
+  }
+  mLines.push_back(line);
+  return mList.Append(std::to_string(mList.mNumber) + " " + line);
+}
+
+// The database gets a new number, and comes to the disk with all that the list was for.
+void OutsideList::Begin() {
+  mNumber = 0;
+  while (mNumber == 0 && Random::Bytes(&mNumber, sizeof mNumber)) {
+  }
+  HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), mNumber);
+  // Whichever number the disk has after a kill, these are listed with it.
+  std::string const open = GetOpenLines();
+  static_cast<void>(Append(open));
+  if (mFile.IsFilePaused() || mFile.Flush() != 0) return;
+  Store(mForeign + open);
+  mCount = 0;
+}
+
+std::string OutsideList::GetOpenLines() const {
+  std::string lines;
+  for (Use const* const use : mUses) {
+    for (std::string const& line : use->mLines) lines += std::to_string(mNumber) + " " + line;
+  }
+  return lines;
+}
+
+bool OutsideList::Append(std::string const& lines) {
+  int const file = ::open(mPath.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
   if (file < 0) return false;
-  bool written = ::write(file, line.data(), line.size()) == static_cast<ssize_t>(line.size());
+  bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
   // With a log the database outlives a power cut, and its files must not be fewer.
   if (HBEngine::sEngine->TransactSupport()) written = ::fdatasync(file) == 0 && written;
   ::close(file);
-  std::lock_guard const lock(mList.mMutex);
-  ++mList.mLines;
+  ++mCount;
   return written;
 }
 
+void OutsideList::Store(std::string const& lines) {
+  if (lines.empty()) {
+    ::unlink(mPath.c_str());
+  } else {
+    static_cast<void>(
+        ReplaceWholeFile(UniversalPath(unistring::FromUTF8(mPath)), lines));  // it is only too long
+  }
+}
+
 void OutsideList::Settle(HasEntry const& hasEntry) {
-  std::ifstream list(mPath);
-  if (!list) return;
-  std::uint64_t database = 0;
-  std::uint64_t const own = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
-  bool isForeign = false;
-  std::uint64_t table = 0;
-  std::uint64_t entry = 0;
-  std::uint64_t identity = 0;
-  std::map<std::pair<std::string, std::uint64_t>, bool> files;
-  for (std::string path;
-       list >> database >> table >> entry >> identity && list.get() && std::getline(list, path);) {
-    if (database != own) {
-      isForeign = true;  // of one that lay here under this name
+  std::string bytes;
+  if (ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes) != 0) return;
+  std::uint64_t own = 0;
+  HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), own);
+  struct File {
+    bool isOwn = false;
+    bool isUsed = false;
+    std::string lines;
+  };
+  std::map<std::pair<std::string, std::uint64_t>, File> files;
+  std::istringstream list(bytes);
+  for (std::string line; std::getline(list, line);) {
+    std::istringstream words(line);
+    std::uint64_t number = 0;
+    std::uint64_t table = 0;
+    std::uint64_t entry = 0;
+    std::uint64_t identity = 0;
+    std::string path;
+    if (!(words >> number >> table >> entry >> identity) || !words.get() || !std::getline(words, path))
+      continue;
+    File& file = files[{path, identity}];
+    file.isOwn = file.isOwn || number == own;
+    file.isUsed = file.isUsed || hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry));
+    file.lines += line + "\n";
+  }
+  for (auto const& [place, file] : files) {
+    if (file.isUsed || ExternalFile::GetIdentity(place.first) != place.second) continue;
+    if (file.isOwn) {
+      ::unlink(place.first.c_str());
     } else {
-      files[{path, identity}] |= hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry));
+      mForeign += file.lines;
     }
   }
-  for (auto const& [file, isUsed] : files) {
-    if (!isUsed && ExternalFile::GetIdentity(file.first) == file.second) ::unlink(file.first.c_str());
-  }
-  if (!isForeign) ::unlink(mPath.c_str());
+  Store(mForeign);
 }
 
 void OutsideList::OnClosed() {
   std::lock_guard const lock(mMutex);
-  if (mLines != 0 && mUsers == 0) ::unlink(mPath.c_str());
-  mLines = 0;
+  if (mNumber != 0 && mUses.empty()) Store(mForeign);
+  mNumber = 0;
 }
 
 }  // namespace Velmar

@@ -3,11 +3,11 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "HBKey.h"
-#include "support/Error.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
@@ -16,11 +16,14 @@ class DBFile;
 
 // What was written outside since the database was last flushed: a file beside it, with a line for each. The database
 // comes to the disk later than those files, so after a kill some may belong to entries that are not there.
+//
+// A number that lies in the database tells whether the list is its own. A backup that somebody puts in its place has
+// another one, and then the files may be needed by the database that he has put aside.
 class OutsideList final : public DBContainerUses::Companion {
 public:
   explicit OutsideList(DBFile& file);
 
-  // From here on until it goes, its owner may name new files. Nobody is kept waiting but by a list that became long.
+  // From here on until it goes, its owner may name new files.
   class Use {
   public:
     explicit Use(OutsideList& list);
@@ -33,7 +36,9 @@ public:
              std::string const& path);
 
   private:
+    friend class OutsideList;
     OutsideList& mList;
+    std::vector<std::string> mLines;
   };
 
   // After a kill, before anything new is written: deletes the files whose entry never came to the disk.
@@ -42,11 +47,19 @@ public:
   void OnClosed() override;
 
 private:
+  void Begin();
+  bool Append(std::string const& lines);
+  void Store(std::string const& lines);
+  std::string GetOpenLines() const;  // of entries that may not be complete
+
   DBFile& mFile;
   std::string const mPath;
   std::mutex mMutex;
-  int mUsers = 0;
-  int mLines = 0;
+  std::set<Use*> mUses;
+  std::uint64_t mNumber = 0;  // 0: the next line needs a new one
+  std::uint32_t mCopies = 0;  // of the database, when it got this number
+  std::size_t mCount = 0;
+  std::string mForeign;  // lines of other databases
 };
 
 }  // namespace Velmar

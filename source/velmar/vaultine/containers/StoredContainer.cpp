@@ -6,6 +6,7 @@
 
 #include "DBBaseDirectory.h"
 #include "DBBinaryData.h"
+#include "DBFile.h"
 #include "DBFileUser.h"
 #include "HBStreams.h"
 #include "support/CipherStreams.h"
@@ -13,6 +14,7 @@
 #include "support/FileBelow.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/values/CollectedBytes.h"
 
 namespace Velmar {
 
@@ -32,6 +34,7 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
     if (!mUses->file || !node.GetAnchor(mUses->file, LibraryEntry::GetPath(entry.first, entry.second)))
       return;
     mExists = true;
+    mIsInCistern = mUses->file->GetPath().IsInCistern();
     std::string table;
     node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view data) {
       if (key == KType) table = data;
@@ -78,12 +81,9 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   File place;
   DBContainerFile file;
   if (FindFile(type, place, file)) {
-    std::shared_ptr<Velmar::File> source;
-    if (mBase.empty()) return kErrorBadPath;
-    Error const found = OpenFileBelow(place.base, place.folder, place.name, source);
-    if (found != 0) return found == kErrorBadPath ? found : Error(kErrorMissing);
     ByteBuffer data;
-    if (Error const error = data.Reset(new FileBackedIStream(std::move(source), kWindow)); error != 0)
+    if (mBase.empty()) return kErrorBadPath;
+    if (Error const error = mIsInCistern ? Download(place, data) : OpenFile(place, data); error != 0)
       return error;
     if (!mPlace.IsSecure()) {
       buffer = std::move(data);
@@ -100,6 +100,39 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   path.Append(DBBinaryData::MakeDataKey(type));
   RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path, weak_from_this().lock()));
   return stream->IsThere() ? buffer.Reset(stream) : Error(kErrorMissing);
+}
+
+Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
+  std::shared_ptr<Velmar::File> source;
+  Error const error = OpenFileBelow(place.base, place.folder, place.name, source);
+  if (error != 0) return error == kErrorBadPath ? error : Error(kErrorMissing);
+  return data.Reset(new FileBackedIStream(std::move(source), kWindow));
+}
+
+// All of it, since the store has no files that could stay open.
+Error StoredContainer::Download(File const& place, ByteBuffer& data) const {
+  constexpr int kMore = 20702;
+  constexpr std::uint32_t kAtOnce = 1 << 20;
+  auto const download = DBContainerCalls::GetRCDownloadFromCisternDirectlyCall();
+  if (!download) return kErrorMissing;
+  std::vector<std::shared_ptr<DBFileUser>> users;
+  {
+    std::shared_lock const lock(mUses->closing);
+    if (mUses->file) users = static_cast<DBFile*>(mUses->file)->GetFileUsers();
+  }
+  CollectedBytes bytes;
+  std::uint64_t size = 1;
+  for (std::uint64_t at = 0; at < size;) {
+    std::string part;
+    Error error = download(place.base, place.folder, place.name, mEntry.first, mEntry.second,
+                           users.empty() ? nullptr : users.front().get(), at, kAtOnce, size, part);
+    if (error == kMore) error = 0;
+    if (error == 0 && part.empty() && at < size) error = kErrorMissing;  // it would never end
+    if (error == 0) error = bytes.Add(part.data(), part.size());
+    if (error != 0) return error;
+    at += part.size();
+  }
+  return bytes.MoveTo(data);
 }
 
 Error StoredContainer::GetBaseFolder(std::int32_t number, unistring& folder) {

@@ -25,6 +25,7 @@ public:
   Error OpenStream(QuadChar type, ByteBuffer& buffer) override;
   CRC GetCRC() const override { return mCRC; }
   Error GetBaseFolder(std::int32_t number, unistring& folder) override;
+  bool IsInCistern() const override { return mIsInCistern; }
 
   struct File {
     unistring base;
@@ -39,10 +40,13 @@ public:
 
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
+  Error OpenFile(File const& place, ByteBuffer& data) const;
+  Error Download(File const& place, ByteBuffer& data) const;
 
   std::shared_ptr<DBContainerUses> const mUses;
   DBContainerUses::Entry const mEntry;
   bool mExists = false;
+  bool mIsInCistern = false;
   CRC mCRC;
   std::uint64_t mOwner = 0;
   std::vector<Stream> mTable;

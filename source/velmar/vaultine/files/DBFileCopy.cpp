@@ -8,6 +8,7 @@
 #include "support/Task.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
@@ -91,6 +92,7 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
     }
   }
   task.End();
+  ++mContainerUses->copies;
   return Finish(target, error);
 }
 
@@ -187,6 +189,7 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
   }
   if (error == 0 && !clone) error = target.Cluster();
   task.End();
+  ++mContainerUses->copies;
   if (error == 0) error = CopyRemoteContainerHeaderTo(target);
   if (error == 0 && clone) {
     HBPosition root(&target, KNull);
@@ -247,6 +250,7 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
 DBError DBFileUser::Resume() {
   if (!IsLocal() || !mPauseLock) return kErrorNotPossible;
   mFile->Resume();
+  ++mFile->GetContainerUses()->copies;  // he may have made one
   std::unique_ptr<DBLock> const lock = std::move(mPauseLock);
   return lock->Unlock(0);
 }

@@ -14,6 +14,7 @@
 #include "DBValueList.h"
 #include "support/Directory.h"
 #include "support/Task.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -61,6 +62,7 @@ void DBFileUser::Recover(Task& task, RecoverInfo& info) {
   if (info.HasAnyOption(RecoverInfo::kSchema)) {
     info.Log(57, 0);
     if (task.Continue()) DBSchema(*this).Recover(task, info);
+    if (task.Continue()) static_cast<void>(DBContainerStore::Get().Recover(*this, KUnknown, {}, info));
   } else {
     info.Log(59, 0);
   }

@@ -43,7 +43,8 @@ public:
     if (!CheckRecords(rows, last)) return mHasRepaired;
     HBPosition global;
     if (global.GetAnchor(mTable, KGlobal)) CheckRecord(global, true);
-    RecoverLibrary();
+    if (DBContainerStore::Get().Recover(fileUser, HBSerialKey<5>(mFields.GetTableKey()), mContainers, mInfo))
+      mHasRepaired = true;
 
     HBKey<15> known(KNull);
     bool const isCounted =
@@ -135,19 +136,6 @@ private:
     if (value->Load(mFields.GetFileUser(), record, key, kDataText, DBData::kAllParts, KUnknown) == 0 &&
         DBData::ReadContainerKey(value->GetAsText(), entry))
       ++mContainers[entry];
-  }
-
-  void RecoverLibrary() {
-    DBContainerStore::Recovered const recovered = DBContainerStore::Get().Recover(
-        mFields.GetFileUser(), HBSerialKey<5>(mFields.GetTableKey()), mContainers);
-    if (recovered.changes.empty() && recovered.stranded == 0) return;
-    unistring const name = mFields.GetTableCatalog().GetMemberName(mFields.GetTableKey());
-    unistring const number = unistring::FromASCII(std::to_string(mFields.GetTableKey().GetSerialKeyValue()));
-    mInfo.Log(104, 0, number);
-    for (std::int64_t const change : recovered.changes)
-      mInfo.Log(105, 0, std::vector{name, number, unistring::FromASCII(std::to_string(change))});
-    if (recovered.stranded != 0) mInfo.Log(106, 0, unistring::FromASCII(std::to_string(recovered.stranded)));
-    mHasRepaired = mHasRepaired || !recovered.changes.empty();
   }
 
   struct Known {

@@ -278,6 +278,9 @@ unistring DBBinaryData::GetMasterMD5() {
   DBContainerFile file;
   if (GetPlace(place) && !place.IsSecure() && GetExternalFile(type, file))
     return file.digest.ConvertToBase16String();
+  if (IsFromCistern()) {
+    if (unistring digest = GetServerURL(kDigest); !digest.empty()) return digest;
+  }
   CRCContext context;
   ByteBuffer* data = nullptr;
   return GetData(type, data) == 0 && Feed(context, *data) == 0 ? context.Get().ConvertToBase16String()

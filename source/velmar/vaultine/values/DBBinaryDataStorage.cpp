@@ -233,6 +233,15 @@ Error DBBinaryData::VerifyRemoteContainer(bool checkData, Error* warning) {
     DBContainerFile file;
     Error error;
     if (!FindFileOutside(GetType(i).GetEmbeddedQuad(), base, folder, name, file, error)) return error;
+    if (mStored->IsInCistern()) {
+      auto const verify = GetRCVerifyContainerFileOnCisternCall();
+      UniversalPath path;
+      bool isSame = true;
+      error = DiskCache::ValidateAndConcatenatePaths(base, folder, name, path);
+      if (error == 0) error = verify ? verify(path, file.digest.ConvertToBase16String(), isSame) : Error(-1);
+      if (error != 0) return error;
+      continue;
+    }
     if (checkData) {
       error = DiskCache::CheckObjectFileData(base, folder, name, file.digest.ConvertToBase16String());
       if (error != 0) return error;
@@ -244,6 +253,22 @@ Error DBBinaryData::VerifyRemoteContainer(bool checkData, Error* warning) {
     if (size != expected && size + 16 != expected) return kErrorDamaged;
   }
   return 0;
+}
+
+bool DBBinaryData::IsFromCistern() {
+  unistring answer;
+  if (mStored && mStored->AskHost(kPlace, answer)) return answer == sIsInCisternIndicator;
+  return mStored && mStored->IsInCistern();
+}
+
+unistring DBBinaryData::GetServerURL(RequyestType type) {
+  unistring url;
+  if (mStored && mStored->AskHost(type, url)) {
+    DebugPrint(48) << "Interactive streaming from URL: " << url;
+  } else {
+    DebugPrint(48) << "Invalid File or Connection state";
+  }
+  return url;
 }
 
 // --- Encryption --------------------------------------------------------------------------------------------

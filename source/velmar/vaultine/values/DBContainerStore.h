@@ -18,6 +18,7 @@ namespace Velmar {
 class DBBinaryData;
 class DBCursor;
 class DBFileUser;
+class RecoverInfo;
 class Task;
 
 // One entry of a table's library. As long as somebody has this, the entry stays in the file as it is, whatever becomes
@@ -39,6 +40,8 @@ public:
   virtual Error OpenStream(QuadChar type, ByteBuffer& buffer) = 0;  // reads nothing yet
   virtual CRC GetCRC() const = 0;                                   // files outside are named after it
   virtual Error GetBaseFolder(std::int32_t /*number*/, unistring& /*folder*/) { return kErrorBadPath; }
+  virtual bool IsInCistern() const { return false; }  // its database, with all its files
+  virtual bool AskHost(int /*request*/, unistring& /*answer*/) { return false; }  // false: it has none
 };
 
 // Where containers are kept, which stands on values. Until it is installed there is no such place.
@@ -79,15 +82,12 @@ public:
   }
 
   // After damage: makes the lists of a table's library anew, and counts again by what records have. An entry that none has
-  // keeps its count, since nothing else may be left of what it holds.
+  // keeps its count, since nothing else may be left of what it holds. That of the whole file (KUnknown) keeps all its counts.
+  // Whether something was wrong.
   using Counts = std::map<HBSerialKey<5>, std::uint32_t>;
-  struct Recovered {
-    std::vector<std::int64_t> changes;  // of counts
-    std::uint32_t stranded = 0;         // that no record has
-  };
-  virtual Recovered Recover(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
-                            Counts const& /*found*/) {
-    return {};
+  virtual bool Recover(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                       Counts const& /*found*/, RecoverInfo& /*info*/) {
+    return false;
   }
 
 private:

@@ -39,6 +39,7 @@ public:
   std::set<Entry> released;  // of these, what nobody holds either: the next sweep deletes them
   bool knowsLoose = false;   // those that former openings have left are among them
 
+  std::atomic<std::uint32_t> copies{0};    // that were made of the file
   std::atomic<std::uint64_t> reserved{0};  // bytes on the disk, for contents that are being written
 
   bool IsHeld(Entry const& entry) const {  // under `mutex`

@@ -1,0 +1,91 @@
+#include "Pictures.h"
+
+#include <chrono>
+#include <thread>
+
+#include "DBFieldCatalog.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "Life.h"
+#include "vaultine/containers/ContainerStore.h"
+
+namespace Velmar {
+namespace {
+
+std::string MakeContent(std::string const& name) {
+  constexpr std::size_t kSizes[] = {1, 300, 950, 5000, 40000, 200000, 1300000};
+  auto random = static_cast<std::uint32_t>(std::stoi(name.substr(name.find(' '))));
+  std::string content(kSizes[random % std::size(kSizes)], '\0');
+  for (char& c : content) c = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
+  return name + content;
+}
+
+}  // namespace
+
+void SetPicture(DBData& value, std::string const& name) {
+  value.Clear(kDataContainer);
+  DBBinaryData& picture = value.GetBinaryData(true);
+  if (name.empty()) return;
+  std::string const content = MakeContent(name);
+  UniversalPath path;
+  path.SetName(U(name + ".jpg"));
+  Must(picture.GenerateFNAM(path, kType_Image));
+  Must(picture.Add(QuadChar::kType_JPEG).Set(content.data(), content.size()));
+}
+
+std::string NamePicture(DBData& value) {
+  DBBinaryData& picture = value.GetBinaryData();
+  if (picture.GetCount() == 0) return value.GetAsText().AsUnistring().ToUTF8();
+  ByteBuffer* data = nullptr;
+  std::string_view content;
+  Error error = picture.GetData(QuadChar::kType_JPEG, data);
+  if (error == 0) error = data->GetWhole(content);
+  if (error != 0) return "error " + std::to_string(error.GetCode());
+  std::string const name = picture.GetFileName().GetBasename().ToUTF8();
+  return content == MakeContent(name) ? name : name + " has other bytes";
+}
+
+void ComparePictures(Life const& life) {
+  using Clock = std::chrono::steady_clock;
+  DBFileUser& file = *life.people.front()->file;
+  auto& store = static_cast<ContainerStore&>(DBContainerStore::Get());
+  // Others may be at it, in the background.
+  Clock::time_point const end = Clock::now() + std::chrono::seconds(60);
+  for (store.SweepAll(file); !LibraryEntry::GetLoose(file.GetMainFile()).empty(); store.SweepAll(file)) {
+    Must(Clock::now() < end, "pictures that no record has stay");
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  std::size_t outside = 0;
+  for (char16_t const* const name : {u"Customers", u"Orders"}) {
+    Key const table(file.GetTableCatalog().GetKeyByName(name));
+    std::map<std::uint64_t, std::uint32_t> used, counted;
+    std::set<std::uint64_t> entriesOutside;
+    DBMemberTypedIterator<DBField> fields(file.GetTableProxy(table).GetFieldCatalog(), DBCatalog::kByKey);
+    while (DBField const* const field = fields.GetNext()) {
+      if (field->GetDataType() != kDataContainer) continue;
+      DBRecordCursor record(file, table);
+      for (std::int16_t i = 1; record.GetNext(); i = 1) {
+        for (DBData value; i <= field->GetMaxRepetitions(); ++i) {
+          Must(record.GetData(value, DBFieldSpec(table, field->GetKey(), i), *field));
+          DBBinaryData& picture = value.GetBinaryData();
+          if (!picture.GetStored()) continue;
+          ++used[picture.GetKey().GetValue()];
+          if (picture.GetRCType() != DBBinaryData::kEmbedded)
+            entriesOutside.insert(picture.GetKey().GetValue());
+        }
+      }
+    }
+    for (Key const& entry : LibraryEntry::GetAll(file.GetMainFile(), table))
+      counted[entry.GetValue()] = LibraryEntry::GetCount(file.GetMainFile(), table, entry);
+    Must(used == counted, "the pictures of a table are counted wrongly");
+    outside += entriesOutside.size();
+  }
+  // A database that has moved to another file of the system leaves the former ones alone.
+  std::size_t files = 0;
+  std::error_code none;
+  for (auto const& entry : std::filesystem::recursive_directory_iterator(life.folder + "/Life", none))
+    files += entry.is_regular_file();
+  Must(life.hasMoved ? files >= outside : files == outside, files, " files for ", outside, " pictures");
+}
+
+}  // namespace Velmar
