@@ -26,6 +26,7 @@ struct AudioMetadata;
 class DBCursor;
 class DBFileUser;
 class DBStoredContainer;
+class DeferredJob;
 class HBPosition;
 class Image2D;
 class Task;
@@ -140,6 +141,10 @@ public:
   Error LoadFromByteBuffer(ByteBuffer const& bytes, QuadChar const& type) {
     return LoadFromBytes({}, type, &bytes, false);
   }
+  // The file that such a text names, see below. 20405: it names none, or none that this user may see.
+  Error LoadFromFileReference(unistring const& text, DBFileUser const& fileUser, bool asFile,
+                              UniversalPath& path);
+  Error GetContent(ByteBuffer& content);  // what its file would have: the master stream, unpacked
   Error GetFNAM(UniversalPath& path);
   Error GenerateFNAM(UniversalPath const& path, std::u16string_view kind);  // keeps only the name
   UniversalPath GetFileName(bool asItIs = false);  // one that files can have, unless it is wanted as it is
@@ -168,6 +173,38 @@ public:
   unistring GetBarcodeType() { return GetStreamText(QuadChar::kType_BARCODE_TYPE); }
   Error AddSignature();  // with the present time
   Error GetSignature(DateTime& when);
+
+  // --- Thumbnails, which tables' values have in the cache of files once they were made. 5: nothing in the value can be
+  // shown small; 734: it can't be decoded.
+  enum ThumbnailStatus : std::uint32_t { kPlainThumbnail = 1, kEncryptedThumbnail = 2 };
+  CoordSize GetExactThumbnailDimensions(CoordSize const& wanted);  // all of the picture, and no larger
+  // One of few sizes, by halves, so that others find it again.
+  CoordSize GetSuitableThumbnailDimensions(CoordSize const& wanted);
+  QuadChar DetermineTypeToThumbnail() const noexcept;  // the stream that is shown; kType_None
+  static QuadChar DetermineThumbnailType(QuadChar const& source) noexcept;
+  bool ThumbnailMustBeUsed(QuadChar const& source);  // the picture itself would be shown wrong, or not at all
+  bool ThumbnailCanBeUsed(CoordSize const& wanted, bool suitable);  // it is smaller, and the file wants them
+  unistring GenerateRelativeThumbnailPath(bool web);
+  static unistring GenerateThumbnailFileName(QuadChar const& type, bool encrypted, CoordSize const& size);
+  // `exact` fits the picture into the size, which becomes that of the thumbnail.
+  Error GetExactThumbnail(CoordSize& size, bool exact, DiskCache::Item& item, bool web = false);
+  // The same as a host keeps and sends it: what lies in the database or is encrypted outside goes out encrypted
+  // (GetEncrKeyData), unless it is wanted plain.
+  Error GetExactThumbnailOnHost(CoordSize& size, bool exact, DiskCache::Item& item, bool wantPlain,
+                                ThumbnailStatus& status);
+  // For who shows many: 7100 when the session makes it later, and tells those whom DeferFieldLoading names.
+  Error GetSuitableThumbnail(CoordSize const& wanted, DiskCache::Item& item);
+  Error GetExactThumbnailData(CoordSize size, bool exact, DBBinaryData& thumbnail);  // as a value of its own
+  // Takes an item out of the cache when nobody needs it any more.
+  class WebCacheItemGrab : public RefCountedObj {
+  public:
+    explicit WebCacheItemGrab(DiskCache::Item cached = {}) : item(std::move(cached)) {}
+    ~WebCacheItemGrab() override;
+    DiskCache::Item item;
+  };
+  // Null for a free value.
+  std::unique_ptr<DeferredJob> CreateDeferredThumbnailJob(CoordSize const& size,
+                                                          RefCountedObjPtr<WebCacheItemGrab> grab) const;
 
   // --- Data outside of the database. 8: the value is not encrypted there, or has no key.
   struct DBBinaryFileInfo {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "DBError.h"
+#include "DBFileThumbnails.h"
 #include "HBFile.h"
 #include "support/Locale.h"
 #include "support/Locks.h"
@@ -95,6 +96,20 @@ public:
   void SetRemoteStorageEventQ(std::weak_ptr<MsgQ> queue);
   std::shared_ptr<MsgQ> GetRemoteStorageEventQ() const;
   void PostRemoteStorageEvent(RemoteStorageEventMsg::Event event, UniversalPath const& path) const;
+
+  // Folders of the shared cache for thumbnails of what its containers show: as a host makes and keeps them, and as its users
+  // see them.
+  unistring GetHostThumbNailPath() const;
+  unistring GetClientThumbNailPath() const;
+  CacheItemPersistence GetHostThumbnailPersistence() const noexcept { return mThumbnailPersistence; }
+  void SetHostThumbnailPersistence(CacheItemPersistence persistence) noexcept {
+    mThumbnailPersistence = persistence;
+  }
+  void RemoveEmptyThumbnailDirectories() const;
+  // Pictures of the file itself, as guests find them. False when one of the texts is missing.
+  void SetRemoteDocThumbnail(DBFileThumbnails::ThumbnailSize size, DBFileThumbnailInfo const& info);
+  bool GetRemoteDocThumbnail(DBFileThumbnails::ThumbnailSize size, DBFileThumbnailInfo& info) const;
+
   void ShowRecordLocks(HBAbstractKey const* record);  // brings them to the lock manager; null: all
 
   // Grows with every commit of records: what was read before may have changed.
@@ -210,6 +225,7 @@ public:
   int CountFileUsers() const;
   std::vector<std::shared_ptr<DBFileUser>> GetFileUsers() const;
   std::shared_ptr<DBFileUser> GetFileUserBySession(DBSession const* session) const;
+  std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t createStamp) const;  // null: it has gone
 
 protected:
   void SetHost(RCConnection* host, std::int32_t serial) noexcept {
@@ -245,6 +261,9 @@ private:
   std::shared_ptr<DBContainerUses> const mContainerUses;
   mutable std::mutex mRemoteStorageMutex;
   std::weak_ptr<MsgQ> mRemoteStorageEventQ;
+  std::atomic<CacheItemPersistence> mThumbnailPersistence{kCacheInMemory};
+  mutable std::mutex mDocThumbnailsMutex;
+  std::map<DBFileThumbnails::ThumbnailSize, DBFileThumbnailInfo> mDocThumbnails;
   mutable Mutex mFileUsersMutex;
   std::vector<std::pair<DBFileUser*, std::weak_ptr<DBFileUser>>> mFileUsers;
 };

@@ -21,6 +21,7 @@ class CRCContext;
 class DBAccess;
 class DBAuthFileCatalog;
 class DBBaseDirectoryCatalog;
+class DBBinaryData;
 class DBCatalog;
 class DBCursor;
 class DBData;
@@ -310,6 +311,14 @@ public:
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   bool HasDocumentPref(std::uint32_t flags) const noexcept { return mPreferences.flags & flags; }
+  // The picture that the file has of itself. 10: it has none of that size.
+  DBError GetDocumentThumbnail(DBFileThumbnails::ThumbnailSize size, DBBinaryData& thumbnail) const;
+  // Show it in the cache that lists of files read, or take it out there, as the file's settings say.
+  DBError ApplyDocumentThumbnail(DBFileThumbnails::ThumbnailSize size);
+  DBError ApplyDocumentThumbnails();
+  // What becomes of thumbnails of its containers; see DBBaseDirectoryCatalog.
+  void ApplyRemoteThumbnailStorageManagerSettings();
+  void ClearThumbnailCaches();           // of those that are not to be kept
   virtual void SavePreferences() const;  // for everybody, so it takes full access
   virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;

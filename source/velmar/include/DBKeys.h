@@ -6,9 +6,12 @@ namespace Velmar {
 
 // Names of nodes in database files. Each is one sub-key, and stands in files: never change one.
 inline constexpr HBKey<2> KIndex(0x01);
+inline constexpr HBKey<2> KLargeIcon(0x01);
 inline constexpr HBKey<2> KStatus(0x02);
+inline constexpr HBKey<2> KSmallIcon(0x02);
 inline constexpr HBKey<2> KType(0x02);
 inline constexpr HBKey<2> KStatistics(0x02);
+inline constexpr HBKey<2> KMiniIcon(0x03);
 inline constexpr HBKey<2> KCatalog(0x03);
 inline constexpr HBKey<2> KDescription(0x03);
 inline constexpr HBKey<2> KJoinPreds(0x03);

@@ -55,8 +55,14 @@ Error MakeThumbnail(std::string_view picture, QuadChar source, int orientation, 
   double height = toPixels(size.height);
   if (Image2D::IsSideways(orientation)) std::swap(width, height);
   double const scale = std::min({1.0, width / pixels.width, height / pixels.height});
+  double const fittingWidth = toPixels(pixels.width * scale);
+  double const fittingHeight = toPixels(pixels.height * scale);
+  // Who has reckoned the size himself has rounded, too, and gets that.
+  bool const isReckoned = std::abs(width - fittingWidth) <= 1 && std::abs(height - fittingHeight) <= 1 &&
+                          width <= pixels.width && height <= pixels.height;
   if (scale < 1)
-    pixels = ShrinkPixels(pixels, toPixels(pixels.width * scale), toPixels(pixels.height * scale));
+    pixels = ShrinkPixels(pixels, toPixels(isReckoned ? width : fittingWidth),
+                          toPixels(isReckoned ? height : fittingHeight));
   if (orientation > 1) pixels = TurnPixels(pixels, orientation);
   std::string bytes;
   if (!WriteImage(type, quality, pixels, bytes)) return kErrorNoPicture;

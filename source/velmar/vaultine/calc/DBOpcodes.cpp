@@ -36,19 +36,24 @@ constexpr DBFunctionInfo kForms[] = {
     {2000, "While", kSpecialForm},
 };
 
-// NOT BUILT YET: functions of containers.
-DBError NotBuilt(DBArguments const&) { return kErrorNotPossible; }
-DBError (*gExecuteSQL)(DBArguments const&) = NotBuilt;
-DBError ExecuteSQL(DBArguments const& arguments) { return gExecuteSQL(arguments); }
+// Floors above hand in the code of these.
+DBBuiltin gInstalled[6];
+template <std::size_t place>
+DBError Call(DBArguments const& arguments) {
+  return gInstalled[place] ? gInstalled[place](arguments) : DBError(kErrorNotPossible);
+}
+constexpr DBFunctionInfo kInstalled[] = {
+    {2302, "ExecuteSQL", kVarArgs, Call<0>, {3, 1000}},
+    {3204, "GetWidth", kOneArg, Call<1>},
+    {3205, "GetHeight", kOneArg, Call<2>},
+    {3206, "VerifyContainer", kOneArg, Call<3>},
+    {3500, "GetContainerAttribute", kTwoArgs, Call<4>},
+    {3800, "GetThumbnail", kThreeArgs, Call<5>},
+};
 
-constexpr DBFunctionInfo kQueriesAndContainers[] = {
-    {2300, "", kVarArgs, NotBuilt, {1, 2}},
-    {2302, "ExecuteSQL", kVarArgs, ExecuteSQL, {3, 1000}},  // once its floor has installed it
-    {3204, "GetWidth", kOneArg, NotBuilt},
-    {3205, "GetHeight", kOneArg, NotBuilt},
-    {3206, "VerifyContainer", kOneArg, NotBuilt},
-    {3500, "GetContainerAttribute", kTwoArgs, NotBuilt},
-    {3800, "GetThumbnail", kThreeArgs, NotBuilt},
+DBError NoFunction(DBArguments const&) { return kErrorNoExpression; }
+constexpr DBFunctionInfo kUnnamed[] = {
+    {2300, "", kVarArgs, NoFunction, {1, 2}},  // formulas may have it
 };
 
 // From 1001 on.
@@ -289,7 +294,11 @@ std::vector<std::span<DBFunctionInfo const>>& GetAdded() {
 }
 }  // namespace
 
-void DBOpcodes::InstallExecuteSQL(DBError (*solve)(DBArguments const&)) { gExecuteSQL = solve; }
+void DBOpcodes::Install(std::uint16_t opcode, DBBuiltin function) {
+  auto const row = std::find_if(std::begin(kInstalled), std::end(kInstalled),
+                                [&](DBFunctionInfo const& known) { return known.opcode == opcode; });
+  gInstalled[row - std::begin(kInstalled)] = function;
+}
 
 void DBOpcodes::Add(std::span<DBFunctionInfo const> functions) { GetAdded().push_back(functions); }
 
@@ -297,8 +306,8 @@ std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
   static std::vector<DBFunctionInfo> const functions = [] {
     std::vector<DBFunctionInfo> all;
     std::vector<std::span<DBFunctionInfo const>> groups = {
-        kForms,         kQueriesAndContainers, gOperators,     gMathFunctions,  gTextFunctions,
-        gListFunctions, gConversionFunctions,  gDateFunctions, gRecordFunctions};
+        kForms,         kUnnamed,       kInstalled,           gOperators,     gMathFunctions,
+        gTextFunctions, gListFunctions, gConversionFunctions, gDateFunctions, gRecordFunctions};
     groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
     for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;

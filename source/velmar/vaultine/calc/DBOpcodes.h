@@ -15,8 +15,8 @@ struct DBOpcodes {
   }
   // Those of a folder above this one, once, before anybody asks for a function.
   static void Add(std::span<DBFunctionInfo const> functions);
-  // Statements are run by a floor above.
-  static void InstallExecuteSQL(DBError (*solve)(DBArguments const&));
+  // The code of one that is known here, from a floor above; until then it answers 5.
+  static void Install(std::uint16_t opcode, DBBuiltin function);
   static std::vector<DBFunctionInfo> const& GetAll();                        // operators too
   static DBFunctionInfo const* Find(std::uint16_t opcode) noexcept;          // null: it is none of them
   static DBFunctionInfo const* FindFunction(std::uint16_t opcode) noexcept;  // null for signs, too

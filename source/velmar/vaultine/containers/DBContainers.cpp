@@ -4,6 +4,7 @@
 #include <map>
 
 #include "DBFileUser.h"
+#include "vaultine/containers/ContainerFunctions.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/values/DBRecordValues.h"
 
@@ -78,6 +79,7 @@ private:
 
 void InstallContainers() {
   static ContainerStore store;
+  InstallContainerFunctions();
   DBContainerStore::Install(&store);
   DBRecordFollower::Install(ContainerFollower::Make, DBRecordFollower::kContainers);
 }

@@ -61,6 +61,11 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
 
 StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }
 
+std::shared_ptr<DBFileUser> StoredContainer::FindFileUser(std::uint32_t createStamp) const {
+  std::shared_lock const lock(mUses->closing);
+  return mUses->file ? static_cast<DBFile*>(mUses->file)->FindFileUser(createStamp) : nullptr;
+}
+
 // Of what lies outside the table has only the place.
 Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
   if (!mExists) return kErrorMissing;

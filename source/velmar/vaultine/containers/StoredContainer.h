@@ -37,6 +37,8 @@ public:
   std::vector<File> GetFiles() const;  // outside
   std::uint64_t GetOwner() const noexcept { return mOwner; }
   unistring const& GetBase() const noexcept { return mBase; }
+  // Who has the file open under this number; null when he has closed it.
+  std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t createStamp) const;
 
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;

@@ -25,7 +25,7 @@ unistring CleanName(unistring name) {
   Unicode::StripLeadingSpaces(name);
   Unicode::StripTrailingSpaces(name);
   Unicode::TruncateGraphemes(name, kLongest);
-  return name.empty() ? DBResource::GetResourceString(129, 161, 0) : name;
+  return name.empty() ? DBResource::GetResourceString(129, 161, 1) : name;
 }
 
 }  // namespace

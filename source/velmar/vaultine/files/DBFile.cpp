@@ -24,7 +24,11 @@ DBFile::DBFile(UniversalPath const& path, DBSession* session)
       mContainerUses(std::make_shared<DBContainerUses>()) {
   mContainerUses->file = this;
 }
-DBFile::~DBFile() { mMasterLists.clear(); }
+DBFile::~DBFile() {
+  mMasterLists.clear();
+  if (mIdentifier != 0 && gSharedCacheManager)
+    gSharedCacheManager->ClearCacheForPath(GetClientThumbNailPath(), true);
+}
 
 std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersions() {
   static std::map<std::uint16_t, unistring> const versions{
@@ -184,6 +188,14 @@ std::vector<std::shared_ptr<DBFileUser>> DBFile::GetFileUsers() const {
     if (auto shared = fileUser.lock()) living.push_back(std::move(shared));
   }
   return living;
+}
+
+std::shared_ptr<DBFileUser> DBFile::FindFileUser(std::uint32_t createStamp) const {
+  LockMutex const lock(mFileUsersMutex);
+  for (auto const& [address, fileUser] : mFileUsers) {
+    if (address->GetCreateStamp() == createStamp) return fileUser.lock();
+  }
+  return nullptr;
 }
 
 std::shared_ptr<DBFileUser> DBFile::GetFileUserBySession(DBSession const* session) const {

@@ -7,6 +7,7 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
+#include "support/ApplicationInfo.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockUser.h"
@@ -81,10 +82,13 @@ public:
   }
   std::uint32_t GetOpening(DBFileUser const& fileUser) override { return fileUser.GetCreateStamp(); }
   HBFile* GetTempFile(DBFileUser const& fileUser) override { return fileUser.GetTempFile(); }
-  UniversalPath GetParentPath(DBFileUser const& fileUser) override {
+  std::vector<UniversalPath> GetParentPaths(DBFileUser const& fileUser) override {
     DBBaseDirectoryCatalog const& folders = fileUser.GetBaseDirectoryCatalog();
-    return folders.GetCopyMode() == DBBaseDirectoryCatalog::kFromOriginal ? folders.GetPathToOriginal()
-                                                                          : fileUser.GetDefaultParentPath();
+    if (folders.GetCopyMode() == DBBaseDirectoryCatalog::kFromOriginal) return {folders.GetPathToOriginal()};
+    return {fileUser.GetDefaultParentPath(), fileUser.GetUniversalPath()};
+  }
+  bool MayReadFiles(DBFileUser const& fileUser) override {
+    return !fileUser.GetGuest() && ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer;
   }
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }

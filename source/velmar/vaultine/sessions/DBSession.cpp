@@ -227,6 +227,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     // Who has the file alone leaves its global values for the next one.
     for (DBTableProxy* const table : fileUser.GetTableProxyList())
       static_cast<void>(table->UploadGlobalRecord());
+    fileUser.ClearThumbnailCaches();
   }
   // Another thread may still read by it, and make fields as it goes: these keep what they know until it lets go.
   if (fileUser.weak_from_this().use_count() <= 1) fileUser.FlushCachedMembers();

@@ -493,6 +493,9 @@ DBError DBSession::FinishFileUserObject(DBFileUser& fileUser, bool isNew) {
   if (auto const setter = DBUserAccountCatalog::GetDBRCPathPrefixSetter();
       setter && setter(fileUser.GetUniversalPath(), prefix) == 0)
     fileUser.GetBaseDirectoryCatalog().InitPathPrefix(prefix);
+  fileUser.ApplyRemoteThumbnailStorageManagerSettings();
+  if (isNew) fileUser.ClearThumbnailCaches();             // of a file that had the same name
+  static_cast<void>(fileUser.ApplyDocumentThumbnails());  // which most files and applications don't have
   return 0;
 }
 

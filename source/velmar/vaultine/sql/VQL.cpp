@@ -212,6 +212,6 @@ DBError ExecuteSQLCalc(DBFileUser& fileUser, unistring const& sql, unistring con
   return ExecuteSQLToText(fileUser, sql, parameters, fieldSeparator, rowSeparator, true, result);
 }
 
-void InstallSql() { DBOpcodes::InstallExecuteSQL(SolveExecuteSQL); }
+void InstallSql() { DBOpcodes::Install(2302, SolveExecuteSQL); }
 
 }  // namespace VQL

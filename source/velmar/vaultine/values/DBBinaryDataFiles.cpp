@@ -217,6 +217,15 @@ Error DBBinaryData::LoadFromByteBuffer(ByteBuffer const& bytes, unistring const&
   return LoadFromBytes(ReadPath(name), {}, &bytes, false);
 }
 
+Error DBBinaryData::LoadFromFileReference(unistring const& text, DBFileUser const& fileUser, bool asFile,
+                                          UniversalPath& path) {
+  unistring kind;
+  QuadChar type;
+  if (!IsFileReferenceValid(text, kind) || !ResolveFileReference(text, kind, fileUser, path, type))
+    return kErrorDoesNotExist;
+  return LoadFromFile(path, asFile || type == QuadChar::kType_FILE);
+}
+
 // --- Out ---------------------------------------------------------------------------------------------------
 
 Error DBBinaryData::WriteStreamToFile(QuadChar const& type, UniversalPath const& path, Task* task) {
@@ -235,7 +244,7 @@ Error DBBinaryData::WriteStreamToFile(QuadChar const& type, UniversalPath const&
     return failure;
   };
   if (task) {
-    unistring const text = DBResource::SetParamText(kNames, 994, 0, path.GetName(), 0);
+    unistring const text = DBResource::SetParamText(kNames, 994, 1, path.GetName(), 0);
     task->Reset(0, static_cast<std::int64_t>(data->GetSize()), 0, text);
   }
   if (error == 0 && type == QuadChar::kType_PICT) {
@@ -247,6 +256,19 @@ Error DBBinaryData::WriteStreamToFile(QuadChar const& type, UniversalPath const&
   if (error == 0) error = file.Flush(false);
   if (error != 0) static_cast<void>(file.Delete());
   return error;
+}
+
+Error DBBinaryData::GetContent(ByteBuffer& content) {
+  ByteBuffer* data = nullptr;
+  if (Error const error = GetData(QuadChar::kType_main, data); error != 0) return error;
+  if (!(GetMasterType() == QuadChar::kType_ZLIB)) {
+    content = *data;
+    return 0;
+  }
+  CollectedBytes unpacked;
+  Error const error = Unpack(
+      *data, nullptr, [&](void const* bytes, std::uint32_t size) { return unpacked.Add(bytes, size); });
+  return error != 0 ? error : unpacked.MoveTo(content);
 }
 
 Error DBBinaryData::WriteStreamToBuffer(QuadChar const& type, char* buffer, std::uint32_t offset,
@@ -303,7 +325,7 @@ UniversalPath DBBinaryData::GetFileName(bool asItIs) {
   if (GetFNAM(path) != 0 || path.GetName().empty()) {
     QuadChar const type = GetMasterType();
     bool const isKnown = !(type == QuadChar()) && !(type == QuadChar::kType_FILE);
-    unistring name = DBResource::GetResourceString(kNames, 110, 0);
+    unistring name = DBResource::GetResourceString(kNames, 110, 1);
     name += GetCount() == 0 ? u".txt" : isKnown ? type.GetFileExtension() : u".dat";
     path.Clear();
     path.SetType(kType_File);

@@ -247,7 +247,7 @@ unistring DBBinaryData::ConvertToText() {
   DBContainerPlace place;
   if (!GetPlace(place)) {
     if (GetIndex(QuadChar::kType_snd) >= 0) return u"?";
-    return GetIndex(QuadChar::kType_EMBO) >= 0 ? DBResource::GetResourceString(kNames, 1289, 0) : text;
+    return GetIndex(QuadChar::kType_EMBO) >= 0 ? DBResource::GetResourceString(kNames, 1289, 1) : text;
   }
   auto const number = [](double value) {
     return unistring::FromASCII(std::to_string(static_cast<std::int64_t>(value)));

@@ -95,7 +95,7 @@ void DBBinaryData::GetTotalSize(std::int64_t& embedded, std::int64_t& external, 
 
 unistring DBBinaryData::GetStorageType() {
   constexpr std::uint64_t kTexts[] = {0, 1297, 1296, 1295};
-  return DBResource::GetResourceString(kNames, kTexts[GetRCType()], 0);
+  return DBResource::GetResourceString(kNames, kTexts[GetRCType()], 1);
 }
 
 bool DBBinaryData::IsExportable() {

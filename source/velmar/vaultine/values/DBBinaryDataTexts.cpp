@@ -117,8 +117,11 @@ bool DBBinaryData::ResolveFileReference(unistring const& text, unistring const& 
                                         DBFileUser const& fileUser, UniversalPath& found, QuadChar& type) {
   type = {};
   std::vector<UniversalPath> candidates;
-  if (!UnistringToUniversalPathList(text, candidates) ||
-      !FindFile(candidates, DBValueContext::Get().GetParentPath(fileUser), found))
+  if (!DBValueContext::Get().MayReadFiles(fileUser) || !UnistringToUniversalPathList(text, candidates))
+    return false;
+  std::vector<UniversalPath> const parents = DBValueContext::Get().GetParentPaths(fileUser);
+  if (std::none_of(parents.begin(), parents.end(),
+                   [&](UniversalPath const& parent) { return FindFile(candidates, parent, found); }))
     return false;
   type = kind == kType_File ? QuadChar(QuadChar::kType_FILE)
                             : QuadChar::GetTypeFromFileExtension(found.GetExtension());

@@ -154,18 +154,22 @@ std::uint64_t DBData::GetMemoryFootprint() const {
   return size;
 }
 
-DBError DBData::RunEncoder(DBFileUser const*, DBData const& source, Encoder const& encoder) {
+DBError DBData::RunEncoder(DBFileUser const* fileUser, DBData const& source, Encoder const& encoder) {
   DBError error;
   if (source.IsEmpty()) return error;
   if (source.mNative == kDataContainer) {
-    DBBinaryData& container = source.GetBinaryData();
-    // NOT BUILT YET: compressed streams, and containers that only name a file.
-    if (container.GetCount() == 0 || container.GetMasterType() == QuadChar::kType_ZLIB)
-      return kErrorNotPossible;
-    ByteBuffer* bytes = nullptr;
-    error = container.GetData(QuadChar::kType_main, bytes);
-    if (error == 0 && bytes->GetSize() != 0) encoder(error, *bytes, *this);
-    return error;
+    DBBinaryData* container = &source.GetBinaryData();
+    DBBinaryData named;
+    UniversalPath path;
+    if (container->GetCount() == 0 && fileUser &&
+        named.LoadFromFileReference(source.GetAsText().AsUnistring(), *fileUser, true, path) == 0)
+      container = &named;
+    if (container->GetCount() != 0) {
+      ByteBuffer bytes;
+      error = container->GetContent(bytes);
+      if (error == 0 && bytes.GetSize() != 0) encoder(error, bytes, *this);
+      return error;
+    }
   }
   unistring text = source.GetAsText().AsUnistring();
   text.ReplaceAllNewLines(encoder.GetLineEnding());

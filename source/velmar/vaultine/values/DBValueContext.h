@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "DBDataType.h"
 #include "DBFieldSpec.h"
@@ -44,8 +45,10 @@ public:
   virtual std::uint32_t GetOpening(DBFileUser const& /*fileUser*/) { return 0; }
   virtual HBFile* GetTempFile(DBFileUser const& /*fileUser*/) { return nullptr; }
   virtual void PurgeTempFile(DBFileUser const& /*fileUser*/) {}
-  // What relative paths in its values count from.
-  virtual UniversalPath GetParentPath(DBFileUser const& /*fileUser*/) { return {}; }
+  // What relative paths in its values count from, one after the other.
+  virtual std::vector<UniversalPath> GetParentPaths(DBFileUser const& /*fileUser*/) { return {{}}; }
+  // Guests would see files of their host.
+  virtual bool MayReadFiles(DBFileUser const& /*fileUser*/) { return true; }
   // Null when both files number their fonts alike. The first, given by its opening, may have been closed.
   virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t /*from*/,
                                                               DBFileUser const& /*to*/) {

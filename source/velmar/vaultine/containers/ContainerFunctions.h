@@ -1,0 +1,7 @@
+#pragma once
+
+namespace Velmar {
+
+void InstallContainerFunctions();
+
+}  // namespace Velmar
