@@ -39,6 +39,19 @@ struct RCStatsItem {
   StatsItem<kCounters> counts;  // bytes, calls and microseconds
 };
 
+// The lines on which somebody waits for answers.
+class RCLines {
+public:
+  void Cut();  // also those that come later
+  bool IsCut() const noexcept { return mIsCut; }
+
+private:
+  friend class RCTransport;
+  std::mutex mMutex;
+  std::vector<RCTransport*> mInUse;
+  std::atomic<bool> mIsCut{false};
+};
+
 // A link to another process: on a guest to its host, which it got by a bind call; on a host the record of a guest. Both ends
 // know it by the id that the host gave it. It lives while somebody counts on it, and a minute longer (RCConnectionPtr counts).
 // Any thread may call all of it.
@@ -46,8 +59,6 @@ class VELMAR_EXPORT RCConnection {
 public:
   enum ConnectionType : int { kNone = 0, kPlain = 1, kEncrypted = 2, kVerified = 3 };
   using ProtocolEnum = std::uint8_t;
-  static constexpr std::uint32_t kLongerForGuests =
-      65000;  // milliseconds that a guest may be silent, more than a host
 
   // A message for the peer, as its code and its data.
   class VELMAR_EXPORT BackChannelMsg : public Msg {
@@ -201,7 +212,7 @@ private:
   Error Notify(OctetSeq const& block, std::uint32_t patience);
   Error SendPush(std::unique_ptr<unsigned char[]> bytes, std::uint32_t length);
   void SetPeerObject(_objref_RCJKD12* object, RCNetworkStack const& stack);
-  void Check();
+  std::shared_ptr<Semaphore> Check();  // whether a guest lives; signals when that is known
   Error Lose(ORBFailure failure);
   char const* GetMark() const noexcept { return mMark; }
   std::shared_ptr<Remote> GetRemote() const;
@@ -238,7 +249,6 @@ private:
 
   mutable std::mutex mMutex;  // guards what follows
   std::shared_ptr<Remote> mRemote;
-  std::vector<RCTransport*> mTransports;  // of the calls that are under way
   FixPt mLastLocalTimestamp;
   FixPt mLastTimestampDelta;
   std::map<std::uint64_t, std::shared_ptr<HBPosition>> mPositions;
@@ -249,6 +259,7 @@ private:
   bool mIsListed = false;  // else it goes with its last reference
   Tick mUnusedSince = Tick::CurrentTick();
 
+  RCLines mLines;
   std::atomic<std::uint32_t> mSendsInProgress{0};
   LockableList<Semaphore*> mSemaphores;  // of those who wait for an answer
   MsgQ mBackChannel;

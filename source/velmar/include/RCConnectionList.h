@@ -28,7 +28,8 @@ public:
   RCConnectionPtr GetAndIncrementIfConnected(std::uint32_t id, Peers peers = kGuests) const;
   RCConnectionPtr GetAndIncrementIfConnected(RCNetAddress const& address, bool bindOnly) const;
   RCConnectionPtr GetAndIncrementIfConnected(unistring const& macAddress, unistring const& persistentId,
-                                             RCConnection::ProtocolEnum protocol, bool bindOnly) const;
+                                             RCConnection::ProtocolEnum protocol, std::uint16_t port,
+                                             bool bindOnly) const;  // one machine may have several hosts
   // Keeps the list as it is until ReleaseHold, which must follow also after null.
   RCConnection* GrabAndHold(std::uint32_t id, Peers peers = kGuests) const;
   void ReleaseHold() const { mLock.ReaderRelease(); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -162,10 +163,11 @@ public:
   static std::uint32_t GetTopCallsMaximum() noexcept { return sTopCallsMaximum; }
   static void SetTopCallsMaximum(std::uint32_t most) noexcept { sTopCallsMaximum = most; }
 
-  // How long a host may be silent before it is asked, and how long it has to answer; a guest may be silent for 65 seconds more.
-  // Milliseconds.
+  // Milliseconds: how long a host may be silent before it is asked, how much longer a guest may be before he is dropped, and how
+  // long either has to answer.
   struct Patience {
     std::atomic<std::uint32_t> silence{60000};
+    std::atomic<std::uint32_t> guests{65000};
     std::atomic<std::uint32_t> answer{30000};
   };
   static Patience& GetPatience() noexcept { return sPatience; }
@@ -183,7 +185,7 @@ private:
 
   Error Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn);
   static void NoteListeningPort();
-  RCConnectionPtr BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error);
+  RCConnectionPtr BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error, RCLines& lines);
   bool StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding, bool plainAllowed);
   RCConnection& Accept(RCConnection::Peer const& peer, CRC const& key, _objref_RCJKD12* caller,
                        RCNetAddress const& address);
@@ -213,7 +215,10 @@ private:
   std::atomic<bool> mNetworkAvailable{true};
   std::atomic<bool> mNewConnectionPerBind{false};
 
-  std::atomic<std::uint32_t> mBindThreads{0};  // that run
+  std::mutex mBindingMutex;  // guards the three below
+  std::condition_variable mBindingsEnded;
+  std::uint32_t mBindThreads = 0;
+  bool mMayBind = false;
   std::mutex mInitializing;
   std::atomic<ORBMode> mMode{kServer};
   std::unique_ptr<ORBHolder> mHolder;

@@ -80,7 +80,8 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("inConScanPeriod", 145);
   config.InsertKeyValuePair("outConScanPeriod", 80);
   config.InsertKeyValuePair("supportPerThreadTimeOut", 1);
-  config.InsertKeyValuePair("idleThreadTimeout", 1);  // see ServeConnection
+  config.InsertKeyValuePair("idleThreadTimeout", 1);               // see ServeConnection
+  config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
 
 CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
@@ -109,6 +110,10 @@ Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringS
   static_cast<void>(QNSSLContext::SetUp(OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
                                                                         ApplicationInfo::GetVersionString()),
                                         keyPassphrase, &context));
+  if (context && !QNSSLContext::HasGoodFiles()) {
+    DebugPrint(2) << "RCNetworkStack::ConstructORB() can't use the certificates.";
+    return -1;
+  }
   ORBConfig config(u"velmar_omniORB.txt");
   SetOptions(config);
   // This machine is reached by the shortest way.
@@ -216,6 +221,8 @@ Error RCNetworkStack::Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn) {
       CallORB("RCNetworkStack::Initialize", "narrow", [&] { mHolder->Activate(*this); });
   if (failure == ORBFailure::kNone) {
     if (!clientOnly) NoteListeningPort();
+    std::lock_guard const lock(mBindingMutex);
+    mMayBind = true;
     return 0;
   }
   if (isOwn) static_cast<void>(DestroyORB(orb));
@@ -249,6 +256,11 @@ Error RCNetworkStack::Uninitialize() {
     return 0;
   }
   if (mMode == kServer) static_cast<void>(DoNetworkRegistration(false));
+  {
+    std::unique_lock lock(mBindingMutex);
+    mMayBind = false;
+    mBindingsEnded.wait(lock, [&] { return mBindThreads == 0; });
+  }
   mConnections.RemoveAll();
   RCSenders::Get().Stop();
   omniORB::setClientCallTimeout(sPatience.answer);  // whoever still calls must not keep us

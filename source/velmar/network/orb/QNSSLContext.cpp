@@ -1,10 +1,12 @@
 #include "network/orb/QNSSLContext.h"
 
 #include <openssl/core_names.h>
+#include <openssl/err.h>
 #include <openssl/evp.h>
 
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "OpenSSL.h"
 #include "support/ApplicationInfo.h"
@@ -16,7 +18,6 @@ namespace Velmar {
 namespace {
 
 std::recursive_mutex sContextLock;
-QNSSLContext* sContext = nullptr;
 
 // The group ffdhe2048 of RFC 7919.
 EVP_PKEY* MakeGroup() {
@@ -44,12 +45,9 @@ EVP_PKEY* MakeGroup() {
 
 QNSSLContext* QNSSLContext::GetInstance(bool recreate) {
   std::lock_guard const lock(sContextLock);
-  if (recreate) {
-    delete sContext;
-    sContext = nullptr;
-  }
-  if (!sContext) singleton = sContext = new QNSSLContext;
-  return sContext;
+  if (recreate) delete std::exchange(singleton, nullptr);
+  if (!singleton) singleton = new QNSSLContext;  // the ORB deletes it when it ends
+  return static_cast<QNSSLContext*>(singleton);
 }
 
 QNSSLContext* QNSSLContext::SetContext(char const* caFile, char const* keyFile, char const* keyPassword) {
@@ -88,6 +86,20 @@ bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphr
   }
   if (context) *context = GetInstance(false);
   return true;
+}
+
+// An ORB that has failed to begin can't be made again in this process, so it is better to know before.
+bool QNSSLContext::HasGoodFiles() {
+  struct Freer {
+    void operator()(SSL_CTX* context) const noexcept { SSL_CTX_free(context); }
+  };
+  std::unique_ptr<SSL_CTX, Freer> const context(SSL_CTX_new(TLS_method()));
+  SSL_CTX_set_default_passwd_cb_userdata(context.get(), const_cast<char*>(key_file_password));
+  bool const isGood = SSL_CTX_load_verify_locations(context.get(), GetCAFile(), nullptr) == 1 &&
+                      SSL_CTX_use_certificate_chain_file(context.get(), GetKeyFile()) == 1 &&
+                      SSL_CTX_use_PrivateKey_file(context.get(), GetKeyFile(), SSL_FILETYPE_PEM) == 1;
+  ERR_clear_error();
+  return isGood;
 }
 
 SSL_METHOD* QNSSLContext::set_method() { return const_cast<SSL_METHOD*>(TLS_method()); }

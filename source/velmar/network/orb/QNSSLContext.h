@@ -31,6 +31,8 @@ public:
   static bool SetUp(Directory const& folder, unistringSecure const& passphrase, QNSSLContext const** context);
   static QNSSLContext* SetContext(char const* caFile, char const* keyFile, char const* keyPassword);
 
+  static bool HasGoodFiles();
+
   // Before that, and by one thread.
   static char const* GetCAFile() noexcept { return certificate_authority_file; }
   static char const* GetKeyFile() noexcept { return key_file; }

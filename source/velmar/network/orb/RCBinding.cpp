@@ -1,4 +1,10 @@
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <deque>
 #include <optional>
@@ -26,6 +32,34 @@ std::string BuildCorbalocString(char const* host, unsigned int port, char const*
 namespace {
 
 constexpr char const* kObjectKey = "/%ffomniINSPOA%ffQNPOA%00QNRPO";
+
+// Whether anybody listens there. The ORB can't be kept from waiting for a machine that is switched off.
+bool IsThere(RCNetAddress const& address, RCLines const& lines) {
+  constexpr int kPeriod = 50;
+  constexpr std::uint32_t kLongest = 10000;
+  addrinfo hints{};
+  hints.ai_socktype = SOCK_STREAM;
+  hints.ai_flags = AI_NUMERICSERV;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(address.GetAddressNoBrackets().ToUTF8().c_str(), std::to_string(address.GetPort()).c_str(),
+                  &hints, &found) != 0)
+    return false;
+  int const s = socket(found->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  bool isThere = s >= 0 && connect(s, found->ai_addr, found->ai_addrlen) == 0;
+  if (!isThere && s >= 0 && errno == EINPROGRESS) {
+    pollfd line{s, POLLOUT, 0};
+    for (Tick const begin = Tick::CurrentTick();
+         poll(&line, 1, kPeriod) == 0 && !lines.IsCut() && begin.DiffCurrentmSecs() < kLongest;) {
+    }
+    int error = 0;
+    socklen_t size = sizeof error;
+    isThere =
+        (line.revents & POLLOUT) && getsockopt(s, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+  }
+  if (s >= 0) close(s);
+  freeaddrinfo(found);
+  return isThere;
+}
 
 // What hosts have shown in their handshakes. Lines are used again, and there is none then.
 class SeenCertificates {
@@ -55,6 +89,7 @@ struct RCNetworkStack::Attempt {
   RCNetAddress const& asked;
   RCNetAddress const& address;
   bool const plainAllowed;
+  RCLines& lines;
   Error error;
   bool isFinal = false;  // another address would not help
 
@@ -106,10 +141,9 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
 RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_t id,
                                                   RCConnection::Peer const& peer, bool isEncrypted) {
   if (stack.mNewConnectionPerBind) return {};
-  RCConnectionPtr known =
-      stack.mConnections.GetAndIncrementIfConnected(peer.macAddress, peer.persistentId, peer.protocol, true);
-  if (!known || known->GetPeerObject() != stack.GetObjectName(host) || known->IsEncrypted() != isEncrypted)
-    return {};
+  RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(
+      peer.macAddress, peer.persistentId, peer.protocol, address.GetPort(), true);
+  if (!known || known->IsEncrypted() != isEncrypted) return {};
   DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
                  << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
                  << id;
@@ -127,7 +161,8 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
       return known;
     }
   }
-  RCTransport const transport(nullptr);
+  if (!IsThere(address, lines)) return {};
+  RCTransport const transport(lines);
   RCTimeLimit const limit(GetPatience().answer);
   RCJKD12_var const host = FindHost();
   if (CORBA::is_nil(host)) {
@@ -188,7 +223,8 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
   return result;
 }
 
-RCConnectionPtr RCNetworkStack::BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error) {
+RCConnectionPtr RCNetworkStack::BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error,
+                                                             RCLines& lines) {
   error = 0;
   SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
   tls.SetLastErrorCode(0);
@@ -203,7 +239,7 @@ RCConnectionPtr RCNetworkStack::BindRemoteConnectionBlocking(RCNetAddress const&
       DebugPrint(16) << "BindRemoteConnectionBlocking: empty resolvedAddr, iAddr " << i;
       continue;
     }
-    Attempt attempt{*this, address, candidate, tls.GetAllowNonSSL(), {}};
+    Attempt attempt{*this, address, candidate, tls.GetAllowNonSSL(), lines, {}};
     if (RCConnectionPtr connection = attempt.Run()) {
       error = 0;
       return connection;
@@ -262,6 +298,12 @@ struct RCNetworkStack::Binding {
     return answer;
   }
 
+  void Abandon() {  // those who still try it
+    receiver.Abandon();
+    lines.Cut();
+  }
+
+  RCLines lines;
   std::mutex mutex;
   std::deque<Answer> answers;
   Semaphore answered;
@@ -275,11 +317,11 @@ public:
              bool plainAllowed)
       : mStack(stack), mAddress(address), mBinding(std::move(binding)), mPlainAllowed(plainAllowed) {
     SetName(u"BindConnectionThread");
-    ++mStack.mBindThreads;
   }
   ~BindThread() override {
     mBinding.reset();
-    --mStack.mBindThreads;
+    std::lock_guard const lock(mStack.mBindingMutex);
+    if (--mStack.mBindThreads == 0) mStack.mBindingsEnded.notify_all();
   }
 
 protected:
@@ -290,7 +332,7 @@ protected:
     tls.SetAllowNonSSL(mPlainAllowed);
     Binding::Answer answer;
     Error error;
-    answer.connection = mStack.BindRemoteConnectionBlocking(mAddress, error);
+    answer.connection = mStack.BindRemoteConnectionBlocking(mAddress, error, mBinding->lines);
     answer.error = error;
     if (error != 0 && tls.GetCertificate().IsValid())
       answer.error = DBError(ErrorCertificate(error.GetCode(), tls.GetCertificate()));
@@ -310,6 +352,11 @@ private:
 
 bool RCNetworkStack::StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding,
                                   bool plainAllowed) {
+  {
+    std::lock_guard const lock(mBindingMutex);
+    if (!mMayBind) return false;
+    ++mBindThreads;
+  }
   auto thread = std::make_unique<BindThread>(*this, address, binding, plainAllowed);
   if (!thread->Start(true)) return false;
   static_cast<void>(thread.release());  // it frees itself
@@ -328,7 +375,7 @@ DBError RCNetworkStack::BindRemoteConnection(RCNetAddress const& address, RCConn
     answer = binding->Wait(TaskHandler::kUpdateInterval);
     isWanted = answer || (task.Continue() && !Thread::CurrentThread()->IsTerminated());
   }
-  binding->receiver.Abandon();
+  binding->Abandon();
   if (!answer) return kErrorCancelled;
   connection = std::move(answer->connection);
   return answer->error != 0 || connection ? answer->error : DBError(kErrorNoHost);
@@ -343,6 +390,10 @@ DBError RCNetworkStack::BindAnyRemoteConnection(std::vector<HostInfo> const& hos
   std::size_t started = 0;
   std::size_t failed = 0;
   DBError error;
+  struct Abandon {
+    ~Abandon() { binding.Abandon(); }
+    Binding& binding;
+  } const abandon{*binding};
   while (failed < hosts.size()) {
     std::uint32_t const passed = begin.DiffCurrentmSecs();
     if (passed >= timeout * 1000) return kErrorNoHost;

@@ -70,11 +70,11 @@ void RCConnection::InternalDisconnect(bool callPeer) {
     std::lock_guard const lock(mMutex);
     remote.swap(mRemote);
     positions.swap(mPositions);
-    for (RCTransport* const transport : mTransports) transport->Cut();
   }
+  mLines.Cut();
   DebugPrint(16) << "RCConn InternalDisconnect start, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
-  if (callPeer && remote) {
+  if (callPeer && remote && !CORBA::is_nil(remote->object)) {
     static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
       RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
       remote->object->Disconnect(mId, GetMark());
@@ -88,7 +88,7 @@ void RCConnection::InternalDisconnect(bool callPeer) {
 
 std::shared_ptr<RCConnection::Remote> RCConnection::GetRemote() const {
   std::lock_guard const lock(mMutex);
-  return IsConnected() ? mRemote : nullptr;
+  return IsConnected() && !CORBA::is_nil(mRemote->object) ? mRemote : nullptr;
 }
 
 void RCConnection::NotifySemaphores() {

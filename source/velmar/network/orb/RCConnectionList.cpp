@@ -50,13 +50,14 @@ RCConnectionPtr RCConnectionList::GetAndIncrementIfConnected(RCNetAddress const&
 RCConnectionPtr RCConnectionList::GetAndIncrementIfConnected(unistring const& macAddress,
                                                              unistring const& persistentId,
                                                              RCConnection::ProtocolEnum protocol,
-                                                             bool bindOnly) const {
+                                                             std::uint16_t port, bool bindOnly) const {
   SharingLockHolder const lock(mLock, SharingLockHolder::kShared);
   for (auto const& [key, connection] : mConnections) {
     if (connection->IsConnected() && (!bindOnly || connection->GotFromBindCall()) &&
         connection->GetRemoteProtocolVersion() == protocol &&
         connection->GetRemoteMACAddress() == macAddress &&
-        connection->GetRemotePersistentID() == persistentId)
+        connection->GetRemotePersistentID() == persistentId &&
+        connection->GetResolvedAddress().GetPort() == port)
       return connection;
   }
   return {};
@@ -87,33 +88,31 @@ std::vector<RCConnectionPtr> RCConnectionList::GetAllInUse() const {
 // --- Coming and going ----------------------------------------------------------------------------------------------------
 
 // A guest who comes a second time may have lost his first connection without our knowing.
+static bool MayReplace(RCConnection const& connection, RCConnection const& former) {
+  if (connection.GotFromBindCall() || former.GotFromBindCall() || !former.IsConnected()) return false;
+  if (connection.GetPeerObject() == former.GetPeerObject()) return true;  // the same process
+  return !connection.IsRemoteMultiSession() && !former.IsRemoteMultiSession() &&
+         !connection.GetRemotePersistentID().empty() &&
+         connection.GetRemotePersistentID() == former.GetRemotePersistentID();
+}
+
 void RCConnectionList::Add(RCConnection* connection) {
   if (!connection) return;
   RCConnectionPtr former;
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
-    bool const isSingle = !connection->GotFromBindCall() && !connection->GetRemotePersistentID().empty() &&
-                          !connection->IsRemoteMultiSession();
     for (auto const& [key, other] : mConnections) {
-      if (isSingle && !former && !other->GotFromBindCall() && other->IsConnected() &&
-          !other->IsRemoteMultiSession() &&
-          other->GetRemotePersistentID() == connection->GetRemotePersistentID())
-        former = other;
+      if (!former && MayReplace(*connection, *other)) former = other;
     }
     connection->mIsListed = true;
     mConnections[{connection->GotFromBindCall() ? kHosts : kGuests, connection->GetConnectionId()}] =
         connection;
   }
-  if (!former || Tick(former->GetLastHeardFrom()).DiffCurrentmSecs() < kJustNow) return;
-  // A living one answers at once. One that is gone must have lost its locks before the new one asks for them.
-  constexpr std::uint32_t kLongest = 3000;
-  Tick const begin = Tick::CurrentTick();
-  std::uint32_t const lastHeard = former->GetLastHeardFrom();
-  if (former->PushBackChannelMsgs(true) != 0) return;
+  if (!former) return;
   DebugPrint(16) << "RCConn Add: pinged possible duplicate connection, id " << former->GetConnectionId();
-  while (former->IsConnected() && former->GetLastHeardFrom() == lastHeard &&
-         begin.DiffCurrentmSecs() < kLongest)
-    Thread::Sleep(5);
+  // A living one answers at once. One that is gone must have lost its locks before the new one asks for them.
+  constexpr std::int32_t kLongest = 3000;
+  former->Check()->P(kLongest);
 }
 
 // Those on which nobody has counted for a while.
@@ -159,14 +158,15 @@ void RCConnectionList::DisconnectAll() {
 
 bool RCConnectionList::TickleAConnection() {
   RemoveUnused();
-  std::uint32_t longest = RCNetworkStack::GetPatience().silence;
+  RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
+  std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->IsReconnecting() || connection->mIsTickled) continue;
     std::uint32_t silence = Tick(connection->GetLastHeardFrom()).DiffCurrentmSecs();
     if (silence < kJustNow || connection->PushBackChannelMsgs(false) == 0) continue;
     if (silence > kOneDay) silence = 0;
-    if (silence <= longest + (connection->GotFromBindCall() ? 0 : RCConnection::kLongerForGuests)) continue;
+    if (silence <= longest + (connection->GotFromBindCall() ? 0 : patience.guests.load())) continue;
     longest = silence;
     chosen = connection;
   }

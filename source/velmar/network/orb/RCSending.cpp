@@ -38,7 +38,7 @@ Error RCConnection::Perform(RCCall& call) {
   ++mSendsInProgress;
   std::uint32_t const sent = call.length;
   ORBFailure const failure = CallORB("RCConn::Send", "Perform()", [&] {
-    RCTransport const transport(this);
+    RCTransport const transport(mLines);
     OctetSeq octets(call.size, call.length, call.bytes.get(), false);
     OctetSeq_var news;
     remote->object->Perform(mId, GetMark(), call.size, octets, news);
@@ -61,11 +61,14 @@ Error RCConnection::Perform(RCCall& call) {
 
 Error RCConnection::Notify(OctetSeq const& block, std::uint32_t patience) {
   std::shared_ptr<Remote> const remote = GetRemote();
-  if (!remote) return kErrorHostLost;
+  if (!remote) {
+    InternalDisconnect(false);  // somebody without an object, who can't be asked
+    return kErrorHostLost;
+  }
   ++mSendsInProgress;
   OctetSeq_var answer;
   ORBFailure const failure = CallORB("RCConn::Send", "Notify()", [&] {
-    RCTransport const transport(this);
+    RCTransport const transport(mLines);
     RCTimeLimit const limit(patience);
     remote->object->Notify(mId, GetMark(), block, answer);
   });
@@ -111,7 +114,10 @@ void LogCall(char const* what, RCTransaction const& call, int result) {
 // Those who have somebody to ask whether to go on leave the call to another thread, and come back when the connection has
 // ended. The others call on their own, which is twice as fast: their line is cut then.
 Error RCTransaction::Send() {
-  if (!mConnection || !mConnection->IsConnected() || !mOwned || mHasFailed) return kErrorHostLost;
+  if (!mConnection || !mConnection->IsConnected() || !mOwned || mHasFailed) {
+    mLength = 0;
+    return kErrorHostLost;
+  }
   if (gDebugger.IsPrintable(kCalls)) LogCall("SendRC", *this, -1);
   if (mHeader.opcode < 0) return mConnection->SendPush(std::move(mOwned), mLength);
   auto const call = std::make_shared<RCCall>();
@@ -219,6 +225,7 @@ int RCConnection::ProcessBackChannel(OctetSeq const& block) {
   }
   BackChannelCallback const callback = sBackChannelCallback;
   if (bytes[0] != kMessages || bytes[1] != 0 || !callback) return 0;
+  if (!mGotFromBindCall) return -1;  // only a host has news: a guest could close the files of others with it
   int delivered = 0;
   for (std::uint32_t at = 2; length - at >= kMessageHead; ++delivered) {
     std::uint32_t code = 0;
@@ -255,14 +262,15 @@ Error RCConnection::PushBackChannelMsgs(bool force) {
 }
 
 // A question that comes too late costs the ORB the whole line, so a guest who may be asleep has as long as his silence may last.
-void RCConnection::Check() {
-  if (!SendingThreadsAvailable() || mIsTickled.exchange(true)) return;
-  RCSenders::Get().Run([self = RCConnectionPtr(this)] {
+std::shared_ptr<Semaphore> RCConnection::Check() {
+  auto answered = std::make_shared<Semaphore>();
+  RCSenders::Get().Run([self = RCConnectionPtr(this), answered] {
     auto const& patience = RCNetworkStack::GetPatience();
-    Error const error = self->Notify(*self->PackBackChannel(), patience.silence + kLongerForGuests);
+    Error const error = self->Notify(*self->PackBackChannel(), patience.silence + patience.guests);
     DebugPrint(16) << "RCConn id " << self->mId << (error == 0 ? " is idle" : " is gone");
-    self->mIsTickled = false;
+    answered->V();
   });
+  return answered;
 }
 
 bool RCConnection::SendingThreadsAvailable() const { return RCSenders::Get().IsOneFree(); }
@@ -297,7 +305,7 @@ Error RCConnection::HandleTimeout() {
     DebugPrint(16) << "RCConn Start tickle, id " << mId << " (" << mRemoteAddress.GetAddressString() << ")";
     std::unique_ptr<OctetSeq> const data = Pack(RCNetworkStack::Get().GetSessions());
     ORBFailure const failure = CallORB("RCConn::HandleTimeout", "Tickle", [&] {
-      RCTransport const transport(this);
+      RCTransport const transport(mLines);
       RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
       remote->object->Tickle(mId, GetMark(), *data);
     });

@@ -9,20 +9,26 @@ namespace Velmar {
 
 thread_local RCTransport* RCTransport::sCurrent = nullptr;
 
-RCTransport::RCTransport(RCConnection* connection) : mConnection(connection), mOuter(sCurrent) {
+RCTransport::RCTransport(RCLines& lines) : mLines(lines), mOuter(sCurrent) {
   sCurrent = this;
-  if (!mConnection) return;
-  std::lock_guard const lock(mConnection->mMutex);
-  mConnection->mTransports.push_back(this);
+  std::lock_guard const lock(mLines.mMutex);
+  mLines.mInUse.push_back(this);
+  mIsCut = mLines.mIsCut;
 }
 
 RCTransport::~RCTransport() {
   sCurrent = mOuter;
-  if (mConnection) {
-    std::lock_guard const lock(mConnection->mMutex);
-    std::erase(mConnection->mTransports, this);
+  {
+    std::lock_guard const lock(mLines.mMutex);
+    std::erase(mLines.mInUse, this);
   }
   Take(mLine, nullptr);
+}
+
+void RCLines::Cut() {
+  std::lock_guard const lock(mMutex);
+  mIsCut = true;
+  for (RCTransport* const transport : mInUse) transport->Cut();
 }
 
 void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) {

@@ -21,7 +21,7 @@ struct RCConnection::Remote {
 // A call of the ORB that any thread can end: the line that it waits on is cut then. Lives on the calling thread while it calls.
 class RCTransport {
 public:
-  explicit RCTransport(RCConnection* connection);  // null: there is none yet
+  explicit RCTransport(RCLines& lines);
   ~RCTransport();
   RCTransport(RCTransport const&) = delete;
   RCTransport& operator=(RCTransport const&) = delete;
@@ -36,7 +36,7 @@ public:
 private:
   static void Take(omni::giopConnection*& held, omni::giopConnection* line);
 
-  RCConnection* const mConnection;
+  RCLines& mLines;
   RCTransport* const mOuter;
   std::mutex mMutex;
   omni::giopConnection* mLine = nullptr;

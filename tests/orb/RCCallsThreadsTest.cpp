@@ -1,0 +1,88 @@
+#include <cstring>
+
+#include "../peers/BadNetwork.h"
+#include "TestPeers.h"
+
+namespace Velmar {
+
+namespace {
+
+TEST(RCCallsThreadsTest, GoToAnotherProcessAndBack) {
+  TestHost const host;
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.port);
+  ASSERT_TRUE(connection) << network.error.GetCode();
+  for (std::uint32_t const size : {0u, 1u, 100u, 70000u, 1000000u}) {
+    std::string bytes(size, 'x');
+    if (size > 1) bytes[size / 2] = 'y';
+    std::string const sent = bytes;
+    ASSERT_EQ(Echo(connection, bytes), 0) << size;
+    EXPECT_EQ(bytes, sent) << size;
+  }
+}
+
+TEST(RCCallsThreadsTest, RefusedAndFailedOnesHaveNoReply) {
+  TestHost const host;
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.port);
+  ASSERT_TRUE(connection);
+  auto const length = [&](signed char opcode, std::uint32_t session) {
+    RCTransaction call(connection, opcode, 100, session, 0);
+    call.Push(std::uint32_t{5});
+    EXPECT_EQ(call.Send(), 0);
+    return call.GetTransactionLength();
+  };
+  EXPECT_EQ(length(TestCalls::kEcho, 0), 4u);
+  EXPECT_EQ(length(TestCalls::kFails, 0), 0u);
+  EXPECT_EQ(length(TestCalls::kOverrun, 0), 0u);
+  EXPECT_EQ(length(TestCalls::kSession, 0), 0u);
+  EXPECT_EQ(length(TestCalls::kSession, 7), 4u);
+  EXPECT_EQ(length(99, 7), 0u);  // no such call
+  EXPECT_EQ(Ping(connection), 0);
+}
+
+// Whoever waits comes back at once, on both roads.
+TEST(RCCallsThreadsTest, EndWithTheirConnection) {
+  TestHost host;
+  BadNetwork between(host.port);
+  TestNetwork network(true);
+  struct Case {
+    char const* name;
+    bool hasHandler;
+    std::function<void(RCConnection&)> end;
+  };
+  for (Case const& c : std::vector<Case>{
+           {"given up", false, [](RCConnection& connection) { connection.GiveUp(); }},
+           {"given up by who waits", true, [](RCConnection& connection) { connection.GiveUp(); }},
+           {"disconnected", false, [](RCConnection& connection) { connection.Disconnect(); }},
+           {"cut", false, [&](RCConnection&) { between.Cut(); }},
+           {"cut on another thread", true, [&](RCConnection&) { between.Cut(); }},
+           {"killed", false, [&](RCConnection&) { host.Kill(); }},
+       }) {
+    SCOPED_TRACE(c.name);
+    RCConnectionPtr const connection = network.Bind(between.GetPort());
+    ASSERT_TRUE(connection);
+    ASSERT_EQ(Ping(connection), 0);
+    std::atomic<bool> hasEnded = false;
+    std::thread caller([&] {
+      TaskHandler handler;
+      if (c.hasHandler) Thread::CurrentThread()->SetTaskHandler(&handler);
+      RCTransaction call(connection, TestCalls::kWaits, 100, 0, 0);
+      EXPECT_EQ(call.Send(), kErrorHostLost);
+      EXPECT_EQ(call.GetTransactionLength(), 0u);
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      hasEnded = true;
+    });
+    std::this_thread::sleep_for(
+        std::chrono::milliseconds(20));  // mostly it waits by now; else it fails at once
+    c.end(*connection);
+    EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }, 20));
+    caller.join();
+    EXPECT_FALSE(connection->IsConnected());
+    EXPECT_EQ(Ping(connection), kErrorHostLost);
+  }
+}
+
+}  // namespace
+
+}  // namespace Velmar

@@ -1,0 +1,107 @@
+#include "../peers/BadNetwork.h"
+#include "TestPeers.h"
+
+namespace Velmar {
+
+namespace {
+
+TEST(RCGuestsThreadsTest, LoseTheirPlaceWhenTheyAreKilled) {
+  TestGuest guest;
+  TestNetwork network(false);
+  ASSERT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  RCConnectionPtr const connection = network.house.GetGuest();
+  EXPECT_TRUE(connection->IsConnected());
+  guest.Kill();
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
+  EXPECT_FALSE(connection->IsConnected());
+}
+
+// The host asks him by another line. He comes back by one when he misses his.
+TEST(RCGuestsThreadsTest, KeepItWhileTheirLineIsCut) {
+  TestGuest const guest;
+  TestNetwork network(false);
+  BadNetwork between(RCNetworkStack::GetListeningPort());
+  ASSERT_TRUE(guest.Connect(between.GetPort()));
+  RCConnectionPtr const connection = network.house.GetGuest();
+  std::uint32_t const heard = connection->GetLastHeardFrom();
+  between.Cut();
+  EXPECT_TRUE(WaitFor([&] { return connection->GetLastHeardFrom() != heard; }));
+  EXPECT_EQ(network.house.lostGuests, 0);
+  EXPECT_TRUE(connection->IsConnected());
+  EXPECT_FALSE(guest.CallAgain());
+  EXPECT_TRUE(guest.CallAgain());
+  RCConnectionPtr const next = network.house.GetGuest();
+  EXPECT_NE(connection, next);
+  EXPECT_EQ(connection->GetPeerObject(), next->GetPeerObject());
+  EXPECT_FALSE(connection->IsConnected());  // he was asked whether he still has the first
+}
+
+TEST(RCGuestsThreadsTest, LoseItWhenNothingIsHeardOfThemForTooLong) {
+  RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
+  TestGuest const guest;
+  TestNetwork network(false);
+  ASSERT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  guest.Stop();
+  RCConnectionPtr const connection = network.house.GetGuest();
+  patience.silence = 400;
+  patience.guests = 100000;
+  std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  EXPECT_FALSE(network.stack.GetConnectionList().TickleAConnection());
+  patience.guests = 100;
+  EXPECT_TRUE(network.stack.GetConnectionList().TickleAConnection());
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
+  EXPECT_FALSE(connection->IsConnected());
+  patience.silence = 60000;
+  patience.guests = 65000;
+}
+
+TEST(RCGuestsThreadsTest, HearWhatTheirHostHasToSay) {
+  static std::atomic<int> sum = 0;
+  TestProcess const guest([](TestProcess::Numbers const& test) {
+    int const port = test.Read();
+    TestNetwork network(true);
+    RCConnection::SetBackChannelCallback(
+        [](RCConnection& connection, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+          EXPECT_TRUE(connection.GotFromBindCall());
+          sum += code + length + (length > 0 ? data[length - 1] : 0);
+        });
+    RCConnectionPtr const connection = network.Bind(port);
+    test.Tell(Ping(connection).GetCode());
+    while (test.Read() == 1) {  // with an answer
+      static_cast<void>(Ping(connection));
+      test.Tell(sum);
+    }
+    WaitFor([] { return sum == 2 * 3 * (800 + 40000 + 9); });  // without being asked
+    test.Tell(sum);
+    test.Read();
+  });
+  TestNetwork network(false);
+  guest.Tell(RCNetworkStack::GetListeningPort());
+  ASSERT_EQ(guest.Read(), 0);
+  RCConnectionPtr const connection = network.house.GetGuest();
+  auto const say = [&] {  // more than one block has room for
+    for (int i = 0; i < 3; ++i) {
+      std::unique_ptr<unsigned char[]> data(new unsigned char[40000]{});
+      data[39999] = 9;
+      connection->AddBackChannelMsg(new RCConnection::BackChannelMsg(800, std::move(data), 40000));
+    }
+  };
+  say();
+  int heard = 0;
+  for (int i = 0; i < 3; ++i) {
+    guest.Tell(1);
+    int const now = guest.Read();
+    EXPECT_GT(now, heard);
+    heard = now;
+  }
+  EXPECT_EQ(heard, 3 * (800 + 40000 + 9));
+  guest.Tell(2);
+  say();
+  EXPECT_TRUE(WaitFor([&] { return connection->PushBackChannelMsgs(false) == 0; }));
+  EXPECT_EQ(guest.Read(), 2 * heard);
+  EXPECT_TRUE(WaitFor([&] { return connection->PushBackChannelMsgs(false) == 8; }));  // nothing to say
+}
+
+}  // namespace
+
+}  // namespace Velmar

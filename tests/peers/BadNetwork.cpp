@@ -1,0 +1,86 @@
+#include "BadNetwork.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+
+namespace {
+
+sockaddr_in Local(int port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  return address;
+}
+
+void Hurry(int socket) {
+  int const on = 1;
+  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+}  // namespace
+
+BadNetwork::BadNetwork(int target) : mTarget(target), mSocket(socket(AF_INET, SOCK_STREAM, 0)) {
+  sockaddr_in address = Local(0);
+  socklen_t size = sizeof address;
+  bind(mSocket, reinterpret_cast<sockaddr*>(&address), size);
+  getsockname(mSocket, reinterpret_cast<sockaddr*>(&address), &size);
+  mPort = ntohs(address.sin_port);
+  listen(mSocket, 64);
+  mThread = std::thread([this] {
+    for (int client = accept(mSocket, nullptr, nullptr); client >= 0;
+         client = accept(mSocket, nullptr, nullptr)) {
+      ++connections;
+      mServing.emplace_back([this, client] { Serve(client); });
+    }
+  });
+}
+
+BadNetwork::~BadNetwork() {
+  mEnds = true;
+  shutdown(mSocket, SHUT_RDWR);
+  mThread.join();
+  Cut();
+  for (std::thread& one : mServing) one.join();
+  close(mSocket);
+}
+
+void BadNetwork::Cut() {
+  std::lock_guard const lock(mMutex);
+  for (int const one : mOpen) shutdown(one, SHUT_RDWR);
+}
+
+void BadNetwork::Serve(int client) {
+  int const server = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in const address = Local(mTarget);
+  bool const isThere = connect(server, reinterpret_cast<sockaddr const*>(&address), sizeof address) == 0;
+  Hurry(client);
+  Hurry(server);
+  {
+    std::lock_guard const lock(mMutex);
+    mOpen.insert({client, server});
+  }
+  pollfd ends[2] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
+  for (char bytes[65536]; isThere && !mEnds && poll(ends, 2, 50) >= 0;) {
+    if (standsStill || (!ends[0].revents && !ends[1].revents)) {
+      if (standsStill) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      continue;
+    }
+    int const from = ends[0].revents ? 0 : 1;
+    auto const count = read(ends[from].fd, bytes, sizeof bytes);
+    if (delay > 0) std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+    if (count <= 0 || send(ends[1 - from].fd, bytes, static_cast<std::size_t>(count), MSG_NOSIGNAL) != count)
+      break;
+  }
+  std::lock_guard const lock(mMutex);
+  for (int const one : {client, server}) {
+    mOpen.erase(one);
+    close(one);
+  }
+}

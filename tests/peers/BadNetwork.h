@@ -1,0 +1,30 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <vector>
+
+// Passes bytes on between clients and a port of this machine, and does to them what networks do.
+class BadNetwork {
+public:
+  explicit BadNetwork(int target);
+  ~BadNetwork();
+  int GetPort() const { return mPort; }
+
+  std::atomic<int> delay = 0;             // of each piece, in milliseconds
+  std::atomic<bool> standsStill = false;  // nothing comes through, and nobody is told
+  std::atomic<int> connections = 0;       // that were made so far
+  void Cut();                             // all that there are
+
+private:
+  void Serve(int client);
+  int const mTarget;
+  int mSocket, mPort;
+  std::atomic<bool> mEnds = false;
+  std::mutex mMutex;
+  std::set<int> mOpen;
+  std::vector<std::thread> mServing;
+  std::thread mThread;
+};
