@@ -8,6 +8,7 @@
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
+#include "DBSessionInfo.h"
 #include "Shop.h"
 #include "vaultine/records/DBRowReader.h"
 
@@ -362,6 +363,15 @@ TEST_F(DBAccessThreadsTest, RightsChangeWhileOthersRead) {
   }
   ends = true;
   reader.join();
+}
+
+TEST_F(DBAccessThreadsTest, WhatTheEngineMayDoOthersMayNot) {
+  LogIn(u"Ann", DBPrivileges::KReadOnly());
+  DBSessionInfo::FullAccess const all(*user);
+  bool mayOthers = true;
+  std::thread([&] { mayOthers = user->HasGlobalAccess(); }).join();
+  EXPECT_TRUE(user->HasGlobalAccess());
+  EXPECT_FALSE(mayOthers);
 }
 
 // A formula decides by the record as it is once nobody else can change it.

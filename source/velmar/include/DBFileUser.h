@@ -251,7 +251,7 @@ public:
     kNotAll,  // the privilege set decides, and before a login nothing is allowed
     kNothingOpen,
     kFullAccessSet,
-    kEngineWork,     // see FullAccess
+    kEngineWork,     // see DBSessionInfo::FullAccess
     kAccessFormula,  // the thread finds out about somebody's access
     kCursorIgnoresPrivileges,
     kCursorPassesFields,  // for the engine's own formulas; says nothing of records
@@ -272,20 +272,6 @@ public:
   virtual void InitSecureCRC(CRCContext& context) const;
   // Accounts of older versions get the digests of this one.
   DBError ResetTamperCRCs(bool commit);
-  bool HasFullAccess() const noexcept { return mHasFullAccess; }
-  // Gives a file user the rights of the full access set for a while: what the engine itself does in a file.
-  class FullAccess {
-  public:
-    explicit FullAccess(DBFileUser& fileUser) noexcept
-        : mFileUser(fileUser), mFormer(std::exchange(fileUser.mHasFullAccess, true)) {}
-    ~FullAccess() { mFileUser.mHasFullAccess = mFormer; }
-    FullAccess(FullAccess const&) = delete;
-    FullAccess& operator=(FullAccess const&) = delete;
-
-  private:
-    DBFileUser& mFileUser;
-    bool const mFormer;
-  };
   // What the privilege set allows; fields by DBField::AccessLevel.
   virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
   virtual bool MayUseTable(HBSerialKey<5> const& table) const;
@@ -408,7 +394,6 @@ private:
   bool mInitiatedSharing = false;
   std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
   bool mIsDestroyed = false;              // its session has done its last work on it
-  bool mHasFullAccess = false;
 
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;

@@ -8,12 +8,16 @@
 
 namespace Velmar {
 
+class DBFileUser;
+
 // For whom a thread works. Threads that it starts work for the same session, with the same rights.
 class VELMAR_EXPORT DBSessionInfo : public Thread::Storage {
 public:
   static DBSessionInfo& Get() { return Thread::Storage::Get<DBSessionInfo>(); }
   std::unique_ptr<Storage> CopyToChildThread() const override {
-    return std::make_unique<DBSessionInfo>(*this);
+    auto copy = std::make_unique<DBSessionInfo>(*this);
+    copy->mFullAccess = nullptr;  // it may outlive what it was given for
+    return copy;
   }
 
   std::uint32_t sessionId = 0;  // 0: for none
@@ -35,6 +39,31 @@ public:
     DBSessionInfo& mInfo;
     bool const mFormer;
   };
+
+  // While the engine itself works in a file, it may do everything there. Other threads of the same user keep his rights.
+  class FullAccess {
+  public:
+    explicit FullAccess(DBFileUser const& fileUser)
+        : mFileUser(fileUser), mInfo(Get()), mOuter(std::exchange(mInfo.mFullAccess, this)) {}
+    ~FullAccess() { mInfo.mFullAccess = mOuter; }
+    FullAccess(FullAccess const&) = delete;
+    FullAccess& operator=(FullAccess const&) = delete;
+
+  private:
+    friend class DBSessionInfo;
+    DBFileUser const& mFileUser;
+    DBSessionInfo& mInfo;
+    FullAccess const* const mOuter;
+  };
+  bool HasFullAccess(DBFileUser const& fileUser) const noexcept {
+    for (FullAccess const* given = mFullAccess; given; given = given->mOuter) {
+      if (&given->mFileUser == &fileUser) return true;
+    }
+    return false;
+  }
+
+private:
+  FullAccess const* mFullAccess = nullptr;
 };
 
 }  // namespace Velmar

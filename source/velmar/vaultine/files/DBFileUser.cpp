@@ -429,10 +429,10 @@ DBPrivileges const* DBFileUser::GetPrivileges() const {
   return mPrivileges.get();
 }
 
-// One that has gone or is disabled has no rights.
+// One that has gone or is disabled has no rights. The engine's own file users have none.
 void DBFileUser::FollowOwnAccount() const {
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
-  if (!mPrivileges || mAuthStatus != 0 || isOfHost) return;
+  if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty()) return;
   std::uint32_t const version = mFile->GetRightsVersion();
   if (mSeenRightsVersion.exchange(version, std::memory_order_relaxed) == version) return;
   DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
@@ -446,8 +446,9 @@ bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
 
 DBFileUser::AllAccess DBFileUser::GetAllAccess(std::uint16_t cursorFlags) const {
   if (cursorFlags & DBCursor::kIgnorePrivileges) return kCursorIgnoresPrivileges;
-  if (DBSessionInfo::Get().hasAccessOverride) return kAccessFormula;
-  if (mHasFullAccess) return kEngineWork;
+  DBSessionInfo const& thread = DBSessionInfo::Get();
+  if (thread.hasAccessOverride) return kAccessFormula;
+  if (thread.HasFullAccess(*this)) return kEngineWork;
   if (!mFile) return kNothingOpen;
   DBPrivileges const* const privileges = GetPrivileges();
   return privileges && privileges->GetKey() == KIndex ? kFullAccessSet : kNotAll;

@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
+#include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
@@ -105,7 +106,7 @@ public:
     }
     if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
     {
-      DBFileUser::FullAccess const all(mFileUser);  // the schema asks for it, whoever has opened the file
+      DBSessionInfo::FullAccess const all(mFileUser);  // the schema asks for it, whoever has opened the file
       static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     }
     if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;

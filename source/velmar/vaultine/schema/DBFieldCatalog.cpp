@@ -1,6 +1,7 @@
 #include "DBFieldCatalog.h"
 
 #include "DBFileUser.h"
+#include "DBSessionInfo.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Collation.h"
@@ -301,7 +302,7 @@ std::uint32_t DBFieldCatalog::GetDependencyListVersion(DBFileUser const& fileUse
 }
 
 DBError DBFieldCatalog::RebuildDependencyLists(DBFileUser& fileUser) {
-  DBFileUser::FullAccess const access(fileUser);
+  DBSessionInfo::FullAccess const access(fileUser);
   DBSchema schema(fileUser);
   if (schema.GetTableAliasCatalog().Open() == 0) static_cast<void>(schema.Commit(nullptr));
   return 0;

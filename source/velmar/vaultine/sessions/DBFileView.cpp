@@ -11,7 +11,7 @@ DBFileView::DBFileView(DBFile& file) {
   std::unique_ptr<HBFile> tempFile = MakeTempFile(file, error);
   if (!tempFile) return;
   mFileUser = std::make_shared<DBFileUser>(mSession, &file, std::move(tempFile));
-  mAllAccess.emplace(*mFileUser);
+  mFileUser->SetPrivileges(KNull, true);
 }
 
 std::unique_ptr<HBFile> DBFileView::MakeTempFile(DBFile const& file, DBError& error) {

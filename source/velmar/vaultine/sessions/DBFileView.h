@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "DBSession.h"
 
@@ -22,7 +21,6 @@ public:
 private:
   DBSession mSession;
   std::shared_ptr<DBFileUser> mFileUser;
-  std::optional<DBFileUser::FullAccess> mAllAccess;
 };
 
 }  // namespace Velmar
