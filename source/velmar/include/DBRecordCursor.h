@@ -92,6 +92,7 @@ private:
   friend class DBTransaction;
   friend class DBCursorValues;
   friend class DBCascader;
+  friend class DBHeldCalculator;
   class Linker;
   // What a field is, decided once: most can be read and written without further questions.
   struct FieldPlan {
@@ -138,9 +139,10 @@ private:
   DBError PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, FieldPlan& plan);
   DBError PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
+  void TakeStored(DBRecordCursor const& reader);
+  void StandOn(DBHeldRow& held);
   DBError StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key, DBDataType type) const;
   DBDependencyList& GetDependencies() const;
-  void Calculate() const;  // what still waits of the record
 
   DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                        DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);

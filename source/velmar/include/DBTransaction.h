@@ -12,6 +12,7 @@
 namespace Velmar {
 
 class DBFile;
+class DBHeldCalculator;
 class HBPosition;
 class DBFileUser;
 class DBLockUser;
@@ -94,6 +95,7 @@ public:
 private:
   friend class DBRecordCursor;
   friend class DBCascader;
+  friend class DBCursorValues;
   friend class DBDependencyList;
   struct Table;
   struct File;
@@ -123,6 +125,7 @@ private:
   DBError CheckFreeSpace(DBFile& file);  // measured for many records at once
 
   DBHeldRow* Find(DBRecordCursor const& cursor) const;
+  static DBHeldCalculator& GetCalculator(DBHeldRow const& held);
   DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
   static void PruneNewRows(File const& file, Table const& table);

@@ -113,7 +113,7 @@ void DBCursor::SetAutoEntryEnabled(bool on, std::vector<HBSerialKey<5>> const* f
 
 void DBCursor::Set(HBSerialKey<9> const& row) {
   if (row == mRow.GetKey()) return;
-  ResetState();  // what waits for the former row is calculated from that one
+  ResetState();
   mRow.Set(row, 0);
   if (mIterator) mIterator->GotoRid(row);
 }

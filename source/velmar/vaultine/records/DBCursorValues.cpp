@@ -1,5 +1,8 @@
 #include "vaultine/records/DBCursorValues.h"
 
+#include "DBTransaction.h"
+#include "vaultine/records/DBHeldCalculator.h"
+
 namespace Velmar {
 
 DBError DBCursorValues::Get(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const {
@@ -15,8 +18,8 @@ bool DBCursorValues::Has(HBAbstractKey const& key) const {
 // What a transaction has written lies over what is stored.
 bool DBCursorValues::Step(HBKey<15>& key, bool forward) const {
   if (mCursor.SetupRow() != 0) return false;
-  mCursor.Calculate();
-  DBRowValues const* const working = mCursor.mWorking;
+  DBHeldRow* const working = mCursor.mWorking;
+  if (working) DBTransaction::GetCalculator(*working).Calculate(*working);
   DBRowValues const* const stored = working && working->isWhole ? nullptr : &mCursor.GetStored();
   HBKey<15> next(forward ? KModCount : KBegin);
   bool found = false;

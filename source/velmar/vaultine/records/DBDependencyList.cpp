@@ -10,6 +10,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "vaultine/calc/DBOccurrence.h"
+#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -162,53 +163,12 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbs
     HBKey<10> key;
     DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
-    held.NoteStale(key, !isSameRepetition);
+    DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition);
     if (transaction.AreNotificationsDeferred()) continue;  // the field that it follows has been told of
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
                            isSameRepetition ? repetition : std::int16_t{1});
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
                                  &spec);
-  }
-}
-
-void DBDependencyList::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
-  DBFieldSpec spec(stale.key);
-  spec.SetTableKey(mCursor.GetTableProxy().GetTableKey());
-  if (mCursor.GetRecordFileUser().GetLocalSchemaVersion() != mCalculationsVersion) mCalculations.clear();
-  mCalculationsVersion = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
-  auto found = std::find_if(mCalculations.begin(), mCalculations.end(),
-                            [&](auto const& known) { return known->GetKey() == spec.GetFieldKey(); });
-  if (found == mCalculations.end())
-    found = mCalculations.insert(
-        found, std::make_unique<DBField>(mCursor.GetTableProxy().GetFieldCatalog(), spec.GetFieldKey()));
-  DBField const& field = **found;
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
-  if (!formula) return;
-  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
-  if (spec.GetRepetition() > last) return;
-  DBDataType const type = field.GetDataType();
-  if (mDepth == mResults.size()) mResults.push_back(std::make_unique<DBData>());
-  DBData& value = *mResults[mDepth];
-  struct Inside {
-    explicit Inside(std::size_t& count) : depth(++count) {}
-    ~Inside() { --depth; }
-    std::size_t& depth;
-  } const inside(mDepth);
-  for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
-    spec.SetRepetition(repetition);
-    formula->SetRepNumber(repetition);
-    formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
-    formula->SetAutoExtend(false);
-    formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
-    DBError error = formula->Solve(value, mCursor, spec, field);
-    value.ConvertData(type);
-    if ((type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
-      static_cast<void>(value.Validate(type, false, true));
-    HBKey<10> key;
-    spec.GetFieldRepetitionKey(key);
-    if (DBError const stored = mCursor.StoreValue(held, value, key, type); error == 0) error = stored;
-    if (error != 0) EvalErrors::Get().AddError(spec.GetFieldKey());
-    if (!stale.allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }
 }
 

@@ -7,7 +7,6 @@
 namespace Velmar {
 
 class DBTransaction;
-struct DBStaleValue;
 
 // Brings the fields of a record up to date with each other: what a change of one field, or of the whole
 // record, calls for. It works in the order that the schema has found.
@@ -32,8 +31,6 @@ public:
   // After a change of a field in one record, or in all.
   void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                        HBSerialKey<9> const* row);
-  // Makes a calculation that is noted under the key.
-  void Calculate(DBHeldRow& held, DBStaleValue const& stale);
 
   // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
   // serial number.
@@ -79,10 +76,6 @@ private:
   };
   void AddWays(List& list, HBSerialKey<5> const& field) const;
   List& LoadList(HBAbstractKey const& list);
-  std::vector<std::unique_ptr<DBField>> mCalculations;
-  std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
-  std::size_t mDepth = 0;
-  std::uint32_t mCalculationsVersion = 0;
   std::vector<std::unique_ptr<List>> mLists;
 };
 

@@ -7,8 +7,10 @@
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "DBTransaction.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBSummary.h"
 
 namespace Velmar {
@@ -73,8 +75,6 @@ void DBRecordCursor::SetRecordSet(std::shared_ptr<DBRecordSet> const& set) { Set
 void DBRecordCursor::SetRelatedSet(std::shared_ptr<DBRelatedSet> const& set) { SetRowSet(set); }
 
 void DBRecordCursor::ResetState() const noexcept {
-  // What follows is calculated while all is at hand.
-  if (mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() && mWorking->hasStale) Calculate();
   DBCursor::ResetState();
   mHeldBy = 0;
   mIsSetUp = false;
@@ -190,6 +190,30 @@ DBRowValues const& DBRecordCursor::GetStored() const {
   return mIsRead || ReadStored() ? mStored->values : none;
 }
 
+// Of the same record, if it was read there: while somebody holds that, it stays as it is in the file.
+void DBRecordCursor::TakeStored(DBRecordCursor const& reader) {
+  mIsRead = reader.mIsSetUp && reader.mIsRead;
+  if (!mIsRead) return;
+  if (!mStored) mStored = std::make_unique<StoredRow>();
+  mStored->nodes = reader.mStored->nodes;
+  mStored->values.LookAt(mStored->nodes);
+}
+
+// Without a search: a transaction has the record. Its access was asked for when that took it.
+void DBRecordCursor::StandOn(DBHeldRow& held) {
+  if (HBSerialKey<9> const row(held.row); !(row == mRow.GetKey())) {
+    mRow.Set(row, 0);
+    mIsRead = false;
+  }
+  mFlags = static_cast<std::uint16_t>((mFlags & ~kInFile) | kHideAccessErrors | kEvaluatingDependents);
+  mIsSetUp = !held.isUnlocked && mFileUser->IsOpen();
+  if (!mIsSetUp) return;
+  mWorking = &held;
+  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
+  mTableStamp = mProxy->GetDirtyCount();
+}
+
 // Whoever asks for a field a second time begins to read anew, and wants to know what has changed. Formulas
 // may ask as often as they like.
 bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
@@ -207,12 +231,8 @@ bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
-  if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr) {
-    std::uint16_t const former = mFlags;
-    mFlags |= kHideAccessErrors | kEvaluatingDependents;
-    GetDependencies().Calculate(*mWorking, mWorking->Take(*stale));
-    mFlags = former;
-  }
+  if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr)
+    DBTransaction::GetCalculator(*mWorking).Calculate(*mWorking, *stale);
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);
   if (!isOwn) found = GetStored().Find(key);

@@ -14,6 +14,7 @@
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -244,7 +245,7 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
-  source.Calculate();
+  if (source.mWorking) DBTransaction::GetCalculator(*source.mWorking).Calculate(*source.mWorking);
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   bool isOutdated = false;  // somebody has deleted what the source had
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
@@ -627,15 +628,6 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
     values.Set(key, DBRowValues::kInFile);
   }
   return 0;
-}
-
-void DBRecordCursor::Calculate() const {
-  if (SetupRow() != 0 || !mWorking || !mWorking->hasStale) return;
-  std::uint16_t const former = mFlags;
-  mFlags |= kHideAccessErrors | kEvaluatingDependents;
-  for (DBHeldRow& held = *mWorking; held.hasStale;)
-    GetDependencies().Calculate(held, held.Take(held.GetFirstStale()));
-  mFlags = former;
 }
 
 }  // namespace Velmar

@@ -322,8 +322,8 @@ public:
     DBError error;
     std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
     if (error != 0) return error;
-    for (DBRecordCursor step(between); error == 0 && step.GetNext();) error = AddRelated(step, table, rows);
-    return error;
+    DBRecordCursor first(between);
+    return first.GetNext() ? AddRelated(first, table, rows) : error;
   }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {

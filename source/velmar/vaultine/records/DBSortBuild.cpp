@@ -11,6 +11,7 @@
 #include "support/Thread.h"
 #include "support/Workers.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/values/DBTempBytes.h"
 
 namespace Velmar {
 
@@ -157,23 +158,15 @@ private:
   bool mHasMarks = false;  // some key was cut
 };
 
-// In the temporary file: for each row its id, the length of its key in two bytes, and the key; cut into
-// nodes.
+// In the temporary file: for each row its id, the length of its key in two bytes, and the key.
 class Run final : public SortedRows {
 public:
-  explicit Run(HBFile* file) : mNode(file) {}
+  explicit Run(HBFile* file) : mStored(file) {}
   void Add(SortedRows const& from) {
     std::uint16_t const size = static_cast<std::uint16_t>(from.length);
-    mBytes.append(reinterpret_cast<char const*>(&from.row), sizeof from.row);
-    mBytes.append(reinterpret_cast<char const*>(&size), sizeof size);
-    mBytes.append(from.key, from.length);
-    while (mBytes.size() - mAt >= kNodeSize) Write(kNodeSize);
-  }
-  void Finish() {
-    if (mBytes.size() > mAt) Write(mBytes.size() - mAt);
-    mBytes.clear();
-    mAt = 0;
-    mNode.GetBegin();
+    mStored.Append({reinterpret_cast<char const*>(&from.row), sizeof from.row});
+    mStored.Append({reinterpret_cast<char const*>(&size), sizeof size});
+    mStored.Append({from.key, from.length});
   }
   bool Next() override {
     constexpr std::size_t kHead = sizeof row + 2;
@@ -190,28 +183,20 @@ public:
   }
 
 private:
-  static constexpr std::size_t kNodeSize = 1000;
-  void Write(std::size_t size) {
-    mNode.Put(HBSerialKey<5>(++mCount), mBytes.data() + mAt, static_cast<std::uint32_t>(size));
-    mAt += size;
-    if (mAt > (1 << 16)) mBytes.erase(0, std::exchange(mAt, 0));
-  }
   bool Fill(std::size_t size) {
-    while (mBytes.size() - mAt < size) {
-      char bytes[kNodeSize];
-      std::uint32_t read = 0;
-      HBKey<255> name;
-      if (mNode.GetNext(name, bytes, read, sizeof bytes) == HBPosition::kNoNode) return false;
-      if (mAt > (1 << 16)) mBytes.erase(0, std::exchange(mAt, 0));
-      mBytes.append(bytes, read);
-    }
-    return true;
+    constexpr std::size_t kAtOnce = 32 << 10;
+    if (mBytes.size() - mAt >= size) return true;
+    mBytes.erase(0, std::exchange(mAt, 0));
+    std::size_t const before = mBytes.size();
+    bool const isRead = mStored.Read(mNext, std::max(kAtOnce, size), mBytes);
+    mNext += mBytes.size() - before;
+    return isRead && mBytes.size() >= size;
   }
 
-  HBTempPosition mNode;
+  DBTempBytes mStored;
+  std::uint64_t mNext = 0;
   std::string mBytes;
   std::size_t mAt = 0;
-  std::uint64_t mCount = 0;
 };
 
 // Calls back with each row of several sources in their common order.
@@ -255,7 +240,6 @@ public:
       if (mHasAll) break;
       auto run = std::make_unique<Run>(mTree.mRows.GetFileUser().GetTempFile());
       Merge(GetSlices(0, 1), *mTree.mKeys, [&run](SortedRows const& next) { run->Add(next); });
-      run->Finish();
       mRuns.push_back(std::move(run));
       for (auto const& parcel : mParcels) parcel->Clear();
     }

@@ -23,6 +23,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -131,6 +132,7 @@ struct DBTransaction::Table : DBHeldRows {
   }
   ~Table() { proxy->RemoveHeldRows(*this); }
   DBTableProxy* const proxy;
+  DBHeldCalculator calculator;
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
@@ -281,6 +283,10 @@ DBHeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
   return mLastHeld = mLastTable ? mLastTable->Find(key) : nullptr;
 }
 
+DBHeldCalculator& DBTransaction::GetCalculator(DBHeldRow const& held) {
+  return static_cast<Table&>(held.rows).calculator;
+}
+
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
   DBHeldRow const* const held = Find(cursor);
   return held ? static_cast<RowState>(held->state) : kNotHeld;
@@ -301,13 +307,9 @@ bool DBTransaction::IsDirty(DBRecordCursor const& cursor) const {
 
 std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& cursor) const {
   std::vector<DBFieldSpec> fields;
-  DBHeldRow const* const held = Find(cursor);
+  DBHeldRow* const held = Find(cursor);
   if (!held || held->state == kDeleted) return fields;
-  if (held->hasStale) {  // which a cursor on the file alone would not see
-    DBRecordCursor changed(cursor);
-    changed.SetAccessFlags(kAsEngine);
-    changed.Calculate();
-  }
+  GetCalculator(*held).Calculate(*held);
   for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
     spec.Set(value.GetKey());
@@ -723,14 +725,7 @@ DBError DBTransaction::EndInSources(bool rollback) {
 void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      std::optional<DBRecordCursor> cursor;
-      for (DBHeldRow& held : table) {
-        if (!held.hasStale) continue;
-        if (!cursor) cursor.emplace(*file->fileUser, key);
-        cursor->SetAccessFlags(kAsEngine);
-        cursor->Set(HBSerialKey<9>(held.row));
-        cursor->Calculate();
-      }
+      while (DBHeldRow* const held = table.GetStale()) table.calculator.Calculate(*held);
     }
   }
 }

@@ -204,21 +204,12 @@ void DBRowValues::Delete(HBAbstractKey const& key) {
 
 // --- Calculations that wait --------------------------------------------------------------------------------
 
-namespace {
-
-bool IsBefore(DBStaleValue const& value, DBStaleValue const& other) noexcept {
-  return value.row != other.row ? value.row < other.row : value.key < other.key;
-}
-
-}  // namespace
-
 DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcept {
-  if (!hasStale) return nullptr;
+  if (!HasStale()) return nullptr;
   HBKey<10> field;  // all repetitions are noted with the first
   HBAbstractKey::TruncateSerialKey(key, field);
-  for (auto stale = rows.mStale.rbegin(); stale != rows.mStale.rend() && stale->row >= row; ++stale) {
-    if (stale->row == row && (stale->key == key || (stale->allRepetitions && stale->key == field)))
-      return &*stale;
+  for (DBStaleValue const& stale : rows.mStale) {
+    if (stale.key == key || (stale.allRepetitions && stale.key == field)) return &stale;
   }
   return nullptr;
 }
@@ -226,36 +217,34 @@ DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcep
 // Several values lead to one calculation, and are mostly set one after the other.
 void DBHeldRow::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
   std::vector<DBStaleValue>& all = rows.mStale;
-  if (hasStale && all.back().row == row && all.back().key == key &&
-      (all.back().allRepetitions || !allRepetitions))
-    return;
+  if (HasStale() && all.back().key == key && (all.back().allRepetitions || !allRepetitions)) return;
   if (!allRepetitions && FindStale(key)) return;
-  DBStaleValue const stale{row, key, allRepetitions};
-  auto const place = std::lower_bound(all.begin(), all.end(), stale, IsBefore);
-  if (place != all.end() && !IsBefore(stale, *place)) {
+  auto const place = std::lower_bound(
+      all.begin(), all.end(), key,
+      [](DBStaleValue const& stale, HBAbstractKey const& other) { return stale.key < other; });
+  if (place != all.end() && place->key == key) {
     place->allRepetitions = true;
   } else {
-    all.insert(place, stale);
+    all.insert(place, {HBKey<10>(key), allRepetitions});
   }
-  hasStale = true;
+  rows.mStaleRow = this;
 }
 
-DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept {
-  return *std::partition_point(rows.mStale.begin(), rows.mStale.end(),
-                               [this](DBStaleValue const& stale) { return stale.row < row; });
-}
+DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept { return rows.mStale.front(); }
 
 DBStaleValue DBHeldRow::Take(DBStaleValue const& stale) noexcept {
   std::vector<DBStaleValue>& all = rows.mStale;
   DBStaleValue const taken = stale;
-  auto const next = all.erase(all.begin() + (&stale - all.data()));
-  hasStale = (next != all.end() && next->row == row) || (next != all.begin() && next[-1].row == row);
+  all.erase(all.begin() + (&stale - all.data()));
+  if (all.empty()) rows.mStaleRow = nullptr;
   return taken;
 }
 
 void DBHeldRow::Clear() noexcept {
   DBRowValues::Clear();
-  while (hasStale) Take(GetFirstStale());
+  if (!HasStale()) return;
+  rows.mStale.clear();
+  rows.mStaleRow = nullptr;
 }
 
 // --- Records -----------------------------------------------------------------------------------------------

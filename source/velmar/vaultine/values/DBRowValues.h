@@ -164,7 +164,6 @@ class DBHeldRows;
 
 // A calculation that is still to be made for a record.
 struct DBStaleValue {
-  std::uint64_t row;
   HBKey<10> key;  // of its field, with the repetition
   bool allRepetitions;
 };
@@ -174,9 +173,10 @@ struct DBHeldRow : DBRowValues {
   DBHeldRow(DBHeldRows& rows, DBRowMemory& memory, std::uint64_t row) noexcept
       : DBRowValues(memory), rows(rows), row(row) {}
 
+  bool HasStale() const noexcept;
   // The calculation to which a value belongs, while it is still to be made.
   DBStaleValue const* FindStale(HBAbstractKey const& key) const noexcept;
-  void NoteStale(HBAbstractKey const& key, bool allRepetitions);
+  void NoteStale(HBAbstractKey const& key, bool allRepetitions);  // while no other record has any
   // The first one: formulas may set variables for those behind them.
   DBStaleValue const& GetFirstStale() const noexcept;
   DBStaleValue Take(DBStaleValue const& stale) noexcept;
@@ -184,7 +184,6 @@ struct DBHeldRow : DBRowValues {
 
   DBHeldRows& rows;
   std::uint8_t state = 0;
-  bool hasStale : 1 = false;
   bool isFinished : 1 = false;  // it has what is entered at the commit
   bool isStored : 1 = false;    // its values have gone into the file
   bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
@@ -229,6 +228,7 @@ public:
       for (auto held = block->rbegin(); held != block->rend(); ++held) action((*held)->row);
     }
   }
+  DBHeldRow* GetStale() const noexcept { return mStaleRow; }
   DBHeldRow* Find(std::uint64_t row) const noexcept;
   DBHeldRow& Add(std::uint64_t row);  // or the one that is there
   void Remove(std::uint64_t row);
@@ -247,7 +247,10 @@ private:
   DBRowMemory& mValueMemory;
   std::vector<Block> mBlocks;  // none of them is empty
   std::size_t mCount = 0;
-  std::vector<DBStaleValue> mStale;  // by record and key; mostly of the last record alone
+  DBHeldRow* mStaleRow = nullptr;    // whose calculations wait: of one record at a time
+  std::vector<DBStaleValue> mStale;  // by their keys
 };
+
+inline bool DBHeldRow::HasStale() const noexcept { return rows.mStaleRow == this; }
 
 }  // namespace Velmar

@@ -1,0 +1,91 @@
+#include "vaultine/records/DBHeldCalculator.h"
+
+#include <algorithm>
+
+#include "DBEvalErrors.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
+                            bool allRepetitions) {
+  for (DBHeldRow* other = held.rows.GetStale(); other && other != &held; other = held.rows.GetStale())
+    Calculate(*other);
+  if (!held.HasStale() && mDepth == 0) StandWith(writer);
+  held.NoteStale(value, allRepetitions);
+}
+
+void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
+  if (mCursor) {
+    *mCursor = writer;
+  } else {
+    mCursor = std::make_unique<DBRecordCursor>(writer);
+  }
+  mCursor->TakeStored(writer);
+}
+
+void DBHeldCalculator::Calculate(DBHeldRow& held) {
+  while (held.HasStale()) Calculate(held, held.GetFirstStale());
+}
+
+void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
+  DBStaleValue const taken = held.Take(stale);
+  bool const isThere = mCursor->GetRowKey() == HBSerialKey<9>(held.row);
+  if (isThere || mDepth == 0) {
+    mCursor->StandOn(held);
+    return Solve(*mCursor, held, taken);
+  }
+  // A calculation of another record has led here, which goes on behind this one.
+  DBRecordCursor another(*mCursor);
+  another.StandOn(held);
+  Solve(another, held, taken);
+}
+
+DBField const& DBHeldCalculator::FindField(HBSerialKey<5> const& key) {
+  std::uint32_t const version = mCursor->GetRecordFileUser().GetLocalSchemaVersion();
+  if (version != mFieldsVersion && mDepth == 0) {
+    mFields.clear();
+    mFieldsVersion = version;
+  }
+  auto const found =
+      std::find_if(mFields.begin(), mFields.end(), [&](auto const& known) { return known->GetKey() == key; });
+  if (found != mFields.end()) return **found;
+  return *mFields.emplace_back(std::make_unique<DBField>(mCursor->GetTableProxy().GetFieldCatalog(), key));
+}
+
+void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBStaleValue const& stale) {
+  DBFieldSpec spec(stale.key);
+  spec.SetTableKey(cursor.GetTableProxy().GetTableKey());
+  DBField const& field = FindField(spec.GetFieldKey());
+  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  if (!formula || spec.GetRepetition() > last) return;
+  DBDataType const type = field.GetDataType();
+  if (mDepth == mResults.size()) mResults.push_back(std::make_unique<DBData>());
+  DBData& value = *mResults[mDepth];
+  struct Inside {
+    explicit Inside(std::size_t& count) : depth(++count) {}
+    ~Inside() { --depth; }
+    std::size_t& depth;
+  } const inside(mDepth);
+  for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
+    spec.SetRepetition(repetition);
+    formula->SetRepNumber(repetition);
+    formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+    formula->SetAutoExtend(false);
+    formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
+    DBError error = formula->Solve(value, cursor, spec, field);
+    value.ConvertData(type);
+    if ((type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
+      static_cast<void>(value.Validate(type, false, true));
+    HBKey<10> key;
+    spec.GetFieldRepetitionKey(key);
+    if (DBError const stored = cursor.StoreValue(held, value, key, type); error == 0) error = stored;
+    if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());
+    if (!stale.allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "DBRecordCursor.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+// Makes the calculations of records that a transaction holds, of one table. Several values lead to one calculation, so it waits
+// until somebody asks for it, until another record is changed, or for the commit. Whoever asks, it is made of its own record's
+// values, and sees all else as the cursor does that has changed them.
+class DBHeldCalculator {
+public:
+  // After the writer has changed what a value is made of.
+  void Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
+  void Calculate(DBHeldRow& held);  // all that waits of it
+  void Calculate(DBHeldRow& held, DBStaleValue const& stale);
+
+private:
+  void StandWith(DBRecordCursor const& writer);
+  DBField const& FindField(HBSerialKey<5> const& key);
+  void Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBStaleValue const& stale);
+
+  std::unique_ptr<DBRecordCursor> mCursor;
+  std::vector<std::unique_ptr<DBField>> mFields;
+  std::uint32_t mFieldsVersion = 0;
+  std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
+  std::size_t mDepth = 0;
+};
+
+}  // namespace Velmar
