@@ -20,6 +20,7 @@
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
+#include "vaultine/sql/ResultRows.h"
 
 #if defined __has_feature
 #if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
@@ -283,6 +284,49 @@ TEST_F(VQLQueryTest, TablesMayBeNamedInAnyOrder) {
        {"stock a, stock c, stock e, stock g, stock b, stock d, stock f WHERE ",
         "stock a LEFT JOIN stock b ON b.id = a.amount, stock c, stock e, stock g, stock d, stock f WHERE "}) {
     EXPECT_EQ(Ask("SELECT COUNT(*), SUM(g.id) FROM " + tables + chain), "100,4950") << tables;
+  }
+}
+
+// Large ones leave memory, and are sorted and grouped in parts.
+TEST_F(VQLQueryTest, ResultsAreTheSameWhereverTheyLie) {
+  constexpr int kRows = 700;
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) {
+    rows += (i == 0 ? "(" : ", (") + std::to_string(i) + ", 'name " + std::to_string(i * 37 % 100) + "', " +
+            std::to_string(i * 7 % 11) + ".5)";
+  }
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  ASSERT_EQ(Ask("CREATE TABLE copies (id INT, name VARCHAR, amount DECIMAL)"), "");
+  char const* const statements[] = {
+      "SELECT id, name, amount FROM stock",
+      "SELECT name, id FROM stock ORDER BY amount DESC, name",
+      "SELECT DISTINCT name FROM stock",
+      "SELECT DISTINCT amount, name FROM stock ORDER BY name DESC",
+      "SELECT name FROM stock ORDER BY amount FETCH FIRST 50 ROWS WITH TIES",
+      "SELECT id FROM stock ORDER BY amount OFFSET 100 ROWS FETCH FIRST 20 PERCENT ROWS ONLY",
+      "SELECT name, COUNT(*), SUM(amount), AVG(id), MIN(id), MAX(name), COUNT(DISTINCT amount), SUM(DISTINCT "
+      "amount) "
+      "FROM stock GROUP BY name",
+      "SELECT COUNT(DISTINCT name), MAX(amount) FROM stock",
+      "SELECT amount, COUNT(*) FROM stock GROUP BY amount HAVING COUNT(*) > 63 ORDER BY 2, 1",
+      "SELECT name FROM stock WHERE id < 300 UNION SELECT name FROM stock WHERE id > 200 ORDER BY 1",
+      "SELECT name FROM stock UNION ALL SELECT name FROM items",
+      "SELECT a.id, b.id FROM stock a, stock b WHERE a.amount = b.amount AND a.id < 20 AND b.id < 100",
+      "SELECT COUNT(*) FROM stock WHERE id IN (SELECT id + 1 FROM stock WHERE amount > 5)",
+      "DELETE FROM copies",
+      "INSERT INTO copies SELECT id, name, amount FROM stock",
+      "UPDATE copies SET amount = amount + 1 WHERE id > 50",
+      "SELECT COUNT(*), SUM(amount) FROM copies"};
+  std::size_t const usual = ResultRows::sMostMemory;
+  std::vector<std::string> results[2];
+  for (bool const leavesMemory : {false, true}) {
+    ResultRows::sMostMemory = leavesMemory ? 3000 : usual;
+    for (char const* const statement : statements) results[leavesMemory].push_back(Ask(statement));
+  }
+  ResultRows::sMostMemory = usual;
+  for (std::size_t i = 0; i < std::size(statements); ++i) {
+    EXPECT_EQ(results[0][i], results[1][i]) << statements[i];
+    EXPECT_FALSE(results[0][i].starts_with("ERROR")) << statements[i] << ": " << results[0][i];
   }
 }
 

@@ -3,14 +3,25 @@
 #include <fstream>
 
 #include "SqlFile.h"
+#include "vaultine/sql/ResultRows.h"
 
 namespace VQL {
 namespace {
 
-using StatementsTest = SqlFile;
+// With as much memory for a result as usual, and with hardly any: then nearly each row leaves it.
+class StatementsTest : public SqlFile, public ::testing::WithParamInterface<std::size_t> {
+protected:
+  StatementsTest() { ResultRows::sMostMemory = GetParam(); }
+  ~StatementsTest() override { ResultRows::sMostMemory = mUsual; }
+
+private:
+  std::size_t const mUsual = ResultRows::sMostMemory;
+};
+INSTANTIATE_TEST_SUITE_P(, StatementsTest, ::testing::Values(ResultRows::sMostMemory, std::size_t{100}),
+                         [](auto const& info) { return info.index == 0 ? "InMemory" : "InFiles"; });
 
 // A statement, and below it "= " and its result, or "! " and how the text of its error begins.
-TEST_F(StatementsTest, HaveTheirResults) {
+TEST_P(StatementsTest, HaveTheirResults) {
   std::ifstream cases(TEST_DATA "/sql_statements.txt");
   std::string statement;
   int count = 0;

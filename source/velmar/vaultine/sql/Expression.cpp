@@ -5,6 +5,7 @@
 
 #include "DBFileUser.h"
 #include "VQLParameters.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/sql/Functions.h"
 #include "vaultine/sql/RowQuery.h"
@@ -300,8 +301,11 @@ int Quantified::CompareWithRows(Value const& value, bool& holds) {
   if (int const error = mQuery->Update(RowQuery::kAllRows); error != 0) return error;
   ResultRows const& rows = mQuery->GetRows();
   if (rows.GetCount() > 8 && FindInSet(value, holds)) return 0;
-  for (std::size_t row = 0; row < rows.GetCount() && holds == mIsAll; ++row)
+  Task& task = *mQuery->GetEnv().task;
+  for (std::size_t row = 0; row < rows.GetCount() && holds == mIsAll; ++row) {
+    if (!task.Continue()) return task.GetError().GetCode();
     holds = Expr::DataCompare(mType, value, rows[row][0]);
+  }
   return 0;
 }
 

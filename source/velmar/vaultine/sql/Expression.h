@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -126,6 +127,10 @@ private:
 class ValueSet {
 public:
   bool Add(Value const& value) { return mValues.insert(value).second; }  // false: it was there
+  template <class Visit>
+  void ForEach(Visit const& visit) const {
+    std::for_each(mValues.begin(), mValues.end(), visit);
+  }
   bool Has(Value const& value) const { return mValues.contains(value); }
   void Clear() { mValues.clear(); }
 

@@ -1,32 +1,12 @@
 #include "vaultine/sql/RowQuery.h"
 
 #include <algorithm>
-#include <new>
 #include <numeric>
 #include <unordered_set>
 
-#include "support/Machine.h"
 #include "support/Task.h"
 
 namespace VQL {
-
-// Whoever forgets a condition asks for more rows than any memory has room for, and the system would end the application for
-// them. What applications get of a result takes eight times as much again.
-void ResultRows::Grow() {
-  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 16 / sizeof(Value);
-  std::size_t const capacity = 2 * std::max(mValues.capacity(), mColumns);
-  if (most != 0 && capacity > most) throw std::bad_alloc();
-  mValues.reserve(capacity);
-}
-
-void ResultRows::Arrange(std::vector<std::size_t> const& rows) {
-  std::vector<Value> arranged;
-  arranged.reserve(rows.size() * mColumns);
-  for (std::size_t const row : rows)
-    std::move((*this)[row], (*this)[row] + mColumns, std::back_inserter(arranged));
-  mValues = std::move(arranged);
-  mCount = rows.size();
-}
 
 void RowQuery::AddOuterTable(TableInfo& table) {
   if (std::find(mOuterTables.begin(), mOuterTables.end(), &table) == mOuterTables.end())
@@ -42,23 +22,79 @@ int RowQuery::Run(std::size_t most) {
   mLastRun = mEnv.run;
   mLastMost = most;
   mKept = 0;
+  mSorter.reset();
   bool const needsAll = mIsDistinct || mLimit.isPercent || mLimit.hasTies;
   std::size_t needed = most;
   if (mLimit.hasCount && !mLimit.isPercent)
     needed = std::min(needed, static_cast<std::size_t>(mLimit.count.AsLongLong()));
   if (needed != kAllRows) needed += mLimit.offset;
   mLastError = Gather(needsAll ? kAllRows : needed);
-  if (mLastError == 0) Finish();
+  if (mLastError == 0) mLastError = Finish();
   if (mLastError == 0 && !mEnv.task->Continue()) mLastError = mEnv.task->GetError().GetCode();
   if (mLastError != 0) mRows.Reset(mRows.GetColumnCount());
   return mLastError;
 }
 
-void RowQuery::Finish() {
-  if (mIsDistinct) RemoveDuplicates();
-  if (mIsDistinct || !mOrder.empty()) Sort();
+int RowQuery::Finish() {
+  if (mSorter) {
+    if (int const error = SortParts(); error != 0) return error;
+  } else {
+    if (mIsDistinct) RemoveDuplicates();
+    if (mIsDistinct || !mOrder.empty()) Sort();
+  }
   ApplyLimit();
+  return 0;
 }
+
+// --- More than memory has room for -------------------------------------------------------------------------
+
+// Of many rows mostly few differ.
+int RowQuery::MakeRoom() {
+  if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+  if (!mIsDistinct && mOrder.empty()) return mRows.Store(*mEnv.fileUser);
+  if (mIsDistinct) {
+    std::size_t const before = mRows.GetCount();
+    RemoveDuplicates();
+    if (mRows.GetCount() < before / 2) return 0;
+  }
+  if (!mSorter) {
+    auto const compare = [this](Value const* a, Value const* b) {
+      return mIsDistinct ? CompareColumns(a, b) : CompareOrder(a, b);
+    };
+    mSorter = std::make_unique<RowSorter>(*mEnv.fileUser, mRows.GetColumnCount(), compare, mIsDistinct);
+  }
+  mKept = 0;
+  return mSorter->AddPart(mRows);
+}
+
+int RowQuery::SortParts() {
+  std::unique_ptr<RowSorter> const sorter = std::move(mSorter);
+  int error = sorter->AddPart(mRows);
+  if (error != 0 || !mIsDistinct || mOrder.empty()) return error != 0 ? error : TakeSorted(*sorter);
+  // Without duplicates, and in the order of their columns, which decides where the other one doesn't.
+  RowSorter ordered(
+      *mEnv.fileUser, mRows.GetColumnCount(),
+      [this](Value const* a, Value const* b) { return CompareOrder(a, b); }, false);
+  while (Value const* const row = error == 0 ? sorter->Next() : nullptr) {
+    std::copy(row, row + mRows.GetColumnCount(), mRows.Add());
+    if (mRows.IsFull()) error = ordered.AddPart(mRows);
+  }
+  if (error == 0) error = sorter->GetError();
+  if (error == 0) error = ordered.AddPart(mRows);
+  return error == 0 ? TakeSorted(ordered) : error;
+}
+
+int RowQuery::TakeSorted(RowSorter& sorter) {
+  while (Value const* const row = sorter.Next()) {
+    std::copy(row, row + mRows.GetColumnCount(), mRows.Add());
+    if (!mRows.IsFull()) continue;
+    if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+    if (int const error = mRows.Store(*mEnv.fileUser); error != 0) return error;
+  }
+  return sorter.GetError();
+}
+
+// --- Order -------------------------------------------------------------------------------------------------
 
 void RowQuery::RemoveDuplicates() {
   std::size_t const columns = mColumns.size();
@@ -75,13 +111,23 @@ void RowQuery::RemoveDuplicates() {
   for (std::size_t row = 0; row < mRows.GetCount(); ++row) {
     if (seen.insert(row).second) kept.push_back(row);
   }
-  if (kept.size() < mRows.GetCount()) mRows.Arrange(kept);
+  if (kept.size() < mRows.GetCount()) static_cast<void>(mRows.Arrange(kept));
+  mRows.CountMemory();
 }
 
-int RowQuery::CompareRows(std::size_t a, std::size_t b) const {
+int RowQuery::CompareRows(std::size_t a, std::size_t b) const { return CompareOrder(mRows[a], mRows[b]); }
+
+int RowQuery::CompareOrder(Value const* a, Value const* b) const {
   for (Order const& order : mOrder) {
-    if (int const sign = Value::Compare(mRows[a][order.column], mRows[b][order.column]); sign != 0)
+    if (int const sign = Value::Compare(a[order.column], b[order.column]); sign != 0)
       return order.isDescending ? -sign : sign;
+  }
+  return 0;
+}
+
+int RowQuery::CompareColumns(Value const* a, Value const* b) const {
+  for (std::size_t i = 0; i < mColumns.size(); ++i) {
+    if (int const sign = Value::Compare(a[i], b[i]); sign != 0) return sign;
   }
   return 0;
 }
@@ -90,21 +136,18 @@ int RowQuery::CompareRows(std::size_t a, std::size_t b) const {
 void RowQuery::Sort() {
   std::vector<std::size_t> rows(mRows.GetCount());
   std::iota(rows.begin(), rows.end(), std::size_t{0});
-  std::size_t const columns = mIsDistinct ? mColumns.size() : 0;
   std::stable_sort(rows.begin(), rows.end(), [&](std::size_t a, std::size_t b) {
-    int sign = CompareRows(a, b);
-    for (std::size_t i = 0; sign == 0 && i < columns; ++i) sign = Value::Compare(mRows[a][i], mRows[b][i]);
-    return sign < 0;
+    int const sign = CompareRows(a, b);
+    return sign != 0 || !mIsDistinct ? sign < 0 : CompareColumns(mRows[a], mRows[b]) < 0;
   });
-  if (!std::is_sorted(rows.begin(), rows.end())) mRows.Arrange(rows);
+  if (!std::is_sorted(rows.begin(), rows.end())) static_cast<void>(mRows.Arrange(rows));
 }
 
 void RowQuery::KeepFirst(std::size_t count) {
   Sort();
-  std::vector<std::size_t> rows(std::min(count, mRows.GetCount()));
-  std::iota(rows.begin(), rows.end(), std::size_t{0});
-  mRows.Arrange(rows);
-  mKept = rows.size();
+  mKept = std::min(count, mRows.GetCount());
+  mRows.Keep(0, mKept);
+  mRows.CountMemory();
 }
 
 bool RowQuery::KeepsFew() const {
@@ -125,10 +168,7 @@ void RowQuery::ApplyLimit() {
                       std::min<std::int64_t>(count.AsLongLong(), static_cast<std::int64_t>(left)));
     while (mLimit.hasTies && end > begin && end < all && CompareRows(end - 1, end) == 0) ++end;
   }
-  if (begin == 0 && end == all) return;
-  std::vector<std::size_t> rows(end - begin);
-  std::iota(rows.begin(), rows.end(), begin);
-  mRows.Arrange(rows);
+  mRows.Keep(begin, end);
 }
 
 }  // namespace VQL

@@ -5,6 +5,7 @@
 
 #include "vaultine/sql/Expression.h"
 #include "vaultine/sql/ResultRows.h"
+#include "vaultine/sql/RowSorter.h"
 
 namespace Velmar {
 class DBTransaction;
@@ -74,6 +75,8 @@ public:
 protected:
   // Gathers rows; no more than `most` are needed, and all of them when kAllRows are.
   virtual int Gather(std::size_t most) = 0;
+  // After each row that was added. Results may be larger than memory.
+  int EndRow() { return mRows.IsFull() ? MakeRoom() : 0; }
   // Of many rows in order it keeps the first ones. Whether the last row may be one of them: the columns by
   // which it is sorted have to be there.
   void KeepFirst(std::size_t count);
@@ -93,9 +96,14 @@ protected:
   ResultRows mRows;
 
 private:
-  void Finish();
+  int Finish();
+  int MakeRoom();
+  int SortParts();
+  int TakeSorted(RowSorter& sorter);
   void RemoveDuplicates();
   void Sort();
+  int CompareColumns(Value const* a, Value const* b) const;
+  int CompareOrder(Value const* a, Value const* b) const;
   int CompareRows(std::size_t a, std::size_t b) const;
   void ApplyLimit();
 
@@ -103,7 +111,8 @@ private:
   bool mIsDistinct = false;
   std::vector<Order> mOrder;
   Limit mLimit;
-  std::size_t mKept = 0;  // they stand at the beginning, in order
+  std::size_t mKept = 0;               // they stand at the beginning, in order
+  std::unique_ptr<RowSorter> mSorter;  // has those that found no room in memory, when they come in order
   std::uint64_t mLastRun = 0;
   std::size_t mLastMost = 0;
   int mLastError = 0;

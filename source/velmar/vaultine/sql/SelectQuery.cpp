@@ -142,7 +142,7 @@ int SelectQuery::RunTogether(std::vector<SelectLevel>& levels, std::size_t at, R
   for (std::size_t most = kFirst; !isDone; most = std::min(most * 16, kMost)) {
     rows.Clear();
     bool const isTogether = searched.BeginSearches(mEnv.run);
-    while (rows.GetCount() < most && !isDone) {
+    while (rows.GetCount() < most && !isDone && !rows.IsFull()) {
       isDone = !level.rows->Next();
       bool passes = false;
       if (int const error = isDone ? 0 : EnterRow(level, passes); error != 0) return error;
@@ -226,6 +226,7 @@ int SelectQuery::AddRow() {
     mRows.RemoveLast();
     return error == kErrorNoRecord ? 0 : error;
   }
+  if (error = EndRow(); error != 0) return error;
   if (!HasOrder()) return mRows.GetCount() >= mMost ? kEnough : 0;
   // Of many rows in order only the first ones are kept.
   if (mMost != kAllRows && mRows.GetCount() >= 2 * mMost + 100) {
@@ -259,7 +260,7 @@ bool SelectQuery::CountsAllRows() const {
 }
 
 int SelectQuery::GatherGroups() {
-  SelectGroups groups(mGroupBy, mAggregates);
+  SelectGroups groups(mEnv, mGroupBy, mAggregates);
   if (CountsAllRows()) {
     groups.AddCount(static_cast<std::int64_t>(mTables[0]->GetProxy().GetRowCount()));
   } else {
@@ -273,14 +274,12 @@ int SelectQuery::GatherGroups() {
     std::vector<std::unique_ptr<TableInfo>> const& tables;
   } const hidden{mTables};
   int error = 0;
-  for (std::size_t const group : groups.GetOrder()) {
-    groups.Show(group, mTables);
+  while (error == 0 && groups.ShowNext(mTables)) {
     bool passes = false;
     error = Passes(mGroupConditions, passes);
     if (error == 0 && passes) error = AddRow();
-    if (error != 0) break;
   }
-  return error == kEnough ? 0 : error;
+  return error == kEnough ? 0 : error != 0 ? error : groups.GetError();
 }
 
 }  // namespace VQL

@@ -63,7 +63,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
     error = DBError(query.Run());
     bool isNew = false;
     if (error == 0 && run == kMostRuns) {
-      KeepHeld(query, column);
+      error = KeepHeld(query, column);
     } else if (error == 0) {
       error = HoldResult(query, column, purpose, isNew);
     }
@@ -98,7 +98,7 @@ DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCu
   return 0;
 }
 
-void Statement::KeepHeld(SelectQuery& query, std::size_t column) {
+DBError Statement::KeepHeld(SelectQuery& query, std::size_t column) {
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   ResultRows& rows = query.GetRows();
   std::vector<std::size_t> kept;
@@ -106,7 +106,7 @@ void Statement::KeepHeld(SelectQuery& query, std::size_t column) {
     cursor.Set(GetRowKey(rows[row][column]));
     if (mEnv.transaction->IsHeld(cursor)) kept.push_back(row);
   }
-  rows.Arrange(kept);
+  return rows.Arrange(kept);
 }
 
 DBError SelectStatement::Run() {
@@ -127,6 +127,7 @@ int UnionQuery::Gather(std::size_t most) {
     for (std::size_t row = 0; row < rows.GetCount(); ++row) {
       if (mRows.GetCount() == most && !HasOrder()) return 0;
       std::copy(rows[row], rows[row] + columns, mRows.Add());
+      if (int const error = EndRow(); error != 0) return error;
     }
   }
   return 0;

@@ -58,7 +58,7 @@ protected:
   void ReleaseRows(SelectQuery& query);  // that are held since then
   DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,
                      bool& isNew);
-  void KeepHeld(SelectQuery& query, std::size_t column);
+  DBError KeepHeld(SelectQuery& query, std::size_t column);
   bool HoldsByItself(std::uint64_t row) const {
     return std::binary_search(mHeldRows.begin(), mHeldRows.end(), row);
   }

@@ -188,6 +188,7 @@ int TableInfo::ReadExpected(Column const& column, Value& value) {
 
 void SavedRows::Clear() {
   mRows.clear();
+  mIsFull = false;
   mValues.Reset(mTable.mExpected.size());
 }
 
@@ -198,6 +199,7 @@ void SavedRows::Add() {
   for (std::size_t i = 0; i < mTable.mExpected.size() && hasValues; ++i)
     hasValues = mTable.Read(*mTable.mExpected[i], 1, values[i]) == 0;
   mRows.push_back({mTable.mRow, hasValues});
+  mIsFull = mValues.IsFull();
 }
 
 bool SavedRows::Enter(std::size_t number) const {

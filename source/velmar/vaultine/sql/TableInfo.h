@@ -135,8 +135,9 @@ public:
   SavedRows& operator=(SavedRows const&) = delete;
   void Clear();
   std::size_t GetCount() const noexcept { return mRows.size(); }
-  void Add();                            // the one on which the table stands
-  bool Enter(std::size_t number) const;  // false: its user does not see it any more
+  bool IsFull() const noexcept { return mIsFull; }  // they have taken their room in memory
+  void Add();                                       // the one on which the table stands
+  bool Enter(std::size_t number) const;             // false: its user does not see it any more
 
 private:
   struct Row {
@@ -146,6 +147,7 @@ private:
   TableInfo& mTable;
   std::vector<Row> mRows;
   ResultRows mValues;
+  bool mIsFull = false;
 };
 
 }  // namespace VQL

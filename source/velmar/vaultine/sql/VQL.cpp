@@ -8,6 +8,7 @@
 #include "DBSession.h"
 #include "DBTransaction.h"
 #include "VQLParserDriver.h"
+#include "support/Machine.h"
 #include "support/Task.h"
 #include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOpcodes.h"
@@ -92,7 +93,14 @@ std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {
   return parameters;
 }
 
-// Results may be larger than memory, and their text longer than a text can be.
+// A result may be larger than memory, but what an application gets of it lies there. The system would end the application for
+// too much.
+void CheckMemory(std::uint64_t bytes) {
+  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 2;
+  if (most != 0 && bytes > most) throw std::bad_alloc();
+}
+
+// Its text may also be longer than a text can be.
 DBError ReadResult(auto&& read) {
   try {
     return read();
@@ -114,6 +122,7 @@ unistring GetResultText(Query const& query, unistring const& fieldSeparator, uni
       query.GetData(row, column, value);
       text += value.GetAsText().View();
     }
+    CheckMemory(text.size() * 3 * sizeof(char16_t));  // it grows, and is copied in the end
   }
   return text;
 }
@@ -177,12 +186,15 @@ DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& 
   if (error == 0) {
     error = ReadResult([&]() -> DBError {
       std::int64_t const count = query->GetColumnCount() == 0 ? 0 : query->GetResultSize();
+      std::uint64_t memory = 0;
       for (std::int64_t row = 1; row <= count; ++row) {
         DBDataVect& values = rows.Add();
         for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
           query->GetData(row, column, value);
           values.PushBack(value);
+          memory += sizeof value + value.GetAsText().GetLength() * sizeof(char16_t);
         }
+        CheckMemory(memory);
       }
       return 0;
     });

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <span>
 
 #include "DBMetaTree.h"
 
@@ -155,6 +156,61 @@ void Value::Set(DBData const& data, DBDataType type) {
     default:
       return SetText(data.GetAsText().View());
   }
+}
+
+// --- In a file ---------------------------------------------------------------------------------------------
+
+// Its type, and then a whole number, a time, or the length of what follows.
+void Value::AppendTo(std::string& bytes) const {
+  constexpr char kOtherNumber = 0x40;
+  bytes += static_cast<char>(mType);
+  if (IsNull()) return;
+  auto const append = [&](std::int64_t number) {
+    bytes.append(reinterpret_cast<char const*>(&number), sizeof number);
+  };
+  if (mType == kDataText) {
+    std::u16string_view const text = GetText();
+    append(static_cast<std::int64_t>(text.size()));
+    bytes.append(reinterpret_cast<char const*>(text.data()), 2 * text.size());
+  } else if (!IsNumeric(mType)) {
+    append(mTime);
+  } else if (std::int64_t const whole = mNumber.AsLongLong(); mNumber == FixPt(whole)) {
+    append(whole);
+  } else {
+    bytes.back() |= kOtherNumber;
+    unsigned char digits[FixPt::kMaxPolishSize];
+    bytes.append(reinterpret_cast<char const*>(digits),
+                 static_cast<std::size_t>(mNumber.WriteAsPolish(digits)));
+  }
+}
+
+std::size_t Value::ReadFrom(std::string_view bytes) {
+  constexpr unsigned char kOtherNumber = 0x40;
+  auto const first = static_cast<unsigned char>(bytes[0]);
+  auto const type = static_cast<DBDataType>(first & ~kOtherNumber);
+  SetNull();
+  if (type == kDataNone) return 1;
+  if (first & kOtherNumber) {
+    std::span const digits(reinterpret_cast<unsigned char const*>(bytes.data()) + 1, bytes.size() - 1);
+    int const size = mNumber.ReadAsPolish(digits);
+    mType = type;
+    return 1 + static_cast<std::size_t>(size);
+  }
+  std::int64_t number = 0;
+  constexpr std::size_t kHead = 1 + sizeof number;
+  std::memcpy(&number, bytes.data() + 1, sizeof number);
+  if (type == kDataText) {
+    auto const length = static_cast<std::size_t>(number);
+    std::memcpy(MakeText(length), bytes.data() + kHead, 2 * length);
+    return kHead + 2 * length;
+  }
+  if (IsNumeric(type)) {
+    mNumber = FixPt(number);
+  } else {
+    mTime = number;
+  }
+  mType = type;
+  return kHead;
 }
 
 // --- Other kinds -------------------------------------------------------------------------------------------

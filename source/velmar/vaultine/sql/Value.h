@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -69,6 +70,13 @@ public:
   bool SetStored(std::string_view bytes, DBDataType type);
   // How such a value compares with this one, which is of the field's type: -1, 0 or 1. False where SetStored is.
   bool CompareStored(std::string_view bytes, int& order) const noexcept;
+
+  // For a temporary file. A number loses its guard digits there.
+  void AppendTo(std::string& bytes) const;
+  std::size_t ReadFrom(std::string_view bytes);  // how many are its own
+  std::size_t GetMemory() const noexcept {
+    return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * GetCharacters().length : 0);
+  }
 
   // Turns it into another kind. What can't be read whole as one becomes NULL. Texts of numbers and times are
   // those of statements: 1234.5, 2024-05-07, 13:04:05.
