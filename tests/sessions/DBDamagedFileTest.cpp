@@ -4,6 +4,7 @@
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
+#include "support/ApplicationInfo.h"
 
 namespace Velmar {
 namespace {
@@ -43,6 +44,33 @@ TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   EXPECT_EQ(session.CloseFileUser(user), 0);
   EXPECT_EQ(damaged.Copy(engine.GetPath("Copy.jkd12")), 0);
   EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes);
+}
+
+// For whoever helps the people that have it.
+TEST(DBDamagedFileTest, OpeningsTellWhatTheyHaveFound) {
+  Engine engine;
+  UniversalPath const path = engine.GetPath();
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(session.CreateFileUser(user, path), 0);
+  ASSERT_EQ(session.CloseFileUser(user), 0);
+  int const former = ApplicationInfo::GetApplicationType();
+  ApplicationInfo::SetApplicationType(0);
+  EXPECT_EQ(session.OpenFileUser(user, path), 0);
+  EXPECT_EQ(session.CloseFileUser(user), 0);
+  UniversalPath const log = engine.GetPath("Recover.log");
+  auto const open = [&] {
+    return session.OpenFileUser(user, path, nullptr, DBAuthenticationInfo::EmptyInfo(),
+                                HBFile::kOpenForceVerify);
+  };
+  EXPECT_FALSE(File(log).Exists());  // nothing was looked for
+  std::string bytes = ReadFile(path);
+  bytes.replace(bytes.size() - 4096, 4096, 4096,
+                '\x55');  // not the first page, without which nobody looks at the others
+  std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
+  EXPECT_NE(open(), 0);
+  ApplicationInfo::SetApplicationType(former);
+  EXPECT_NE(ReadFile(log).find("age "), std::string::npos) << ReadFile(log);
 }
 
 }  // namespace

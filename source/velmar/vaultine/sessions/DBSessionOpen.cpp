@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
@@ -12,10 +13,12 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "HBStreams.h"
+#include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
+#include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
 
@@ -191,6 +194,18 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   return MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials, flags, opening);
 }
 
+namespace {
+
+// What programs of people find wrong with a file stands beside it, for whoever helps them.
+Error OpenFile(DBFile& file, File::Permission permission) {
+  std::optional<DamagedFileLogThread> log;
+  if (!file.GetPath().IsHosted() && ApplicationInfo::GetApplicationType() < ApplicationInfo::kServer)
+    log.emplace(file.GetPath());
+  return file.Open(permission);
+}
+
+}  // namespace
+
 // The first candidate that exists decides.
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                              DBFileUser const* /*parent*/, DBAuthenticationInfo const& /*credentials*/,
@@ -207,7 +222,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.list.Release();
       opening.session.Release();
     }
-    Error result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    Error result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
     if (path.IsHosted()) {
       opening.session.Grab();
       opening.list.Grab();
@@ -217,11 +232,11 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
       opening.list.Release();
       opening.session.Release();
-      result = file->Open(readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+      result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (result == kErrorPermission && !readOnly) result = file->Open(File::kPermissionRead);
+    if (result == kErrorPermission && !readOnly) result = OpenFile(*file, File::kPermissionRead);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
 
@@ -413,7 +428,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
       !fileUser->IsLocal() ||
       (type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering));
   if (type == kNewFile) {
-    DBFileUser::FullAccess const all(*fileUser);  // nobody has an account yet
+    DBSessionInfo::FullAccess const all(*fileUser);  // nobody has an account yet
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
     error = accounts.Create();
     if (error == 0) error = accounts.Commit(true, nullptr);

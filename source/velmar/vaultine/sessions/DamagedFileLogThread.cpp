@@ -39,7 +39,10 @@ unistring Numbered(unistring text, HBAbstractKey const& key) {
 
 }  // namespace
 
-DamagedFileLogThread::DamagedFileLogThread(DBLogger& logger) : mLogger(logger) {
+DamagedFileLogThread::DamagedFileLogThread(DBLogger& logger) : DamagedFileLogThread(&logger, {}) {}
+DamagedFileLogThread::DamagedFileLogThread(UniversalPath const& file) : DamagedFileLogThread(nullptr, file) {}
+DamagedFileLogThread::DamagedFileLogThread(DBLogger* logger, UniversalPath const& file)
+    : mFile(file), mLogger(logger) {
   if (!EngineEventSender::GetEngineEventQ()) {
     EngineEventSender::SetEngineEventQ(GetMyMsgQ());
     mIsInstalled = true;
@@ -56,7 +59,7 @@ DamagedFileLogThread::~DamagedFileLogThread() {
 // Thousands of findings are not brought to the disk one by one.
 void DamagedFileLogThread::Main() {
   std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
-  std::uint32_t const options = mLogger.GetOptions();
+  std::uint32_t const options = mLogger ? mLogger->GetOptions() : 0;
   std::uint32_t written = 0;
   for (bool ends = false;;) {
     std::unique_ptr<Msg> const message(ends ? queue->TryGetMsg() : queue->GetMsg());
@@ -67,14 +70,28 @@ void DamagedFileLogThread::Main() {
     }
     if (options & Logger::kFlushEachLine) {
       bool const isBehind = queue->Count() >= 10;
-      mLogger.SetOptions(isBehind ? options & ~Logger::kFlushEachLine : options);
-      if (isBehind && written % 50 == 0) mLogger.Flush();
+      mLogger->SetOptions(isBehind ? options & ~Logger::kFlushEachLine : options);
+      if (isBehind && written % 50 == 0) mLogger->Flush();
       ++written;
     }
     Write(*message);
   }
-  mLogger.SetOptions(options);
-  mLogger.Flush();
+  if (options != 0) mLogger->SetOptions(options);
+  if (mLogger) mLogger->Flush();
+}
+
+template <class... Values>
+void DamagedFileLogThread::Log(unsigned text, int code, Values const&... values) {
+  if (!mLogger) {
+    constexpr unsigned kLogName = 0;
+    UniversalPath log(mFile);
+    log.SetName(LogText(kLogName));
+    mOwnLogger = std::make_unique<DBLogger>(log, false);
+    mOwnLogger->SetPrintFileName(mFile.GetName());
+    mOwnLogger->SetOptions(mOwnLogger->GetOptions() & ~Logger::kFlushEachLine);
+    mLogger = mOwnLogger.get();
+  }
+  mLogger->Log(kLogTexts, text, code, values...);
 }
 
 void DamagedFileLogThread::Write(Msg const& message) {
@@ -84,19 +101,19 @@ void DamagedFileLogThread::Write(Msg const& message) {
   std::int64_t const two = event->GetParamTwo();
   std::int64_t const three = event->GetParamThree();
   int const code = event->GetCode();
-  if (code == 92) mLogger.Log(kLogTexts, 32, static_cast<int>(one), two, three);
-  if (code == 94) mLogger.Log(kLogTexts, 34, static_cast<int>(one), one);
-  if (code == 97) mLogger.Log(kLogTexts, 37, 0, one << 32 | two);
+  if (code == 92) Log(32, static_cast<int>(one), two, three);
+  if (code == 94) Log(34, static_cast<int>(one), one);
+  if (code == 97) Log(37, 0, one << 32 | two);
   for (Line const& line : kLines) {
     if (line.event != code) continue;
-    if (line.numbers == 0) mLogger.Log(kLogTexts, line.text, line.code, unistring());
-    if (line.numbers == 1) mLogger.Log(kLogTexts, line.text, line.code, one);
-    if (line.numbers == 2) mLogger.Log(kLogTexts, line.text, line.code, one, two);
-    if (line.numbers == 3) mLogger.Log(kLogTexts, line.text, line.code, one, two, three);
+    if (line.numbers == 0) Log(line.text, line.code, unistring());
+    if (line.numbers == 1) Log(line.text, line.code, one);
+    if (line.numbers == 2) Log(line.text, line.code, one, two);
+    if (line.numbers == 3) Log(line.text, line.code, one, two, three);
   }
   if (auto const* const withKey = dynamic_cast<EngineEventKeyMsg const*>(event)) {
     unistring const place = DescribeStorageKey(withKey->GetParamKey());
-    if (!place.empty()) mLogger.Log(kLogTexts, 44, 0, place);
+    if (!place.empty()) Log(44, 0, place);
   }
 }
 

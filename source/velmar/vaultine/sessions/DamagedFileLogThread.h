@@ -13,6 +13,8 @@ namespace Velmar {
 class DamagedFileLogThread : public Thread {
 public:
   explicit DamagedFileLogThread(DBLogger& logger);
+  explicit DamagedFileLogThread(
+      UniversalPath const& file);    // in a log beside it, which is made for the first finding
   ~DamagedFileLogThread() override;  // once everything is written
   unistring GetName() const override { return u"Vaultine::DamagedFileLogThread"; }
 
@@ -22,9 +24,14 @@ protected:
 private:
   static constexpr std::int32_t kEnd = 100;
 
+  DamagedFileLogThread(DBLogger* logger, UniversalPath const& file);
   void Write(Msg const& message);
+  template <class... Values>
+  void Log(unsigned text, int code, Values const&... values);
 
-  DBLogger& mLogger;
+  UniversalPath const mFile;
+  std::unique_ptr<DBLogger> mOwnLogger;
+  DBLogger* mLogger;
   bool mIsInstalled = false;
 };
 
