@@ -589,6 +589,7 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
                                 HBSerialKey<9>& row) {
   DBRelationWay::Step step;
   if (DBError const error = MakeStep(fileUser, predicates, table, step); error != 0) return error;
+  if (!fileUser.MayUseTable(table)) return 0;
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
@@ -608,7 +609,8 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
     }
     DBField wanted(fileUser.GetTableProxy(table).GetFieldCatalog(), step.predicates[i].wanted);
     HBPosition index;
-    if (!DBFinderByIndex::Open(index, wanted, DBIndexTree::kByValue)) return kErrorNoMatch;
+    if (DBError const failure = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue); failure != 0)
+      return failure == kErrorNoIndex ? DBError(kErrorNoMatch) : failure;
     HBKey<255> key(MakeKey(*std::max_element(given[i].keys.begin(), given[i].keys.end())));
     index.Get(key);
     while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && task.Continue() &&

@@ -1,0 +1,191 @@
+#include <random>
+
+#include "../values/Cases.h"
+#include "DBExpressionEnv.h"
+#include "DBFilterCalc.h"
+#include "Shop.h"
+
+namespace Velmar {
+namespace {
+
+// What people type is parsed and solved at once. What they store is optimised, written and compiled before, and an index may
+// choose the records for it.
+class StoredFormulasTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3}});
+  }
+  void AddRecord(std::vector<std::pair<char16_t const*, unistring>> const& values) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    for (auto const& [name, value] : values) ASSERT_EQ(Put(cursor, transaction, name, value), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  template <std::size_t N>
+  char const* Any(char const* const (&choices)[N]) {
+    return choices[random() % N];
+  }
+
+  std::mt19937 random{11};
+
+  // Stores each formula in a field of its own, and compares the record's values with those of the typed ones.
+  void CompareRoads(std::vector<unistring> const& formulas) {
+    std::vector<unistring> names;
+    std::vector<Field> fields;
+    for (std::size_t i = 0; i < formulas.size(); ++i)
+      names.push_back(unistring::FromASCII("F" + std::to_string(i)));
+    for (std::size_t i = 0; i < formulas.size(); ++i)
+      fields.push_back({names[i].c_str(), kDataText, DBField::kAlwaysEvaluate, 0, formulas[i].c_str()});
+    AddFields(fields);
+    DBTransaction transaction;
+    DBRecordCursor record(*file, orders);
+    ASSERT_TRUE(record.GetNext());
+    // As the schema's edit has calculated them in the file, and after a change.
+    for (bool const isChanged : {false, true}) {
+      if (isChanged) {
+        for (char16_t const* const name : {u"Quantity", u"Price", u"Customer", u"Parts", u"Day"})
+          ASSERT_EQ(Put(record, transaction, name, unistring::FromUTF8(Get(record, name))), 0);
+      }
+      DBExpressionEnv env(file.get(), file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+      env.SetCursors(&record, nullptr);
+      for (std::size_t i = 0; i < formulas.size(); ++i) {
+        DBData typed;
+        static_cast<void>(env.Evaluate(Text(formulas[i]), typed));
+        EXPECT_EQ(Get(record, names[i].c_str()), typed.GetAsText().AsUnistring().ToUTF8())
+            << formulas[i].ToUTF8();
+      }
+    }
+  }
+};
+
+TEST_F(StoredFormulasTest, GiveWhatTypedOnesGive) {
+  AddRecord({{u"Customer", u"Ann"}, {u"Quantity", u"3"}, {u"Price", u"7"}, {u"Parts", u"2"}});
+  DBTransaction transaction;
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  ASSERT_EQ(Put(record, transaction, u"Parts", u"5", 3), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::vector<unistring> formulas;
+  DBExpressionEnv env(file.get(), file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+  env.SetCursors(&record, nullptr);
+  for (auto const& row : ReadCases("formula_fields.txt", 2)) {
+    formulas.push_back(row[0]);
+    DBData typed;
+    static_cast<void>(env.Evaluate(Text(row[0]), typed));
+    EXPECT_EQ(typed.GetAsText().AsUnistring(), row[1]) << row[0].ToUTF8();
+  }
+  for (char const* const table : {"formula_values.txt", "formula_texts.txt", "formula_numbers.txt"}) {
+    for (auto const& row : ReadCases(table, 3)) formulas.push_back(row[0]);
+  }
+  CompareRoads(formulas);
+}
+
+// Some hundred formulas drawn at random.
+TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
+  AddRecord({{u"Customer", u"7 nails"}, {u"Quantity", u"-2.5"}, {u"Price", u"7"}, {u"Parts", u"4"}});
+  auto const make = [&](auto const& self, int depth) -> std::string {
+    char const* const leaves[] = {"Quantity", "Price", "Customer", "Parts",  "Day",  "0",
+                                  "1",        "2.5",   "\"\"",     "\"ab\"", "Total"};
+    if (depth == 0) return Any(leaves);
+    auto const next = [&] { return self(self, depth - 1); };
+    switch (random() % 5) {
+      case 0: {
+        char const* const aggregates[] = {"Sum", "Count", "Min", "Max", "Average", "List"};
+        std::string formula = std::string(Any(aggregates)) + "(";
+        unsigned const others = random() % 3;
+        if (others == 0)
+          return formula + Any({"Quantity", "Parts", "Customer"}) + ")";  // alone it must be a field
+        formula += next();
+        for (unsigned i = 0; i < others; ++i) formula += "; " + next();
+        return formula + ")";
+      }
+      case 1: {
+        char const* const functions[] = {"Length", "Abs", "IsEmpty", "not ", "GetAsNumber", "Upper", "-"};
+        return std::string(Any(functions)) + "(" + next() + ")";
+      }
+      case 2:
+        return "If(" + next() + "; " + next() + "; " + next() + ")";
+      case 3:
+        return "Let(x = " + next() + "; x & " + next() + ")";
+      default: {
+        char const* const operators[] = {"+", "-", "*", "/", "&", "=", "<", ">=", "and", "or"};
+        return "(" + next() + " " + Any(operators) + " " + next() + ")";
+      }
+    }
+  };
+  std::vector<unistring> formulas;
+  for (int i = 0; i < 300; ++i) formulas.push_back(unistring::FromUTF8(make(make, 1 + i % 3)));
+  CompareRoads(formulas);
+}
+
+// Of long lists an index chooses first. It must not lose a record that the formula takes.
+TEST_F(StoredFormulasTest, ChooseAmongManyAsAmongFew) {
+  constexpr int kRows = 150;
+  std::string const folder(120, 'x');
+  std::string const texts[] = {"", "a", "B", "b c", "7", "soon", folder + "a", folder + "b"};
+  std::string const numbers[] = {"", "0", "soon", "5", "-1", "?", "7 nails", "12.5"};
+  std::string const dates[] = {"", "1/2/2024", "5/7/2024"};
+  auto const any = [&](auto const& values) {
+    return unistring::FromUTF8(values[random() % std::size(values)]);
+  };
+  DBRecordCursor cursor(*file, orders);
+  DBTransaction transaction;
+  auto const fill = [&] {
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", any(texts)), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", any(numbers)), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Day", any(dates)), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Parts", any(numbers), static_cast<std::int16_t>(1 + random() % 3)),
+              0);
+  };
+  for (int i = 0; i < kRows; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    fill();
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+
+  DBTableAliasCatalog& names = file->GetTableAliasCatalog();
+  HBPosition place(file->GetTempFile(), KNull);
+  HBKey<2> const key(0x77);
+  DBRidList& all = file->GetTableProxy(orders).GetMasterRecList();
+  char const* const fields[] = {"Customer", "Quantity", "Day", "Parts", "Total"};
+  char const* const comparisons[] = {" = ", " < ", " > ", " <= ", " >= ", " <> "};
+  int chosen = 0;
+  for (int i = 0; i < 200; ++i) {
+    if (i == 100) {  // from here on some records have changes that no index knows
+      for (std::uint64_t row = 1; row < kRows; row += 7) {
+        cursor.Set(HBSerialKey<9>(row));
+        fill();
+      }
+    }
+    auto const compare = [&] {
+      std::string constant =
+          random() % 2 ? "\"" + any(texts).ToUTF8() + "\"" : Any({"0", "5", "3", "-1", "1/0"});
+      if (random() % 8 == 0) constant = "Date(5; 7; 2024)";
+      return Any(fields) + std::string(Any(comparisons)) + constant;
+    };
+    std::string formula = compare();
+    if (random() % 3 == 0) formula = "(" + formula + ") " + Any({"and", "or"}) + " (" + compare() + ")";
+    if (random() % 6 == 0) formula = "not (" + formula + ")";
+    ASSERT_EQ(DBCalcFormula::Set(place, key, Text(unistring::FromUTF8(formula)),
+                                 names.GetFirstTableAliasKey(orders), &names, file->GetLocale(), 0),
+              0);
+    DBFilterCalc filter(*file, place, key);
+    DBTempRidList many(*file);
+    many.Copy(all);
+    many.FilterByPortalCalc(*file, orders, &filter);
+    DBRidListIter rows(all);
+    for (HBSerialKey<9> row; rows.NextRid(row);) {
+      DBTempRidList one(*file);
+      one.Add(row);
+      one.FilterByPortalCalc(*file, orders, &filter);
+      EXPECT_EQ(many.IsSet(row), !one.IsClear()) << formula << " of record " << row.GetValue();
+      chosen += !one.IsClear();
+    }
+  }
+  EXPECT_GT(chosen, 1000);
+}
+
+}  // namespace
+}  // namespace Velmar
