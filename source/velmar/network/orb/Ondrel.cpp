@@ -5,6 +5,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 
@@ -46,6 +47,8 @@ struct Ondrel::Library {
 };
 
 void Ondrel::Library::Load() {
+  setenv("AVAHI_COMPAT_NOWARN", "1",
+         0);  // else it tells whoever sees our error output to write another program
   handle = dlopen(sLibraryName, RTLD_NOW);
   if (!handle) {
     DebugPrint(kDiscovery) << "Ondrel service is not installed.";

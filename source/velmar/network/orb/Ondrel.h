@@ -11,7 +11,12 @@ namespace Velmar {
 class Ondrel {
 public:
   using ServiceRef = _DNSServiceRef_t*;
-  enum Code : std::int32_t { kNoError = 0, kServiceNotRunning = -65537, kNameConflict = -65548 };
+  enum Code : std::int32_t {
+    kNoError = 0,
+    kServiceNotRunning = -65537,
+    kNameConflict = -65548,
+    kUnsupported = -65544
+  };
   enum Flag : std::uint32_t { kMoreComing = 1, kAdd = 2, kNoAutoRename = 8 };
   enum Status : std::int32_t { kNotTried = -1, kUsable = 0, kNotInstalled = 1, kNotRunning = 2 };
 

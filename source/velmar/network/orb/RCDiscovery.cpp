@@ -70,10 +70,14 @@ bool RRegistration::Start(bool rename) {
   std::string const name = MakeName(rename);
   std::string const text = HostInfo::CreateTXTRecord();
   Ondrel::ServiceRef reference = nullptr;
-  std::int32_t const error = Ondrel::DNSServiceRegister(
-      &reference, Ondrel::kNoAutoRename, 0, name.c_str(), kServiceType, nullptr, nullptr,
-      htons(RCNetworkStack::GetListeningPort()), static_cast<std::uint16_t>(text.size()), text.data(),
-      &MyHandleRegistrationReply, this);
+  auto const announce = [&](std::uint32_t flags) {
+    return Ondrel::DNSServiceRegister(&reference, flags, 0, name.c_str(), kServiceType, nullptr, nullptr,
+                                      htons(RCNetworkStack::GetListeningPort()),
+                                      static_cast<std::uint16_t>(text.size()), text.data(),
+                                      &MyHandleRegistrationReply, this);
+  };
+  std::int32_t error = announce(Ondrel::kNoAutoRename);
+  if (error == Ondrel::kUnsupported) error = announce(0);  // then the service finds another name by itself
   if (error != Ondrel::kNoError) {
     DebugPrint(2) << "RRegistration::PrivateStart() service registration for '" << name
                   << "' failed, error = " << error;
@@ -87,7 +91,7 @@ bool RRegistration::Start(bool rename) {
 }
 
 void RRegistration::MyHandleRegistrationReply(Ondrel::ServiceRef reference, std::uint32_t, std::int32_t error,
-                                              char const*, char const*, char const*, void* context) {
+                                              char const* name, char const*, char const*, void* context) {
   auto* const self = static_cast<RRegistration*>(context);
   if (error == Ondrel::kNameConflict) {
     DebugPrint(kDiscovery) << "MyHandleRegistrationReply() name conflict, re-do service registration.";
@@ -95,6 +99,8 @@ void RRegistration::MyHandleRegistrationReply(Ondrel::ServiceRef reference, std:
     self->Start(true);
   } else if (error != Ondrel::kNoError) {
     DebugPrint(kDiscovery) << "Ondrel service registration failed, error code = " << error;
+  } else if (name) {
+    self->mStack.SetRegisteredHostName(unistring::FromUTF8(name));
   }
 }
 
