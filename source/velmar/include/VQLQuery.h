@@ -58,6 +58,8 @@ public:
   unsigned GetColumnCount() const noexcept;
   unistring const& GetColumnName(unsigned column) const;  // may be empty
   DBDataType GetColumnType(unsigned column) const;
+  // What GETAS asks for: a type, or kType_main for the stream that stands for the value. The value has all of them.
+  QuadChar GetColumnStream(unsigned column) const;
   void GetData(std::int64_t row, unsigned column, DBData& value) const;
 
 private:

@@ -43,6 +43,8 @@ enum Message : int {
   kCursorHasNoRecords = 40,
   kCursorOfOtherTable = 41,
   kWrongDefault = 42,
+  kBadStream = 43,
+  kStreamOfOtherType = 44,
   kBadBinary = 45,
   kUnionContainers = 46,
   kSchemaChanged = 47,

@@ -9,6 +9,29 @@
 
 namespace VQL {
 
+DBError ContainerExpr::Build(Value& value, QuadChar type, unistring const& fileName) {
+  bool const isPlain = type == QuadChar() && fileName.empty();
+  if (!value.IsContainer()) return 0;
+  DBBinaryData& source = value.GetContainer();
+  bool const isLiteral = source.GetIndex(QuadChar::kType_VQLConst) >= 0;
+  if (isPlain && !isLiteral) return 0;
+  ByteBuffer bytes;
+  ByteBuffer* literal = nullptr;
+  Error error = isLiteral ? source.GetData(QuadChar::kType_VQLConst, literal) : source.GetContent(bytes);
+  if (error != 0) return error;
+  if (literal) bytes = *literal;
+  DBBinaryData made;
+  error = !fileName.empty() ? made.LoadFromByteBuffer(bytes, fileName)
+                            : made.LoadFromByteBuffer(bytes, isPlain ? QuadChar(QuadChar::kType_FILE) : type);
+  if (error == 0) value.SetContainer(made);
+  return error;
+}
+
+int ContainerExpr::Solve(Value& result) {
+  int const error = mValue.Solve(result);
+  return error != 0 ? error : Build(result, mType, mFileName).GetCode();
+}
+
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
@@ -35,6 +58,11 @@ void InsertStatement::AddRow(std::vector<Expression*> values) {
     if (constant && constant->IsDefault()) value = nullptr;
   }
   mRows.push_back(std::move(values));
+}
+
+DBError InsertStatement::PutNew(std::size_t target, Value& value) {
+  DBError const error = ContainerExpr::Build(value, {}, {});
+  return error != 0 ? error : Put(*mTable, mTargets[target], value);
 }
 
 DBError InsertStatement::AddRecord(auto&& write) {
@@ -64,7 +92,7 @@ DBError InsertStatement::Run() {
         for (std::size_t i = 0; i < row.size(); ++i) {
           if (!row[i]) continue;
           if (int const code = row[i]->Solve(value); code != 0) return code;
-          if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
+          if (DBError const refused = PutNew(i, value); refused != 0) return refused;
         }
         return 0;
       });
@@ -77,7 +105,8 @@ DBError InsertStatement::Run() {
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
     DBError const error = AddRecord([&]() -> DBError {
       for (std::size_t i = 0; i < mTargets.size(); ++i) {
-        if (DBError const refused = Put(*mTable, mTargets[i], rows[row][i]); refused != 0) return refused;
+        Value value = rows[row][i];
+        if (DBError const refused = PutNew(i, value); refused != 0) return refused;
       }
       return 0;
     });

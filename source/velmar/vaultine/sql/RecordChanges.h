@@ -16,6 +16,26 @@ struct TargetField {
   std::int16_t repetition = 1;
 };
 
+// A value for a container, as PUTAS and AS write it: its bytes become a stream of that type, or a file of that name.
+// Without either bytes of a statement become a file, and all else stays as it is.
+class ContainerExpr final : public Expression {
+public:
+  ContainerExpr(Expression& value, QuadChar type, unistring fileName)
+      : mValue(value), mType(type), mFileName(std::move(fileName)) {}
+  DBDataType GetType() const override { return kDataContainer; }
+  int Solve(Value& result) override;
+  void ForEach(std::function<void(Expression&)> const& visit) override {
+    visit(*this);
+    mValue.ForEach(visit);
+  }
+  static DBError Build(Value& value, QuadChar type, unistring const& fileName);
+
+private:
+  Expression& mValue;
+  QuadChar const mType;
+  unistring const mFileName;
+};
+
 // Writes records. One that fails is left out whole, and the others stay; only when none is left the
 // statement fails, with the last error.
 class RecordChange : public Statement {
@@ -51,6 +71,7 @@ protected:
 private:
   // `write` puts the values; a record that can't be made at all ends the statement.
   DBError AddRecord(auto&& write);
+  DBError PutNew(std::size_t target, Value& value);
 
   std::unique_ptr<TableInfo> mTable;
   std::vector<std::vector<Expression*>> mRows;  // null: what a new record gets by itself

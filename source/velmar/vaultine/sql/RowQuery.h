@@ -30,6 +30,7 @@ public:
   struct Column {
     unistring name;  // may be empty
     DBDataType type = kDataNone;
+    QuadChar stream;  // of a container, that is wanted
   };
   struct Order {
     std::size_t column;  // from the first one that is shown on, then those that are there to sort by

@@ -171,11 +171,25 @@ Value SqlExpressions::ReadLiteral(ExprNode const& node) {
       return value;
     }
     case ExprNode::kBinary: {
-      // X'0A1B' and B'00001111'. NOT BUILT YET: values of containers.
-      std::size_t const digits = token.text.size() - 3;
+      // X'0A1B' and B'00001111'
+      std::u16string_view const digits = token.text.substr(2, token.text.size() - 3);
       bool const isHex = token.text[0] == u'x' || token.text[0] == u'X';
-      if (digits == 0 || digits % (isHex ? 2 : 8) != 0) Fail(token, kBadBinary, {unistring(token.text)});
-      throw DBError(kErrorNotPossible);
+      std::size_t const perByte = isHex ? 2 : 8;
+      if (digits.empty() || digits.size() % perByte != 0) Fail(token, kBadBinary, {unistring(token.text)});
+      std::string bytes(digits.size() / perByte, '\0');
+      for (std::size_t i = 0; i < digits.size(); ++i) {
+        int const digit = Unicode::DecodeHexNybble(digits[i]);
+        char& byte = bytes[i / perByte];
+        byte = static_cast<char>(static_cast<unsigned char>(byte) << (isHex ? 4 : 1) | digit);
+      }
+      DBBinaryData container;
+      if (Error const error =
+              container.Add(QuadChar::kType_VQLConst, static_cast<std::uint32_t>(bytes.size()), bytes.data());
+          error != 0)
+        throw DBError(error);
+      Value value;
+      value.SetContainer(container);
+      return value;
     }
     case ExprNode::kTrue:
     case ExprNode::kFalse:
@@ -191,7 +205,6 @@ Constant& SqlExpressions::MakeConstant(ExprNode const& node) {
 }
 
 Expression& SqlExpressions::MakeParameter(ExprNode const& node) {
-  if (node.stream) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   bool const isNamed = node.kind == ExprNode::kNamedParameter;
   if (isNamed ? !mNumbers.empty() : mHasNamedParameters) Fail(*node.token, kMixedParameters);
   unsigned number = 0;

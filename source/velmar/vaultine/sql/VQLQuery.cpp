@@ -25,6 +25,9 @@ DBDataType Query::GetColumnType(unsigned column) const {
   DBDataType const type = mStatement->GetResult()->GetColumns().at(column).type;
   return type == kUndetermined ? kDataText : type;
 }
+QuadChar Query::GetColumnStream(unsigned column) const {
+  return mStatement->GetResult()->GetColumns().at(column).stream;
+}
 void Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
   mStatement->GetResult()->GetRows()[static_cast<std::size_t>(row) - 1][column].Get(value);
 }

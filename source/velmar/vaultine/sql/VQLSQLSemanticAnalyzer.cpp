@@ -227,7 +227,7 @@ void VQLSQLSemanticAnalyzer::AddAllColumns(TableInfo& table, SqlScope& owner) {
   SelectQuery& query = mScope->query;
   for (TableInfo::Column* const column : table.GetAllColumns()) {
     query.AddOutput(Refer(table, *column, owner));
-    query.GetColumns().push_back({column->name, column->type});
+    query.GetColumns().push_back({column->name, column->type, {}});
   }
 }
 
@@ -241,8 +241,13 @@ Expression& VQLSQLSemanticAnalyzer::MakeOutput(ExprNode const& node, Token const
 }
 
 void VQLSQLSemanticAnalyzer::AddOutput(SelectItem const& item) {
-  if (item.getAs) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   Expression& value = MakeOutput(*item.value, *item.value->token);
+  QuadChar stream;
+  if (item.getAs) {
+    if (value.GetType() != kDataContainer) Fail(*item.value->token, kArgumentType, {u"1", u"GETAS"});
+    bool const isNamed = item.stream->text.front() == u'\'';
+    stream = isNamed ? ReadStreamType(*item.stream) : QuadChar(QuadChar::kType_main);
+  }
   unistring name;
   if (item.name) {
     name = Unquote(item.name->text);
@@ -250,7 +255,7 @@ void VQLSQLSemanticAnalyzer::AddOutput(SelectItem const& item) {
     name = column->GetColumn().name;
   }
   mScope->query.AddOutput(value);
-  mScope->query.GetColumns().push_back({name, GetResultType(value)});
+  mScope->query.GetColumns().push_back({name, GetResultType(value), stream});
 }
 
 // --- Groups ------------------------------------------------------------------------------------------------

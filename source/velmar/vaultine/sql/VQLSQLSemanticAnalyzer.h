@@ -56,6 +56,8 @@ private:
   static TableInfo::Column& FindTargetColumn(TableInfo& table, Token const& nameToken);
   // What can be said before it runs; `lacksValue`: the field asks for one.
   static bool IsAssignable(TableInfo::Column const& column, Expression& value, bool* lacksValue = nullptr);
+  static QuadChar ReadStreamType(Token const& token);
+  Expression& MakeStored(ExprNode const& node, TableInfo::Column const& column, Expression& value);
   Expression& MakeTotal(StatementNode const& node, ExprNode const& value);
 
   // --- Other changes ---

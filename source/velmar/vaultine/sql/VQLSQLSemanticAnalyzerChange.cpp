@@ -34,8 +34,32 @@ bool VQLSQLSemanticAnalyzer::IsAssignable(TableInfo::Column const& column, Expre
     if (lacksValue) *lacksValue = isMissing;
     return !isMissing;
   }
-  if (type == kDataContainer) throw DBError(kErrorNotPossible);  // NOT BUILT YET: values of containers
   return type == column.type || type == kUndetermined || (column.type == kDataContainer && type == kDataText);
+}
+
+// PUTAS(?, 'JPEG') and ? AS 'photo.jpg'
+Expression& VQLSQLSemanticAnalyzer::MakeStored(ExprNode const& node, TableInfo::Column const& column,
+                                               Expression& value) {
+  if (!node.stream) return value;
+  Token const& at = *node.stream;
+  unistring const name = Unquote(at.text);
+  if (column.type != kDataContainer) Fail(at, kStreamOfOtherType, {column.name});
+  return node.isFile ? Add<ContainerExpr>(value, QuadChar(), name)
+                     : Add<ContainerExpr>(value, ReadStreamType(at), unistring());
+}
+
+QuadChar VQLSQLSemanticAnalyzer::ReadStreamType(Token const& token) {
+  unistring const name = Unquote(token.text);
+  bool const isPrintable = name.size() == 4 && std::all_of(name.begin(), name.end(),
+                                                           [](char16_t c) { return c >= 32 && c <= 126; });
+  QuadChar type;
+  if (isPrintable) {
+    char text[5] = {};
+    std::copy(name.begin(), name.end(), text);
+    type = QuadChar(text);
+  }
+  if (type == QuadChar() || type.IsReservedType()) Fail(token, kBadStream, {name});
+  return type;
 }
 
 // --- INSERT ------------------------------------------------------------------------------------------------
@@ -68,7 +92,6 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeInsert(StatementNode cons
       TableInfo::Column const& column = *targets[i].column;
       bool const isAssignable = select ? IsAssignable(column, *select->GetOutputs()[i])
                                        : source.GetColumns()[i].type == column.type;
-      if (column.type == kDataContainer && !select) throw DBError(kErrorNotPossible);
       if (!isAssignable) Fail(at, kWrongType);
     }
     statement->SetSource(source);
@@ -95,6 +118,7 @@ void VQLSQLSemanticAnalyzer::AddRow(std::vector<ExprNode*> const& row, InsertSta
     bool const isAssignable = IsAssignable(*targets[i].column, *values[i], &lacksValue);
     if (lacksValue) throw DBError(kErrorMustNotBeEmpty);
     if (!isAssignable) Fail(at, kWrongType);
+    values[i] = &MakeStored(*row[i], *targets[i].column, *values[i]);
   }
   statement.AddRow(std::move(values));
 }
@@ -133,6 +157,7 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeUpdate(StatementNode cons
       if (target.repetition == 0) Fail(*assignment.subscript->token, kVariableRepetition);
     }
     if (!IsAssignable(*target.column, *values.back())) Fail(*assignment.column, kWrongType);
+    values.back() = &MakeStored(*assignment.value, *target.column, *values.back());
     statement->AddTarget(target);
     if (!aggregates.empty()) values.back() = nullptr;
   }
@@ -153,7 +178,7 @@ Expression& VQLSQLSemanticAnalyzer::MakeTotal(StatementNode const& node, ExprNod
   scope.query.AddJoin({.table = scope.query.GetTables()[0].get(), .outer = {}, .on = {}});
   Expression& total = MakeOutput(value, *value.token);
   scope.query.AddOutput(total);
-  scope.query.GetColumns().push_back({{}, GetResultType(total)});
+  scope.query.GetColumns().push_back({{}, GetResultType(total), {}});
   AddTargetRows(node);
   mScope = outer;
   return Add<SubQueryExpr>(scope.query);

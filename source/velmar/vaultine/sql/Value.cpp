@@ -30,15 +30,38 @@ bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
 
 Locale GetSqlLocale() noexcept { return Locale(Locale::FixedInternationals(Locale::kExact)); }
 
+struct Value::Container : Shared {
+  DBData data;
+};
+
 void Value::Drop() noexcept {
-  if (--GetCharacters().references == 0) std::free(&GetCharacters());
+  if (--GetShared().references != 0) return;
+  if (mType == kDataText) {
+    std::free(&GetCharacters());
+  } else {
+    delete &static_cast<Container&>(GetShared());
+  }
+}
+
+DBBinaryData& Value::GetContainer() const noexcept {
+  return static_cast<Container&>(GetShared()).data.GetBinaryData();
+}
+
+void Value::SetContainer(DBBinaryData const& container) {
+  auto made = std::make_unique<Container>();
+  made->references = 1;
+  made->data.Clear(kDataContainer);
+  made->data.GetBinaryData(true) = container;
+  SetNull();
+  mTime = reinterpret_cast<std::int64_t>(static_cast<Shared*>(made.release()));
+  mType = kDataContainer;
 }
 
 char16_t* Value::MakeText(std::size_t length) {
   SetNull();
   void* const memory = std::malloc(sizeof(Characters) + 2 * length);
   if (!memory) throw std::bad_alloc();
-  auto* const characters = new (memory) Characters{1, static_cast<std::uint32_t>(length)};
+  auto* const characters = new (memory) Characters{{1}, static_cast<std::uint32_t>(length)};
   mTime = reinterpret_cast<std::int64_t>(characters);
   mType = kDataText;
   return reinterpret_cast<char16_t*>(characters + 1);
@@ -61,7 +84,7 @@ bool Value::SetStored(std::string_view bytes, DBDataType type) {
   }
   std::int64_t number = 0;
   if (type != kDataNumber || !ReadWhole(bytes, number)) return false;
-  if (mType == kDataText) Drop();
+  if (IsShared()) Drop();
   mNumber = FixPt(number);
   mType = type;
   return true;
@@ -153,6 +176,10 @@ void Value::Set(DBData const& data, DBDataType type) {
       return SetTime(data.GetAsTime(), type);
     case kDataTimeStamp:
       return SetTime(data.GetAsTimeStamp(), type);
+    case kDataContainer:
+      if (data.GetNativeType() == kDataContainer && data.GetBinaryData().GetCount() != 0)
+        return SetContainer(data.GetBinaryData());
+      [[fallthrough]];
     default:
       return SetText(data.GetAsText().View());
   }
@@ -218,12 +245,14 @@ std::size_t Value::ReadFrom(std::string_view bytes) {
 unistring Value::AsText() const {
   if (IsNull()) return {};
   if (mType == kDataText) return unistring(GetText());
+  if (IsContainer()) return GetContainer().ConvertToText();
   return IsNumeric(mType) ? mNumber.AsUnistring(GetSqlLocale()) : GetTime().AsUnistring(GetSqlLocale());
 }
 
 void Value::ConvertTo(DBDataType type) {
   if (IsNull() || type == mType) return;
   if (type == kDataText || type == kDataContainer) return SetText(AsText());
+  if (IsContainer()) SetText(AsText());
   if (IsNumeric(type)) {
     if (IsNumeric(mType)) {
       mType = type;
@@ -257,6 +286,10 @@ void Value::Get(DBData& data) const {
     case kDataText:
       static_cast<void>(data.SetAsText(GetText(), GetSqlLocale()));
       return;
+    case kDataContainer:
+      data.Clear(kDataContainer);
+      data.GetBinaryData(true) = GetContainer();
+      return;
     case kDataDate:
       return data.SetAsDate(GetTime());
     case kDataTime:
@@ -270,6 +303,23 @@ void Value::Get(DBData& data) const {
 
 // --- Order -------------------------------------------------------------------------------------------------
 
+namespace {
+
+CRC GetDigest(DBBinaryData& container) noexcept {
+  CRC digest;
+  static_cast<void>(container.GetCRC(digest));  // what can't be read is alike
+  return digest;
+}
+
+// By their sizes; equal ones have the same content.
+int CompareContainers(DBBinaryData& a, DBBinaryData& b) noexcept {
+  int const order = &a == &b ? 0 : DBBinaryData::Compare(a, b);
+  return order != 0 || &a == &b ? order
+                                : std::memcmp(GetDigest(a).GetBytes(), GetDigest(b).GetBytes(), CRC::kSize);
+}
+
+}  // namespace
+
 int Value::Compare(Value const& a, Value const& b) noexcept {
   if (a.IsNull() || b.IsNull()) return !a.IsNull() - !b.IsNull();
   if (a.mType == kDataText && b.mType == kDataText) {
@@ -277,6 +327,7 @@ int Value::Compare(Value const& a, Value const& b) noexcept {
     return (order > 0) - (order < 0);
   }
   if (IsNumeric(a.mType) && IsNumeric(b.mType)) return a.mNumber.Compare(b.mNumber);
+  if (a.IsContainer() && b.IsContainer()) return CompareContainers(a.GetContainer(), b.GetContainer());
   if (a.mType != b.mType) return a.mType < b.mType ? -1 : 1;
   return (a.mTime > b.mTime) - (a.mTime < b.mTime);
 }
@@ -289,6 +340,10 @@ std::size_t Value::GetHash() const {
   };
   if (IsNull()) return 0;
   if (mType == kDataText) return std::hash<std::u16string_view>()(GetText());
+  if (IsContainer()) {
+    CRC const digest = GetDigest(GetContainer());
+    return std::hash<std::string_view>()({reinterpret_cast<char const*>(digest.GetBytes()), CRC::kSize});
+  }
   if (!IsNumeric(mType)) return mix(static_cast<std::uint64_t>(mTime));
   // Equal numbers may differ in their guard digits, which keys leave out.
   std::int64_t const whole = mNumber.AsLongLong();

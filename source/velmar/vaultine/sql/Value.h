@@ -13,8 +13,8 @@ namespace VQL {
 
 using namespace Velmar;
 
-// A value of a statement: NULL, a text, a number, a truth value, a date, a time or both. An empty text is
-// NULL, too. Copies share the characters of their text; for one thread.
+// A value of a statement: NULL, a text, a number, a truth value, a date, a time or both, or a container. An empty text is
+// NULL, too, and a container that only names a file is a text. Copies share their text or container; for one thread.
 class Value {
 public:
   Value() noexcept {}
@@ -29,7 +29,7 @@ public:
     return value;
   }
   Value(Value const& other) noexcept : mNumber(other.mNumber), mTime(other.mTime), mType(other.mType) {
-    if (mType == kDataText) ++GetCharacters().references;
+    if (IsShared()) ++GetShared().references;
   }
   Value(Value&& other) noexcept
       : mNumber(std::move(other.mNumber)), mTime(other.mTime), mType(std::exchange(other.mType, kDataNone)) {}
@@ -44,12 +44,14 @@ public:
     return *this;
   }
   ~Value() {
-    if (mType == kDataText) Drop();
+    if (IsShared()) Drop();
   }
 
   DBDataType GetType() const noexcept { return mType; }  // kDataNone: it is NULL
   bool IsNull() const noexcept { return mType == kDataNone; }
   bool IsTime() const noexcept { return IsDateTimeType(mType); }
+  bool IsContainer() const noexcept { return mType == kDataContainer; }
+  DBBinaryData& GetContainer() const noexcept;    // which may be read, not changed
   std::u16string_view GetText() const noexcept {  // of a text
     return {reinterpret_cast<char16_t const*>(&GetCharacters() + 1), GetCharacters().length};
   }
@@ -58,11 +60,12 @@ public:
   bool IsTrue() const;  // as a condition: a number that is not 0; NULL isn't true
 
   void SetNull() noexcept {
-    if (mType == kDataText) Drop();
+    if (IsShared()) Drop();
     mNumber = FixPt();
     mType = kDataNone;
   }
   void SetText(std::u16string_view text);
+  void SetContainer(DBBinaryData const& container);
   void SetBool(bool truth) noexcept { *this = FromBool(truth); }
   void SetTime(DateTime const& time, DBDataType type) noexcept;  // NULL when it isn't valid
   void Set(DBData const& data, DBDataType type);                 // a value that a field of that type has
@@ -90,17 +93,22 @@ public:
   std::size_t GetHash() const;
 
 private:
-  struct Characters {  // followed by its units
+  struct Shared {
     std::uint32_t references;
+  };
+  struct Characters : Shared {  // followed by its units
     std::uint32_t length;
   };
+  struct Container;
+  bool IsShared() const noexcept { return mType == kDataText || mType == kDataContainer; }
+  Shared& GetShared() const noexcept { return *reinterpret_cast<Shared*>(mTime); }
   char16_t* MakeText(std::size_t length);  // which the caller fills
   Characters& GetCharacters() const noexcept { return *reinterpret_cast<Characters*>(mTime); }
   void Drop() noexcept;
   static constexpr bool IsNumeric(DBDataType type) noexcept { return IsNumberType(type); }
 
   FixPt mNumber;
-  std::int64_t mTime = 0;  // days, or microseconds; or where the characters are
+  std::int64_t mTime = 0;  // days, or microseconds; or where the characters or the container are
   DBDataType mType = kDataNone;
 };
 

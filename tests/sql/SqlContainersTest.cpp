@@ -1,0 +1,138 @@
+#include <cstdio>
+
+#include "DBFieldCatalog.h"
+#include "DBTransaction.h"
+#include "SqlFile.h"
+#include "VQLParserDriver.h"
+#include "support/Task.h"
+#include "support/WholeFile.h"
+#include "vaultine/containers/DBContainers.h"
+
+namespace VQL {
+
+namespace {
+
+class SqlContainersTest : public SqlFile {
+protected:
+  void SetUp() override {
+    InstallContainers();
+    SqlFile::SetUp();
+    ASSERT_EQ(Ask("CREATE TABLE album (n INT, title VARCHAR(20), photo BLOB)"), "");
+  }
+  static DBData Parameter(std::string const& name) {
+    std::string bytes;
+    EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name)), bytes), 0);
+    DBData value;
+    value.Clear(kDataContainer);
+    EXPECT_EQ(value.GetBinaryData(true).LoadFromByteBuffer(ByteBuffer(bytes.data(), bytes.size()),
+                                                           unistring::FromUTF8("file:" + name)),
+              0);
+    return value;
+  }
+  // The streams of the first row's first value with their sizes or, when they are short, their bytes: "FILE=0102"
+  std::string Show(std::string const& sql) {
+    VQLParserDriver driver(unistring::FromUTF8(sql), *file);
+    if (DBError const error = driver.ParseQuery(); error != 0) return ErrorToString(error).ToUTF8();
+    std::unique_ptr<Query> const query = driver.TakeQuery();
+    DBTransaction transaction;
+    Task task(0, Task::kCancellable, 0, 0);
+    if (DBError const error = query->Execute(transaction, task); error != 0)
+      return ErrorToString(error).ToUTF8();
+    if (query->GetResultSize() == 0) return "no row";
+    DBData value;
+    query->GetData(1, 0, value);
+    if (value.GetNativeType() != kDataContainer) return value.GetAsText().AsUnistring().ToUTF8();
+    std::string shown = query->GetColumnStream(0) == QuadChar()
+                            ? std::string()
+                            : query->GetColumnStream(0).GetQuadAsText().ToUTF8() + ":";
+    DBBinaryData& container = value.GetBinaryData();
+    for (std::int32_t i = 0; i < container.GetCount(); ++i) {
+      shown += (i ? " " : "") + container.GetType(i).GetQuadAsText().ToUTF8() + "=";
+      unsigned char bytes[4];
+      if (container.GetSize(i) > sizeof bytes) {
+        shown += std::to_string(container.GetSize(i));
+        continue;
+      }
+      EXPECT_EQ(container.GetData(i, 0, container.GetSize(i), bytes), 0);
+      for (std::uint32_t n = 0; n < container.GetSize(i); ++n) {
+        char text[3];
+        std::snprintf(text, sizeof text, "%02X", bytes[n]);
+        shown += text;
+      }
+    }
+    return shown;
+  }
+};
+
+}  // namespace
+
+TEST_F(SqlContainersTest, BytesBecomeFilesAndStreams) {
+  struct {
+    char const* statement;
+    char const* stored;  // of the record that it makes or changes
+  } const cases[] = {
+      {"INSERT INTO album (n, photo) VALUES (1, X'0aFF')", "FILE=0AFF"},
+      {"INSERT INTO album (n, photo) VALUES (1, b'00001111')", "FILE=0F"},
+      {"INSERT INTO album (n, photo) VALUES (1, X'0102' AS 'a.mp3')", "MP3 =0102 FNAM=17"},
+      {"INSERT INTO album (n, photo) VALUES (1, PUTAS(X'0102', 'MP3 '))", "MP3 =0102"},
+      {"INSERT INTO album (n, photo) VALUES (1, PUTAS(X'0102', 'JPEG'))", "FILE=0102"},  // it is none
+      {"INSERT INTO album (n, photo) VALUES (1, 'image:a.png')", "image:a.png"},
+      {"INSERT INTO album (n, photo) VALUES (1, NULL)", ""},
+      {"INSERT INTO album (n, photo) SELECT 1, X'03' FROM album WHERE n = 0", "FILE=03"},
+      {"UPDATE album SET n = 1, photo = PUTAS(X'0102', 'ABCD')", "ABCD=0102"},
+      {"UPDATE album SET n = 1, photo = X'05' AS 'b.txt'", "FILE=05 FNAM=16"},
+      {"UPDATE album SET n = 1, photo = X'05'", "VQLC=05"},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.statement);
+    ASSERT_EQ(Ask("DELETE FROM album"), "");
+    ASSERT_EQ(Ask("INSERT INTO album (n) VALUES (0)"), "");
+    EXPECT_EQ(Ask(c.statement), "");
+    EXPECT_EQ(Show("SELECT photo FROM album WHERE n = 1"), c.stored);
+  }
+}
+
+TEST_F(SqlContainersTest, PicturesGoInAndOut) {
+  DBData const picture = Parameter("alpha.png");
+  ASSERT_EQ(Ask("INSERT INTO album (n, title, photo) VALUES (1, 'A', ?)", {picture}), "");
+  ASSERT_EQ(Ask("INSERT INTO album (n, title, photo) VALUES (2, 'B', ? AS 'other.png')", {picture}), "");
+  ASSERT_EQ(Ask("INSERT INTO album SELECT n + 2, title, photo FROM album"), "");
+  ASSERT_EQ(Ask("UPDATE album SET photo = ? WHERE n = 4", {Parameter("camera.jpg")}), "");
+  EXPECT_EQ(Ask("SELECT n, photo FROM album ORDER BY n"), "1,alpha.png|2,other.png|3,alpha.png|4,camera.jpg");
+  EXPECT_EQ(Ask("SELECT DISTINCT photo FROM album WHERE n <> 2"), "alpha.png|camera.jpg");
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM album WHERE photo = ?", {picture}), "2");
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM album a, album b WHERE a.photo = b.photo"), "6");
+  EXPECT_EQ(Ask("SELECT STRVAL(photo) || '!' FROM album WHERE n = 4 AND photo IS NOT NULL"), "camera.jpg!");
+  EXPECT_EQ(Show("SELECT GETAS(photo, 'PNG ') FROM album WHERE n = 1").substr(0, 10), "PNG :PNG =");
+  EXPECT_EQ(Show("SELECT GETAS(photo, DEFAULT) AS p FROM album WHERE n = 1").substr(0, 10), "main:PNG =");
+  EXPECT_EQ(Ask("SELECT photo FROM album UNION ALL SELECT photo FROM album WHERE n = 1"),
+            "alpha.png|other.png|alpha.png|camera.jpg|alpha.png");
+}
+
+TEST_F(SqlContainersTest, TellsWhatIsWrong) {
+  struct {
+    char const* statement;
+    char const* error;
+  } const cases[] = {
+      {"SELECT GETAS(photo, 'JPG') FROM album", "VQL0043/(1:21)"},
+      {"SELECT GETAS(photo, 'REMO') FROM album", "VQL0043/(1:21)"},
+      {"SELECT GETAS(title, 'JPEG') FROM album", "VQL0021/(1:14)"},
+      {"INSERT INTO album (photo) VALUES (PUTAS(?, 'JPG'))", "VQL0043/(1:44)"},
+      {"INSERT INTO album (title) VALUES (PUTAS(?, 'JPEG'))", "VQL0044/(1:44)"},
+      {"UPDATE album SET title = ? AS 'a.txt'", "VQL0044/(1:31)"},
+      {"UPDATE album SET title = X'00'", "VQL0013/(1:18)"},
+      {"INSERT INTO album (photo) VALUES (X'ABC')", "VQL0045/(1:35)"},
+      {"INSERT INTO album (photo) VALUES (B'0101')", "VQL0045/(1:35)"},
+      {"SELECT photo FROM album UNION SELECT photo FROM album", "VQL0046/(1:25)"},
+      {"SELECT n FROM album WHERE photo = 'a'", "VQL0018/(1:33)"},
+  };
+  for (auto const& c : cases) {
+    std::string const answer = Ask(c.statement);
+    EXPECT_EQ(answer.substr(0, std::string("ERROR: ").size() + std::string(c.error).size()),
+              std::string("ERROR: ") + c.error)
+        << c.statement << "\n"
+        << answer;
+  }
+}
+
+}  // namespace VQL
