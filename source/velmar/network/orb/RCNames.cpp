@@ -1,7 +1,6 @@
 #include <mutex>
 #include <utility>
 
-#include "HostInfo.h"
 #include "IPAddress.h"
 #include "OpenSSL.h"
 #include "RCNetworkStack.h"
@@ -127,10 +126,5 @@ bool RCNetworkStack::DoNetworkRegistration(bool on) {
   }
   return PlatformRegistration(on);
 }
-
-// NOT BUILT YET: the system's service that knows the hosts nearby.
-bool RCNetworkStack::PlatformRegistration(bool) { return false; }
-std::shared_ptr<OndrelBrowser> RCNetworkStack::NewLocalHostListBrowser() { return nullptr; }
-void RCNetworkStack::GetLocalHostList(std::vector<HostInfo>& hosts) { hosts.clear(); }
 
 }  // namespace Velmar

@@ -1,0 +1,111 @@
+#include <arpa/inet.h>
+#include <dlfcn.h>
+
+#include "HostInfo.h"
+#include "IPAddress.h"
+#include "TestPeers.h"
+#include "network/orb/Ondrel.h"
+#include "support/ApplicationInfo.h"
+
+namespace Velmar {
+
+namespace {
+
+// The service of a network that exists only in this process.
+struct FakeNetwork {
+  FakeNetwork() {
+    Ondrel::sLibraryName = FAKE_DISCOVERY;
+    Ondrel::sServiceSocket = nullptr;
+  }
+  template <class Function>
+  static Function* Find(char const* name) {
+    static void* const library = dlopen(FAKE_DISCOVERY, RTLD_NOW);
+    return reinterpret_cast<Function*>(dlsym(library, name));
+  }
+  void Add(char const* name, char const* target, int port = 5003, std::string const& text = "\5ver=1",
+           std::string const& ipv4 = {}, std::string const& ipv6 = {}) const {
+    Find<void(char const*, char const*, std::uint16_t, std::string const&, std::string const&,
+              std::string const&)>("FakeHost")(name, target, htons(static_cast<std::uint16_t>(port)), text,
+                                               ipv4, ipv6);
+  }
+  void Remove(char const* name) const { Find<void(char const*)>("FakeGone")(name); }
+  bool Has(char const* name, std::string& text) const {
+    return Find<bool(char const*, std::string&)>("FakeFind")(name, text);
+  }
+};
+
+unistring Text(HostInfo const& host) {
+  return host.serviceName + u" " + host.address.GetAddressPortString(false) +
+         unistring::FromASCII(" " + std::to_string(host.family));
+}
+
+TEST(RCDiscoveryThreadsTest, DoesWithoutTheService) {
+  Ondrel::sLibraryName = "no-such-library.so";
+  TestNetwork network(false);
+  std::vector<HostInfo> hosts{HostInfo(u"forgotten")};
+  EXPECT_FALSE(Ondrel::IsUsable());
+  EXPECT_EQ(Ondrel::GetStatus(), Ondrel::kNotInstalled);
+  EXPECT_EQ(Ondrel::DNSServiceProcessResult(nullptr), Ondrel::kServiceNotRunning);
+  EXPECT_FALSE(network.stack.DoNetworkRegistration(true));
+  EXPECT_FALSE(RCNetworkStack::NewLocalHostListBrowser());
+  RCNetworkStack::GetLocalHostList(hosts);
+  EXPECT_TRUE(hosts.empty());
+  FakeNetwork const installed;
+  EXPECT_TRUE(Ondrel::IsUsable());
+}
+
+TEST(RCDiscoveryThreadsTest, AnnouncesTheHostUnderANameOfItsOwn) {
+  FakeNetwork const nearby;
+  TestNetwork network(false);
+  std::string text;
+  nearby.Add("Office", "other.local.");
+  EXPECT_TRUE(network.stack.SetHostName(u"Office"));
+  EXPECT_TRUE(network.stack.DoNetworkRegistration(true));
+  EXPECT_TRUE(WaitFor([&] { return nearby.Has("Office [2]", text); }));
+  HostInfo told(HostInfo::kFound);
+  told.DecodeTXTRecord(reinterpret_cast<unsigned char const*>(text.data()),
+                       static_cast<unsigned>(text.size()));
+  EXPECT_EQ(told.version, ApplicationInfo::GetVersionString());
+  EXPECT_EQ(told.hasIPv6, IPAddress::IsIPv6Available());
+  EXPECT_TRUE(WaitFor([&] { return network.stack.GetRegisteredHostName() == u"Office [2]"; }));
+  EXPECT_TRUE(network.stack.SetHostName(unistring(80, u'\u00E4')));  // longer than names may be
+  EXPECT_FALSE(nearby.Has("Office [2]", text));
+  EXPECT_TRUE(nearby.Has(unistring(31, u'\u00E4').ToUTF8().c_str(), text));
+  EXPECT_TRUE(network.stack.DoNetworkRegistration(false));
+  EXPECT_FALSE(nearby.Has(unistring(31, u'\u00E4').ToUTF8().c_str(), text));
+  nearby.Remove("Office");
+}
+
+TEST(RCDiscoveryThreadsTest, ShowsWhoIsNearby) {
+  FakeNetwork const nearby;
+  bool const hasIPv4 = IPAddress::IsIPv4Available();
+  bool const hasIPv6 = IPAddress::IsIPv6Available();
+  nearby.Add("By name", "name.local.", 5004);
+  nearby.Add("by address", "", 5003, "\6noIPv6", std::string("\300\0\2\7", 4));
+  nearby.Add("Far", "", 5003, "\6noIPv4", {},
+             std::string("\xFE\x80") + std::string(14, '\1'));  // only on its own wire
+  nearby.Add("Gone", "gone.local.");
+  std::shared_ptr<OndrelBrowser> const browser = RCNetworkStack::NewLocalHostListBrowser();
+  ASSERT_TRUE(browser);
+  nearby.Remove("Gone");
+  std::unique_ptr<Msg> message;
+  do {
+    message.reset(browser->GetMsgQ()->GetMsg());
+  } while (message->GetCode() != HostInfo::kGone);
+  EXPECT_EQ(static_cast<HostInfo&>(*message).DisplayName(), u"Gone");
+
+  std::vector<HostInfo> hosts;
+  RCNetworkStack::GetLocalHostList(hosts);
+  std::vector<unistring> texts;
+  for (HostInfo const& host : hosts) texts.push_back(Text(host));
+  std::vector<unistring> expected;
+  if (hasIPv4) expected.push_back(u"by address 192.0.2.7 4");
+  if (hasIPv4 || hasIPv6)
+    expected.push_back(hasIPv4 ? u"By name name.local:5004 4" : u"By name name.local:5004 6");
+  EXPECT_EQ(texts, expected);
+  for (char const* const name : {"By name", "by address", "Far"}) nearby.Remove(name);
+}
+
+}  // namespace
+
+}  // namespace Velmar
