@@ -1,10 +1,12 @@
 #include "DBIndexSet.h"
 
 #include <map>
+#include <optional>
 #include <random>
 
 #include "DBHistogram.h"
 #include "DBIndexCursor.h"
+#include "DBIndexDispatchQueueGroup.h"
 #include "DBMetaTree.h"
 #include "DBSortTree.h"
 #include "Shop.h"
@@ -147,6 +149,50 @@ TEST_F(DBIndexSetTest, WalksWhileRecordsChange) {
   }
   EXPECT_EQ(seen.size(), 300u);
   for (auto const& [row, times] : seen) EXPECT_LE(times, 2) << row;
+}
+
+using DBIndexSetThreadsTest = DBIndexSetTest;
+
+// As each of them alone.
+TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
+  constexpr int kRows = 3000;
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    for (int i = 0; i < kRows; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(
+          Put(cursor, transaction, u"Customer", unistring::FromASCII("Customer " + std::to_string(i % 700))),
+          0);
+      ASSERT_EQ(Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(i * 7 % 100))), 0);
+      ASSERT_EQ(Put(cursor, transaction, u"Price", unistring::FromASCII(std::to_string(kRows - i))), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  std::pair<char16_t const*, std::uint32_t> const indexes[] = {{u"Customer", kByValue | kByWord},
+                                                               {u"Quantity", kByValue},
+                                                               {u"Price", kByValue},
+                                                               {u"Total", kByValue},
+                                                               {u"Number", 0}};
+  std::vector<std::string> walks[2];
+  for (bool const isTogether : {false, true}) {
+    {
+      std::optional<DBIndexDispatchQueueGroup> group;
+      if (isTogether) group.emplace();
+      for (auto const& [field, options] : indexes)
+        ASSERT_EQ(SetOf(field)->IndexAll(options, group ? &*group : nullptr), 0);
+      if (group) group->SetFinishDispatchBuildIndex();
+      if (group) group->WaitUntilDrained();
+      EXPECT_EQ(group ? group->GetError() : DBError(), 0);
+    }
+    for (auto const& [field, options] : indexes) {
+      EXPECT_TRUE(SetOf(field)->HasIndex(options));
+      DBIndexCursor cursor(SetOf(field));
+      walks[isTogether].push_back(Walk(cursor, true) + " of " + std::to_string(cursor.TotalEntriesCounts()));
+    }
+  }
+  EXPECT_EQ(walks[0], walks[1]);
+  AddOrder(u"Zoe", u"1", u"1");  // others may commit again
 }
 
 TEST_F(DBIndexSetTest, HistogramTellsHowValuesAreSpread) {

@@ -5,6 +5,8 @@
 
 namespace Velmar {
 
+class DBIndexDispatchQueueGroup;
+
 // The records of a table in the order of a field's index; a DBIndexCursor walks them. Commits keep the index as
 // the records are, and the set reads it where it lies, so it has nothing to be brought up to date. A record
 // stands in it once for each of its values, or words.
@@ -28,6 +30,8 @@ public:
   // Anybody who may see a field may have an index added, as finds do. The rest is for those who may do everything.
   // 1: cancelled. 2055: the field can't have it. Others go on with their work, and wait only when they commit.
   DBError IndexAll(std::uint32_t options);  // these kinds afresh, and no others
+  // The same on the threads of a group, which has the result.
+  DBError IndexAll(std::uint32_t options, DBIndexDispatchQueueGroup* group, HBPosition* records = nullptr);
   DBError AddFlavor(std::uint32_t option);  // one kind more, unless it is there
   DBError DeleteIndex();
   DBError RecomputeStatistics();

@@ -1,3 +1,5 @@
+#include "vaultine/index/DBIndexBuild.h"
+
 #include <mutex>
 
 #include "DBFileUser.h"
@@ -123,10 +125,12 @@ private:
   DBIndexCounts mCounts[DBIndexTree::kKinds];
 };
 
-class IndexBuilder {
+}  // namespace
+
+class DBIndexBuild::Builder {
 public:
-  IndexBuilder(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
-               DBRidList& rows, std::uint8_t kinds, Task& task)
+  Builder(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
+          DBRidList& rows, std::uint8_t kinds, Others const& others)
       : mFile(file),
         mFileUser(fileUser),
         mField(field.GetKey()),
@@ -136,25 +140,27 @@ public:
         mRowCount(rows.GetCount()),
         mRows(rows),
         mKeys(field, kinds, fileUser.GetLocale()),
-        mTask(task),
-        mParcels(static_cast<std::size_t>(std::max(1, Machine::GetProcessorCount()))) {}
+        mOthers(others),
+        mParcels(static_cast<std::size_t>(std::max(1, Machine::GetProcessorCount() / others.count))) {}
 
-  DBError Build() {
+  DBError Build(Task& task) {
     WorkerPool workers(u"IndexBuilder", static_cast<unsigned>(mParcels.size()));
     bool const hasWorkers = mRowCount > std::int64_t{kRowsAtOnce} && workers.Start();
-    while (!mHasAll && mTask.GetError() == 0) {
+    while (!mHasAll && task.GetError() == 0) {
       if (hasWorkers) {
         for (DBIndexChanges& parcel : mParcels) workers.Post([this, &parcel] { Fill(parcel); });
         workers.Drain();
       } else {
         Fill(mParcels.front());
       }
-      if (!mTask.Continue(mDone)) break;
-      std::exchange(mHasWritten, true) ? AddToEntries() : WriteNew(hasWorkers ? &workers : nullptr);
+      if (!task.Continue(mDone)) break;
+      bool const isFirst = !std::exchange(mHasWritten, true);
+      if (isFirst) MakeRanges(hasWorkers ? &workers : nullptr);
+      mOthers.write([&] { isFirst ? WriteRanges() : AddToEntries(); });
       for (DBIndexChanges& parcel : mParcels) parcel.Clear();
       if (!mFile->IsOpen()) return kErrorFileClosed;
     }
-    return mTask.GetError();
+    return task.GetError();
   }
 
 private:
@@ -182,7 +188,7 @@ private:
     DBIndexKeys keys(mKeys);
     DBTempDataPtr value;
     std::vector<std::uint64_t> rows;
-    while (parcel.GetMemory() < kMostMemory / mParcels.size()) {
+    while (parcel.GetMemory() < kMostMemory / mParcels.size() / static_cast<std::size_t>(mOthers.count)) {
       TakeRows(rows);
       if (rows.empty()) break;
       reader.Read(rows);
@@ -232,18 +238,20 @@ private:
   }
 
   // What is written is no index until it has its counts, so a kill leaves nothing that counts.
-  void WriteNew(WorkerPool* workers) {
-    std::vector<EntryRange> ranges(workers ? 4 * mParcels.size() : 1);
+  void MakeRanges(WorkerPool* workers) {
+    mRanges = std::vector<EntryRange>(workers ? 4 * mParcels.size() : 1);
     std::vector<Merge::Source> sources = GetSources();
-    for (std::size_t i = 0; i < ranges.size(); ++i) {
+    for (std::size_t i = 0; i < mRanges.size(); ++i) {
       std::vector<Merge::Source> part = sources;
-      if (i + 1 < ranges.size()) CutSources(part, i + 1, ranges.size());
+      if (i + 1 < mRanges.size()) CutSources(part, i + 1, mRanges.size());
       for (std::size_t k = 0; k < sources.size(); ++k) sources[k].next = part[k].end;
-      auto const make = [&range = ranges[i], part] { range.Make(Merge(part)); };
+      auto const make = [&range = mRanges[i], part] { range.Make(Merge(part)); };
       if (!workers || !workers->Post(make)) make();
     }
     if (workers) workers->Drain();
-    for (EntryRange& range : ranges) {
+  }
+  void WriteRanges() {
+    for (EntryRange& range : mRanges) {
       for (EntryRange::Piece const& piece : range.GetPieces()) Write(piece);
       for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
         mCounts[kind].total += range.GetCounts(kind).total;
@@ -251,6 +259,7 @@ private:
       }
       range = {};
     }
+    mRanges.clear();
   }
   std::vector<Merge::Source> GetSources() const {
     std::vector<Merge::Source> sources;
@@ -326,31 +335,46 @@ private:
   bool mHasWritten = false;
   std::int64_t mDone = 0;
   DBIndexKeys const mKeys;
-  Task& mTask;
+  Others const mOthers;
+  std::vector<EntryRange> mRanges;
   std::vector<DBIndexChanges> mParcels;
   DBIndexCounts mCounts[DBIndexTree::kKinds];
 };
 
-}  // namespace
+DBIndexBuild::DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field,
+                           HBSerialKey<5> const& table, DBRidList& rows, std::uint8_t kinds,
+                           Others const& others)
+    : mFile(file),
+      mTree(file, table, HBSerialKey<5>(field.GetKey())),
+      mPath(GetIndexPath(table, HBSerialKey<5>(field.GetKey()))),
+      mKinds(kinds),
+      mOthers(others),
+      mBuilder(std::make_unique<Builder>(file, fileUser, field, table, rows, kinds, others)) {}
+DBIndexBuild::~DBIndexBuild() = default;
+
+DBError DBIndexBuild::Run(Task& task) {
+  mTree.Delete(mKinds);
+  DBError const error = mBuilder->Build(task);
+  if (error != 0) {
+    mTree.Delete(mKinds);
+    return error;
+  }
+  mOthers.write([&] {
+    FileLock const lock(mFile);
+    HBPosition index;
+    index.SetAnchor(mFile, mPath);
+    for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
+      if (!(mKinds >> kind & 1)) continue;
+      HBPosition().SetAnchor(index, HBKey<2>(kind));  // there even if no record has a value
+      mBuilder->GetCounts(kind).Write(index, kind);
+    }
+  });
+  return 0;
+}
 
 DBError DBIndexTree::Build(DBFileUser const& fileUser, DBField const& field, DBRidList& rows,
                            std::uint8_t kinds, Task& task) {
-  Delete(kinds);
-  IndexBuilder builder(mFile, fileUser, field, mTable, rows, kinds, task);
-  DBError const error = builder.Build();
-  if (error != 0) {
-    Delete(kinds);
-    return error;
-  }
-  FileLock const lock(mFile);
-  HBPosition index;
-  index.SetAnchor(mFile, mPath);
-  for (int kind = 0; kind < kKinds; ++kind) {
-    if (!(kinds >> kind & 1)) continue;
-    HBPosition().SetAnchor(index, HBKey<2>(kind));  // there even if no record has a value
-    builder.GetCounts(kind).Write(index, kind);
-  }
-  return 0;
+  return DBIndexBuild(mFile, fileUser, field, mTable, rows, kinds, {}).Run(task);
 }
 
 }  // namespace Velmar

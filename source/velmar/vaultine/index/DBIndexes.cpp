@@ -3,9 +3,11 @@
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
+#include "DBIndexDispatchQueueGroup.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
@@ -16,6 +18,8 @@
 namespace Velmar {
 
 namespace {
+
+constexpr int kBuildingTask = 131;
 
 HBFile* GetFile(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   return IsTempTableKey(table) ? fileUser.GetTempFile() : fileUser.GetMainFile();
@@ -125,6 +129,28 @@ private:
   DBError mError;
 };
 
+// On a thread of a group.
+class GroupedBuild final : public DispatchQueueObject {
+public:
+  GroupedBuild(DBIndexDispatchQueueGroup& group, HBFile* file, DBField const& field,
+               HBSerialKey<5> const& table, DBRidList& rows, std::uint8_t kinds)
+      : mGroup(group),
+        mRowCount(rows.GetCount()),
+        mBuild(file, field.GetFileUser(), field, table, rows, kinds,
+               {group.CountBuilds() + 1, [&group](auto const& write) { group.RunSerially(write); }}) {}
+  void dispatchCallBack() override {
+    std::unique_ptr<GroupedBuild> const own(this);
+    Task task(kBuildingTask, Task::kCancellable, 0, mRowCount);
+    task.Begin();
+    mGroup.NoteError(mBuild.Run(task));
+  }
+
+private:
+  DBIndexDispatchQueueGroup& mGroup;
+  std::int64_t const mRowCount;
+  DBIndexBuild mBuild;
+};
+
 // Builds indexes that somebody turns out to need.
 class Indexes : public DBIndexContext {
 public:
@@ -157,6 +183,34 @@ public:
     return commits.GetError() != 0 ? commits.GetError() : Replace(ReadAnew(field), options);
   }
 
+  // The definition gets what it has to ask for before there is an index: one that is missing is built when somebody needs it.
+  DBError BuildAnew(DBField const& field, std::uint32_t options, DBIndexDispatchQueueGroup& group) override {
+    DBFileUser& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
+    HBAbstractKey const* const locked[] = {&field.GetKey(), &KEnd};
+    for (HBAbstractKey const* const part : locked) {
+      HBKey<15> path;
+      path.Concat(table, *part);
+      DBError const error = group.Hold(fileUser, path, [&](std::shared_ptr<void>& held) {
+        auto lock = std::make_shared<IndexLock>(fileUser, table, *part);
+        DBError const refused = lock->GetError();
+        held = std::move(lock);
+        return refused;
+      });
+      if (error != 0) return error;
+    }
+    DBField current = ReadAnew(field);
+    if (!current.HasOptions(options)) current.OverrideOptions(current.GetOptions() | options, true);
+    DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
+    std::uint8_t const kinds = DBIndexTree::GetKinds(options);
+    if (kinds == 0) return 0;
+    DBRidList& rows = fileUser.GetMainFile()->GetMasterRecList(table);
+    fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
+    group.BuildIndexAsync(new GroupedBuild(group, GetFile(fileUser, table), current, table, rows, kinds));
+    return 0;
+  }
+
   // Those who build an index anew do not hold the table.
   DBError Rebuild(DBField const& field) override {
     IndexLock const commits(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), KEnd);
@@ -177,7 +231,6 @@ public:
 
 private:
   static constexpr std::uint8_t kAllKinds = 0x0F;
-  static constexpr int kBuildingTask = 131;
 
   // Other sessions may have changed the field since this one has heard of its schema: their definition must not be
   // overwritten, and is the one to build by.

@@ -132,13 +132,18 @@ DBIndexTree DBIndexSet::GetIndexTree() const {
 // --- Building ----------------------------------------------------------------------------------------------
 
 // A kind that the field's definition does not ask for is from now on part of that: so it follows when the field changes.
-DBError DBIndexSet::IndexAll(std::uint32_t options) {
+DBError DBIndexSet::IndexAll(std::uint32_t options) { return IndexAll(options, nullptr); }
+
+// The position is there for callers that have one: where a table has its records is no question here.
+DBError DBIndexSet::IndexAll(std::uint32_t options, DBIndexDispatchQueueGroup* group,
+                             HBPosition* /*records*/) {
   if (GetStatus() != 0) return GetStatus();
   if (!GetTableProxy().GetFileUser().HasGlobalAccess()) return kErrorAccessDenied;
   DBField const field = GetField();
   options &= DBField::kIndexMask;
   if (DBError const error = field.CanBuildIndexIfMissing(options); error != 0 && error != kErrorNoIndex)
     return error;
+  if (group) return DBIndexContext::Get().BuildAnew(field, options, *group);
   DBError const error = DBIndexContext::Get().BuildAnew(field, options & field.GetOptions());
   return error != 0 || options == 0 ? error : AddFlavor(options);
 }

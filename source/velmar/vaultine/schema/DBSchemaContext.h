@@ -8,6 +8,7 @@
 
 namespace Velmar {
 
+class DBIndexDispatchQueueGroup;
 class DBTableAliasCatalog;
 
 // What the schema asks of formulas, which stand on it. Their floor installs its one instance when the engine
@@ -116,6 +117,11 @@ public:
   // Drops the index and builds these kinds, or none, beside sessions that go on with their work. The field's
   // definition stays as it is.
   virtual DBError BuildAnew(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
+  // The same on the threads of a group, which has the result.
+  virtual DBError BuildAnew(DBField const& /*field*/, std::uint32_t /*options*/,
+                            DBIndexDispatchQueueGroup& /*group*/) {
+    return kErrorNotPossible;
+  }
   // Makes the index what the field's definition asks for, of all its records or none. The caller has locked
   // the table.
   virtual DBError Rebuild(DBField const& /*field*/) { return 0; }

@@ -479,7 +479,6 @@ std::uint64_t DBTableProxy::GetDataVersion() const {
 
 bool DBTableProxy::HasNotifications() const { return mNotifications->HasNotifications(); }
 
-// The list of all records is the same for everybody, and changed already.
 namespace {
 
 void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
@@ -490,6 +489,7 @@ void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
 
 }  // namespace
 
+// The list of all records is the same for everybody, and changed already.
 void DBTableProxy::ProcessNotifications() {
   enum : std::uint32_t {
     kOther = 1,

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "DBIndexTree.h"
+
+namespace Velmar {
+
+// One build of an index. It is made where the field is known, and runs on any thread.
+class DBIndexBuild {
+public:
+  // What else is built at the same time.
+  struct Others {
+    int count = 1;  // with this one; they share processors and memory
+    std::function<void(std::function<void()> const&)> write = [](auto const& work) { work(); };
+  };
+  DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
+               DBRidList& rows, std::uint8_t kinds, Others const& others);
+  ~DBIndexBuild();
+  DBError Run(Task& task);  // see DBIndexTree::Build
+
+private:
+  class Builder;
+  HBFile* const mFile;
+  DBIndexTree mTree;
+  HBKey<15> const mPath;
+  std::uint8_t const mKinds;
+  Others const mOthers;
+  std::unique_ptr<Builder> const mBuilder;
+};
+
+}  // namespace Velmar
