@@ -330,6 +330,24 @@ TEST_F(VQLQueryTest, ResultsAreTheSameWhereverTheyLie) {
   }
 }
 
+// Who takes all of a result hears early that it is too much; what only passes through counts for nothing.
+TEST_F(VQLQueryTest, ResultsHaveTheirMost) {
+  std::size_t const usual = ResultRows::sMostMemory;
+  ResultRows::sMostMemory = 100;
+  for (auto const& [statement, error] :
+       {std::pair(u"SELECT id, name FROM items", 2),
+        std::pair(u"SELECT id, name FROM items ORDER BY name", 2),
+        std::pair(u"SELECT id, name FROM items ORDER BY name FETCH FIRST 2 ROWS ONLY", 0),
+        std::pair(u"SELECT COUNT(*) FROM items, items b, items c", 0)}) {
+    VQLParserDriver driver(statement, *file);
+    ASSERT_EQ(driver.ParseQuery(), 0);
+    std::unique_ptr<Query> const query = driver.TakeQuery();
+    query->SetMostValues(5);
+    EXPECT_EQ(query->Execute(transaction, task), error) << unistring(statement).ToUTF8();
+  }
+  ResultRows::sMostMemory = usual;
+}
+
 // Whoever wants a few rows of many gets those that stand first when all are sorted.
 TEST_F(VQLQueryTest, TheFirstRowsAreThoseOfAll) {
   constexpr int kRows = 20'000;

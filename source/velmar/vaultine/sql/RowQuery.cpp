@@ -43,7 +43,7 @@ int RowQuery::Finish() {
     if (mIsDistinct || !mOrder.empty()) Sort();
   }
   ApplyLimit();
-  return 0;
+  return HasTooMany(mRows.GetCount()) ? kErrorOutOfMemory : 0;
 }
 
 // --- More than memory has room for -------------------------------------------------------------------------
@@ -51,6 +51,9 @@ int RowQuery::Finish() {
 // Of many rows mostly few differ.
 int RowQuery::MakeRoom() {
   if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+  bool const staysWhole = !mIsDistinct && !mLimit.hasCount;
+  if (staysWhole && HasTooMany(mRows.GetCount() + (mSorter ? mSorter->GetCount() : 0)))
+    return kErrorOutOfMemory;
   if (!mIsDistinct && mOrder.empty()) return mRows.Store(*mEnv.fileUser);
   if (mIsDistinct) {
     std::size_t const before = mRows.GetCount();

@@ -64,6 +64,7 @@ public:
     bool hasTies = false;
   };
   void SetLimit(Limit const& limit) { mLimit = limit; }
+  void SetMostValues(std::uint64_t most) noexcept { mMostValues = most; }  // see Query
 
   // Finds the rows, as many as somebody wants to see. An error code; the environment may know more.
   int Run(std::size_t most = kAllRows);
@@ -101,6 +102,9 @@ private:
   int MakeRoom();
   int SortParts();
   int TakeSorted(RowSorter& sorter);
+  bool HasTooMany(std::size_t rows) const noexcept {
+    return mColumns.size() != 0 && rows > mMostValues / mColumns.size();
+  }
   void RemoveDuplicates();
   void Sort();
   int CompareColumns(Value const* a, Value const* b) const;
@@ -112,7 +116,8 @@ private:
   bool mIsDistinct = false;
   std::vector<Order> mOrder;
   Limit mLimit;
-  std::size_t mKept = 0;               // they stand at the beginning, in order
+  std::size_t mKept = 0;  // they stand at the beginning, in order
+  std::uint64_t mMostValues = ~std::uint64_t{0};
   std::unique_ptr<RowSorter> mSorter;  // has those that found no room in memory, when they come in order
   std::uint64_t mLastRun = 0;
   std::size_t mLastMost = 0;

@@ -10,6 +10,7 @@ int RowSorter::AddPart(ResultRows& rows) {
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return mCompare(rows[a], rows[b]) < 0; });
+  mCount += rows.GetCount();
   Part& part = mParts.emplace_back();
   part.rows = std::make_unique<StoredRows>(mFileUser, mColumns);
   for (std::size_t const row : order) {

@@ -22,6 +22,7 @@ public:
   // The next row in order, once all parts are there: good until the next call. Null behind the last one, and after an error.
   Value const* Next();
   int GetError() const noexcept { return mError; }
+  std::size_t GetCount() const noexcept { return mCount; }  // of the rows that it has been given
 
 private:
   struct Part {
@@ -37,6 +38,7 @@ private:
   bool const mDropsEqual;
   std::vector<Part> mParts;
   std::vector<std::size_t> mQueue;  // a heap of those that have rows left
+  std::size_t mCount = 0;
   bool mHasBegun = false;
   std::vector<Value> mLast;
   int mError = 0;

@@ -48,6 +48,17 @@ DBError Commit(DBTransaction& transaction, Query::QueryType type) {
   return rows > 0 && transaction.GetAbortedRowCount() >= rows ? DBError(errors.GetError()) : DBError();
 }
 
+// A result may be larger than memory, but what an application gets of it lies there. The system would end the application for
+// too much.
+std::uint64_t GetMostMemory() {
+  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 2;
+  return most != 0 ? most : ~std::uint64_t{0};
+}
+
+void CheckMemory(std::uint64_t bytes) {
+  if (bytes > GetMostMemory()) throw std::bad_alloc();
+}
+
 DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
                             std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
                             std::unique_ptr<Query>& query) {
@@ -57,6 +68,7 @@ DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
   query = driver.TakeQuery();
   Query::QueryType const type = query->GetQueryType();
   if (!IsAllowed(type, selectsOnly)) return kErrorNotAvailable;
+  query->SetMostValues(GetMostMemory() / sizeof(DBData));
   Task task(0, Task::kCancellable, 0, 0);
   DBTransaction transaction;
   DBError const error = query->Execute(transaction, task);
@@ -93,14 +105,7 @@ std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {
   return parameters;
 }
 
-// A result may be larger than memory, but what an application gets of it lies there. The system would end the application for
-// too much.
-void CheckMemory(std::uint64_t bytes) {
-  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 2;
-  if (most != 0 && bytes > most) throw std::bad_alloc();
-}
-
-// Its text may also be longer than a text can be.
+// Its text may be longer than a text can be.
 DBError ReadResult(auto&& read) {
   try {
     return read();

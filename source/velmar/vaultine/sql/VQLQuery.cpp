@@ -11,6 +11,9 @@ Query::QueryType Query::GetQueryType() const noexcept { return mStatement->GetTy
 DBError Query::Execute(DBTransaction& transaction, Task& task) {
   return mStatement->Execute(transaction, task);
 }
+void Query::SetMostValues(std::uint64_t most) noexcept {
+  if (RowQuery* const result = mStatement->GetResult()) result->SetMostValues(most);
+}
 std::int64_t Query::GetResultSize() const noexcept { return mStatement->GetResultSize(); }
 HBSerialKey<9> const& Query::GetLastModifiedRow() const noexcept { return mStatement->GetLastModifiedRow(); }
 
