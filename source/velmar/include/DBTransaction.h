@@ -131,6 +131,7 @@ private:
   static void PruneNewRows(File const& file, Table const& table);
   void Revert(File& file, Table& table, DBHeldRow& held);
   void DropRow(File& file, Table& table, DBHeldRow& held);
+  void DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows);
   void Reset();
   void ReleaseIfIdle();
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);

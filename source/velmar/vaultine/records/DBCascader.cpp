@@ -54,7 +54,7 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
       goesOn = true;
     }
   }
-  for (auto& [proxy, table] : mTables) MarkDeleted(*table);
+  for (auto& [proxy, table] : mTables) mTransaction.DeleteHeld(table->cursor, table->rows);
   mIsDone = true;
   return 0;
 }
@@ -178,30 +178,6 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
   }
   table.next.OrRids(held);
   return 0;
-}
-
-void DBCascader::MarkDeleted(Table& table) {
-  DBTableProxy& proxy = table.cursor.GetTableProxy();
-  DBTempRidList gone(table.cursor.GetRecordFileUser());
-  for (std::uint64_t const number : table.rows) {
-    HBSerialKey<9> const row(number);
-    table.cursor.Set(row);
-    if (mTransaction.IsNew(table.cursor)) {
-      static_cast<void>(mTransaction.RemoveRow(table.cursor));
-      continue;
-    }
-    mTransaction.AddRow(table.cursor, DBTransaction::kDeleted);
-    if (table.rows.size() == 1) {
-      proxy.PruneRecordSets(row);
-    } else {
-      gone.Add(row);
-    }
-  }
-  if (table.rows.size() > 1) proxy.PruneRecordSets(gone);
-  for (std::uint64_t const number : table.rows) {
-    HBSerialKey<9> const row(number);
-    mTransaction.NotifyDataChange(proxy, DBTransaction::kRowsWent, &row, nullptr);
-  }
 }
 
 }  // namespace Velmar

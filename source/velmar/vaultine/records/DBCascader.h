@@ -48,7 +48,6 @@ private:
   DBError Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows);
   DBError HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                       DBAbstractRidList& rows, Table& table);
-  void MarkDeleted(Table& table);
 
   static Join sJoin;
   DBTransaction& mTransaction;

@@ -407,28 +407,7 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     }
     return error;
   }
-  // One row needs no list.
-  std::optional<DBTempRidList> gone;
-  if (rows.size() > 1) gone.emplace(*mFileUser);
-  for (std::uint64_t const number : rows) {
-    HBSerialKey<9> const key(number);
-    row.Set(key);
-    if (transaction.IsNew(row)) {
-      static_cast<void>(transaction.RemoveRow(row));
-      continue;
-    }
-    transaction.AddRow(row, DBTransaction::kDeleted);
-    if (gone) {
-      gone->Add(key);
-    } else {
-      mProxy->PruneRecordSets(key);
-    }
-  }
-  if (gone) mProxy->PruneRecordSets(*gone);
-  for (std::uint64_t const number : rows) {
-    HBSerialKey<9> const key(number);
-    transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsWent, &key, nullptr);
-  }
+  transaction.DeleteHeld(row, rows);
   return 0;
 }
 

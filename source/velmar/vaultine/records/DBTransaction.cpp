@@ -142,17 +142,23 @@ struct DBTransaction::Table : DBHeldRows {
   WrittenRows written;
   std::list<FoundSetGap> gaps;
 
-  void NoteGaps(HBSerialKey<9> const& row) {
+  // Before the rows go from the sets.
+  template <class AddRows>
+  void NoteGaps(AddRows&& addRows) {
     std::vector<std::shared_ptr<DBRowSet>> sets;
     proxy->GetRowSetPtrList(sets);
     for (auto const& open : sets) {
       auto const set = std::dynamic_pointer_cast<DBResultSet>(open);
-      if (!set || !(set->IsMasterSet() || set->GetRowIdList().IsSet(row))) continue;
+      if (!set) continue;
+      DBTempRidList lost(proxy->GetFileUser());
+      addRows(lost);
+      if (!set->IsMasterSet()) lost.AndRids(set->GetRowIdList());
+      if (lost.IsClear()) continue;
       auto gap = std::find_if(gaps.begin(), gaps.end(), [&](FoundSetGap const& known) {
         return known.set.lock() == set && known.choice == set->GetChoice();
       });
       if (gap == gaps.end()) gap = gaps.emplace(gap, set, proxy->GetFileUser());
-      gap->rows.Add(row);
+      gap->rows.OrRids(lost);
     }
   }
   void FillGaps(HBSerialKey<9> const& row) {
@@ -352,7 +358,6 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   mLastProxy = &proxy;
   mLastRow = held.row;
   mLastHeld = &held;
-  if (state == kDeleted && held.state != kDeleted) table.NoteGaps(cursor.GetRowKey());
   CountChange(table, held.state, -1);
   held.state = state;
   CountChange(table, state, 1);
@@ -363,6 +368,37 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   }
   proxy.TouchDirtyCount();
   return held;
+}
+
+// Records that it holds: they go from all sets at once, which have them again when this is taken back.
+void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows) {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  std::optional<DBTempRidList> many;  // one row needs no list, and who stands on it goes on from there
+  if (rows.size() > 1) many.emplace(proxy.GetFileUser());
+  Table* table = nullptr;
+  for (std::uint64_t const number : rows) {
+    HBSerialKey<9> const key(number);
+    cursor.Set(key);
+    if (IsNew(cursor)) {
+      static_cast<void>(RemoveRow(cursor));
+      continue;
+    }
+    AddRow(cursor, kDeleted);
+    table = mLastTable;
+    if (many) many->Add(key);
+  }
+  if (table && many) {
+    table->NoteGaps([&](DBAbstractRidList& gone) { gone.Copy(*many); });
+    proxy.PruneRecordSets(*many);
+  } else if (table) {
+    HBSerialKey<9> const key(rows.front());
+    table->NoteGaps([&](DBAbstractRidList& gone) { gone.Add(key); });
+    proxy.PruneRecordSets(key);
+  }
+  for (std::uint64_t const number : rows) {
+    HBSerialKey<9> const key(number);
+    NotifyDataChange(proxy, kRowsWent, &key, nullptr);
+  }
 }
 
 DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
