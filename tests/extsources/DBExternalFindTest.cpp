@@ -45,6 +45,20 @@ protected:
     }
     ASSERT_EQ(changes.Commit(), 0);
   }
+  void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    EXPECT_EQ(relation.Create(), 0);
+    EXPECT_EQ(relation.SetTables(from, to), 0);
+    auto const fieldOf = [&](HBSerialKey<5> const& table) {
+      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"));
+    };
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, fieldOf(from), fieldOf(to)));
+    EXPECT_EQ(relation.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  }
   template <class Set>
   std::string GetIds(Set const& set) const {
     std::vector<int> ids;
@@ -53,6 +67,13 @@ protected:
     std::string text;
     for (int const id : ids) text += std::to_string(id) + ' ';
     return text;
+  }
+  std::string Ask(unistring const& statement) const {
+    DBExpressionEnv const env(file.get());
+    DBData result;
+    DBError const error =
+        VQL::ExecuteFileSQLTextResult(&env, Text(statement), Text(), DBDataVect(), result, u',', u' ');
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : result.GetAsText().AsUnistring().ToUTF8();
   }
   std::string Find(HBSerialKey<5> const& table, char16_t const* name, unistring const& criterion) {
     DBFieldCatalog& fields = file->GetTableProxy(table).GetFieldCatalog();
@@ -73,20 +94,54 @@ protected:
 
 TEST_F(DBExternalFindTest, FindsTheSameTexts) {
   std::vector<Column> const columns = {{u"id", kDataNumber}, {u"v", kDataText}};
-  char16_t const* const kWords[] = {u"abc",        u"ABC",        u"Łódź",
-                                    u"lodz",       u"Straße",     u"strasse",
-                                    u"été",        u"ete",        u"e\u0301te\u0301",
-                                    u"ａｂｃ",     u"東京",       u"東",
-                                    u"とうきょう", u"トウキョウ", u"ﾄｳｷｮｳ",
-                                    u"Москва",     u"москва",     u"O'Brien",
-                                    u"a-b",        u"a b",        u"50%",
-                                    u"_x",         u"\\",         u"a\\b",
-                                    u"12",         u"1,5",        u"x/y",
-                                    u"😀",          u"æon",        u"aeon",
-                                    u"Müller",     u"mueller",    u"muller",
-                                    u"İstanbul",   u"istanbul",   u"café",
-                                    u"CAFÉ",       u"don't",      u"l'été",
-                                    u"[ab]"};
+  char16_t const* const kWords[] = {u"abc",
+                                    u"ABC",
+                                    u"Łódź",
+                                    u"lodz",
+                                    u"Straße",
+                                    u"strasse",
+                                    u"été",
+                                    u"ete",
+                                    u"e\u0301te\u0301",
+                                    u"ａｂｃ",
+                                    u"東京",
+                                    u"東",
+                                    u"とうきょう",
+                                    u"トウキョウ",
+                                    u"ﾄｳｷｮｳ",
+                                    u"Москва",
+                                    u"москва",
+                                    u"O'Brien",
+                                    u"a-b",
+                                    u"a b",
+                                    u"50%",
+                                    u"_x",
+                                    u"\\",
+                                    u"a\\b",
+                                    u"12",
+                                    u"1,5",
+                                    u"x/y",
+                                    u"😀",
+                                    u"æon",
+                                    u"aeon",
+                                    u"Müller",
+                                    u"mueller",
+                                    u"muller",
+                                    u"İstanbul",
+                                    u"istanbul",
+                                    u"café",
+                                    u"CAFÉ",
+                                    u"don't",
+                                    u"l'été",
+                                    u"[ab]",
+                                    u"abc ",
+                                    u" abc",
+                                    u"a  b",
+                                    u"a\tb",
+                                    u"٣",
+                                    u"3",
+                                    u"葛\U000E0100飾",
+                                    u"葛飾"};
   std::mt19937 random(7);
   auto const pick = [&](auto const& list) { return unistring(list[random() % std::size(list)]); };
   char const* const kCollations[] = {"utf8mb4_general_ci", "utf8mb4_unicode_ci", "utf8mb4_bin",
@@ -120,11 +175,79 @@ TEST_F(DBExternalFindTest, FindsTheSameTexts) {
         criteria.push_back(criterion);
       }
     }
+    // Over a relationship, and in SQL.
+    HBSerialKey<5> const asking = MakeOwn(unistring::FromUTF8("ask" + name).c_str(), columns);
+    Relate(asking, here);
+    Relate(asking, there);
+    DBTransaction changes;
+    DBRecordCursor asks(*file, asking);
+    ASSERT_EQ(asks.Create(changes), 0);
+    for (std::size_t i = 0; i < 2 * std::size(kWords); ++i) {
+      unistring const value =
+          i < std::size(kWords) ? unistring(kWords[i]) : unistring(pick(kWords) + u"\r" + pick(kWords));
+      ASSERT_EQ(Put(changes, asks, u"v", value), 0);
+      EXPECT_EQ(GetIds(DBRelatedSet::Create(asks, there)), GetIds(DBRelatedSet::Create(asks, here)))
+          << collation << ": " << value.ToUTF8();
+      unistring quoted;
+      for (char16_t const c : value) quoted += unistring(c == u'\'' ? 2 : 1, c);
+      EXPECT_EQ(Ask(u"SELECT id FROM \"" + unistring::FromUTF8(name) + u"\" WHERE v = '" + quoted +
+                    u"' ORDER BY id"),
+                Ask(u"SELECT id FROM \"own" + unistring::FromUTF8(name) + u"\" WHERE v = '" + quoted +
+                    u"' ORDER BY id"))
+          << collation << ": " << value.ToUTF8();
+    }
+    int found = 0;
     for (unistring const& criterion : criteria) {
-      EXPECT_EQ(Find(there, u"v", criterion), Find(here, u"v", criterion))
-          << collation << ": " << criterion.ToUTF8();
+      std::string const expected = Find(here, u"v", criterion);
+      found += !expected.starts_with('#');
+      EXPECT_EQ(Find(there, u"v", criterion), expected) << collation << ": " << criterion.ToUTF8();
+    }
+    EXPECT_GT(found, 200);
+  }
+}
+
+TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
+  std::vector<Column> const columns = {{u"id", kDataNumber},   {u"n", kDataNumber}, {u"f", kDataNumber},
+                                       {u"x", kDataNumber},    {u"day", kDataDate}, {u"hour", kDataTime},
+                                       {u"at", kDataTimeStamp}};
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, n INT, f FLOAT, x DECIMAL(30,6), day DATE, hour TIME(6), "
+      "at DATETIME(6)); "
+      "INSERT INTO t SELECT seq, CAST(seq AS SIGNED) % 7 - 3, seq / 10, (seq % 50) * 1234567890123.4567, "
+      "'2023-12-25' + INTERVAL seq % 45 DAY, "
+      "SEC_TO_TIME(seq * 997.25), '2024-02-28 22:00' + INTERVAL seq * 1234.5 SECOND FROM seq_1_to_300; "
+      "INSERT INTO t(id) VALUES(1000); INSERT INTO t(id, f, hour) VALUES(1001, 3.14159265, '-10:00'), (1002, "
+      "-0.1, '400:00')");
+  HBSerialKey<5> const there = Import(u"t");
+  HBSerialKey<5> const here = MakeOwn(u"own", columns);
+  Copy(there, here, columns);
+  struct {
+    char16_t const* field;
+    std::vector<char16_t const*> values;
+  } const kCases[] = {
+      {u"n", {u"0", u"-3", u"2", u"7"}},
+      {u"f", {u"0.1", u"3.14159", u"-0.1", u"12.3", u"1e1"}},
+      {u"x", {u"1234567890123.4567", u"2469135780246.9134", u"0"}},
+      {u"day", {u"2/1/2024", u"12/31/2023", u"2/2024", u"2023", u"*/1/2024", u"{2..5}/1/2024"}},
+      {u"hour", {u"0:16:37.25", u"10:00", u"3", u"23:59:59", u"-10:00", u"*:30"}},
+      {u"at", {u"2/29/2024", u"2/29/2024 1:25:43.5", u"2024", u"3/2024", u"*/*/* 10:00"}},
+  };
+  char16_t const* const kForms[] = {u"%",    u"=%",   u"<%",    u"≤%", u">%", u"≥%",
+                                    u"%...", u"...%", u"%...%", u"!",  u"=",  u"==%"};
+  int found = 0;
+  for (auto const& test : kCases) {
+    for (char16_t const* const value : test.values) {
+      for (char16_t const* const form : kForms) {
+        unistring criterion;
+        for (char16_t const c : unistring(form)) criterion += c == u'%' ? unistring(value) : unistring(1, c);
+        std::string const expected = Find(here, test.field, criterion);
+        found += !expected.starts_with('#');
+        EXPECT_EQ(Find(there, test.field, criterion), expected)
+            << unistring(test.field).ToUTF8() << ": " << criterion.ToUTF8();
+      }
     }
   }
+  EXPECT_GT(found, 150);
 }
 
 }  // namespace Velmar

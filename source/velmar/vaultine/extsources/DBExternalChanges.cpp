@@ -50,7 +50,9 @@ DBError DBExternalChanges::End(bool rollback) {
   std::vector<Saved> const saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
   if (rollback || error != 0) return error;
+  bool const hasOtherTexts = std::exchange(mHasOtherTexts, false);
   for (Saved const& each : saved) {
+    if (hasOtherTexts) each.table->NoteTexts();
     if (each.key) {
       each.table->NoteSaved(each.row, *each.key);
     } else {
@@ -89,13 +91,13 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
 
 // --- Statements --------------------------------------------------------------------------------------------
 
-DBError DBExternalChanges::AppendValue(DBSQLColumn const& column, DBData const& value,
-                                       Statement& statement) const {
+DBError DBExternalChanges::AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement) {
   if (value.IsEmpty()) {
     statement.text += IsEmptyText(mSource.GetDialect(), column, value) ? u"''" : u"NULL";
   } else if (column.type == kDataText && !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset)) {
     statement.text += u'?';
     statement.parameters.push_back(value.GetAsText().AsUnistring());
+    mHasOtherTexts = mHasOtherTexts || !DBSQLDialect::IsPlainText(statement.parameters.back());
   } else {
     unistring const constant = mSource.GetDialect().GetConstant(value, column);
     if (constant.empty()) return IsNumberType(column.type) ? kErrorBadNumber : kErrorBadDate;

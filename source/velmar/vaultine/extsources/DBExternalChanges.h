@@ -44,7 +44,7 @@ private:
     HBSerialKey<9> row;
     std::optional<DBRowKeyValues> key;  // none: it is deleted, or nobody can tell which one it is
   };
-  DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement) const;
+  DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
   DBError Run(Statement const& statement);
   DBError Insert(DBExternalTable& table, DBRecordValues const& values, Saved& saved);
   DBError RunForRowId(DBExternalTable& table, Statement const& statement, Saved& saved);
@@ -65,6 +65,7 @@ private:
   DBOdbcConnectionPtr mConnection;
   std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
   std::vector<Saved> mSaved;
+  bool mHasOtherTexts = false;  // than plain ones
   bool mIsLost = false;
 };
 

@@ -248,27 +248,68 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
   return error != 0 ? error : query.GetFetchError();
 }
 
+// Plain texts are looked for as the column compares them, by its index; others as most languages do, by reading the column.
+DBError DBExternalTable::GetTextForm(DBSQLColumn const& column, TextForm& form) {
+  if (auto const known = mTextForms.find(column.field); known != mTextForms.end()) {
+    form = known->second;
+    return 0;
+  }
+  form = {};
+  if (unistring const survey = mSource.GetDialect().GetTextSurvey(column); !survey.empty()) {
+    ODBCQuery query(mSource.GetConnection());
+    if (DBError const error = query.ExecuteDirect(u"SELECT " + survey + u" FROM " + mName); error != 0)
+      return error;
+    if (!query.NextRow()) return query.GetFetchError();
+    unistring const collation = query.GetColumnUnistringData(2);
+    bool const ignoresCase = collation.empty() || collation.find(u"_ci") != unistring::npos;
+    bool const knowsLanguages = collation.find(u"_unicode_") != unistring::npos;
+    form.isPlain = ignoresCase && (knowsLanguages || query.GetColumnUnistringData(0) != u"1");
+    form.hasLines = query.GetColumnUnistringData(1) == u"1";
+  }
+  mTextForms[column.field] = form;
+  return 0;
+}
+
 DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<unistring> const& values,
                                     DBAbstractRidList& found) {
   DBFileUser& fileUser = mSource.GetFileUser();
-  DBSQLColumn const* const column = FindColumn(field);
-  if (!column || column->type != column->naturalType) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  DBSQLColumn const* const known = FindColumn(field);
+  if (!known || known->type != known->naturalType) {
     found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
     return 0;
   }
+  DBSQLColumn column = *known;
   std::vector<DBRowKeyValues> wanted;
   DBTempDataPtr value;
   for (unistring const& text : values) {
-    static_cast<void>(value->SetAsText(text, fileUser.GetLocale(), column->type));
+    static_cast<void>(value->SetAsText(text, fileUser.GetLocale(), column.type));
     unistring exact = text;
-    if (IsNumberType(column->type)) exact = value->GetAsNumber().AsUnistring(FixPt::Separators());
-    if (IsDateTimeType(column->type)) exact = value->GetAsDateType(column->type).AsUnistring(Locale::kExact);
-    if (!mSource.GetDialect().GetConstant(exact, column->type, column->flags).empty())
-      wanted.push_back({exact});
+    if (IsNumberType(column.type)) exact = value->GetAsNumber().AsUnistring(FixPt::Separators());
+    if (IsDateTimeType(column.type)) exact = value->GetAsDateType(column.type).AsUnistring(Locale::kExact);
+    if (!dialect.GetConstant(exact, column.type, column.flags).empty()) wanted.push_back({exact});
+  }
+  if (column.type == kDataText && !wanted.empty()) {
+    TextForm form;
+    if (DBError const error = GetTextForm(column, form); error != 0) return error;
+    bool const isPlain =
+        form.isPlain && std::all_of(wanted.begin(), wanted.end(), [](DBRowKeyValues const& each) {
+          return DBSQLDialect::IsPlainText(*each[0]);
+        });
+    if (!isPlain && dialect.IsMySQL()) column.flags |= DBSQLColumn::kAnyLanguage;
+    if (form.hasLines) {
+      if (DBError const error = FindRows(dialect.GetLinesCondition(column), found); error != 0) return error;
+    }
   }
   for (std::size_t next = 0, taken; next < wanted.size(); next += taken) {
     unistring condition;
-    taken = mSource.GetDialect().AppendRowsCondition({*column}, wanted, next, condition);
+    if (dialect.ShowsFewerDigits(column)) {
+      taken = 1;
+      condition =
+          CompareNumber(dialect, column, DBSQLDialect::kEqual, *wanted[next][0], Locale(Locale::kExact)).text;
+    } else {
+      taken = dialect.AppendRowsCondition({column}, wanted, next, condition);
+    }
     if (taken == 0) return kErrorKeyTooLong;
     if (DBError const error = FindRows(condition, found); error != 0) return error;
   }

@@ -127,6 +127,7 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   DBFileUser& fileUser = mSource.GetFileUser();
   DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
   if (std::exchange(mIsReset, false)) all.Clear();
+  mTextForms.clear();
   DBTempRidList made(fileUser);
   DBTempRidList deleted(fileUser);
   proxy.GetPendingRows(made, deleted);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "DBRidList.h"
 #include "DBTempPosition.h"
 #include "ODBCQuery.h"
@@ -71,6 +73,7 @@ public:
   // The source has saved a record under this key, or has it no more; it is read again when somebody asks.
   void NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key);
   void NoteDeleted(HBSerialKey<9> const& row);
+  void NoteTexts() { mTextForms.clear(); }  // of another kind than before
 
   // A key that people have named tells rows apart no more: a change of one would be one of several, so nothing is written.
   bool HasRepeatedKey() const noexcept { return mHasRepeatedKey; }
@@ -106,6 +109,11 @@ private:
   static unistring MakeId(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
+  struct TextForm {
+    bool isPlain = true;  // so that the column's own order finds what is equal
+    bool hasLines = false;
+  };
+  DBError GetTextForm(DBSQLColumn const& column, TextForm& form);
 
   DBOdbcSource& mSource;
   HBSerialKey<5> const mTable;
@@ -122,8 +130,9 @@ private:
   DBTempPosition mStore;
   HBPosition mKeys;  // below it
   HBPosition mRows;
-  DBTempRidList mUnbound;   // numbers without a key
-  DBRowKeyValues mLastKey;  // up to which rows have numbers; empty: none has
+  DBTempRidList mUnbound;                         // numbers without a key
+  std::map<HBSerialKey<5>, TextForm> mTextForms;  // of fields, until the source is counted again
+  DBRowKeyValues mLastKey;                        // up to which rows have numbers; empty: none has
   bool mHasRepeatedKey = false;
   bool mIsReset = false;  // the list of all rows has other ones
 };

@@ -156,6 +156,8 @@ unistring DBSQLDialect::QuoteName(unistring const& name) const {
 unistring DBSQLDialect::QuoteColumn(DBSQLColumn const& column, unistring const& tableAlias) const {
   unistring name = QuoteName(column.name);
   if (!tableAlias.empty()) name = tableAlias + u"." + name;
+  if (column.Has(DBSQLColumn::kAnyLanguage))
+    return unistring(u"CONVERT(" + name + u" USING utf8mb4) COLLATE utf8mb4_unicode_ci");
   if (!column.Has(DBSQLColumn::kLongText)) return name;
   if (IsOracle()) return unistring(u"TO_NCHAR(" + name + u")");
   if (IsSQLServer()) return unistring(u"cast(" + name + u" as nvarchar(max))");

@@ -27,7 +27,8 @@ struct DBSQLColumn {
     kTimeStampAsTime = 0x100,
     kDatetimeOffset = 0x200,
     kDatetime2 = 0x400,
-    kEnumeration = 0x800,  // one text of a few
+    kEnumeration = 0x800,   // one text of a few
+    kAnyLanguage = 0x1000,  // its texts are to be compared by all languages, rather than as the column does
     kStoredFlags = 0x7E5,
   };
 
@@ -104,6 +105,12 @@ public:
   bool GetUpperBound(DBFinder const& finder, DBSQLColumn const& column, Bound& bound) const;
   // A condition that all dates satisfy which the finder's pattern matches, perhaps an empty one. `isExact` says that no others do.
   unistring GetDateTimeCondition(DBFinder const& finder, DBSQLColumn const& column, bool& isExact) const;
+
+  // What texts a column has, as those who look for equal ones must know. Asked of the table: whether it has any beyond plain ones,
+  // whether any has several lines, and how it compares. Empty where the column's own way has to do.
+  unistring GetTextSurvey(DBSQLColumn const& column) const;
+  static bool IsPlainText(unistring const& text) noexcept;
+  unistring GetLinesCondition(DBSQLColumn const& column) const;  // that a text has several
 
   // Rows by their keys. Empty when a value can't be one of its column.
   unistring GetRowCondition(std::vector<DBSQLColumn> const& key, DBRowKeyValues const& values,

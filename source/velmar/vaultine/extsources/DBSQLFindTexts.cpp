@@ -102,6 +102,24 @@ unistring DBSQLDialect::GetTextCondition(DBSQLColumn const& column, unistring co
   return hasOtherScript ? isOther : unistring(u"(" + isPlain + u" OR " + isOther + u")");
 }
 
+bool DBSQLDialect::IsPlainText(unistring const& text) noexcept {
+  return std::all_of(text.begin(), text.end(), [](char16_t c) { return c >= u' ' && c <= u'~'; }) &&
+         !text.starts_with(u' ');
+}
+
+unistring DBSQLDialect::GetLinesCondition(DBSQLColumn const& column) const {
+  unistring const name = QuoteName(column.name);
+  return unistring(name + u" LIKE '%\r%' OR " + name + u" LIKE '%\n%'");
+}
+
+unistring DBSQLDialect::GetTextSurvey(DBSQLColumn const& column) const {
+  if (!IsMySQL()) return {};
+  unistring const name = QuoteName(column.name);
+  return unistring(u"MAX(LENGTH(CONVERT(" + name + u" USING utf8mb4))<>CHAR_LENGTH(" + name + u") OR " +
+                   name + u" LIKE ' %'),MAX(" + GetLinesCondition(column) + u"),MAX(COLLATION(" + name +
+                   u"))");
+}
+
 // --- Ranges of dates and times -----------------------------------------------------------------------------
 
 namespace {
