@@ -106,6 +106,10 @@ SQLRETURN Statement::Get(int column, Bound const& to) {
       length = sizeof stamp;
       break;
     }
+    case SQL_C_CHAR:  // numbers
+      length = std::snprintf(static_cast<char*>(to.value), static_cast<std::size_t>(to.size), "%s", text.c_str());
+      if (length >= to.size) result = SQL_SUCCESS_WITH_INFO;
+      break;
     default: {
       std::size_t& begin = given[column];
       std::size_t rest = 0;

@@ -204,25 +204,41 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
   return 0;
 }
 
-// What was read of them may be another value by now.
+// A few records come at once. Of many only the keys are read until somebody looks at them.
 DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList& found) {
+  std::vector<std::uint64_t> rows;
+  DBError error;
+  if (mIsShort) error = FindRows(condition, kPage, rows);
+  if (!mIsShort || rows.size() == kPage) error = FindRows(condition, -1, rows);
+  std::sort(rows.begin(), rows.end());
+  DBTempRidList all(mSource.GetFileUser());
+  all.Add(rows);
+  found.OrRids(all);
+  return error;
+}
+
+// What was read of them before may be another value by now.
+DBError DBExternalTable::FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows) {
   constexpr int kFindTask = 137;
   DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
-  ODBCQuery query(mSource.GetConnection());
+  bool const isWhole = most > 0;
   unistring const select = mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ";
-  if (DBError const error = query.ExecuteDirect(select + mSource.GetDialect().QuoteNames(mKey) + u" FROM " +
-                                                mName + u" " + kSearched + u" WHERE " + condition);
+  ODBCQuery query(mSource.GetConnection());
+  if (DBError const error = query.ExecuteDirect(
+          select + mSource.GetDialect().QuoteNames(isWhole ? mColumns : mKey) + u" FROM " + mName + u" " + kSearched +
+              u" WHERE " + condition,
+          most);
       error != 0)
     return error;
   Task task(kFindTask, Task::kCancellable, 0, 0);
   task.Begin();
   HBPosition records = GetRecords();
   bool const isChanging = proxy.HasHeldRows();
-  std::vector<std::uint64_t> rows;
   std::vector<std::uint64_t> used;
   std::vector<std::uint64_t> made;  // since the last count
   DBRidListIter unbound(mUnbound);
   DBError error;
+  rows.clear();
   while (error == 0 && query.NextRow()) {
     unistring const id = MakeId(ReadKey(query));
     HBSerialKey<9> row(FindRow(id));
@@ -233,7 +249,13 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
       Bind(row, id);
     }
     rows.push_back(row.GetValue());
-    if (!isChanging || !proxy.IsHeld(row.GetValue())) records.Delete(row);
+    if (!isChanging || !proxy.IsHeld(row.GetValue())) {
+      if (isWhole) {
+        error = StoreRecord(records, row, query);
+      } else {
+        records.Delete(row);
+      }
+    }
     if (!task.ContinueIncrement(1)) error = task.GetError();
   }
   unbound.Disassociate();
@@ -241,10 +263,6 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
   bound.Add(used);
   mUnbound.PruneRids(bound);
   for (std::uint64_t const row : made) proxy.ExtendRecordSets(HBSerialKey<9>(row));
-  std::sort(rows.begin(), rows.end());
-  DBTempRidList all(mSource.GetFileUser());
-  all.Add(rows);
-  found.OrRids(all);
   return error != 0 ? error : query.GetFetchError();
 }
 

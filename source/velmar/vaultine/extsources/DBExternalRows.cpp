@@ -226,14 +226,21 @@ DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
   return 0;
 }
 
+// Whether the next page has the first of these rows: then their records may come with it.
+bool DBExternalTable::IsNextToBind(DBAbstractRidList& wanted) {
+  HBSerialKey<9> first;
+  HBSerialKey<9> next;
+  return DBRidListIter(wanted).GetFirstRid(first) && DBRidListIter(mUnbound).GetFirstRid(next) &&
+         first.GetValue() < next.GetValue() + kPage;
+}
+
 // The next keys behind the last one (a, b, c) are those with a and b and a third above c, then those with a and a second above b,
 // then those with a first above a: each way is one that an index knows. Sorted texts compare as the source sorts them.
 DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count) {
-  constexpr long long kAtOnce = 1000;
   DBSQLDialect const& dialect = mSource.GetDialect();
-  unistring const names = dialect.QuoteNames(mKey);
+  bool const isWhole = mIsShort && IsNextToBind(wanted);
   unistring statement(mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ");
-  statement += names + u" FROM " + mName;
+  statement += dialect.QuoteNames(isWhole ? mColumns : mKey) + u" FROM " + mName;
   if (depth > 0) {
     std::vector<DBSQLColumn> const same(mKey.begin(), mKey.begin() + static_cast<std::ptrdiff_t>(depth) - 1);
     DBSQLColumn const& next = mKey[depth - 1];
@@ -252,10 +259,12 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
     statement += dialect.QuoteName(column.name) + (dialect.IsOracle() ? u" NULLS FIRST" : u"");
   }
   ODBCQuery query(mSource.GetConnection());
-  if (DBError const error = query.ExecuteDirect(statement, kAtOnce); error != 0) return error;
+  if (DBError const error = query.ExecuteDirect(statement, kPage); error != 0) return error;
+  HBPosition records = GetRecords();
   std::vector<std::uint64_t> used;
   DBRidListIter unbound(mUnbound);
-  while (query.NextRow()) {
+  DBError error;
+  while (error == 0 && query.NextRow()) {
     ++count;
     mLastKey = ReadKey(query);
     unistring const id = MakeId(mLastKey);
@@ -264,19 +273,19 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
       continue;  // more rows than were counted wait for the next count
     Bind(row, id);
     used.push_back(row.GetValue());
+    if (isWhole) error = StoreRecord(records, row, query);
   }
   unbound.Disassociate();
   DBTempRidList bound(mSource.GetFileUser());
   bound.Add(used);
   mUnbound.PruneRids(bound);
   wanted.PruneRids(bound);
-  return query.GetFetchError();
+  return error != 0 ? error : query.GetFetchError();
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
 
 DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
-  constexpr std::size_t kMost = 1000;  // at once; more take as long
   DBFileUser& fileUser = mSource.GetFileUser();
   DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
   HBPosition records = GetRecords();
@@ -299,7 +308,8 @@ DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
   for (DBRidListIter all(wanted); error == 0;) {
     std::vector<std::uint64_t> numbers;
     std::vector<DBRowKeyValues> keys;
-    while (numbers.size() < kMost && all.NextRid(row)) {
+    while (numbers.size() < kPage && all.NextRid(row)) {
+      if (!force && records.NodeExists(row)) continue;  // it has come with its key
       DBRowKeyValues values;
       if (!GetKeyOf(row, values)) {
         missing.Add(row);
@@ -339,11 +349,15 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
                                    rows.begin() + static_cast<std::ptrdiff_t>(begin + taken));
   std::vector<bool> came(taken);
   HBPosition records = GetRecords();
+  std::size_t next = begin;  // they mostly come in the order of their numbers
   while (query.NextRow()) {
-    std::uint64_t const row = FindRow(MakeId(ReadKey(query)));
+    DBRowKeyValues const key = ReadKey(query);
+    bool const isNext = next < begin + taken && keys[next] == key;
+    std::uint64_t const row = isNext ? rows[next] : FindRow(MakeId(key));
     auto const place = std::lower_bound(asked.begin(), asked.end(), row);
     if (place == asked.end() || *place != row) continue;  // equal for the source, but another one here
     auto const at = static_cast<std::size_t>(place - asked.begin());
+    next = begin + at + 1;
     if (came[at] && mKeyKind == kDesignatedKey) NoteRepeatedKey();
     came[at] = true;
     if (DBError const error = StoreRecord(records, HBSerialKey<9>(row), query); error != 0) return error;

@@ -70,6 +70,7 @@ DBSQLColumn DBExternalTable::GetColumn(int index) const {
   DBSQLColumn column;
   column.name = mDescription.GetColumnName(index);
   column.sqlType = mDescription.GetColumnType(index);
+  column.width = mDescription.GetColumnWidth(index);
   column.naturalType = column.type = mDescription.GetColumnDBDataType(index);
   auto const set = [&column](bool isOn, std::uint32_t flag) { column.flags |= isOn ? flag : 0; };
   set(std::count(std::begin(kLongTexts), std::end(kLongTexts), column.sqlType) != 0, DBSQLColumn::kLongText);
@@ -246,6 +247,14 @@ void DBExternalTable::MatchFields(DBFieldCatalog& fields) {
     column->type = field->GetDataType();  // the column may be another one since
     column->flags |= field->GetESSOptions() & (DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kTimeStampAsTime);
   }
+  constexpr std::uint32_t kMostWidth = 8000;
+  std::uint32_t width = 0;
+  mIsShort = mKeyKind != kDesignatedKey;
+  for (DBSQLColumn const& column : mColumns) {
+    mIsShort = mIsShort && column.width != 0 && column.width <= kMostWidth;
+    width += std::min(column.width, kMostWidth);
+  }
+  mIsShort = mIsShort && width <= kMostWidth;
 }
 
 DBError DBExternalTable::CountRows(std::int64_t& count) {

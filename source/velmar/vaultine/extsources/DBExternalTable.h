@@ -98,6 +98,7 @@ private:
   void Forget(HBSerialKey<9> const& row);
   DBError BindRows(DBAbstractRidList& wanted, Task& task);
   DBError ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count);
+  bool IsNextToBind(DBAbstractRidList& wanted);
   DBError TrimMasterList(DBRidList& all, std::int64_t& known, std::int64_t count);
   DBError FindVanished(std::vector<std::uint64_t>& rows);
   DBError LoadBatch(std::vector<std::uint64_t> const& rows, std::vector<DBRowKeyValues> const& keys,
@@ -109,6 +110,7 @@ private:
   static unistring MakeId(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
+  DBError FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows);
   struct TextForm {
     bool isPlain = true;  // so that the column's own order finds what is equal
     bool hasLines = false;
@@ -125,6 +127,7 @@ private:
   KeyKind mKeyKind = kNoKey;
   std::vector<DBSQLColumn> mKey;
   std::vector<DBSQLColumn> mColumns;  // the key, then all that fields show
+  bool mIsShort = false;              // so that records may come at once with their keys
   DBError mStatus;
 
   DBTempPosition mStore;
@@ -133,6 +136,7 @@ private:
   DBTempRidList mUnbound;                         // numbers without a key
   std::map<HBSerialKey<5>, TextForm> mTextForms;  // of fields, until the source is counted again
   DBRowKeyValues mLastKey;                        // up to which rows have numbers; empty: none has
+  static constexpr long long kPage = 1000;  // rows that are read at once
   bool mHasRepeatedKey = false;
   bool mIsReset = false;  // the list of all rows has other ones
 };

@@ -42,6 +42,7 @@ struct DBSQLColumn {
   DBDataType type = kDataText;         // as which the field shows it
   DBDataType naturalType = kDataText;  // of what the system sends
   short sqlType = 0;                   // by the numbers of ODBC
+  std::uint32_t width = 0;             // in characters; 0: any
   std::uint32_t flags = 0;
   std::optional<unistring> defaultValue;
 };

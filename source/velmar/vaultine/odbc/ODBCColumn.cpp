@@ -22,11 +22,11 @@ struct SqlTypes {
 };
 constexpr SqlTypes kSqlTypes[] = {
     {SQL_GUID, SQL_WCHAR, kDataText, ODBCColumn::kText},    // with the long and the varying ones
-    {SQL_BIT, SQL_BIGINT, kDataNumber, ODBCColumn::kText},  // with TINYINT
+    {SQL_BIT, SQL_BIGINT, kDataNumber, ODBCColumn::kDigits},  // with TINYINT
     {SQL_LONGVARBINARY, SQL_BINARY, kDataContainer, ODBCColumn::kBytes},
     {SQL_LONGVARCHAR, SQL_LONGVARCHAR, kDataText, ODBCColumn::kText},
     {SQL_CHAR, SQL_CHAR, kDataText, ODBCColumn::kText},
-    {SQL_NUMERIC, SQL_DOUBLE, kDataNumber, ODBCColumn::kText},  // with the integers
+    {SQL_NUMERIC, SQL_DOUBLE, kDataNumber, ODBCColumn::kDigits},  // with the integers
     {SQL_DATE, SQL_DATE, kDataDate, ODBCColumn::kDate},
     {SQL_TIME, SQL_TIME, kDataTime, ODBCColumn::kTime},
     {SQL_TIMESTAMP, SQL_TIMESTAMP, kDataTimeStamp, ODBCColumn::kTimeStamp},
@@ -74,6 +74,8 @@ short ODBCColumn::GetCType() const noexcept {
   switch (mForm) {
     case kText:
       return SQL_C_WCHAR;
+    case kDigits:
+      return SQL_C_CHAR;
     case kBytes:
       return SQL_C_BINARY;
     case kDate:
@@ -97,7 +99,8 @@ void ODBCColumn::MakeRoom(ODBCConnection::DBMSType system) {
   std::size_t const characters = width == 0 ? kMostCharacters : std::min<std::size_t>(width, kMostCharacters);
   switch (mForm) {
     case kText:
-      mBuffer.resize(sizeof(char16_t) * std::max(2 * characters + 1, kLeastUnits));
+    case kDigits:
+      mBuffer.resize(GetUnitSize() * std::max(2 * characters + 1, kLeastUnits));
       break;
     case kBytes:
       mBuffer.resize(characters);
@@ -136,7 +139,7 @@ bool ODBCColumn::TookPiece(std::int64_t rest) {
     return false;
   }
   // Each piece of a text ends with a zero, which the next one replaces.
-  std::size_t const end = IsText() ? sizeof(char16_t) : 0;
+  std::size_t const end = IsText() ? GetUnitSize() : 0;
   std::size_t const room = mBuffer.size() - mTaken - end;
   bool const isLast = rest != SQL_NO_TOTAL && static_cast<std::size_t>(rest) <= room;
   mTaken += isLast ? static_cast<std::size_t>(rest) : room;
@@ -148,7 +151,7 @@ bool ODBCColumn::TookPiece(std::int64_t rest) {
 }
 
 bool ODBCColumn::IsCut() const noexcept {
-  std::size_t const end = IsText() ? sizeof(char16_t) : 0;
+  std::size_t const end = IsText() ? GetUnitSize() : 0;
   return indicator == SQL_NO_TOTAL ||
          (indicator > 0 && static_cast<std::size_t>(indicator) + end > mBuffer.size());
 }
@@ -157,17 +160,18 @@ bool ODBCColumn::IsCut() const noexcept {
 
 std::size_t ODBCColumn::GetTextLength() const {
   auto const unit = [this](std::size_t i) {
+    if (mForm == kDigits) return static_cast<char16_t>(mBuffer[i]);
     char16_t c;
     std::memcpy(&c, mBuffer.data() + i * sizeof c, sizeof c);
     return c;
   };
-  std::size_t const room = mBuffer.size() / sizeof(char16_t);
+  std::size_t const room = mBuffer.size() / GetUnitSize();
   if (indicator == kTerminated) {
     std::size_t length = 0;
     while (length < room && unit(length) != 0) ++length;
     return length;
   }
-  std::size_t length = std::min(static_cast<std::size_t>(indicator) / sizeof(char16_t), room);
+  std::size_t length = std::min(static_cast<std::size_t>(indicator) / GetUnitSize(), room);
   while (length > 0 && unit(length - 1) == 0) --length;
   bool const hadText = length > 0;
   while ((flags & kFixedWidth) && length > 0 && unit(length - 1) == u' ') --length;
@@ -187,6 +191,10 @@ bool ODBCColumn::GetText(unistring& text) const {
     return true;
   }
   text.resize(GetTextLength());
+  if (mForm == kDigits) {
+    std::copy_n(mBuffer.begin(), text.size(), text.begin());
+    return true;
+  }
   std::memcpy(text.data(), mBuffer.data(), text.size() * sizeof(char16_t));
   return true;
 }
@@ -197,7 +205,8 @@ bool ODBCColumn::GetData(DBData& data) const {
     return false;
   }
   switch (mForm) {
-    case kText: {
+    case kText:
+    case kDigits: {
       unistring text;
       GetText(text);
       static_cast<void>(data.SetAsText(text, Locale(Locale::kExact), mType));

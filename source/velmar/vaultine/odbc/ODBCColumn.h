@@ -22,7 +22,8 @@ public:
     kFixedWidth = 0x100,   // padded with blanks, which its values don't have
     kEnumeration = 0x200,  // one text of a few
   };
-  enum Form : std::uint8_t { kText, kBytes, kDate, kTime, kTimeStamp, kTimeOfTimeStamp };
+  // Digits are a text of ASCII, which drivers needn't convert.
+  enum Form : std::uint8_t { kText, kDigits, kBytes, kDate, kTime, kTimeStamp, kTimeOfTimeStamp };
 
   unistring name;
   short sqlType = 0;
@@ -58,7 +59,8 @@ public:
   static constexpr std::int64_t kTerminated = -3;  // an output parameter that tells no length
 
 private:
-  bool IsText() const noexcept { return mForm == kText; }
+  bool IsText() const noexcept { return mForm == kText || mForm == kDigits; }
+  std::size_t GetUnitSize() const noexcept { return mForm == kDigits ? 1 : sizeof(char16_t); }
   std::size_t GetTextLength() const;
 
   Form mForm = kText;

@@ -145,7 +145,7 @@ namespace {
 
 // A record of an external source. Whoever goes from one to the next mostly goes on, and gets the next ones of the set with it.
 void LoadWithNext(DBTableProxy& proxy, DBRowSet const& set, HBSerialKey<9> const& row) {
-  constexpr int kAtOnce = 100;
+  constexpr int kAtOnce = 500;
   if (!proxy.IsForeignTable()) return;
   HBKey<15> path;
   path.Concat(proxy.GetTableKey(), KItems);
