@@ -142,7 +142,8 @@ private:
 void Measure(std::string const& folder) {
   QNODBC::MariaDB const& server = QNODBC::MariaDB::GetEmpty();
   std::string const columns = "(id INT PRIMARY KEY, name VARCHAR(40), amount INT)";
-  std::string const rows = " SELECT seq AS id, CONCAT('name of ', seq) AS name, seq * 7 AS amount FROM seq_1_to_";
+  std::string const rows =
+      " SELECT seq AS id, CONCAT('name of ', seq) AS name, seq * 7 AS amount FROM seq_1_to_";
   server.Run("USE shop; CREATE TABLE some" + columns + rows + std::to_string(kRows) + "; CREATE TABLE many" +
              columns + rows + std::to_string(kManyRows));
   Ours ours(folder);

@@ -107,7 +107,8 @@ SQLRETURN Statement::Get(int column, Bound const& to) {
       break;
     }
     case SQL_C_CHAR:  // numbers
-      length = std::snprintf(static_cast<char*>(to.value), static_cast<std::size_t>(to.size), "%s", text.c_str());
+      length =
+          std::snprintf(static_cast<char*>(to.value), static_cast<std::size_t>(to.size), "%s", text.c_str());
       if (length >= to.size) result = SQL_SUCCESS_WITH_INFO;
       break;
     default: {

@@ -142,8 +142,9 @@ TEST_F(DBOdbcSourceTest, LetsTheDatabaseSearch) {
   };
   server.Run("TRUNCATE mysql.general_log");
   EXPECT_EQ(find(u"id", u"2345"), "1: 2345");
-  EXPECT_LT(std::stoi(server.Ask("SELECT COUNT(*) FROM mysql.general_log WHERE argument LIKE 'SELECT id%'")),
-            5);
+  server.Run("TRUNCATE mysql.general_log");
+  EXPECT_EQ(find(u"id", u"2346"), "1: 2346");  // and one statement brings the record, too
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM mysql.general_log WHERE command_type = 'Execute'"), "1");
   EXPECT_EQ(find(u"id", u"<3"), "2: 1 2");
   EXPECT_EQ(find(u"id", u"2998...4000"), "3: 2998 2999 3000");
   EXPECT_EQ(find(u"v", u"2345"), "1: 2345");

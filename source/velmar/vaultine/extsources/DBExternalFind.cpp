@@ -218,16 +218,17 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
 }
 
 // What was read of them before may be another value by now.
-DBError DBExternalTable::FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows) {
+DBError DBExternalTable::FindRows(unistring const& condition, long long most,
+                                  std::vector<std::uint64_t>& rows) {
   constexpr int kFindTask = 137;
   DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
   bool const isWhole = most > 0;
   unistring const select = mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ";
   ODBCQuery query(mSource.GetConnection());
-  if (DBError const error = query.ExecuteDirect(
-          select + mSource.GetDialect().QuoteNames(isWhole ? mColumns : mKey) + u" FROM " + mName + u" " + kSearched +
-              u" WHERE " + condition,
-          most);
+  if (DBError const error =
+          query.ExecuteDirect(select + mSource.GetDialect().QuoteNames(isWhole ? mColumns : mKey) +
+                                  u" FROM " + mName + u" " + kSearched + u" WHERE " + condition,
+                              most);
       error != 0)
     return error;
   Task task(kFindTask, Task::kCancellable, 0, 0);

@@ -136,7 +136,7 @@ private:
   DBTempRidList mUnbound;                         // numbers without a key
   std::map<HBSerialKey<5>, TextForm> mTextForms;  // of fields, until the source is counted again
   DBRowKeyValues mLastKey;                        // up to which rows have numbers; empty: none has
-  static constexpr long long kPage = 1000;  // rows that are read at once
+  static constexpr long long kPage = 1000;        // rows that are read at once
   bool mHasRepeatedKey = false;
   bool mIsReset = false;  // the list of all rows has other ones
 };

@@ -21,7 +21,7 @@ struct SqlTypes {
   ODBCColumn::Form form;
 };
 constexpr SqlTypes kSqlTypes[] = {
-    {SQL_GUID, SQL_WCHAR, kDataText, ODBCColumn::kText},    // with the long and the varying ones
+    {SQL_GUID, SQL_WCHAR, kDataText, ODBCColumn::kText},      // with the long and the varying ones
     {SQL_BIT, SQL_BIGINT, kDataNumber, ODBCColumn::kDigits},  // with TINYINT
     {SQL_LONGVARBINARY, SQL_BINARY, kDataContainer, ODBCColumn::kBytes},
     {SQL_LONGVARCHAR, SQL_LONGVARCHAR, kDataText, ODBCColumn::kText},
