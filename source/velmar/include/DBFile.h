@@ -9,6 +9,7 @@
 
 #include "DBError.h"
 #include "DBFileThumbnails.h"
+#include "DBHost.h"
 #include "HBFile.h"
 #include "support/Locale.h"
 #include "support/Locks.h"
@@ -19,7 +20,6 @@
 
 namespace Velmar {
 
-class DBAuthenticationInfo;
 class DBContainerUses;
 class DBFileUser;
 class DBRidList;
@@ -114,10 +114,9 @@ public:
 
   // Grows with every commit of records: what was read before may have changed.
   std::uint32_t GetRecordStamp() const noexcept {
-    if (mIsHosted && sAskForNews) sAskForNews(*this);
+    if (mHost && DBHost::sIsAskedForNews) mHost->TakeNews();
     return mRecordStamp.load(std::memory_order_acquire);
   }
-  static inline void (*sAskForNews)(DBFile const& file) = nullptr;  // for tests, which want to know at once
   void TouchRecordStamp() noexcept { mRecordStamp.fetch_add(1, std::memory_order_release); }
 
   Locale const& GetLocale() const noexcept { return mLocale; }
@@ -146,29 +145,29 @@ public:
   public:
     // Null: nothing that others read. A key that is given out leaves the number as it is.
     explicit SchemaChange(DBFile* file, bool isCounted = true)
-        : mChange(file),
-          mFile(isCounted ? file : nullptr),
-          mHosted(file && !file->IsLocal() ? file : nullptr) {
-      if (mHosted) ++mHosted->mHostedChanges;
+        : mHost(file ? BeginAtHost(*file) : nullptr), mChange(file), mFile(isCounted ? file : nullptr) {
       if (mFile && mFile->mSchemaChanges++ == 0) mFile->mSchemaVersion.fetch_add(1);
     }
     ~SchemaChange() { static_cast<void>(End()); }
-    // Answers why the file was closed in the midst of it; nothing of the change will be on the disk then.
+    // Answers why the file was closed in the midst of it, or why its host refuses: nothing of the change will stay then.
     Error End() {
       DBFile* const file = std::exchange(mFile, nullptr);
       if (file && --file->mSchemaChanges == 0) file->mSchemaVersion.fetch_add(1);
-      DBFile* const hosted = std::exchange(mHosted, nullptr);
-      bool const isWhole = hosted && --hosted->mHostedChanges == 0;
       Error const error = mChange.End();
-      return isWhole && error == 0 ? hosted->SendStored() : error;  // without the file's lock
+      DBHost* const host = std::exchange(mHost, nullptr);
+      return host ? host->EndEdit(error) : error;
     }
     SchemaChange(SchemaChange const&) = delete;
     SchemaChange& operator=(SchemaChange const&) = delete;
 
   private:
+    static DBHost* BeginAtHost(DBFile& file) {
+      if (file.mHost) file.mHost->BeginEdit();
+      return file.mHost;
+    }
+    DBHost* mHost;  // begins before the file is locked here, and ends after that
     HBWholeChange mChange;
     DBFile* mFile;
-    DBFile* mHosted;
   };
 
   // Grows when a privilege set has changed: everybody asks anew what he may do.
@@ -180,44 +179,18 @@ public:
   std::uint64_t GetIncarnationID() const noexcept { return mIncarnationId; }
   void SetIncarnationID(std::uint64_t id) noexcept { mIncarnationId = id; }
   bool IsLocal() const noexcept {
-    return !mIsHosted && (GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout);
+    return !mHost && (GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout);
   }
-  // A hosted file whose host can't be reached is closed for all who use it, and tells why. What it has stays, and is compared
-  // with the host's when that answers again.
-  bool IsOpen() const noexcept { return HBFile::IsOpen() && mLostBy.load(std::memory_order_relaxed) == 0; }
+  DBHost* GetHost() const noexcept { return mHost; }  // of a file that another process shares
+  RCConnection* GetConnection() const noexcept { return mHost ? mHost->GetConnection() : nullptr; }
+  std::int32_t GetRemoteSerialNumber() const noexcept { return mHost ? mHost->GetFileId() : 0; }
+  // A file whose host can't be reached is closed for all who use it, and tells why. What it has stays, and is compared with
+  // the host's when that answers again.
+  bool IsOpen() const noexcept { return HBFile::IsOpen() && GetLossReason() == 0; }
   int GetLossReason() const noexcept { return mLostBy.load(std::memory_order_relaxed); }
-  virtual DBError Reconnect() { return kErrorNotPossible; }
-  // A file of another machine, made by the floor that reaches it.
+  // Makes one, of the floor that reaches hosts.
   using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession* session);
   static inline MakeHosted sMakeHosted = nullptr;
-  virtual DBError LoginRemotely(DBFileUser&, DBAuthenticationInfo&, HBAbstractKey&) { return kErrorHostLost; }
-  RCConnection* GetConnection() const noexcept { return mHost; }
-  std::int32_t GetRemoteSerialNumber() const noexcept { return mRemoteSerial; }
-  // What its host does for a hosted file.
-  virtual DBError TakeRemoteRowIds(std::uint32_t /*session*/, std::uint32_t /*transaction*/,
-                                   HBAbstractKey const& /*table*/, std::uint32_t /*count*/,
-                                   std::uint64_t& /*first*/) {
-    return kErrorHostLost;
-  }
-  virtual DBError RunRemotely(std::uint32_t /*session*/, HBPosition& /*program*/) { return kErrorHostLost; }
-  // What a change of catalogs has written, by its path; the host gets all of it when the change ends.
-  virtual void NoteStored(std::uint32_t /*session*/, HBAbstractKey const& /*path*/) {}
-  virtual Error SendStored() { return 0; }
-  // Tables that have lost all their records at once, in their order.
-  std::size_t CountEmptied() const noexcept { return mEmptiedCount; }
-  HBSerialKey<5> GetEmptied(std::size_t at) const {
-    LockMutex const lock(mMasterListsMutex);
-    return mEmptied[at];
-  }
-  void NoteEmptied(HBSerialKey<5> const& table) {
-    LockMutex const lock(mMasterListsMutex);
-    mEmptied.push_back(table);
-    mEmptiedCount = mEmptied.size();
-  }
-  virtual DBError CommitRemotely(std::uint32_t /*session*/, std::uint32_t /*transaction*/,
-                                 HBPosition const& /*records*/, HBPosition const& /*held*/) {
-    return kErrorHostLost;
-  }
 
   // Those who use the file, of all sessions; it does not own them.
   void AddFileUser(DBFileUser& fileUser);
@@ -228,20 +201,12 @@ public:
   std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t createStamp) const;  // null: it has gone
 
 protected:
-  void SetHost(RCConnection* host, std::int32_t serial) noexcept {
-    mIsHosted = host != nullptr;
-    mHost = host;
-    mRemoteSerial = serial;
-  }
-  std::atomic<int> mLostBy{0};
+  void SetHost(DBHost* host) noexcept { mHost = host; }
+  void SetLossReason(int error) noexcept { mLostBy = error; }
 
 private:
-  bool mIsHosted = false;
-  std::uint32_t mHostedChanges = 0;  // one within the other, under the storage lock
-  std::vector<HBSerialKey<5>> mEmptied;
-  std::atomic<std::size_t> mEmptiedCount{0};
-  RCConnection* mHost = nullptr;
-  std::int32_t mRemoteSerial = 0;
+  DBHost* mHost = nullptr;
+  std::atomic<int> mLostBy{0};
   std::atomic<std::uint32_t> mRightsVersion{0};  // read all the time, and so apart from what commits write
   Locale mLocale;
   std::atomic<std::uint32_t> mFlags{0};
@@ -252,7 +217,7 @@ private:
   std::uint64_t mIncarnationId = 0;
   std::uint64_t mIdentifier = 0;
   std::uint32_t const mSessionId;
-  mutable Mutex mMasterListsMutex;
+  Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;

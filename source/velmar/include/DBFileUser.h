@@ -78,6 +78,7 @@ public:
   RCConnection* GetGuest() const noexcept { return mGuest; }
   std::uint32_t GetGuestSession() const noexcept { return mGuestSession; }
   DBFile* GetMainFile() const noexcept { return mFile; }
+  DBHost* GetHost() const noexcept { return mFile ? mFile->GetHost() : nullptr; }
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   // What the opening asked for that made it: HBFile's opening flags. The file may have been opened with
   // others.

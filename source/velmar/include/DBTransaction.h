@@ -88,7 +88,10 @@ public:
   // or has changed it. Then it has none, and can only be given up.
   DBError RelockRecords();
 
-  // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed.
+  // On a host, when a commit has failed: the guest keeps his locks, and may try again.
+  void LeaveLocks() noexcept { mLeavesLocks = true; }
+  // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed. Refuses
+  // what the guest may not do, or has not locked.
   DBError AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
                    std::vector<HBKey<10>> fields);
 
@@ -134,6 +137,7 @@ private:
   void DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows);
   void Reset();
   void ReleaseIfIdle();
+  DBError CheckAdopted(DBRecordCursor& cursor, RowState state, std::vector<HBKey<10>> const& fields) const;
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
   DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
@@ -172,6 +176,8 @@ private:
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;
   bool mIsInvalid = false;
+  bool mIsEnding = false;
+  bool mLeavesLocks = false;
   bool mDefersNotices;
   bool mDefersDependencies = false;
 };

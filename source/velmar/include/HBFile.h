@@ -19,6 +19,7 @@ class HBLogFile;
 class HBLogRecord;
 class HBPad;
 class HBPosition;
+class HBSupplier;
 class HBTranLogManager;
 struct HBLoggedOpening;
 class HFileLock;
@@ -26,17 +27,6 @@ class HFlushJournal;
 class HFrame;
 class HPage;
 class Thread;
-
-// Brings what a file's tree does not have yet: one whose nodes are another machine's. It is asked without any lock on the
-// file.
-class HBSupplier {
-public:
-  virtual bool Supply(HBAbstractKey const& path) = 0;  // true: it is worth to look again
-  virtual void SupplyAllBelow(HBAbstractKey const& path) = 0;
-
-protected:
-  ~HBSupplier() = default;
-};
 
 // What a verification counted, in pages.
 struct HVerifyStats {
@@ -108,6 +98,7 @@ public:
   // What is changed from now on reaches the disk with the next flush that somebody asks for, all at once, and
   // not before, nor the log, until this is taken back.
   void KeepInMemory(bool keeps);
+  // For a tree that is not whole here: positions ask it for what they miss.
   HBSupplier* GetSupplier() const noexcept { return mSupplier; }
   void SetSupplier(HBSupplier* supplier) noexcept { mSupplier = supplier; }
   virtual std::uint16_t GetRemoteHostVersion() { return 0; }

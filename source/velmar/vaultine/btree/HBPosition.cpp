@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "HBSupplier.h"
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/BigEndian.h"
@@ -17,27 +18,35 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
   return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
 }
 
-// After a search in vain: whether the node has come from where the file's tree is.
-bool IsSupplied(HBAMSlot const& slot, HBAbstractKey const& key) {
+// Looks for a node under the key, and again as long as something comes from where the rest of the file's tree is.
+template <class Search>
+void SearchSupplied(HBAMSlot const& slot, HBAbstractKey const& key, Search const& finds) {
   HBSupplier* const supplier = slot.file->GetSupplier();
-  if (!supplier) return false;
+  std::uint64_t before = supplier ? supplier->CountArrivals() : 0;
+  if (finds() || !supplier) return;
   HBKey<255> path(slot.anchorKey);
   path.Append(key);
-  return supplier->Supply(path);
+  while (supplier->Supply(path, before)) {
+    before = supplier->CountArrivals();
+    if (finds()) return;
+  }
 }
-void SupplyAll(HBAMSlot const& slot) {
-  if (HBSupplier* const supplier = slot.file->GetSupplier()) supplier->SupplyAllBelow(slot.anchorKey);
+void SupplyBelow(HBAMSlot const& slot) {
+  if (HBSupplier* const supplier = slot.file->GetSupplier()) supplier->SupplyBelow(slot.anchorKey);
 }
 
 bool EnterNode(HBAMSlot& slot, HBAbstractKey const& key) {
   HBAMSlot const former = slot;
-  do {
+  bool entered = false;
+  SearchSupplied(former, key, [&] {
     slot = former;
     FileShare const share(slot.file);
     HPosInfo walker(slot, HPosInfo::Access::kReadPages);
-    if (walker.FindKey(key)) return walker.EnterChildren();
-  } while (IsSupplied(former, key));
-  return false;
+    bool const found = walker.FindKey(key);
+    entered = found && walker.EnterChildren();
+    return found;
+  });
+  return entered;
 }
 
 }  // namespace
@@ -247,27 +256,29 @@ bool HBPosition::HoistAnchor() {
 // --- Reading -----------------------------------------------------------------------------------------------
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key) {
-  if (!IsLive()) return kNoNode;
-  do {
+  NodeState state = kNoNode;
+  if (!IsLive()) return state;
+  SearchSupplied(mSlot, key, [&] {
     FileShare const share(mSlot.file);
     HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
-    if (walker.FindKey(key)) return StateOf(walker);
-  } while (IsSupplied(mSlot, key));
-  return kNoNode;
+    if (walker.FindKey(key)) state = StateOf(walker);
+    return state != kNoNode;
+  });
+  return state;
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly) {
-  if (!IsLive() || (mSlot.file->GetSupplier() && Get(key) == kNoNode)) return kNoNode;
-  {
+  NodeState state = kNoNode;
+  if (!IsLive()) return state;
+  SearchSupplied(mSlot, key, [&] {
     FileShare const share(mSlot.file);
     HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
-    if (!walker.FindKey(key)) return kNoNode;
-    if (walker.IsLeaf()) {
-      value.Append(walker.GetNode().Data(), walker.GetNode().DataLength());
-      return kLeafNode;
-    }
-  }
-  if (nodeOnly) return kBranchNode;
+    if (!walker.FindKey(key)) return false;
+    state = StateOf(walker);
+    if (state == kLeafNode) value.Append(walker.GetNode().Data(), walker.GetNode().DataLength());
+    return true;
+  });
+  if (state != kBranchNode || nodeOnly) return state;
   // A long value: its length under the first key, then its pieces in order.
   HBPosition below;
   if (!below.GetAnchor(*this, key)) return kBranchNode;
@@ -399,7 +410,7 @@ void HBPosition::Transform(HBAbstractKey const& key, HBTransformer& transformer)
 
 void HBPosition::VisitChildren(void* context, Visitor visit) const {
   if (!IsLive()) return;
-  SupplyAll(mSlot);
+  SupplyBelow(mSlot);
   HBAMSlot slot = mSlot;
   FileShare const share(slot.file);
   HPosInfo walker(slot, HPosInfo::Access::kReadPages);
@@ -412,12 +423,13 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
 }
 
 bool HBPosition::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most) {
-  if (!IsLive()) return false;
-  do {
+  bool found = false;
+  if (!IsLive()) return found;
+  SearchSupplied(mSlot, key, [&] {
     FileShare const share(mSlot.file);
-    if (HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most)) return true;
-  } while (IsSupplied(mSlot, key));
-  return false;
+    return found = HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most);
+  });
+  return found;
 }
 
 void HBPosition::PutTrees(std::string_view nodes) {
@@ -454,7 +466,7 @@ void HBPosition::GetEnd() {
 
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, BlobProxy& value, bool forward) {
   if (!IsLive()) return kNoNode;
-  SupplyAll(mSlot);
+  SupplyBelow(mSlot);
   FileShare const share(mSlot.file);
   HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
   if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return kNoNode;

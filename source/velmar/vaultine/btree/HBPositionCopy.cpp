@@ -140,7 +140,8 @@ bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, 
   HBPosition source(from);
   HBPosition target(*this);
   bool copied = true;
-  if (source.GetFilePtr()->GetSupplier() && !fromKey.IsEmpty()) static_cast<void>(source.Get(fromKey));
+  if (source.GetFilePtr()->GetSupplier() && !fromKey.IsEmpty())
+    static_cast<void>(source.Get(fromKey));  // it comes before the files are locked
   {
     TwoFileLock const lock(source.GetFilePtr(), target.GetFilePtr());
     unsigned char buffer[kMostData];

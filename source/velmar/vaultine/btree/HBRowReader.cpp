@@ -1,6 +1,7 @@
 #include "vaultine/btree/HBRowReader.h"
 
 #include "HBFile.h"
+#include "HBSupplier.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HPosAhead.h"
 
@@ -149,17 +150,11 @@ private:
   std::vector<HSubKey> mColumns;
 };
 
-namespace {
-void SupplyAll(HBPosition const& rows) {
-  if (HBSupplier* const supplier = rows.GetFilePtr()->GetSupplier())
-    supplier->SupplyAllBelow(rows.GetAnchorPath());
-}
-}  // namespace
-
 void HBRowReader::ReadFrom(std::uint64_t first, std::size_t most) {
   Clear();
   if (!mRows.IsValid(true)) return;
-  SupplyAll(mRows);
+  if (HBSupplier* const supplier = mRows.GetFilePtr()->GetSupplier())
+    supplier->SupplyRows(mRows.GetAnchorPath(), first, most);
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).ReadFrom(first, most);
 }
@@ -170,7 +165,8 @@ void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column
   std::uint64_t const first = std::exchange(next, 0);
   HBPosition rows = mRows;
   if (!rows.IsValid(true)) return;
-  SupplyAll(rows);
+  if (HBSupplier* const supplier = rows.GetFilePtr()->GetSupplier())
+    supplier->SupplyRows(rows.GetAnchorPath(), first, most);
   HBRowReader unused;
   FileShare const share(rows.GetFilePtr());
   next = Walker(unused, rows.GetSlot())
@@ -179,7 +175,8 @@ void HBRowReader::Find(std::uint64_t& next, std::size_t most, std::size_t column
 
 void HBRowReader::ReadMore(std::span<std::uint64_t const> rows) {
   if (!mRows.IsValid(true)) return;
-  SupplyAll(mRows);
+  if (HBSupplier* const supplier = mRows.GetFilePtr()->GetSupplier())
+    supplier->SupplyRows(mRows.GetAnchorPath(), rows);
   FileShare const share(mRows.GetFilePtr());
   Walker(*this, mRows.GetSlot()).Read(rows);
 }

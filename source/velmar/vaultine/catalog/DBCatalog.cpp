@@ -260,13 +260,13 @@ DBError DBCatalog::Store(bool onlyData) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr, !onlyData);
     HBPosition const target = GetStoredRoot();
     bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
-    if (stored && mode == kAccessNormal && mFileUser.IsRemote()) {
+    if (DBHost* const host = stored && mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {
       HBKey<255> path(mPath);
       path.Append(KIndex);
-      mFileUser.GetMainFile()->NoteStored(mFileUser.GetSessionID(), path);
+      host->NoteEdited(mFileUser, path);
       path = mPath;
       path.Append(KItems);
-      if (!onlyData) mFileUser.GetMainFile()->NoteStored(mFileUser.GetSessionID(), path);
+      if (!onlyData) host->NoteEdited(mFileUser, path);
     }
     if (DBError const closed = change.End(); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;

@@ -196,8 +196,8 @@ void DBCatalogMember::PutInPlace(bool deleting) {
     }
   } else if (mode == kAccessNormal || mode == kAccessTemporary) {
     target = mode == kAccessNormal ? GetMainRoot(GetFileUser()) : GetTempRoot(GetFileUser());
-    if (mode == kAccessNormal && GetFileUser().IsRemote())
-      GetFileUser().GetMainFile()->NoteStored(GetFileUser().GetSessionID(), stored);
+    DBHost* const host = mode == kAccessNormal ? GetFileUser().GetHost() : nullptr;
+    if (host) host->NoteEdited(GetFileUser(), stored);
   } else if (!deleting) {
     return;  // it is there already
   }

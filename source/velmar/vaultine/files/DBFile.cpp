@@ -39,7 +39,7 @@ std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersi
 }
 
 Error DBFile::Open(Permission permission) {
-  if (GetPath().IsHosted()) return kErrorNotPossible;  // NOT BUILT YET
+  if (GetPath().IsHosted()) return kErrorNotPossible;  // there is no network
   Error const error = HBFile::Open(permission);
   mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
   if (error == 0) mIdentifier = GetFileIdentifier();

@@ -120,7 +120,12 @@ DBFileUser::~DBFileUser() {
   Disconnect({}, false);
   if (!mFile) return;
 
-  if (mFile->IsLocal()) DBLockMgr::Get().KillAllLocks(*this);
+  // Before others have to wait for this: a host may take long to answer.
+  if (DBHost* const host = mFile->GetHost()) {
+    host->Logout(*this);
+  } else {
+    DBLockMgr::Get().KillAllLocks(*this);
+  }
   std::optional<LockMutex<LongWaitMutex>> opening;
   if (mHasSession) opening.emplace(mSession.mOpeningMutex);
   LockMutex const list(DBSession::sDBFileListChangeMutex);
@@ -566,10 +571,11 @@ bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tabl
 
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
-  HBPosition root(mFile, KNull);
   HBKey<5> path;
   path.Concat(KStatus, KDefaults);
+  HBPosition root(GetHost() ? mTempFile.get() : mFile, KNull);
   mPreferences.Write(root, path);
+  if (DBHost* const host = GetHost()) static_cast<void>(host->Upload(*this, path));
 }
 
 void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
@@ -578,7 +584,8 @@ void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {
 }
 
 void DBFileUser::SetLangOptions(int option) const {
-  if (option != kLangOption || !mFile || mFile->IsReadOnly() || mLangOptionsChecked.exchange(true)) return;
+  if (option != kLangOption || !IsLocal() || mFile->IsReadOnly() || mLangOptionsChecked.exchange(true))
+    return;
   HBKey<10> path;
   path.Concat(KStatus, KLangOption, HBSerialKey<5>(kLangOption));
   HBPosition anchor;

@@ -115,22 +115,47 @@ DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t o
   return !source.IsEmpty() && CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
 }
 
+// A guest's program reaches what catalogs keep, global values and settings. Records and their indexes change with commits alone.
+static bool MayWrite(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  HBKey<255> first;
+  HBKey<255> second(KNull);
+  path.Extract(first, 1);
+  if (path.SubKeyCount() > 1) path.Extract(second, 2);
+  bool const isTable = first.IsValidSerialKey() && IsBaseTableKey(first) && !(first == KUnknown);
+  if (isTable && second == KGlobal) return fileUser.MayEditRecords(HBSerialKey<5>(first));
+  if (isTable || first == KStatus)
+    return (isTable ? second == KCatalog : second == KDefaults) && fileUser.HasGlobalAccess();
+  return first[2] != 0xFF && fileUser.HasGlobalAccess();
+}
+
 DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruction) {
   HBKey<255> const source = ReadKey(instruction, KSrc);
   HBKey<255> const destination = ReadKey(instruction, KDest);
   HBKey<255> const gone = ReadKey(instruction, KDelList);
   if (source.IsEmpty() || destination.IsEmpty()) return 0;
-  if (!fileUser.HasGlobalAccess()) return kErrorAccessDenied;
+  HBPosition sent;
+  HBPosition deleted;
+  bool const hasSent = sent.GetAnchor(*this, source);
+  bool const hasDeleted = !gone.IsEmpty() && deleted.GetAnchor(*this, gone);
+  auto const forEach = [](HBPosition list, auto&& visit) {
+    HBKey<255> key;
+    for (bool goesOn = true; goesOn && list.GetNext(key) != HBPosition::kNoNode;) goesOn = visit(key);
+  };
+  bool isAllowed = true;
+  auto const check = [&](HBAbstractKey const& key) {
+    HBKey<255> path(destination);
+    path.Append(key);
+    return isAllowed = MayWrite(fileUser, path);
+  };
+  if (hasSent) forEach(sent, check);
+  if (hasDeleted && isAllowed) forEach(deleted, check);
+  if (!isAllowed) return kErrorAccessDenied;
   HBPosition target(fileUser.GetMainFile(), destination);
-  HBPosition list;
-  HBKey<255> key(KNull);
-  if (list.GetAnchor(*this, source)) {
-    HBPosition const uploaded(list);
-    while (list.GetNext(key) != HBPosition::kNoNode) target.CopyFrom(uploaded, key, key, 0, nullptr);
-  }
-  if (!gone.IsEmpty() && list.GetAnchor(*this, gone)) {
-    while (list.GetNext(key) != HBPosition::kNoNode) target.Delete(key);
-  }
+  bool isWhole = true;
+  if (hasSent)
+    forEach(sent, [&](HBAbstractKey const& key) { return isWhole = target.CopyFrom(sent, key, 0, nullptr); });
+  if (!isWhole) return -1;
+  if (hasDeleted) forEach(deleted, [&](HBAbstractKey const& key) { return target.Delete(key), true; });
   return 0;
 }
 

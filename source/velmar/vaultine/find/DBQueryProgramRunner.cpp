@@ -35,8 +35,7 @@ void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* fileUser) {
 }
 
 DBError DBQueryProgramRunner::Execute(DBSession* session) {
-  if (mProgram && mRemote)
-    return mRemote->GetMainFile()->RunRemotely(mRemote->GetSessionID(), mProgram->GetRoot());
+  if (mProgram && mRemote) return mRemote->GetHost()->Run(*mRemote, mProgram->GetRoot());
   return mProgram ? DBQueryProgram(mProgram->GetRoot()).Execute(session) : DBError(-1);
 }
 

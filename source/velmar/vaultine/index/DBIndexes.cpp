@@ -158,6 +158,8 @@ public:
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
+    if (DBHost* const host = fileUser.GetHost())
+      return host->BuildIndex(fileUser, table, HBSerialKey<5>(field.GetKey()), options);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
     IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();

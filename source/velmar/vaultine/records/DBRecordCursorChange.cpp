@@ -200,15 +200,13 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
   if (DBDataSource* const source = mProxy->GetForeignDataSource())
     return source->CreateRecords(table, count, first);
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
-  if (mFileUser->IsRemote()) {
-    std::uint64_t number = 0;
-    DBError const error = mFileUser->GetMainFile()->TakeRemoteRowIds(
-        mFileUser->GetSessionID(), transaction.GetId(), table, count, number);
-    first = HBSerialKey<9>(number);
-    if (error == 0) mProxy->GetRowLocks().Reserve(number, count, transaction.GetId());
-    return error;
+  if (DBHost* const host = mFileUser->GetHost()) {
+    if (DBError const error = host->ReserveRows(*mFileUser, transaction.GetLockId(), table, count, first);
+        error != 0)
+      return error;
+  } else {
+    first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
   }
-  first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
   mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
   return 0;
 }

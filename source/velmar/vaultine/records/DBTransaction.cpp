@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -458,6 +459,7 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
   if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
   if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
+  if (mLeavesLocks || (mIsEnding && fileUser.IsRemote())) return;
   static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mLockId),
                                             DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
                                             kDBLockAny, 0, DBMesgAddr::sNoAddress));
@@ -470,6 +472,7 @@ void DBTransaction::Abort() {
     undo();
   }
   if (mRowCount != 0) mAbortedRows = mRowCount;
+  mIsEnding = true;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       PruneNewRows(*file, table);
@@ -501,7 +504,7 @@ void DBTransaction::Reset() {
   mMemory->rows.Release();
   mMemory->values.Release();
   mMemory->counts.clear();
-  mIsInvalid = false;
+  mIsInvalid = mIsEnding = false;
   mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);
 }
@@ -527,6 +530,13 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     return 0;
   }
   DBLockUser const user(fileUser, mLockId);
+  if (fileUser.IsRemote()) {  // whose host locks it with the first record
+    fileUser.FollowSchema();
+    if (DBError const error = proxy.GetStatus(); error != 0) return error;
+    use.isLocked = true;
+    proxy.GetRowLocks().Begin(user, mId);
+    return 0;
+  }
   std::uint32_t const patience = GetPatience(fileUser);
   DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
   // An edit of the schema has the table while its new fields come into place: mostly that is over in a moment, but the lock
@@ -555,12 +565,24 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
 }
 
 void DBTransaction::ReleaseTables() {
+  std::set<DBFileUser const*> hosted;
   for (TableUse& use : mTables) {
     std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
     if (!fileUser || !fileUser->GetMainFile()) continue;
-    if (fileUser->IsOpen()) ReturnRowIds(use);
+    bool const isRemote = fileUser->IsRemote();
+    if (fileUser->IsOpen() && !isRemote) ReturnRowIds(use);
     use.hasKeys = false;
-    if (!std::exchange(use.isLocked, false)) continue;
+    bool const isLocked = std::exchange(use.isLocked, false);
+    if (isRemote) {
+      use.proxy->GetRowLocks().End(mId);
+      use.nextRow = use.endOfRows;
+      // A single call drops whatever it still has there.
+      if (isLocked && fileUser->IsOpen() && hosted.insert(fileUser.get()).second)
+        DBLockMgr::Get().KillAllLocks(DBLockUser(*fileUser, mLockId),
+                                      fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
+      continue;
+    }
+    if (!isLocked) continue;
     HBSerialKey<5> const& key = use.proxy->GetTableKey();
     DBLockUser const user(*fileUser, mLockId);
     Table const* held = nullptr;
@@ -570,6 +592,7 @@ void DBTransaction::ReleaseTables() {
     }
     std::vector<std::uint64_t> const moved =
         held ? use.proxy->GetRowLocks().End(*held, mId) : use.proxy->GetRowLocks().End(mId);
+    if (mLeavesLocks) continue;
     for (std::uint64_t const row : moved) {
       static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
                                                 kDBLockAny, 0, DBMesgAddr::sNoAddress));
@@ -680,8 +703,19 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       Reset();
       return error;
     }
-    // The host has given its own transaction up, and the locks of this one with it.
-    if (isRefused) static_cast<void>(RelockRecords());
+    // A host has no word for why it refuses. So what it looks at is looked at here, too.
+    if (isRefused && error == kErrorTableInUse) {
+      std::int64_t const dropped = mAbortedRows;
+      DBUniqueValues values(*this, false);
+      DBError const found = ValidateRecords(handler, validateAll, dropFailed, values, nullptr);
+      if (found != 0) error = found;
+      if (std::int64_t const all = mAbortedRows; found == 0 && all != dropped) {
+        mAllowsDirtyWrites = allowedDirtyWrites;
+        error = Commit(handler, validateAll, dropFailed);
+        mAbortedRows += all;
+        return error;
+      }
+    }
   }
   mAllowsDirtyWrites = allowedDirtyWrites;
   for (auto const& file : mFiles) file->AllowCopies(*this);
@@ -869,6 +903,7 @@ void DBTransaction::Finish(File& file) {
 
 DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint32_t timeout) {
   if (!fileUser->IsOpen()) return fileUser->WhyClosed();
+  if (fileUser->IsRemote()) return 0;
   DBLockUser const user(*fileUser, transaction.mLockId);
   for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
@@ -1132,7 +1167,12 @@ DBError DBTransaction::StoreAtHost(File& file) {
       }
     }
   }
-  return fileUser.GetMainFile()->CommitRemotely(fileUser.GetSessionID(), mId, records, held);
+  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held);
+  for (TableUse& use : mTables) {
+    if (error == 0 && use.fileUser.lock().get() == &fileUser)
+      use.isLocked = false;  // he has released all that it had there
+  }
+  return error;
 }
 
 // How often a record has been changed in its file.
@@ -1197,42 +1237,6 @@ DBError DBTransaction::RelockRecords() {
                                     file->fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
   }
   return kErrorLocksLost;
-}
-
-DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
-                                std::vector<HBKey<10>> fields) {
-  if (DBError const error = LockTable(cursor.GetTableProxy()); error != 0) return error;
-  DBHeldRow& held = AddRow(cursor, state);
-  held.isFinished = true;
-  // The lock manager has given it to the guest.
-  if (state != kNew) cursor.GetTableProxy().GetRowLocks().NoteMoved(cursor.GetRowKey().GetValue(), mId);
-  if (state == kDeleted) return 0;
-  constexpr std::size_t kMostInMemory = 64 << 10;  // of one value
-  HBSerialKey<9> const row(held.row);
-  HBPosition record;
-  HBPosition copy;
-  std::string nodes;
-  if (!HBPosition(records).ReadTree(row, nodes, kMostInMemory) || !record.GetAnchor(records, row))
-    return kErrorNoRecord;
-  DBRowValues sent;
-  sent.LookAt(nodes);
-  if (state == kNew) {
-    for (DBRowValues::Value const value : sent) fields.push_back(value.GetKey());
-  }
-  for (HBKey<10> const& field : fields) {
-    DBRowValues::Value const value = sent.Find(field);
-    if (!value) {
-      held.Delete(field);
-    } else if (value.GetKind() != DBRowValues::kInFile) {
-      held.SetTree(field, value.GetTree());
-    } else {
-      copy.SetAnchor(cursor.GetRecordFileUser().GetTempFile(),
-                     RowKey(cursor.GetTableProxy().GetTableKey(), held.row));
-      if (!copy.CopyFrom(record, field, field, 0, nullptr)) return kErrorReadWrite;
-      held.Set(field, DBRowValues::kInFile);
-    }
-  }
-  return 0;
 }
 
 DBError DBTransaction::Store(File& file) {

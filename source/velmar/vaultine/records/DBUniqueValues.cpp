@@ -85,6 +85,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
 
 DBError DBUniqueValues::Lock(DBRecordCursor const& cursor, std::vector<HBSerialKey<5>> const& fields,
                              DBHeldRows const& rows) {
+  if (mLocks && cursor.GetTableProxy().GetFileUser().IsRemote()) return 0;  // its host looks at them
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
     if (!field.HasValidationOptions(DBField::kUnique) || field.HasOptions(DBField::kGlobal)) continue;
@@ -159,7 +160,7 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
   constexpr int kAttempts = 10;
   HBKey<255> key;
-  if (value.IsEmpty()) return 0;
+  if (value.IsEmpty() || (mLocks && cursor.GetTableProxy().GetFileUser().IsRemote())) return 0;
   DBMetaTree::MakeIndexKey(key, value, field);
   if (key == DBMetaTree::KNullEntry) return 0;
   Index* index = nullptr;

@@ -5,12 +5,16 @@
 
 #include "DBFile.h"
 #include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/remote/HostedCopy.h"
 
 namespace Velmar {
 
-// A file of another machine. All floors read it like any other: its tree is a temporary one that fills itself from the host,
-// a place when it is first asked for, and keeps what it has until the host says that it has changed.
-class DBHostedFile final : public DBFile, HBSupplier {
+class DBMesg;
+class DBProgramPosition;
+
+// A file that another process shares, as this one has it: a copy that fills itself, and a connection to its host for all that can
+// only be done there. All sessions of this process share it, each with a login of its own.
+class DBHostedFile final : public DBFile, DBHost, HostedCopy::Host {
 public:
   DBHostedFile(UniversalPath const& path, DBSession* session);
   ~DBHostedFile() override;
@@ -18,54 +22,62 @@ public:
 
   Error Open(Permission permission) override;
   Error Close() override;
-  // A new connection, where it must be; then all who use the file are logged in again, and what the host has otherwise by now
-  // goes from the copy.
-  DBError Reconnect() override;
-  DBError TakeRemoteRowIds(std::uint32_t session, std::uint32_t transaction, HBAbstractKey const& table,
-                           std::uint32_t count, std::uint64_t& first) override;
-  DBError CommitRemotely(std::uint32_t session, std::uint32_t transaction, HBPosition const& records,
-                         HBPosition const& held) override;
-  DBError RunRemotely(std::uint32_t session, HBPosition& program) override;
-  void NoteStored(std::uint32_t session, HBAbstractKey const& path) override;
-  Error SendStored() override;
-  DBError LoginRemotely(DBFileUser& fileUser, DBAuthenticationInfo& credentials,
-                        HBAbstractKey& account) override;
 
-  // What others have done, as the host tells it.
+  // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
                      std::uint16_t length);
 
 private:
+  // As the floors below know it.
+  RCConnection* GetConnection() const noexcept override { return mConnection.get(); }
+  std::int32_t GetFileId() const noexcept override { return mRemoteSerial; }
+  DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) override;
+  void Logout(DBFileUser const& fileUser) override;
+  DBError Reconnect() override;
+  DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
+                      std::uint32_t count, HBSerialKey<9>& first) override;
+  DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
+                 HBPosition const& held) override;
+  DBError Run(DBFileUser const& fileUser, HBPosition& program) override;
+  DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                          HBSerialKey<5> const& field, unistring& value, std::int32_t step,
+                          std::uint32_t flags) override;
+  DBError BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                     std::uint32_t options) override;
+  DBError Upload(DBFileUser const& fileUser, HBAbstractKey const& key) override;
+  void BeginEdit() override;
+  void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) override;
+  Error EndEdit(Error const& error) override;
+  void TakeNews() override;
+
+  // As its copy knows it.
+  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override;
+  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
+                     HBPosition& to) override;
+  Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
+  void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
+
   Error Bind();
-  Error Note(Error const& error);  // of a call: a lost host closes the file
+  Error Note(Error const& error);
   DBError LoginAll();
-  std::uint32_t
-  GetReader();  // a session that has logged in: the one that has opened the file may not be so far
-  DBError CompareWithHost();
-  DBError CompareRecords(HBSerialKey<5> const& table);
-  DBError CompareList(HBSerialKey<5> const& table);
-  void FollowSchemaOfHost();
-  void ForgetRecords(HBSerialKey<5> const& table);
-  void FollowRow(HBSerialKey<5> const& table, HBSerialKey<9> const& row, std::uint32_t code);
-  bool Supply(HBAbstractKey const& path) override;
-  void SupplyAllBelow(HBAbstractKey const& path) override;
-  bool Bring(HBAbstractKey const& place);
-  bool BringRows(HBAbstractKey const& records, HBAbstractKey const& row);
+  std::uint32_t GetReader();
+  void AddUpload(DBProgramPosition& program, HBPosition const& from, HBAbstractKey const& key) const;
+  DBError SendEdit(std::set<HBKey<30>> const& edited);
+  void FollowMessage(DBMesg const& message);
 
   UniversalPath const mHostedPath;
+  HostedCopy mCopy;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
-  int mFollowers = 0;  // threads that tell it news; under the mutex of all hosted files
-  std::mutex mMutex;
-  std::recursive_mutex mBringing;   // one place at a time
+  int mFollowers = 0;               // threads that tell it news; under the mutex of all hosted files
+  std::mutex mMutex;                // of the next member
   std::set<std::uint32_t> mLogins;  // sessions of this process
-  std::set<HBKey<30>> mKnown;
-  std::set<HBKey<30>> mStored;  // by the change of catalogs that is under way
-  std::uint32_t mStoring = 0;   // and who makes it
-  std::uint64_t mLastRow = 0;
-  std::uint32_t mAhead = 25;  // records that come along
+  // Of the thread that edits.
+  int mEdits = 0;  // one within the other
+  std::set<HBKey<30>> mEdited;
+  DBFileUser const* mEditor = nullptr;
 };
 
 }  // namespace Velmar

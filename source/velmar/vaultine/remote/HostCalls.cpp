@@ -27,6 +27,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RCSerialize.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -46,7 +47,6 @@ struct NetGuestFile {
   std::shared_ptr<HBPosition> records;  // of its next commit
   std::uint32_t seenSchema = 0;
   std::uint32_t seenRights = 0;
-  std::size_t seenEmptied = 0;
   // What others do to the tables of which it has something.
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges::Reader>> followed;
   void FollowTable(HBAbstractKey const& path) {
@@ -86,14 +86,6 @@ public:
     return error;
   }
   static inline thread_local bool sIsSharing = false;
-  static void AskForNews(DBFile const& file) {
-    static thread_local bool isAsking = false;
-    if (isAsking || !file.GetConnection() || !file.GetConnection()->IsConnected()) return;
-    isAsking = true;
-    RCTransaction call(file.GetConnection(), 127, 20, 0, 0);
-    static_cast<void>(call.Send());
-    isAsking = false;
-  }
   // For tests: whoever opens a file that another session has open does so over the network.
   static bool OpenAsGuest(DBFile& file, UniversalPath& hosted) {
     if (sIsSharing) return false;
@@ -229,11 +221,14 @@ public:
         guest->seenRights = rights;
         send(0x803, KNull);
       }
-      while (guest->seenEmptied < main.CountEmptied()) send(0x805, main.GetEmptied(guest->seenEmptied++));
       for (auto const& [table, reader] : guest->followed) {
         if (!reader->HasNews()) continue;
         DBNotifyLists news;
         reader->Read(news);
+        if (news.truncated || news.allChanged) {
+          send(0x805, table);
+          continue;
+        }
         auto const tell = [&](DBRowRanges const& rows, std::uint32_t code) {
           rows.ForEachRow([&](HBSerialKey<9> const& row) {
             HBKey<30> key;
@@ -405,7 +400,6 @@ public:
         guest->account = account;
         guest->seenSchema = main.GetSettledSchemaVersion();
         guest->seenRights = main.GetRightsVersion();
-        guest->seenEmptied = main.CountEmptied();
         NetHost::Get().AddGuest(*this, guest);
       }
     }
@@ -745,7 +739,7 @@ class RCCreateRecord final : public RCTransaction {
 public:
   using RCTransaction::RCTransaction;
   bool Perform() override {
-    Pop<std::uint32_t>();
+    auto const transaction = Pop<std::uint32_t>();
     auto const count = Pop<std::uint32_t>();
     HBKey<10> table(KNull);
     Pop(table);
@@ -754,6 +748,11 @@ public:
     Push(std::uint32_t{guest ? 0u : 18u});
     HBSerialKey<9> first(0);
     if (guest) {
+      HBKey<15> records(table);
+      records.Append(KItems);
+      static_cast<void>(DBLockMgr::Get().LocalLock(
+          kDBLockIW, kDBLockNone, GuestUser(*this, transaction),
+          DBLock::MakePath(static_cast<std::int32_t>(GetHeader().file), records, 0), nullptr, 0));
       DBTableProxy& proxy = guest->fileUser->GetTableProxy(HBSerialKey<5>(table));
       first = HBSerialKey<9>(proxy.GetFacts().TakeRowIds(guest->fileUser->GetMainFile(), table, count));
     }
@@ -833,10 +832,55 @@ private:
       }
     }
     if (error == 0) error = transaction.Commit(nullptr, false);
+    if (error != 0) transaction.LeaveLocks();
     if (error != 0) throw std::runtime_error("commit of a guest failed: " + std::to_string(error.GetCode()));
     mTransfer = nullptr;
   }
   std::uint32_t mId = 0;
+};
+
+// --- 72, 85: serial numbers and indexes -----------------------------------------------------------------------
+
+class RCHostSerialize final : public RCTransaction {
+public:
+  using RCTransaction::RCTransaction;
+  bool Perform() override {
+    auto const flags = Pop<std::uint32_t>();
+    auto const step = Pop<std::int32_t>();
+    auto value = Pop<unistring>();
+    HBKey<10> field(KNull);
+    HBKey<10> table(KNull);
+    Pop(field);
+    Pop(table);
+    DBError error = 18;
+    if (auto const guest = NetHost::Get().FindGuest(*this))
+      error = RCSerialize::NextSerialValue(*guest->fileUser, table, field, value, step, flags);
+    ResetPerformPush();
+    Push(static_cast<std::int32_t>(error.GetCode()));
+    Push(value);
+    return true;
+  }
+};
+
+class RCBuildIndex final : public RCTransaction {
+public:
+  using RCTransaction::RCTransaction;
+  bool Perform() override {
+    HBKey<10> table(KNull);
+    HBKey<10> field(KNull);
+    Pop(table);
+    Pop(field);
+    auto const options = Pop<std::uint32_t>();
+    DBError error = kErrorFileClosed;
+    if (auto const guest = NetHost::Get().FindGuest(*this)) {
+      std::lock_guard const lock(guest->commits);
+      error = DBField(*guest->fileUser, table, field).BuildIndexIfMissing(options);
+    }
+    ResetPerformPush();
+    Push(unistring());
+    Push(static_cast<std::uint16_t>(error.GetCode()));
+    return true;
+  }
 };
 
 // --- 86: query programs --------------------------------------------------------------------------------------
@@ -850,7 +894,7 @@ public:
     if (Exchange(&program, &answers) != 0) return kErrorHostLost;
     HBKey<4> error(KNull);
     if (answers.Get(KBegin, error, 4) == HBPosition::kNoNode) return 0;
-    return error.Length() == 3 ? error[1] << 8 | error[2] : 0;
+    return error.Length() == 3 ? error[2] << 8 | error[3] : 0;
   }
 
 private:
@@ -965,6 +1009,8 @@ void RegisterCalls() {
   network.Register<RCCreateRecord>(71, "Host Create Record");
   network.Register<RCUploadRecords>(14, "RCUploadListToHostTempLocation");
   network.Register<RCCommitRecords>(70, "Host Commit");
+  network.Register<RCHostSerialize>(72, "Host Get Serial");
+  network.Register<RCBuildIndex>(85, "Build Index");
   network.Register<RCQueryProgram>(86, "Query Program");
   network.Register<RCNothing>(127, "Nothing");
   static GuestRules rules;
@@ -986,7 +1032,7 @@ public:
   GuestsOfOneself() {
     if (!std::getenv("VELMAR_AS_GUEST")) return;
     DBSession::sAsGuest = &NetHost::OpenAsGuest;
-    if (*std::getenv("VELMAR_AS_GUEST") == '2') DBFile::sAskForNews = &NetHost::AskForNews;
+    if (*std::getenv("VELMAR_AS_GUEST") == '2') DBHost::sIsAskedForNews = true;
     DBSession::sStopNetwork = [] { Hosts::Stop(); };
   }
 } const sGuestsOfOneself;
@@ -1079,6 +1125,32 @@ Error CallCreateRecord(RCConnectionPtr const& connection, std::uint32_t session,
   return call.HasFailed() ? kErrorHostLost : static_cast<int>(error);
 }
 
+DBError CallSerialize(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
+                      HBAbstractKey const& table, HBAbstractKey const& field, unistring& value,
+                      std::int32_t step, std::uint32_t flags) {
+  RCHostSerialize call(connection, 72, 2565, session, remoteSerial);
+  call.Push(table);
+  call.Push(field);
+  call.Push(value);
+  call.Push(step);
+  call.Push(flags);
+  if (Error const error = call.Send(); error != 0) return DBError(error);
+  value = call.Pop<unistring>();
+  auto const error = call.Pop<std::int32_t>();
+  return call.HasFailed() ? kErrorHostLost : error;
+}
+
+DBError CallBuildIndex(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
+                       HBAbstractKey const& table, HBAbstractKey const& field, std::uint32_t options) {
+  RCBuildIndex call(connection, 85, 202, session, remoteSerial);
+  call.Push(options);
+  call.Push(field);
+  call.Push(table);
+  if (Error const error = call.Send(); error != 0) return DBError(error);
+  auto const error = call.Pop<std::uint16_t>();
+  return call.HasFailed() ? kErrorHostLost : int{error};
+}
+
 DBError CallProgram(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
                     HBPosition& program) {
   return RCQueryProgram(connection, 86, 1048618, session, remoteSerial).Call(program);
@@ -1088,7 +1160,8 @@ DBError CallCommit(RCConnectionPtr const& connection, std::uint32_t session, std
   Error error = RCUploadRecords(connection, 14, 1048877, session, remoteSerial).Call(records);
   if (error == 0)
     error = RCCommitRecords(connection, 70, 1048623, session, remoteSerial).Call(transaction, held);
-  return error == 0 ? DBError() : DBError(kErrorHostLost);
+  if (error == 0) return 0;
+  return connection.get()->IsConnected() ? kErrorTableInUse : kErrorHostLost;
 }
 
 // --- What applications call ----------------------------------------------------------------------------------
@@ -1118,7 +1191,7 @@ void Hosts::GiveUp(DBFileUser& fileUser) {
   if (RCConnection* const host = fileUser.GetMainFile()->GetConnection()) host->GiveUp();
 }
 
-DBError Hosts::Reconnect(DBFileUser& fileUser) { return fileUser.GetMainFile()->Reconnect(); }
+DBError Hosts::Reconnect(DBFileUser& fileUser) { return fileUser.GetHost()->Reconnect(); }
 
 DBError Hosts::GetFileList(std::string const& host, std::uint16_t port, std::vector<unistring>& names) {
   RCConnectionPtr connection;

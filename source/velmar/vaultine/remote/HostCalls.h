@@ -32,6 +32,11 @@ Error CallDownloadList(RCConnectionPtr const& connection, std::uint32_t session,
 Error CallCreateRecord(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
                        std::uint32_t transaction, HBAbstractKey const& table, std::uint32_t count,
                        std::uint64_t& first);
+DBError CallSerialize(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
+                      HBAbstractKey const& table, HBAbstractKey const& field, unistring& value,
+                      std::int32_t step, std::uint32_t flags);
+DBError CallBuildIndex(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
+                       HBAbstractKey const& table, HBAbstractKey const& field, std::uint32_t options);
 // Runs a query program at the host, and puts what it answers below the program's KDownload.
 DBError CallProgram(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t remoteSerial,
                     HBPosition& program);

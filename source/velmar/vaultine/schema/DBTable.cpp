@@ -199,7 +199,7 @@ DBError DBTableCatalog::StoreCommitted() {
 }
 
 void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {
-  if (fileUser.IsRemote()) return fileUser.GetMainFile()->NoteStored(fileUser.GetSessionID(), table);
+  if (DBHost* const host = fileUser.GetHost()) return host->NoteEdited(fileUser, table);
   HBPosition(fileUser.GetMainFile(), table).Delete(KGlobal);  // whose pictures would stay
   // The list of all records is one for all sessions, and would come back.
   fileUser.GetTableProxy(table).DeleteAllRows();

@@ -48,7 +48,8 @@ DBTableProxy::~DBTableProxy() {
   HBKey<30> path;
   path.Concat(KTableCatalog, KItems, mTable);
   HBPosition node;
-  if (!mFileUser.IsOpen() || mFileUser.IsReadOnly() || !file->IsDirty() || !node.GetAnchor(file, path))
+  if (!mFileUser.IsOpen() || !mFileUser.IsLocal() || mFileUser.IsReadOnly() || !file->IsDirty() ||
+      !node.GetAnchor(file, path))
     return;
   std::uint32_t stored = 0;
   node.GetSwapped(KDataModCount, stored);
@@ -380,6 +381,11 @@ DBError DBTableProxy::UploadGlobalRecord() {
   path.Append(KGlobal);
   HBPosition const source(mFileUser.GetTempFile(), KNull);
   if (!HBPosition(source).NodeExists(path)) return 0;
+  if (DBHost* const host = mFileUser.GetHost()) {
+    DBError const error = host->Upload(mFileUser, path);
+    mGlobalRecordIsDirty = mGlobalRecordIsDirty && error != 0;
+    return error;
+  }
   HBWholeChange const change(file);
   DBContainerStore::Get().CountGlobals(mFileUser, mTable);
   if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
@@ -597,12 +603,14 @@ void DBTableProxy::DeleteAllRows() {
   PruneRecordSets(KAll);
   table.Delete(KItems);
   if (IsTempTableKey(mTable)) table.Delete(KLibrary);
-  if (IsBaseTableKey(mTable)) {
-    mFileUser.GetMainFile()->TouchRecordStamp();
-    mFileUser.GetMainFile()->NoteEmptied(mTable);
-  }
+  if (IsBaseTableKey(mTable)) mFileUser.GetMainFile()->TouchRecordStamp();
   FlushSummaries(nullptr, nullptr);
-  if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) changes->CountCommit();
+  if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) {
+    DBNotifyLists all;
+    all.truncated = true;
+    changes->Add(mFileUser.GetSessionID(), all);
+    changes->CountCommit();
+  }
   TouchChangeCount();
   // Some may still be in somebody's hands, and their keys must not come again meanwhile.
   if (IsBaseTableKey(mTable)) DBContainerStore::Get().ReleaseAll(mFileUser, mTable);

@@ -12,6 +12,8 @@ namespace Velmar {
 DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                      HBSerialKey<5> const& field, unistring& value, std::int32_t step,
                                      std::uint32_t flags) {
+  if (DBHost* const host = fileUser.GetHost())
+    return host->NextSerialValue(fileUser, table, field, value, step, flags);
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),

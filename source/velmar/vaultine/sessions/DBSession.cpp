@@ -350,15 +350,9 @@ void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
 // --- Notifications -----------------------------------------------------------------------------------------
 
 void DBSession::ProcessNotifications() {
-  if (DBFile::sAskForNews) {
-    std::vector<std::shared_ptr<DBFileUser>> remote;
-    mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
-      if (fileUser.IsRemote()) remote.push_back(pointer.lock());
-      return true;
-    });
-    for (auto const& fileUser : remote) {
-      if (fileUser) static_cast<void>(fileUser->GetMainFile()->GetRecordStamp());
-    }
+  for (std::shared_ptr<DBFileUser> const& fileUser :
+       DBHost::sIsAskedForNews ? mFileUsers.GetCopy() : std::vector<std::shared_ptr<DBFileUser>>()) {
+    if (DBHost* const host = fileUser->GetHost()) host->TakeNews();
   }
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();

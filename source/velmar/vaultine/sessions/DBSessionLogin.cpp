@@ -51,10 +51,9 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (type == DBAuthenticationInfo::kOAuth) return kErrorWrongAccount;  // NOT BUILT YET: identity services
   if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
     return kErrorWrongAccount;  // no account has one
-  if (fileUser.IsRemote())
-    return type == DBAuthenticationInfo::kDefaultAdministrator
-               ? DBError(kErrorWrongAccount)
-               : fileUser.GetMainFile()->LoginRemotely(fileUser, credentials, account);
+  if (DBHost* const host = fileUser.GetHost())
+    return type == DBAuthenticationInfo::kDefaultAdministrator ? DBError(kErrorWrongAccount)
+                                                               : host->Login(fileUser, credentials, account);
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {

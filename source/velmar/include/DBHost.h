@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+
+#include "DBError.h"
+#include "HBKey.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+class DBAuthenticationInfo;
+class DBFileUser;
+class HBPosition;
+class RCConnection;
+
+// The host of a file that another process shares. The file's tree is a copy here, which fills itself when somebody reads it, so
+// all floors read it like those of other files. What changes the file or gives out its numbers is asked for here, for one file
+// user and with his rights there. Any thread may ask that holds no file's storage lock. kErrorHostLost: nobody answers; the file
+// is closed from then on, until a reconnection.
+class DBHost {
+public:
+  virtual RCConnection* GetConnection() const noexcept = 0;
+  virtual std::int32_t GetFileId() const noexcept = 0;  // the file's number there
+
+  virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) = 0;
+  virtual void Logout(DBFileUser const& fileUser) = 0;
+  virtual DBError Reconnect() = 0;
+
+  // Numbers for so many new records, which the transaction has locked.
+  virtual DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction,
+                              HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) = 0;
+  // All of it or nothing. `records` has them whole, under the keys of the file. `held` names them and says what has happened to
+  // each: a DBTransaction::RowState, or a node with the fields that have changed.
+  virtual DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
+                         HBPosition const& held) = 0;
+  virtual DBError Run(DBFileUser const& fileUser, HBPosition& program) = 0;  // a DBQueryProgram
+  // As RCSerialize has it.
+  virtual DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                  HBSerialKey<5> const& field, unistring& value, std::int32_t step,
+                                  std::uint32_t flags) = 0;
+  virtual DBError BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBSerialKey<5> const& field, std::uint32_t options) = 0;
+  // What the file user's temporary file has under the key takes the place of what the file has there.
+  virtual DBError Upload(DBFileUser const& fileUser, HBAbstractKey const& key) = 0;
+
+  // An edit of what catalogs keep: the copy has it at once, and the host gets all of it when the outermost one ends. What he
+  // refuses is gone then.
+  virtual void BeginEdit() = 0;
+  virtual void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) = 0;
+  virtual Error EndEdit(Error const& error) = 0;  // with one nothing goes there
+
+  // What he tells comes a quarter of a second late, or with his next answer. For tests, which don't wait for it.
+  virtual void TakeNews() = 0;
+  static inline bool sIsAskedForNews = false;
+
+protected:
+  ~DBHost() = default;
+};
+
+}  // namespace Velmar

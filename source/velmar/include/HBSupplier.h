@@ -1,0 +1,32 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+
+#include "HBKey.h"
+
+namespace Velmar {
+
+// Brings what a file's tree does not have yet: one whose nodes are another machine's. Positions ask it for what they miss, and hold
+// no lock of the file meanwhile. Any thread may ask.
+class VELMAR_EXPORT HBSupplier {
+public:
+  // How often something has come. Whoever searches in vain tells what it was before.
+  std::uint64_t CountArrivals() const noexcept { return mArrivals.load(std::memory_order_acquire); }
+  virtual bool Supply(HBAbstractKey const& path,
+                      std::uint64_t before) = 0;            // true: it is worth to look again
+  virtual void SupplyBelow(HBAbstractKey const& path) = 0;  // all of it
+  // Of a node whose children are rows: so many from one on, or these.
+  virtual void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) = 0;
+  virtual void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) = 0;
+
+protected:
+  ~HBSupplier() = default;
+  void CountArrival() noexcept { mArrivals.fetch_add(1, std::memory_order_release); }
+
+private:
+  std::atomic<std::uint64_t> mArrivals{0};
+};
+
+}  // namespace Velmar

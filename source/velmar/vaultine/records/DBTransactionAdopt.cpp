@@ -1,0 +1,98 @@
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFieldSpec.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRecordCursor.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/files/DBRowLocks.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+namespace {
+
+// Whether the engine may have entered the value at the guest, where its user may not.
+bool IsEnteredByEngine(DBField const& field) {
+  constexpr std::uint32_t kEnters =
+      DBField::kEnterVariable | DBField::kEnterSerial | DBField::kEnterConstant | DBField::kEnterCalculation |
+      DBField::kEnterLastVisited | DBField::kEnterSerialOnCommit | DBField::kLookup;
+  return field.GetFieldType() == DBField::kCalculation || field.HasAnyOfOptions(kEnters);
+}
+
+}  // namespace
+
+// The guest's process has looked at all of this, too. But it may be anybody's.
+DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
+                                    std::vector<HBKey<10>> const& fields) const {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  DBFileUser const& fileUser = proxy.GetFileUser();
+  if (proxy.IsForeignTable() || state < kNew || state > kDeleted) return kErrorNotPossible;
+  if (state == kNew) {
+    if (cursor.RowExists()) return kErrorRecordInUse;
+    if (DBError const error = cursor.GetCreateAccess(); error != 0) return error;
+  } else {
+    HBKey<30> path;
+    path.Concat(proxy.GetTableKey(), KItems, cursor.GetRowKey());
+    DBLockUser const user(fileUser, mLockId);
+    if (DBLockMgr::Get().FindLock(user, DBLock::MakePath(fileUser, path), kDBLockW) != kDBLockW)
+      return kErrorRecordInUse;
+    if (!cursor.RowExists()) return kErrorNoRecord;
+    if (!(state == kDeleted ? cursor.IsDeleteable() : cursor.IsWriteable())) return kErrorNoRecordAccess;
+  }
+  if (fileUser.HasGlobalAccess()) return 0;
+  for (HBKey<10> const& key : fields) {
+    HBSerialKey<5> owner;
+    DBFieldSpec::StripRepetition(key, owner);
+    if (!(key < KModCount) || fileUser.GetFieldAccess(proxy.GetTableKey(), owner) == DBField::kReadWrite)
+      continue;
+    if (!IsEnteredByEngine(DBField(proxy.GetFieldCatalog(), owner))) return kErrorNoWriteAccess;
+  }
+  return 0;
+}
+
+DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
+                                std::vector<HBKey<10>> fields) {
+  constexpr std::size_t kMostInMemory = 64 << 10;  // of one value
+  HBSerialKey<9> const& row = cursor.GetRowKey();
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  HBPosition record;
+  std::string nodes;
+  DBRowValues sent;
+  if (state != kDeleted) {
+    if (!HBPosition(records).ReadTree(row, nodes, kMostInMemory) || !record.GetAnchor(records, row))
+      return kErrorNoRecord;
+    sent.LookAt(nodes);
+  }
+  if (state == kNew) {
+    for (DBRowValues::Value const value : sent) fields.push_back(value.GetKey());
+  }
+  DBError error = LockTable(proxy);
+  if (error == 0) error = CheckAdopted(cursor, state, fields);
+  if (error != 0) return error;
+  DBHeldRow& held = AddRow(cursor, state);
+  held.isFinished = true;
+  if (state != kNew)
+    proxy.GetRowLocks().NoteMoved(row.GetValue(), mId);  // the lock manager has given it to the guest
+  if (state == kDeleted) return 0;
+  for (HBKey<10> const& field : fields) {
+    DBRowValues::Value const value = sent.Find(field);
+    if (!value) {
+      held.Delete(field);
+    } else if (value.GetKind() != DBRowValues::kInFile) {
+      held.SetTree(field, value.GetTree());
+    } else {
+      HBKey<30> path;
+      path.Concat(proxy.GetTableKey(), KItems, row);
+      HBPosition copy;
+      copy.SetAnchor(cursor.GetRecordFileUser().GetTempFile(), path);
+      if (!copy.CopyFrom(record, field, 0, nullptr)) return kErrorReadWrite;
+      held.Set(field, DBRowValues::kInFile);
+    }
+  }
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,627 @@
+#include "vaultine/remote/HostedCopy.h"
+
+#include <algorithm>
+
+#include "DBKeys.h"
+#include "DBRidList.h"
+#include "support/Debug.h"
+
+namespace Velmar {
+
+// --- Rows that are here ------------------------------------------------------------------------------------
+
+std::uint64_t HeldRows::FindEnd(std::uint64_t row) const noexcept {
+  auto const next = mRuns.upper_bound(row);
+  return next != mRuns.begin() && std::prev(next)->second >= row ? std::prev(next)->second : 0;
+}
+
+void HeldRows::Add(std::uint64_t first, std::uint64_t last) {
+  auto next = mRuns.upper_bound(first);
+  if (next != mRuns.begin() && std::prev(next)->second + 1 >= first) {
+    --next;
+    first = next->first;
+  }
+  while (next != mRuns.end() && next->first <= last + 1) {
+    last = std::max(last, next->second);
+    next = mRuns.erase(next);
+  }
+  mRuns.emplace_hint(next, first, last);
+}
+
+bool HeldRows::Remove(std::uint64_t row) {
+  auto const next = mRuns.upper_bound(row);
+  if (next == mRuns.begin() || std::prev(next)->second < row) return false;
+  auto const run = std::prev(next);
+  std::uint64_t const last = run->second;
+  if (last > row) mRuns.emplace_hint(next, row + 1, last);
+  if (run->first == row) {
+    mRuns.erase(run);
+  } else {
+    run->second = row - 1;
+  }
+  return true;
+}
+
+// --- Places ------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint64_t kLastRow = DBBitmap::kEndRow - 1;
+constexpr std::uint32_t kMostAtOnce = 2000;
+
+struct Where {
+  enum Kind {
+    kNowhere,    // not the host's
+    kContainer,  // of places
+    kTable,
+    kRecords,
+    kRecord,
+    kPlace
+  } kind = kNowhere;
+  HBKey<30> place = KNull;
+  HBSerialKey<5> table = KUnknown;  // of records
+  std::uint64_t row = 0;
+};
+
+HBKey<30> TakeFirst(HBAbstractKey const& path, int count) {
+  HBKey<30> first(KNull);
+  HBKey<255> part;
+  for (int i = 1; i <= count; ++i) {
+    path.Extract(part, i);
+    first.Append(part);
+  }
+  return first;
+}
+
+// How much comes at once: of a table each record and each index by itself, all else of it in pieces that belong together. What
+// is told of accounts before a login is a piece of its own.
+Where Locate(HBAbstractKey const& path) {
+  Where where;
+  HBKey<255> first;
+  HBKey<255> second(KNull);
+  int const depth = path.SubKeyCount();
+  if (depth == 0) return where;
+  path.Extract(first, 1);
+  if (first[2] == 0xFF) return where;  // temporary nodes
+  bool const isTable = IsBaseTableKey(first) && !(first == KUnknown);
+  if (depth > 1) path.Extract(second, 2);
+  bool const areRecords = isTable && second == KItems;
+  int const size = isTable ? 2 + (areRecords || second == KIndex) : first == KAccess ? 3 : 1;
+  where.place = TakeFirst(path, std::min(size, depth));
+  if (isTable) where.table = HBSerialKey<5>(first);
+  if (depth >= size) {
+    where.kind = areRecords ? Where::kRecord : Where::kPlace;
+  } else {
+    where.kind = isTable && depth == 1 ? Where::kTable : areRecords ? Where::kRecords : Where::kContainer;
+  }
+  if (where.kind == Where::kRecord) {
+    HBKey<255> row;
+    path.Extract(row, 3);
+    where.row = row.GetSerialKeyValue();
+  }
+  return where;
+}
+
+HBKey<30> PathOf(HBSerialKey<5> const& table, HBAbstractKey const& second) {
+  HBKey<30> path;
+  path.Concat(table, second);
+  return path;
+}
+HBKey<30> PathOf(HBSerialKey<5> const& table, std::uint64_t row) {
+  HBKey<30> path;
+  path.Concat(table, KItems, HBSerialKey<9>(row));
+  return path;
+}
+
+bool IsRecordList(HBAbstractKey const& place) {
+  HBKey<255> second(KNull);
+  if (place.SubKeyCount() > 1) place.Extract(second, 2);
+  return IsBaseTableKey(place) && second == KMasterList;
+}
+
+struct Waiting {
+  int depth = 0;
+  std::vector<std::function<void()>> news;
+};
+thread_local Waiting tWaiting;
+
+}  // namespace
+
+// While a thread brings or edits something it can't follow what comes along with the host's answers.
+class HostedCopy::OwnWork {
+public:
+  OwnWork() { ++tWaiting.depth; }
+  ~OwnWork() { End(); }
+  OwnWork(OwnWork const&) = delete;
+  OwnWork& operator=(OwnWork const&) = delete;
+  static void End() {
+    while (tWaiting.depth == 1 && !tWaiting.news.empty()) {
+      std::vector<std::function<void()>> news;
+      news.swap(tWaiting.news);
+      tWaiting.depth = 0;  // it may have to bring something itself
+      for (auto const& follow : news) follow();
+      tWaiting.depth = 1;
+    }
+    --tWaiting.depth;
+  }
+};
+
+void HostedCopy::AfterOwnWork(std::function<void()> follow) {
+  if (tWaiting.depth == 0) return follow();
+  tWaiting.news.push_back(std::move(follow));
+}
+
+// --- What somebody misses ----------------------------------------------------------------------------------
+
+bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
+  Where const where = Locate(path);
+  switch (where.kind) {
+    case Where::kNowhere:
+      return false;
+    case Where::kContainer:
+      return BringPlace(where.place, before, true);
+    case Where::kTable:
+      return BringPlace(PathOf(where.table, KCatalog), before);
+    case Where::kRecords:
+      SupplyRows(path, 1, 1);
+      return CountArrivals() != before;
+    case Where::kRecord:
+      return BringRow(where.table, where.row, before);
+    case Where::kPlace:
+      return BringPlace(where.place, before);
+  }
+  return false;
+}
+
+// A container is only made, for whoever wants to go through it to a place that may come.
+bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isContainer) {
+  {
+    std::unique_lock lock(mMutex);
+    auto const isMine = [&] {
+      auto const moving = mMoving.find(place);
+      return moving != mMoving.end() && moving->second.by == std::this_thread::get_id();
+    };
+    if (isMine()) return false;  // it is being written
+    mChanged.wait(lock, [&] { return mThere.contains(place) || (MayBegin() && !mMoving.contains(place)); });
+    if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
+    mMoving[place] = {std::this_thread::get_id()};
+  }
+  OwnWork const work;
+  HBPosition root(&mFile, KNull);
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  Error error;
+  for (bool isOutdated = true; isOutdated && error == 0;) {
+    if (isContainer) {
+      HBPosition().SetAnchor(root, place);
+      state = HBPosition::kBranchNode;
+    } else {
+      error = mHost.Download(place, root, state);
+    }
+    std::lock_guard const lock(mMutex);
+    isOutdated = std::exchange(mMoving[place].isOutdated, false);
+    if (isOutdated && error == 0) continue;
+    if (error == 0) mThere[place] = CountArrivals() + 1;
+    mMoving.erase(place);
+    CountArrival();
+    mChanged.notify_all();
+  }
+  DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
+  if (error != 0) mHost.Lost(error);
+  return error == 0 && state != HBPosition::kNoNode;
+}
+
+// --- Records -----------------------------------------------------------------------------------------------
+
+bool HostedCopy::IsMine(HBSerialKey<5> const& table) {
+  return std::any_of(mMovingRows.begin(), mMovingRows.end(), [&](MovingRows const& rows) {
+    return rows.table == table && rows.by == std::this_thread::get_id();
+  });
+}
+
+std::uint64_t HostedCopy::CountNews(HBSerialKey<5> const& table) {
+  std::lock_guard const lock(mMutex);
+  return mTables[table].news;
+}
+
+HostedCopy::MovingRows* HostedCopy::FindMoving(HBSerialKey<5> const& table, std::uint64_t first,
+                                               std::uint64_t last) {
+  for (MovingRows& rows : mMovingRows) {
+    if (rows.table == table && rows.first <= last && rows.last >= first) return &rows;
+  }
+  return nullptr;
+}
+
+// Its neighbours come along, the more of them the longer somebody goes from one to the next.
+bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before) {
+  constexpr std::uint32_t kFirstAhead = 25;
+  std::uint32_t ahead = kFirstAhead;
+  {
+    std::unique_lock lock(mMutex);
+    if (IsMine(table)) return false;  // it is being written
+    mChanged.wait(lock, [&] { return MayBegin() && !FindMoving(table, row, row); });
+    Table& known = mTables[table];
+    if (known.held.FindEnd(row) != 0) return CountArrivals() != before;
+    if (known.next == row) ahead = std::min(2 * known.ahead, kMostAtOnce);
+    known.ahead = ahead;
+  }
+  std::uint64_t const news = CountNews(table);
+  DBRidList& all = mFile.GetMasterRecList(table);
+  if (!all.IsSet(HBSerialKey<9>(row))) return false;  // a new one of somebody here
+  std::vector<std::uint64_t> rows;
+  DBRidListIter following(all);
+  following.GotoRid(HBSerialKey<9>(row - 1));
+  HBSerialKey<9> next;
+  while (rows.size() < ahead && following.NextRid(next)) rows.push_back(next.GetValue());
+  if (rows.empty()) return false;
+  std::uint64_t const last = rows.back();
+  if (!BringRows(table, std::move(rows), last, news)) return false;
+  {
+    std::lock_guard const lock(mMutex);
+    mTables[table].next = following.NextRid(next) ? next.GetValue() : 0;
+  }
+  // News of several calls may overtake each other: one that is gone may have come into the list again.
+  HBPosition records;
+  bool const exists =
+      records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
+  if (!exists) all.Remove(HBSerialKey<9>(row));
+  return exists;
+}
+
+// Those of these ascending rows that are not here. There were no others between them, nor up to the last number, when there had
+// been so many news; 0: there may be.
+bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
+                           std::uint64_t news) {
+  std::list<MovingRows>::iterator moving;
+  {
+    std::unique_lock lock(mMutex);
+    std::uint64_t const end = std::max(last, rows.back());
+    mChanged.wait(lock, [&] { return MayBegin() && !FindMoving(table, rows.front(), end); });
+    mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id(), {}});
+    moving = mMovingRows.begin();
+    Table const& known = mTables[table];
+    if (known.news != news) last = 0;
+    std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
+  }
+  OwnWork const work;
+  HBKey<30> const path = PathOf(table, KItems);
+  HBPosition records;
+  Error error;
+  if (!rows.empty()) {
+    records.SetAnchor(HBPosition(&mFile, KNull), path);
+    error = mHost.DownloadRows(path, rows, records);
+    DebugPrint(43) << "HostedCopy " << path.KeyToText() << " " << rows.size() << " rows from " << rows.front()
+                   << " error " << error.GetCode();
+  }
+  std::unique_lock lock(mMutex);
+  HeldRows& held = mTables[table].held;
+  if (error == 0 && last != 0) held.Add(moving->first, last);
+  for (std::uint64_t const row : rows) {
+    if (error == 0 && last == 0) held.Add(row, row);
+  }
+  DropOutdated(lock, moving, rows, records);
+  CountArrival();
+  mChanged.notify_all();
+  lock.unlock();
+  if (error != 0) mHost.Lost(error);
+  return error == 0;
+}
+
+// What has changed while it came goes again, before anybody may bring it anew.
+void HostedCopy::DropOutdated(std::unique_lock<std::mutex>& lock, std::list<MovingRows>::iterator moving,
+                              std::vector<std::uint64_t> const& rows, HBPosition& records) {
+  HeldRows& held = mTables[moving->table].held;
+  std::vector<std::uint64_t> outdated(moving->outdated.begin(), moving->outdated.end());
+  if (moving->isAllOutdated) {
+    held.Clear();
+    outdated = rows;
+  }
+  for (std::uint64_t const row : outdated) held.Remove(row);
+  if (!outdated.empty()) {
+    lock.unlock();
+    for (std::uint64_t const row : outdated) records.Delete(HBSerialKey<9>(row));
+    lock.lock();
+  }
+  mMovingRows.erase(moving);
+}
+
+void HostedCopy::SupplyBelow(HBAbstractKey const& path) {
+  if (path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
+}
+
+void HostedCopy::SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) {
+  Where const where = Locate(path);
+  if (where.kind != Where::kRecords) return;
+  HBSerialKey<5> const& table = where.table;
+  auto const findEnd = [&](std::uint64_t row) {
+    std::lock_guard const lock(mMutex);
+    return IsMine(table) ? kLastRow : mTables[table].held.FindEnd(row);
+  };
+  first = std::max<std::uint64_t>(first, 1);
+  std::uint64_t end = findEnd(first);  // of those that are here
+  if (end == kLastRow) return;
+  std::uint64_t const news = CountNews(table);
+  DBRidListIter all(mFile.GetMasterRecList(table));
+  all.GotoRid(HBSerialKey<9>(first - 1));
+  std::vector<std::uint64_t> rows;
+  HBSerialKey<9> next;
+  bool hasMore = true;
+  while (most-- > 0 && (hasMore = all.NextRid(next))) {
+    std::uint64_t const row = next.GetValue();
+    if (row <= end || (end = findEnd(row)) != 0) continue;
+    rows.push_back(row);
+    if (rows.size() < kMostAtOnce) continue;
+    std::uint64_t const last = rows.back();
+    if (!BringRows(table, std::exchange(rows, {}), last, news)) return;
+  }
+  if (!hasMore) {
+    // From here on nothing is missing, until somebody tells of a new one.
+    if (rows.empty()) rows.push_back(first);
+    BringRows(table, std::move(rows), kLastRow, news);
+  } else if (!rows.empty()) {
+    std::uint64_t const last = rows.back();
+    BringRows(table, std::move(rows), last, news);
+  }
+}
+
+void HostedCopy::SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) {
+  Where const where = Locate(path);
+  if (where.kind != Where::kRecords || rows.empty()) return;
+  std::vector<std::uint64_t> missing;
+  {
+    std::lock_guard const lock(mMutex);
+    HeldRows const& held = mTables[where.table].held;
+    std::copy_if(rows.begin(), rows.end(), std::back_inserter(missing),
+                 [&](std::uint64_t row) { return held.FindEnd(row) == 0; });
+  }
+  if (missing.empty()) return;
+  DBRidList& all = mFile.GetMasterRecList(where.table);
+  std::erase_if(missing, [&](std::uint64_t row) { return !all.IsSet(HBSerialKey<9>(row)); });
+  if (!missing.empty()) BringRows(where.table, std::move(missing), 0, 0);
+}
+
+// --- Edits -------------------------------------------------------------------------------------------------
+
+void HostedCopy::BeginEdit() {
+  std::unique_lock lock(mMutex);
+  if (mEdits == 0 || mEditor != std::this_thread::get_id()) {
+    ++mWaitingEditors;
+    mChanged.wait(lock, [&] { return mEdits == 0 && mMoving.empty() && mMovingRows.empty(); });
+    --mWaitingEditors;
+  }
+  mEditor = std::this_thread::get_id();
+  ++mEdits;
+  ++tWaiting.depth;
+}
+
+void HostedCopy::EndEdit() {
+  {
+    std::lock_guard const lock(mMutex);
+    if (--mEdits == 0) mChanged.notify_all();
+  }
+  OwnWork::End();
+}
+
+// --- What the host tells -----------------------------------------------------------------------------------
+
+void HostedCopy::FollowSchema() {
+  DBFile::SchemaChange change(&mFile);
+  std::vector<Place> places;
+  {
+    std::lock_guard const lock(mMutex);
+    std::erase_if(mThere, [&](auto const& entry) {
+      if (IsRecordList(entry.first)) return false;
+      places.push_back(entry.first);
+      return true;
+    });
+  }
+  HBPosition root(&mFile, KNull);
+  for (Place const& place : places) root.Delete(place);
+  mFile.TouchRights();
+  mFile.TouchRecordStamp();
+}
+
+void HostedCopy::Forget(Place const& place) {
+  std::unique_lock lock(mMutex);
+  mChanged.wait(lock, [&] { return MayBegin(); });
+  if (auto const moving = mMoving.find(place); moving != mMoving.end()) moving->second.isOutdated = true;
+  if (mThere.erase(place) == 0) return;
+  mMoving[place] = {std::this_thread::get_id()};
+  lock.unlock();
+  HBPosition(&mFile, KNull).Delete(place);
+  lock.lock();
+  mMoving.erase(place);
+  mChanged.notify_all();
+}
+
+// Changes of any record may have changed them.
+void HostedCopy::ForgetIndexes(HBSerialKey<5> const& table) {
+  Place const indexes = PathOf(table, KIndex);
+  std::vector<Place> places;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto at = mThere.upper_bound(indexes); at != mThere.end() && at->first.Contains(indexes); ++at)
+      places.push_back(at->first);
+    for (auto const& [place, moving] : mMoving) {
+      if (place.Contains(indexes) && place.SubKeyCount() > 2) places.push_back(place);
+    }
+  }
+  for (Place const& place : places) Forget(place);
+}
+
+// Ascending rows; none: all.
+void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows) {
+  bool const areAll = rows.empty();
+  std::list<MovingRows>::iterator moving;
+  {
+    std::unique_lock lock(mMutex);
+    mChanged.wait(lock, [&] { return MayBegin(); });
+    Table& known = mTables[table];
+    ++known.news;
+    for (MovingRows& coming : mMovingRows) {
+      if (!(coming.table == table)) continue;
+      coming.isAllOutdated = coming.isAllOutdated || areAll;
+      for (std::uint64_t const row : rows) {
+        if (row >= coming.first && row <= coming.last) coming.outdated.insert(row);
+      }
+    }
+    if (areAll) {
+      known.held.Clear();
+    } else {
+      std::erase_if(rows, [&](std::uint64_t row) { return !known.held.Remove(row); });
+      if (rows.empty()) return;
+    }
+    std::uint64_t const first = areAll ? 0 : rows.front();
+    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id(), {}});
+    moving = mMovingRows.begin();
+  }
+  HBPosition root(&mFile, KNull);
+  if (areAll) root.Delete(PathOf(table, KItems));
+  for (std::uint64_t const row : rows) root.Delete(PathOf(table, row));
+  std::lock_guard const lock(mMutex);
+  mMovingRows.erase(moving);
+  mChanged.notify_all();
+}
+
+// All sessions of this process hear of it as of each other. A record leaves before the list tells of it: so nobody takes one that
+// is still to come for missing.
+void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news) {
+  DBNotifyLists all = news;
+  if (news.truncated || news.allChanged) {
+    ForgetRows(table, {});
+    if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
+  } else {
+    std::set<std::uint64_t> rows;
+    for (DBRowRanges const* const ranges : {&news.created, &news.changed, &news.deleted, &news.others})
+      ranges->ForEachRow([&](HBSerialKey<9> const& row) { rows.insert(row.GetValue()); });
+    if (rows.empty()) return;
+    ForgetRows(table, {rows.begin(), rows.end()});
+    if (HasList(table)) {
+      DBRidList& list = mFile.GetMasterRecList(table);
+      news.created.ForEachRow([&](HBSerialKey<9> const& row) { list.Add(row); });
+      news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { list.Remove(row); });
+    }
+  }
+  ForgetIndexes(table);
+  DBTableChanges& changes = mFile.GetTableChanges(table);
+  changes.Add(0, all);
+  changes.CountCommit();
+  mFile.TouchRecordStamp();
+}
+
+// Whether the list of all records is here; one that is coming has them all when it is.
+bool HostedCopy::HasList(HBSerialKey<5> const& table) {
+  Place const place = PathOf(table, KMasterList);
+  std::unique_lock lock(mMutex);
+  mChanged.wait(lock, [&] { return !mMoving.contains(place); });
+  return mThere.contains(place);
+}
+
+// Others keep the list itself: so it gets what it lacks and loses what is gone.
+Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+  Place const place = PathOf(table, KMasterList);
+  if (!HasList(table)) return 0;
+  DBRidList& all = mFile.GetMasterRecList(table);
+  {
+    std::unique_lock lock(mMutex);
+    mChanged.wait(lock, [&] { return MayBegin() && !mMoving.contains(place); });
+    mMoving[place] = {std::this_thread::get_id()};
+  }
+  OwnWork const work;
+  HBTempPosition now;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  Error const error = mHost.Download(place, now, state);
+  if (error == 0) {
+    DBRidList fresh(now, place);
+    DBTempRidList gone;
+    DBTempRidList come;
+    gone.DiffRids(all, fresh);
+    come.DiffRids(fresh, all);
+    all.PruneRids(gone);
+    all.OrRids(come);
+    HBSerialKey<9> row;
+    for (DBRidListIter each(gone); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x400);
+    for (DBRidListIter each(come); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x100);
+  }
+  std::lock_guard const lock(mMutex);
+  mMoving.erase(place);
+  mChanged.notify_all();
+  return error;
+}
+
+// --- After the host was lost -------------------------------------------------------------------------------
+
+// The host tells of all that changes from the first reading of a table on, so nothing falls between.
+Error HostedCopy::CompareWithHost() {
+  std::vector<Place> places;
+  std::vector<HBSerialKey<5>> tables;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto const& [place, arrival] : mThere) {
+      if (!IsRecordList(place)) places.push_back(place);
+    }
+    for (auto const& [table, known] : mTables) tables.push_back(table);
+  }
+  bool isOther = false;
+  for (Place const& place : places) {
+    if (Error const error = ComparePlace(place, isOther); error != 0) return error;
+  }
+  if (isOther) DBFile::SchemaChange const change(&mFile);  // all sessions look again
+  for (HBSerialKey<5> const& table : tables) {
+    DBNotifyLists differences;
+    Error error = RefreshList(table, differences);
+    if (error == 0) error = CompareRecords(table, differences);
+    if (error != 0) return error;
+    FollowRows(table, differences);
+  }
+  return 0;
+}
+
+Error HostedCopy::ComparePlace(Place const& place, bool& isOther) {
+  Where const where = Locate(place);
+  if (where.kind != Where::kPlace) return 0;
+  bool const isIndex = !(where.table == KUnknown) && place.Contains(PathOf(where.table, KIndex));
+  if (!isIndex) {
+    constexpr std::size_t kMost = 64 << 20;
+    HBTempPosition now;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    if (Error const error = mHost.Download(place, now, state); error != 0) return error;
+    std::string here;
+    std::string there;
+    bool const hasHere = HBPosition(&mFile, KNull).ReadTree(place, here, kMost);
+    bool const hasThere = state != HBPosition::kNoNode && now.ReadTree(place, there, kMost);
+    if (hasHere == hasThere && here == there) return 0;
+    isOther = isOther || !place.Contains(KStatus);
+  }
+  Forget(place);
+  return 0;
+}
+
+// By the counts of their changes.
+Error HostedCopy::CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+  Place const items = PathOf(table, KItems);
+  HBPosition records;
+  if (!records.GetAnchor(&mFile, items)) return 0;
+  HBTempPosition counts;
+  HBPosition wanted;
+  wanted.SetAnchor(counts, items);
+  HBPosition reader(records);  // whoever reads a node goes there
+  HBKey<255> row;
+  bool isEmpty = true;
+  for (records.GetBegin(); records.GetNext(row) != HBPosition::kNoNode; isEmpty = false) {
+    HBKey<255> path(row);
+    path.Append(KModCount);
+    HBKey<10> count(KNull);
+    reader.Get(path, count, 10);
+    wanted.Put(row, count);
+  }
+  if (isEmpty) return 0;
+  HBTempPosition changed;
+  if (Error const error = mHost.CompareCounts(counts, changed); error != 0) return error;
+  HBPosition different;
+  if (!different.GetAnchor(changed, items)) return 0;
+  while (different.GetNext(row) != HBPosition::kNoNode)
+    differences.Add(row.GetSerialKeyValue(), row.GetSerialKeyValue(), 0x200);
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,127 @@
+#pragma once
+
+#include <condition_variable>
+#include <list>
+#include <map>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "DBFile.h"
+#include "HBPosition.h"
+#include "HBSupplier.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+
+namespace Velmar {
+
+// Row numbers whose records are here as the host has them, those without a record among them.
+class HeldRows {
+public:
+  std::uint64_t FindEnd(std::uint64_t row) const noexcept;  // of the run that it is in; 0 when it is in none
+  void Add(std::uint64_t first, std::uint64_t last);
+  bool Remove(std::uint64_t row);  // whether it was there
+  void Clear() noexcept { mRuns.clear(); }
+
+private:
+  std::map<std::uint64_t, std::uint64_t> mRuns;  // the last row of each by its first
+};
+
+// What a hosted file's tree has of the host's. It fills itself a place at a time, which is what comes and goes as one: a catalog, a
+// table's fields, its list of records, an index, a record. A place that has come stays until the host tells that it has changed,
+// and is whole for whoever reads it. Any thread reads, brings and tells; each place is brought by one of them, while the others
+// wait for it.
+class HostedCopy final : public HBSupplier {
+public:
+  // Where the places come from. What he answers goes below `to`, under the keys that it has there.
+  class Host {
+  public:
+    virtual Error Download(HBAbstractKey const& place, HBPosition const& to,
+                           HBPosition::NodeState& state) = 0;
+    virtual Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
+                               HBPosition& to) = 0;
+    // Which of the nodes below `counts` have changed another number of times there, or are gone.
+    virtual Error CompareCounts(HBPosition const& counts, HBPosition& different) = 0;
+    // Whoever looks for something that can't come must not take it for missing: the file is closed for him.
+    virtual void Lost(Error const& error) = 0;
+
+  protected:
+    ~Host() = default;
+  };
+
+  HostedCopy(DBFile& file, Host& host) : mFile(file), mHost(host) {}
+
+  bool Supply(HBAbstractKey const& path, std::uint64_t before) override;
+  void SupplyBelow(HBAbstractKey const& path) override;
+  void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) override;
+  void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
+
+  // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
+  // lie within each other.
+  void BeginEdit();
+  void EndEdit();
+
+  // What the host tells. It waits while the thread that hears it brings or edits something itself.
+  static void AfterOwnWork(std::function<void()> follow);
+  void FollowSchema();  // all but records and their lists comes anew
+  void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
+
+  // After the connection was lost: what the host has otherwise by now goes.
+  Error CompareWithHost();
+
+private:
+  using Place = HBKey<30>;
+  struct Moving {  // comes or goes, by one thread
+    std::thread::id by;
+    bool isOutdated = false;  // it has changed meanwhile
+  };
+  struct MovingRows {
+    HBSerialKey<5> table;
+    std::uint64_t first;
+    std::uint64_t last;
+    std::thread::id by;
+    std::set<std::uint64_t> outdated;
+    bool isAllOutdated = false;
+  };
+  struct Table {
+    HeldRows held;
+    std::uint64_t news = 0;   // how often the host has told something
+    std::uint64_t next = 0;   // whoever asks for this row walks on
+    std::uint32_t ahead = 0;  // so many came along with the last one
+  };
+  class OwnWork;
+
+  bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
+  bool BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before);
+  bool BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
+                 std::uint64_t news);
+  void DropOutdated(std::unique_lock<std::mutex>& lock, std::list<MovingRows>::iterator moving,
+                    std::vector<std::uint64_t> const& rows, HBPosition& records);
+  bool MayBegin() const noexcept {
+    return mEdits == 0 ? mWaitingEditors == 0 : mEditor == std::this_thread::get_id();
+  }
+  bool IsMine(HBSerialKey<5> const& table);  // whether this thread moves rows of it
+  MovingRows* FindMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last);
+  void Forget(Place const& place);
+  void ForgetIndexes(HBSerialKey<5> const& table);
+  void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);
+  std::uint64_t CountNews(HBSerialKey<5> const& table);
+  bool HasList(HBSerialKey<5> const& table);
+  Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
+  Error ComparePlace(Place const& place, bool& isOther);
+  Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
+
+  DBFile& mFile;
+  Host& mHost;
+  mutable std::mutex mMutex;  // of all that follows; nobody reads or writes the tree under it
+  std::condition_variable mChanged;
+  std::map<Place, std::uint64_t> mThere;  // all but records, with the number of their arrival
+  std::map<Place, Moving> mMoving;
+  std::list<MovingRows> mMovingRows;
+  std::map<HBSerialKey<5>, Table> mTables;
+  std::thread::id mEditor;
+  int mEdits = 0;
+  int mWaitingEditors = 0;  // others let them go first
+};
+
+}  // namespace Velmar

@@ -1,0 +1,287 @@
+#include "vaultine/remote/HostedCopy.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "../files/Engine.h"
+#include "DBKeys.h"
+#include "DBRidList.h"
+#include "HBPosition.h"
+
+namespace Velmar {
+namespace {
+
+HBSerialKey<5> const kTable(129 << 7);  // as tables of files have them
+HBKey<2> const kValue(0x01);
+
+// A file of this process in the part of the host, and a copy of it that asks it.
+class Host : public DBFile, DBHost, HostedCopy::Host {
+public:
+  Host(Engine const& engine, DBFile& original)
+      : DBFile(engine.GetPath("Copy.jkd12"), nullptr), copy(*this, *this), mOriginal(original) {
+    EXPECT_EQ(CreateOpen(), 0);
+    SetHost(this);
+    SetSupplier(&copy);
+  }
+  ~Host() override {
+    SetSupplier(nullptr);
+    static_cast<void>(DBFile::Close());
+  }
+
+  HostedCopy copy;
+  std::atomic<int> calls{0};
+  std::function<void()> beforeAnswer;  // while a place is on its way
+  Error lost;
+
+private:
+  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override {
+    ++calls;
+    HBTempPosition sent;
+    HBPosition const root(&mOriginal, KNull);
+    state = HBPosition(root).Get(place);
+    sent.CopyFrom(root, place, kValue, 0, nullptr);
+    if (beforeAnswer) beforeAnswer();
+    HBPosition(to).CopyFrom(sent, kValue, place, 0, nullptr);
+    return lost;
+  }
+  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
+                     HBPosition& to) override {
+    ++calls;
+    HBTempPosition sent;
+    HBPosition nodes;
+    if (!nodes.GetAnchor(&mOriginal, records)) return lost;
+    for (std::uint64_t const row : rows) sent.CopyFrom(nodes, HBSerialKey<9>(row), 0, nullptr);
+    if (beforeAnswer) beforeAnswer();
+    for (std::uint64_t const row : rows) to.CopyFrom(sent, HBSerialKey<9>(row), 0, nullptr);
+    return lost;
+  }
+  Error CompareCounts(HBPosition const&, HBPosition&) override { return 0; }
+  void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
+
+  RCConnection* GetConnection() const noexcept override { return nullptr; }
+  std::int32_t GetFileId() const noexcept override { return 0; }
+  DBError Login(DBFileUser&, DBAuthenticationInfo&, HBAbstractKey&) override { return 0; }
+  void Logout(DBFileUser const&) override {}
+  DBError Reconnect() override { return 0; }
+  DBError ReserveRows(DBFileUser const&, std::uint32_t, HBSerialKey<5> const&, std::uint32_t,
+                      HBSerialKey<9>&) override {
+    return 0;
+  }
+  DBError Commit(DBFileUser const&, std::uint32_t, HBPosition const&, HBPosition const&) override {
+    return 0;
+  }
+  DBError Run(DBFileUser const&, HBPosition&) override { return 0; }
+  DBError NextSerialValue(DBFileUser const&, HBSerialKey<5> const&, HBSerialKey<5> const&, unistring&,
+                          std::int32_t, std::uint32_t) override {
+    return 0;
+  }
+  DBError BuildIndex(DBFileUser const&, HBSerialKey<5> const&, HBSerialKey<5> const&,
+                     std::uint32_t) override {
+    return 0;
+  }
+  DBError Upload(DBFileUser const&, HBAbstractKey const&) override { return 0; }
+  void BeginEdit() override { copy.BeginEdit(); }
+  void NoteEdited(DBFileUser const&, HBAbstractKey const&) override {}
+  Error EndEdit(Error const& error) override {
+    copy.EndEdit();
+    return error;
+  }
+  void TakeNews() override {}
+
+  DBFile& mOriginal;
+};
+
+class HostedCopyTest : public testing::Test {
+public:
+  HostedCopyTest() {
+    EXPECT_EQ(original.CreateOpen(), 0);
+    host.emplace(engine, original);
+  }
+  ~HostedCopyTest() override {
+    host.reset();
+    static_cast<void>(original.Close());
+  }
+
+  static HBKey<30> PathOf(std::uint64_t row) {
+    HBKey<30> path;
+    path.Concat(kTable, KItems, HBSerialKey<9>(row));
+    path.Append(kValue);
+    return path;
+  }
+  void Put(std::uint64_t row, std::uint32_t value) {
+    HBPosition(&original, KNull).PutSwapped(PathOf(row), value);
+    original.GetMasterRecList(kTable).Add(HBSerialKey<9>(row));
+    original.GetMasterRecList(kTable).Flush(false);
+  }
+  void Delete(std::uint64_t row) {
+    HBKey<30> path = PathOf(row);
+    path.TruncateLast();
+    HBPosition(&original, KNull).Delete(path);
+    original.GetMasterRecList(kTable).Remove(HBSerialKey<9>(row));
+    original.GetMasterRecList(kTable).Flush(false);
+  }
+  std::uint32_t Get(std::uint64_t row) {  // 0: there is none
+    std::uint32_t value = 0;
+    HBPosition(&*host, KNull).GetSwapped(PathOf(row), value);
+    return value;
+  }
+  void Tell(std::uint64_t row, std::uint32_t code) {
+    DBNotifyLists news;
+    news.Add(row, row, code);
+    host->copy.FollowRows(kTable, news);
+  }
+
+  Engine engine;
+  DBFile original{engine.GetPath("Original.jkd12"), nullptr};
+  std::optional<Host> host;
+};
+
+enum : std::uint32_t { kCreated = 0x100, kChanged = 0x200, kDeleted = 0x400 };
+
+TEST_F(HostedCopyTest, BringsEachPlaceOnce) {
+  HBPosition(&original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
+  std::uint32_t value = 0;
+  HBPosition root(&*host, KNull);
+  EXPECT_TRUE(root.GetSwapped(KFileReferences, value));
+  EXPECT_EQ(value, 7u);
+  EXPECT_FALSE(root.NodeExists(KValueLists));
+  int const calls = host->calls;
+  EXPECT_TRUE(root.NodeExists(KFileReferences));
+  EXPECT_FALSE(root.NodeExists(KValueLists));  // known to be missing
+  EXPECT_EQ(host->calls, calls);
+}
+
+TEST_F(HostedCopyTest, RecordsComeWithTheirNeighbours) {
+  for (std::uint32_t row = 1; row <= 5000; ++row) Put(row, row);
+  int const calls = host->calls;
+  for (std::uint32_t row = 1; row <= 5000; ++row) ASSERT_EQ(Get(row), row);
+  EXPECT_LT(host->calls - calls, 12);
+  EXPECT_EQ(Get(5001), 0u);
+}
+
+TEST_F(HostedCopyTest, WhoReadsFromPageToPageFindsAll) {
+  for (std::uint32_t row = 1; row <= 3000; ++row) Put(row, row);
+  EXPECT_EQ(Get(700), 700u);  // some are here already
+  Delete(900);
+  Tell(900, kDeleted);
+  Put(1000, 4);
+  Tell(1000, kChanged);
+  HBKey<15> records;
+  records.Concat(kTable, KItems);
+  HBPosition rows;
+  ASSERT_TRUE(rows.GetAnchor(&*host, records));
+  std::uint32_t count = 0;
+  for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) ++count;
+  EXPECT_EQ(count, 2999u);
+  EXPECT_EQ(Get(1000), 4u);
+}
+
+TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {
+  for (std::uint32_t row = 1; row <= 10; ++row) Put(row, row);
+  EXPECT_EQ(Get(3), 3u);
+  Put(3, 33);
+  Put(11, 11);
+  Delete(4);
+  EXPECT_EQ(Get(3), 3u);  // nobody has said anything
+  Tell(3, kChanged);
+  Tell(11, kCreated);
+  Tell(4, kDeleted);
+  EXPECT_EQ(Get(3), 33u);
+  EXPECT_EQ(Get(11), 11u);
+  EXPECT_EQ(Get(4), 0u);
+  DBRidList& all = host->GetMasterRecList(kTable);
+  EXPECT_EQ(all.GetCount(), 10);
+
+  // All at once; a record that came after it stays.
+  for (std::uint32_t row = 1; row <= 11; ++row) Delete(row);
+  Put(12, 12);
+  Tell(12, kCreated);
+  DBNotifyLists news;
+  news.allChanged = true;
+  host->copy.FollowRows(kTable, news);
+  EXPECT_EQ(all.GetCount(), 1);
+  EXPECT_EQ(Get(3), 0u);
+  EXPECT_EQ(Get(12), 12u);
+}
+
+// The host reads, and then somebody else changes it: what comes is old already.
+TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
+  Put(1, 1);
+  Put(2, 2);
+  EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 2);
+  host->beforeAnswer = [&] {
+    host->beforeAnswer = nullptr;
+    std::thread([&] {
+      Put(2, 22);
+      Tell(2, kChanged);
+    }).join();
+  };
+  EXPECT_EQ(Get(1), 1u);
+  EXPECT_EQ(Get(2), 22u);
+
+  HBPosition root(&original, KNull);
+  root.PutSwapped(KFileReferences, std::uint32_t{1});
+  host->beforeAnswer = [&] {
+    host->beforeAnswer = nullptr;
+    root.PutSwapped(KFileReferences, std::uint32_t{2});
+    HostedCopy::AfterOwnWork([&] { host->copy.FollowSchema(); });  // along with the answer itself
+  };
+  std::uint32_t value = 0;
+  HBPosition(&*host, KNull).GetSwapped(KFileReferences, value);
+  EXPECT_TRUE(HBPosition(&*host, KNull).GetSwapped(KFileReferences, value));
+  EXPECT_EQ(value, 2u);
+}
+
+TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {
+  Put(1, 1);
+  host->lost = kErrorHostLost;
+  EXPECT_EQ(Get(1), 0u);
+  EXPECT_FALSE(host->IsOpen());
+  EXPECT_EQ(host->GetLossReason(), kErrorHostLost);
+}
+
+// Readers, somebody who edits catalogs, and a host at which others commit all the time.
+TEST(HostedCopyThreadsTest, NobodyReadsHalfOfAnythingOrWaitsForEver) {
+  constexpr std::uint32_t kRows = 300;
+  constexpr std::uint32_t kRounds = 40;
+  struct Fixture : HostedCopyTest {
+    void TestBody() override {}
+  } files;
+  for (std::uint32_t row = 1; row <= kRows; ++row) files.Put(row, kRows);
+  std::atomic<std::uint32_t> told{kRows};
+  std::atomic<bool> isDone{false};
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 3; ++i) {
+    readers.emplace_back([&, i] {
+      for (std::uint32_t row = 1 + 90 * i; !isDone; row = row % kRows + 1) {
+        std::uint32_t const least = told;
+        std::uint32_t const value = files.Get(row);
+        if (value < least) {
+          ADD_FAILURE() << "row " << row << " has " << value << " after " << least;
+          return;
+        }
+      }
+    });
+  }
+  std::jthread editor([&] {
+    while (!isDone) {
+      DBFile::SchemaChange const change(&*files.host);
+      HBPosition(&*files.host, KNull).NodeExists(KValueLists);
+      files.Get(7);
+    }
+  });
+  for (std::uint32_t round = 1; round <= kRounds; ++round) {
+    for (std::uint32_t row = 1; row <= kRows; ++row) {
+      files.Put(row, kRows + round);
+      files.Tell(row, kChanged);
+    }
+    files.host->copy.FollowSchema();
+    told = kRows + round;
+  }
+  isDone = true;
+}
+
+}  // namespace
+}  // namespace Velmar
