@@ -65,6 +65,7 @@ private:
   DBError Login(DBFileUser&, DBAuthenticationInfo&, HBAbstractKey&) override { return 0; }
   void Logout(DBFileUser const&) override {}
   DBError Reconnect() override { return 0; }
+  void NoteChanged(HBSerialKey<5> const&, HBSerialKey<9> const&) override {}
   DBError ReserveRows(DBFileUser const&, std::uint32_t, HBSerialKey<5> const&, std::uint32_t,
                       HBSerialKey<9>&) override {
     return 0;

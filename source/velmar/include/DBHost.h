@@ -26,6 +26,8 @@ public:
   virtual void Logout(DBFileUser const& fileUser) = 0;
   virtual DBError Reconnect() = 0;
 
+  // A record has changed at the host, and the copy doesn't know yet: so it comes anew.
+  virtual void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) = 0;
   // Numbers for so many new records, which the transaction has locked.
   virtual DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction,
                               HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) = 0;

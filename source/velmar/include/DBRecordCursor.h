@@ -128,6 +128,7 @@ private:
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
   DBError LockRow(DBTransaction& transaction, HoldPurpose purpose);
+  HBKey<10> CountStoredChanges() const;
   DBError CheckExternalRow(HoldPurpose purpose);
   DBError DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
                      InteractiveErrorHandler* handler);

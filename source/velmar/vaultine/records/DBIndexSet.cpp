@@ -139,6 +139,9 @@ DBError DBIndexSet::IndexAll(std::uint32_t options, DBIndexDispatchQueueGroup* g
                              HBPosition* /*records*/) {
   if (GetStatus() != 0) return GetStatus();
   if (!GetTableProxy().GetFileUser().HasGlobalAccess()) return kErrorAccessDenied;
+  if (GetTableProxy().GetFileUser().IsRemote())  // whose host builds what is missing, and nothing else
+    return (options & DBField::kIndexMask) != 0 ? AddFlavor(options & DBField::kIndexMask)
+                                                : DBError(kErrorNotPossible);
   DBField const field = GetField();
   options &= DBField::kIndexMask;
   if (DBError const error = field.CanBuildIndexIfMissing(options); error != 0 && error != kErrorNoIndex)
@@ -162,6 +165,7 @@ DBError DBIndexSet::DeleteIndex() { return IndexAll(0); }
 DBError DBIndexSet::RecomputeStatistics() {
   if (GetStatus() != 0) return GetStatus();
   if (!GetTableProxy().GetFileUser().HasGlobalAccess()) return kErrorAccessDenied;
+  if (GetTableProxy().GetFileUser().IsRemote()) return kErrorNotPossible;
   return HasAnyIndex() ? GetIndexTree().RecomputeStatistics(GetField()) : DBError(kErrorNoIndex);
 }
 

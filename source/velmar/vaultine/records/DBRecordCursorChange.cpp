@@ -135,6 +135,17 @@ DBError DBRecordCursor::CheckExternalRow(HoldPurpose purpose) {
   return mayDo ? DBError() : DBError(kErrorNoRecordAccess);
 }
 
+// As the lock manager tells it.
+HBKey<10> DBRecordCursor::CountStoredChanges() const {
+  HBPosition root(mFileUser->GetMainFile(), KNull);
+  HBKey<30> const record(GetKeyPath());
+  HBKey<30> path(record);
+  path.Append(KModCount);
+  HBKey<10> count(KNull);
+  if (root.Get(path, count, 10) == HBPosition::kNoNode && root.NodeExists(record)) count = KBegin;
+  return count;
+}
+
 DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose) {
   if (Error reason; mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
@@ -152,12 +163,17 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
   DBRowLocks& locks = mProxy->GetRowLocks();
   DBLockUser const user(*mFileUser, transaction.GetLockId());
   auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
-  if (mFileUser->IsRemote() || !locks.TryLock(row, transaction.GetId())) {
-    // Somebody has it, or may have it: the lock manager knows, and tells who.
-    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, nullptr);
+  DBHost* const host = mFileUser->GetHost();
+  if (host || !locks.TryLock(row, transaction.GetId())) {
+    // Somebody has it, or may have it: the lock manager knows, and tells who. With a host's lock comes how often the record has
+    // changed there: what he tells of it may be on its way to another thread.
+    HBKey<255> changes(KNull);
+    DBLockArgs const wantsChanges(*mFileUser, &changes);
+    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, host ? &wantsChanges : nullptr);
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());
+    if (host && !(changes == CountStoredChanges())) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());
   }
   ResetState();  // it may have changed since it was read
   if (!(purpose == kToChangeAtOnce ? ReadLocked() : RowExists())) {
@@ -165,7 +181,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
   } else if (!mayDo()) {
     error = kErrorNoRecordAccess;
   }
-  if (error == 0 && mFileUser->IsRemote()) transaction.NoteLockedAtHost(*mProxy, row);
+  if (error == 0 && host) transaction.NoteLockedAtHost(*mProxy, row);
   if (error != 0 && locks.Unlock(row, transaction.GetId()))
     static_cast<void>(DBLockMgr::Get().Unlock(user, path(), kDBLockW, 0, DBMesgAddr::sNoAddress));
   return error;

@@ -96,9 +96,7 @@ Error DBHostedFile::Close() {
     sFollowed.wait(lock, [&] { return mFollowers == 0; });
   }
   SetSupplier(nullptr);
-  Error const error = DBFile::Close();
-  mConnection = nullptr;
-  return error;
+  return DBFile::Close();
 }
 
 // --- Logins ------------------------------------------------------------------------------------------------
@@ -166,6 +164,13 @@ DBError DBHostedFile::Reconnect() {
 Error DBHostedFile::Note(Error const& error) {
   if (error != 0 && mConnection.get() && !mConnection.get()->IsConnected()) Lost(error);
   return error;
+}
+
+void DBHostedFile::NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) {
+  constexpr std::uint32_t kChanged = 0x200;
+  DBNotifyLists news;
+  news.Add(row.GetValue(), row.GetValue(), kChanged);
+  mCopy.FollowRows(table, news);
 }
 
 DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction,

@@ -34,6 +34,7 @@ private:
   DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) override;
   void Logout(DBFileUser const& fileUser) override;
   DBError Reconnect() override;
+  void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) override;
   DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
                       std::uint32_t count, HBSerialKey<9>& first) override;
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,

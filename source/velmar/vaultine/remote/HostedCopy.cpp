@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "support/Debug.h"
+#include "support/LockOrder.h"
 
 namespace Velmar {
 
@@ -186,6 +187,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
     if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
     mMoving[place] = {std::this_thread::get_id()};
   }
+  AssertMayAsk();
   OwnWork const work;
   HBPosition root(&mFile, KNull);
   HBPosition::NodeState state = HBPosition::kNoNode;
@@ -211,6 +213,12 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
+
+// Whoever brings a place needs the file for a moment. Others who had it and waited for the place would wait for ever; an editor has
+// the copy for himself.
+void HostedCopy::AssertMayAsk() const {
+  if (mEditor != std::this_thread::get_id()) LockOrder::AssertMayWait();
+}
 
 bool HostedCopy::IsMine(HBSerialKey<5> const& table) {
   return std::any_of(mMovingRows.begin(), mMovingRows.end(), [&](MovingRows const& rows) {
@@ -282,6 +290,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_
     if (known.news != news) last = 0;
     std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
   }
+  AssertMayAsk();
   OwnWork const work;
   HBKey<30> const path = PathOf(table, KItems);
   HBPosition records;
@@ -396,7 +405,10 @@ void HostedCopy::BeginEdit() {
 void HostedCopy::EndEdit() {
   {
     std::lock_guard const lock(mMutex);
-    if (--mEdits == 0) mChanged.notify_all();
+    if (--mEdits == 0) {
+      mEditor = std::thread::id();
+      mChanged.notify_all();
+    }
   }
   OwnWork::End();
 }

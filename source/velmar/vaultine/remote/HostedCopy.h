@@ -100,6 +100,7 @@ private:
   bool MayBegin() const noexcept {
     return mEdits == 0 ? mWaitingEditors == 0 : mEditor == std::this_thread::get_id();
   }
+  void AssertMayAsk() const;
   bool IsMine(HBSerialKey<5> const& table);  // whether this thread moves rows of it
   MovingRows* FindMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last);
   void Forget(Place const& place);
@@ -119,7 +120,7 @@ private:
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;
-  std::thread::id mEditor;
+  std::atomic<std::thread::id> mEditor;
   int mEdits = 0;
   int mWaitingEditors = 0;  // others let them go first
 };
