@@ -235,6 +235,27 @@ TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
 }
 
+TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t SELECT seq, seq FROM "
+      "seq_1_to_3000");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  EXPECT_EQ(DBRecordCursor(*file, table, HBSerialKey<9>(2)).Delete(changes), 0);
+  EXPECT_EQ(DBRecordCursor(*file, table, HBSerialKey<9>(2500)).Delete(changes), 0);
+  HBSerialKey<9> row;
+  EXPECT_EQ(Source().GetRowKeyForUniqueId(file->GetTableProxy(table).GetTableKey(), u"!700", row), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*), SUM(id) FROM t"), "2998\t" + std::to_string(3000 * 3001 / 2 - 2502));
+  EXPECT_EQ(file->GetTableProxy(table).GetRowCount(), 2998u);
+  DBExpressionEnv const env(file.get());
+  DBData result;
+  EXPECT_EQ(
+      VQL::ExecuteFileSQLTextResult(&env, Text(u"DELETE FROM t"), Text(), DBDataVect(), result, u',', u'|'),
+      0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
+}
+
 // People who name the key of a table may be wrong, and others may make them so.
 TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   server.Run(

@@ -83,6 +83,12 @@ TEST_F(DBOdbcSourceTest, FindsTheKeyOfATable) {
   HBSerialKey<9> row;
   EXPECT_EQ(Source().GetRowKeyForUniqueId(base, u"!1!y!!$$", row), 0);
   EXPECT_EQ(row.GetValue(), 2u);
+  DBRecordCursor cursor(*file, two);
+  EXPECT_EQ(cursor.SetUniqueId(u"!2$"), 0);
+  EXPECT_EQ(Get(cursor, u"v"), "3");
+  EXPECT_EQ(cursor.GetUniqueId(id), 0);
+  EXPECT_EQ(id, u"!2$");
+  EXPECT_EQ(cursor.SetUniqueId(u"!3$"), kErrorNoRecord);
   for (char16_t const* const wrong : {u"!1!z", u"!1", u"#1", u"!1!", u"!1 OR 1=1!x"})
     EXPECT_EQ(Source().GetRowKeyForUniqueId(base, wrong, row), kErrorNoRecord) << unistring(wrong).ToUTF8();
 }

@@ -328,7 +328,8 @@ private:
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
   std::atomic<bool> mShared{false};
-  std::atomic<int> mForcedBy{0};  // the error that has closed it, or kept its last changes from it; until it is opened again
+  std::atomic<int> mForcedBy{
+      0};  // the error that has closed it, or kept its last changes from it; until it is opened again
   std::uint32_t mDataStart = 0;
   std::uint32_t mBlockSize = 0;
   std::uint32_t mPageDataSize = 0;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -13,18 +14,15 @@ namespace Velmar {
 class DBFileUser;
 }
 
-// The client of database systems that have an ODBC driver on this machine.
+// The client of database systems that have an ODBC driver on this machine, or on that of a file's host.
 namespace QNODBC {
+
+class ODBCHostedConnection;
 
 using Velmar::DBError;
 using Velmar::unistring;
 
-// A login at a data source. Any thread may use it, but the systems run its statements one after another. It closes while nobody
-// uses it and opens by itself when it is needed again.
-//
-// Errors: 212 a refused login, 9 a refused statement, 1413 a lost connection, 1408 with the driver's text for all others.
-class VELMAR_EXPORT ODBCConnection : public Velmar::RefCountedObj {
-public:
+struct ODBCSystems {
   enum DBMSType : std::uint32_t {
     kDBMS_Other = 0,
     kDBMS_Excel = 1,
@@ -34,13 +32,35 @@ public:
     kDBMS_SQLServer = 5,
     kDBMS_MySQL = 6,
   };
+};
 
+// What a system is and can do.
+struct ODBCDescription : ODBCSystems {
+  DBMSType system = kDBMS_Other;
+  unistring version;
+  std::uint32_t maxQueryLength = 8000;
+  char16_t quote = 0;  // around names; 0: there is none
+  bool hasDayOfWeek = false;
+  bool hasYearMonthDay = false;
+  bool hasHourMinuteSecond = false;
+  bool hasExtract = false;
+  int hostType = 0;  // the kind of program that talks to the driver
+};
+
+// A login at a data source. Any thread may use it, but the systems run its statements one after another. It closes while nobody
+// uses it and opens by itself when it is needed again.
+//
+// Errors: 212 a refused login, 9 a refused statement, 1413 a lost connection, 1408 with the driver's text for all others; 20603
+// when the host that has it can't be reached.
+class VELMAR_EXPORT ODBCConnection : public Velmar::RefCountedObj, public ODBCSystems {
+public:
   // Whoever makes one gives it back with DeleteODBCConnection. Statements that are still in use keep it until they end.
-  ODBCConnection() noexcept : RefCountedObj(true) {}
+  ODBCConnection() noexcept;
   static void DeleteODBCConnection(ODBCConnection* connection);
 
   // `dataSource` is a name, or a whole connection string. A source that can't be reached is tried five times within 75 seconds,
-  // unless the thread's task is cancelled; once that was in vain, each statement tries it once. Hosts that connect for the file user's file are NOT BUILT YET.
+  // unless the thread's task is cancelled; once that was in vain, each statement tries it once. Where the file
+  // user is a guest, the host of his file connects with its own data sources.
   DBError Connect(Velmar::DBFileUser const* fileUser, unistring const& dataSource,
                   Velmar::DBAuthenticationInfo const& credentials, bool isConnectionString, bool autoCommit);
   // Without `force` only when no statement is in use. What was not committed is rolled back.
@@ -51,24 +71,27 @@ public:
   bool IsAutoCommitEnabled() const noexcept { return mAutoCommit; }
 
   // What the system is and can do; known once it has connected.
-  DBMSType GetDBMSType() const noexcept { return mSystem; }
-  bool IsMSAccess() const noexcept { return mSystem == kDBMS_Access; }
-  bool IsOracle() const noexcept { return mSystem == kDBMS_Oracle; }
-  bool IsMSSQLServer() const noexcept { return mSystem == kDBMS_SQLServer; }
-  bool IsMySQL() const noexcept { return mSystem == kDBMS_MySQL; }
-  unistring const& GetVersionString() const noexcept { return mVersion; }
-  bool IsVersion10() const noexcept { return mVersion.starts_with(u"10"); }
+  ODBCDescription const& GetDescription() const noexcept { return mDescription; }
+  DBMSType GetDBMSType() const noexcept { return mDescription.system; }
+  bool IsMSAccess() const noexcept { return mDescription.system == kDBMS_Access; }
+  bool IsOracle() const noexcept { return mDescription.system == kDBMS_Oracle; }
+  bool IsMSSQLServer() const noexcept { return mDescription.system == kDBMS_SQLServer; }
+  bool IsMySQL() const noexcept { return mDescription.system == kDBMS_MySQL; }
+  unistring const& GetVersionString() const noexcept { return mDescription.version; }
+  bool IsVersion10() const noexcept { return mDescription.version.starts_with(u"10"); }
   bool GreaterOrEqualVersion10() const noexcept {
-    return mVersion.size() >= 2 && mVersion[0] >= u'1' && mVersion[1] >= u'0';
+    return mDescription.version.size() >= 2 && mDescription.version[0] >= u'1' &&
+           mDescription.version[1] >= u'0';
   }
-  char16_t GetQuoteChar() const noexcept { return mQuote; }  // around names; 0: there is none
-  std::uint32_t GetMaxQueryLength() const noexcept { return mMaxQueryLength; }
+  char16_t GetQuoteChar() const noexcept { return mDescription.quote; }  // around names; 0: there is none
+  std::uint32_t GetMaxQueryLength() const noexcept { return mDescription.maxQueryLength; }
   bool SetMaxQueryLength(unsigned length);  // of the packets that travel
-  bool HasDayOfWeekFunction() const noexcept { return mHasDayOfWeek; }
-  bool HasYearMonthDayFunctions() const noexcept { return mHasYearMonthDay; }
-  bool HasHourMinuteSecondFunctions() const noexcept { return mHasHourMinuteSecond; }
-  bool HasExtractFunction() const noexcept { return mHasExtract; }
-  int GetConnectionHostType() const noexcept;  // what kind of program talks to the driver
+  bool HasDayOfWeekFunction() const noexcept { return mDescription.hasDayOfWeek; }
+  bool HasYearMonthDayFunctions() const noexcept { return mDescription.hasYearMonthDay; }
+  bool HasHourMinuteSecondFunctions() const noexcept { return mDescription.hasHourMinuteSecond; }
+  bool HasExtractFunction() const noexcept { return mDescription.hasExtract; }
+  int GetConnectionHostType() const noexcept { return mDescription.hostType; }
+  bool IsRemoteConnection() const noexcept { return mHosted != nullptr; }
 
   // Connections that nobody has used for two minutes close on a thread of their own, until Shutdown ends it.
   static void CloseInactiveConnections();
@@ -113,15 +136,9 @@ private:
   bool mIsConnectionString = false;
   std::atomic<bool> mAutoCommit{false};
 
-  DBMSType mSystem = kDBMS_Other;
-  unistring mVersion;
-  std::uint32_t mMaxQueryLength = 8000;
-  char16_t mQuote = 0;
-  char16_t mEscape = 0;  // in patterns of names
-  bool mHasDayOfWeek = false;
-  bool mHasYearMonthDay = false;
-  bool mHasHourMinuteSecond = false;
-  bool mHasExtract = false;
+  ODBCDescription mDescription;
+  char16_t mEscape = 0;                           // in patterns of names
+  std::unique_ptr<ODBCHostedConnection> mHosted;  // in place of the driver manager's
 };
 
 struct DSNInfo {
@@ -133,7 +150,7 @@ struct DSNInfo {
 };
 using DSNList = std::vector<DSNInfo>;
 
-// The data sources of this machine by name. Those of the host that has the file are NOT BUILT YET.
+// The data sources by name: those of the host that has the file, or of this machine.
 VELMAR_EXPORT void GetDSNList(Velmar::DBFileUser const* fileUser, DSNList& list, bool systemOnly);
 
 }  // namespace QNODBC

@@ -8,9 +8,15 @@
 #include "DBData.h"
 #include "ODBCConnection.h"
 
+namespace Velmar {
+class HBPosition;
+}
+
 namespace QNODBC {
 
+class ODBCBatch;
 class ODBCColumn;
+struct ODBCRequest;
 
 // One statement at a time, and its result. Used by one thread at a time. Columns and parameters count from 0; one that does not
 // exist is empty.
@@ -42,8 +48,10 @@ public:
                          unistring const& table, unsigned short scope, unsigned short nullable);
   // Describes the columns of a table as those of a result without rows.
   DBError ColumnInfoOnly(unistring const& catalog, unistring const& schema, unistring const& table);
-  // Whether a row of Statistics or PrimaryKeys belongs to that table, rather than to one whose name differs in case alone.
-  bool IsOfDescribed(ODBCQuery& listing) const;
+
+  // Writes what the statement answers below a node, for the statement of a guest. -1: all rows. The first parameters are those that
+  // went in.
+  DBError BatchResults(Velmar::HBPosition& batch, long long maxRows, std::size_t inputs);
 
   // False at the end, and when the row can't be read: then GetFetchError says why, and nothing is known of the rows behind it.
   bool NextRow();
@@ -78,6 +86,7 @@ public:
   void GetOutputParameterAsUnistring(int index, unistring& text, bool& isNull);
 
 private:
+  DBError AskHost(ODBCRequest const& request);
   DBError Execute(std::function<DBError(bool&)> const& operation);
   DBError AskCatalog(std::function<short()> const& function);
   DBError SetupStatement();
@@ -100,10 +109,10 @@ private:
   bool mIsScrollable = false;
   bool mHasFetched = false;
   DBError mFetchError;
+  std::unique_ptr<ODBCBatch> mBatch;  // that a host has sent, in place of the statement
   std::vector<std::unique_ptr<ODBCColumn>> mColumns;
   std::vector<std::unique_ptr<ODBCColumn>> mParameters;
   std::map<unistring, int> mIndexes;
-  unistring mTwinName;  // of the described table, when another one differs in case alone
   std::unique_ptr<Velmar::DBData, Velmar::DBData::unique_ptr_deleter> mValue;
 };
 

@@ -11,6 +11,7 @@
 #include "DBResource.h"
 #include "DBSession.h"
 #include "HBTranLogManagerMain.h"
+#include "ODBCConnection.h"
 #include "RCNetworkStack.h"
 #include "network/orb/QNSSLContext.h"
 #include "support/Debug.h"
@@ -148,6 +149,7 @@ void VaultineController::StopServices() {
   DBNotifications::SetForwarder(nullptr);
   mNotifyThread->Stop();
   mBackgroundThread->Stop();
+  QNODBC::ODBCConnection::Shutdown();
   if (mLockMgr) KeepForLatecomers(std::move(mLockMgr));
   DBCalcScan::UnSetup();
   DBResource::CloseResource();

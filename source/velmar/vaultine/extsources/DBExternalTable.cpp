@@ -128,7 +128,6 @@ DBError DBExternalTable::FindPrimaryKey() {
   if (DBError const error = query.PrimaryKeys(mCatalog, mSchema, mTableName); error != 0) return error;
   std::vector<DBSQLColumn> key;
   while (query.NextRow()) {
-    if (!mDescription.IsOfDescribed(query)) continue;
     if (query.GetColumnUnistringData(kPosition).StringToNum() == 1 && !key.empty()) break;  // another key
     if (AddColumn(query.GetColumnUnistringData(kColumnName), key) && !IsReliable(key.back())) return 0;
   }
@@ -171,7 +170,7 @@ DBError DBExternalTable::FindUniqueIndex() {
   std::vector<Candidate> candidates;
   while (query.NextRow()) {
     auto const number = [&query](int index) { return query.GetColumnUnistringData(index).StringToNum(); };
-    if (number(kNonUnique) != 0 || number(kType) == 0 || !mDescription.IsOfDescribed(query)) continue;
+    if (number(kNonUnique) != 0 || number(kType) == 0) continue;
     if (number(kPosition) == 1) candidates.push_back({number(kType), {}});
     if (candidates.empty()) continue;
     Candidate& last = candidates.back();

@@ -126,6 +126,14 @@ void ODBCColumn::SetText(unistring const& text) {
   indicator = static_cast<std::int64_t>(sizeof(char16_t) * text.size());
 }
 
+void ODBCColumn::SetValue(std::optional<unistring> const& text, ODBCConnection::DBMSType system) {
+  SetText(text.value_or(unistring()));
+  SqlTypes const type = FindType(sqlType, width, system);
+  mType = type.type == kDataContainer ? kDataText : type.type;
+  mSystem = system;
+  if (!text) indicator = -1;
+}
+
 // --- Long values -------------------------------------------------------------------------------------------
 
 void* ODBCColumn::GetNextPiece(std::int64_t& room) noexcept {

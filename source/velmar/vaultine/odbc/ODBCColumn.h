@@ -38,6 +38,8 @@ public:
   // Prepares for values of this type, or for the one that is given.
   void MakeRoom(ODBCConnection::DBMSType system);
   void SetText(unistring const& text);
+  void SetValue(std::optional<unistring> const& text,
+                ODBCConnection::DBMSType system);  // as GetText gives it
 
   // What SQLBindCol, SQLBindParameter and SQLGetData want.
   short GetCType() const noexcept;

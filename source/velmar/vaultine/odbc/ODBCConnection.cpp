@@ -1,10 +1,12 @@
 #include "ODBCConnection.h"
 
+#include "DBFileUser.h"
 #include "support/ApplicationInfo.h"
 #include "support/Clock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/odbc/ODBCHost.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -58,16 +60,26 @@ ODBCConnection::DBMSType FindSystem(unistring const& name) {
 
 std::atomic<std::uint32_t> ODBCConnection::sFirstWait{5000};
 
-DBError ODBCConnection::Connect(DBFileUser const*, unistring const& dataSource,
+ODBCConnection::ODBCConnection() noexcept : RefCountedObj(true) {
+  mDescription.hostType = ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
+}
+
+DBError ODBCConnection::Connect(DBFileUser const* fileUser, unistring const& dataSource,
                                 DBAuthenticationInfo const& credentials, bool isConnectionString,
                                 bool autoCommit) {
   LockMutex const lock(mMutex);
+  mHosted.reset();
+  if (fileUser && fileUser->IsRemote()) {
+    if (!ODBCHosts::sInstalled) return kErrorNotPossible;
+    return ODBCHosts::sInstalled->Connect(*fileUser, dataSource, credentials, isConnectionString, autoCommit,
+                                          mDescription, mHosted);
+  }
   if (!GetEnvironment()) return kErrorNoOdbc;
   mDataSource = dataSource;
   mCredentials = credentials;
   mIsConnectionString = isConnectionString;
   mAutoCommit = autoCommit;
-  mSystem = kDBMS_Other;
+  mDescription.system = kDBMS_Other;
   mWasAwaited = false;
   if (DBError const error = LoopConnect(); error != 0) return error;
   AskDriver();
@@ -84,27 +96,27 @@ DBError ODBCConnection::Connect(DBFileUser const*, unistring const& dataSource,
 void ODBCConnection::AskDriver() {
   std::uint32_t const functions = AskNumber(mHandle, SQL_TIMEDATE_FUNCTIONS);
   auto const hasAll = [functions](std::uint32_t wanted) { return (functions & wanted) == wanted; };
-  mHasYearMonthDay = hasAll(SQL_FN_TD_YEAR | SQL_FN_TD_MONTH | SQL_FN_TD_DAYOFMONTH);
-  mHasHourMinuteSecond = hasAll(SQL_FN_TD_HOUR | SQL_FN_TD_MINUTE | SQL_FN_TD_SECOND);
-  mHasDayOfWeek = hasAll(SQL_FN_TD_DAYOFWEEK);
-  mHasExtract = hasAll(SQL_FN_TD_EXTRACT);
+  mDescription.hasYearMonthDay = hasAll(SQL_FN_TD_YEAR | SQL_FN_TD_MONTH | SQL_FN_TD_DAYOFMONTH);
+  mDescription.hasHourMinuteSecond = hasAll(SQL_FN_TD_HOUR | SQL_FN_TD_MINUTE | SQL_FN_TD_SECOND);
+  mDescription.hasDayOfWeek = hasAll(SQL_FN_TD_DAYOFWEEK);
+  mDescription.hasExtract = hasAll(SQL_FN_TD_EXTRACT);
 
   constexpr std::uint32_t kUsualLength = 8000;
   std::uint32_t const longest = AskNumber(mHandle, SQL_MAX_STATEMENT_LEN);
-  mMaxQueryLength = longest != 0 ? longest : kUsualLength;
-  mSystem = FindSystem(AskText(mHandle, SQL_DBMS_NAME));
-  mVersion = AskText(mHandle, SQL_DBMS_VER);
+  mDescription.maxQueryLength = longest != 0 ? longest : kUsualLength;
+  mDescription.system = FindSystem(AskText(mHandle, SQL_DBMS_NAME));
+  mDescription.version = AskText(mHandle, SQL_DBMS_VER);
   mEscape = AskText(mHandle, SQL_SEARCH_PATTERN_ESCAPE).c_str()[0];
-  mQuote = AskText(mHandle, SQL_IDENTIFIER_QUOTE_CHAR).c_str()[0];
-  bool const isBlank =
-      Unicode::GetCategory(mQuote) == Unicode::kSpace || (mQuote >= u'\t' && mQuote <= u'\r');
-  if (isBlank) mQuote = 0;
-  if (IsOracle()) mQuote = u'"';
+  mDescription.quote = AskText(mHandle, SQL_IDENTIFIER_QUOTE_CHAR).c_str()[0];
+  bool const isBlank = Unicode::GetCategory(mDescription.quote) == Unicode::kSpace ||
+                       (mDescription.quote >= u'\t' && mDescription.quote <= u'\r');
+  if (isBlank) mDescription.quote = 0;
+  if (IsOracle()) mDescription.quote = u'"';
 }
 
 // The system reads and writes values in the form that this engine does, and refuses what it can't store. Weeks begin on Sunday.
 DBError ODBCConnection::SetupConnection() {
-  switch (mSystem) {
+  switch (mDescription.system) {
     case kDBMS_Oracle: {
       DBError error = RunPlainly(u"ALTER SESSION SET NLS_TERRITORY = 'AMERICA'");
       if (error == 0)
@@ -203,6 +215,7 @@ DBError ODBCConnection::GetNativeConnection(void*& handle) {
 void ODBCConnection::Disconnect(bool force, bool onlyIfIdle) {
   constexpr std::int64_t kIdleTime = 120;  // seconds
   LockMutex const lock(mMutex);
+  mHosted.reset();  // the host's own closes while nobody uses it
   if (onlyIfIdle ? !mAutoCommit || mOpenStatements != 0 || CurrentTime() <= mLastUse + kIdleTime
                  : !force && mOpenStatements != 0)
     return;
@@ -227,12 +240,17 @@ DBError ODBCConnection::ApplyCommitMode() {
 
 DBError ODBCConnection::SetAutoCommitMode(long mode) {
   LockMutex const lock(mMutex);
+  if (mHosted)
+    return mHosted->Do(mode == 1 ? ODBCHostedConnection::kAutoCommit : ODBCHostedConnection::kManualCommit);
   mAutoCommit = mode == 1;
   return mHandle ? ApplyCommitMode() : DBError();  // the next connection begins with it
 }
 
 DBError ODBCConnection::Commit(short completionType) {
   LockMutex const lock(mMutex);
+  if (mHosted)
+    return mHosted->Do(completionType == SQL_COMMIT ? ODBCHostedConnection::kCommit
+                                                    : ODBCHostedConnection::kRollback);
   if (!mHandle)
     return completionType == SQL_COMMIT && !mAutoCommit ? DBError(kErrorConnectionLost) : DBError();
   return SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, mHandle, completionType))
@@ -245,10 +263,6 @@ bool ODBCConnection::SetMaxQueryLength(unsigned length) {
   return mHandle &&
          SQL_SUCCEEDED(SQLSetConnectAttrW(mHandle, SQL_ATTR_PACKET_SIZE,
                                           reinterpret_cast<SQLPOINTER>(std::uintptr_t{length}), 0));
-}
-
-int ODBCConnection::GetConnectionHostType() const noexcept {
-  return ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
 }
 
 // --- Errors ------------------------------------------------------------------------------------------------

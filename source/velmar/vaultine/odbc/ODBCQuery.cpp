@@ -2,7 +2,9 @@
 
 #include "support/Clock.h"
 #include "support/Unicode.h"
+#include "vaultine/odbc/ODBCBatch.h"
 #include "vaultine/odbc/ODBCColumn.h"
+#include "vaultine/odbc/ODBCHost.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -53,6 +55,7 @@ void ODBCQuery::Release() {
 
 void ODBCQuery::Reset() {
   Release();
+  mBatch.reset();
   mColumns.clear();
   mParameters.clear();
   mIndexes.clear();
@@ -86,6 +89,28 @@ DBError ODBCQuery::SetupStatement() {
   return 0;
 }
 
+DBError ODBCQuery::AskHost(ODBCRequest const& request) {
+  LockMutex const lock(mConnection->mMutex);
+  Reset();
+  auto batch = std::make_unique<ODBCBatch>(mConnection->GetDBMSType());
+  if (DBError const error = mConnection->mHosted->Ask(request, batch->GetPosition()); error != 0)
+    return error;
+  if (!batch->Read(mRowCount, mColumns, mParameters)) return kErrorHostLost;
+  mColumnCount = static_cast<short>(mColumns.size());
+  mBatch = std::move(batch);
+  return 0;
+}
+
+DBError ODBCQuery::BatchResults(HBPosition& position, long long maxRows, std::size_t inputs) {
+  ODBCBatch batch(mConnection->GetDBMSType(), position);
+  batch.PutRowCount(mRowCount);
+  for (std::size_t i = 0; i < mColumns.size(); ++i) batch.PutColumn(i + 1, *mColumns[i]);
+  for (std::size_t i = 0; i < mParameters.size(); ++i)
+    batch.PutParameter(i + 1, *mParameters[i], i >= inputs);
+  for (long long row = 0; (maxRows < 0 || row < maxRows) && NextRow(); ++row) batch.PutRow(mColumns);
+  return mFetchError;
+}
+
 // `operation` tells whether its statement has run. What happened once doesn't happen again, and within a transaction nothing
 // may: what came before is lost.
 DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
@@ -104,6 +129,9 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
 }
 
 DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kExecute,
+                    {statement, maxRows > 0 ? unistring::FromASCII(std::to_string(maxRows)) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
@@ -115,6 +143,11 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
 }
 
 DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<unistring> const& values) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kPrepareAndExecute,
+                    {statement},
+                    {0, 0, static_cast<std::uint16_t>(values.size())},
+                    values});
   DBError const error = Execute([&](bool& hasRun) -> DBError {
     if (!SQL_SUCCEEDED(
             SQLPrepareW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()))))
@@ -236,6 +269,7 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
 
 bool ODBCQuery::NextRow() {
   LockMutex const lock(mConnection->mMutex);
+  if (mBatch) return mFetchError == 0 && mBatch->NextRow(mColumns, mFetchError);
   if (!mHandle || mColumnCount <= 0 || mFetchError != 0) return false;
   if (mOpening != mConnection->mOpening || !mConnection->mHandle) {
     mFetchError = kErrorConnectionLost;

@@ -1,5 +1,6 @@
 #include "ODBCQuery.h"
 #include "vaultine/odbc/ODBCColumn.h"
+#include "vaultine/odbc/ODBCHost.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 // What a data source says about its tables. The drivers call the same types by different names, and leave much out.
@@ -108,6 +109,8 @@ DBError ODBCQuery::AskCatalog(std::function<short()> const& function) {
 
 DBError ODBCQuery::Tables(unistring const& types, unistring const& catalog, unistring const& schema,
                           unistring const& table) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kTables, {types, catalog, schema, table}});
   char16_t const escape = mConnection->mEscape;
   unistring const inCatalog = mConnection->IsMySQL() ? catalog : EscapePattern(catalog, escape);
   unistring inSchema = schema;
@@ -122,6 +125,8 @@ DBError ODBCQuery::Tables(unistring const& types, unistring const& catalog, unis
 
 DBError ODBCQuery::Columns(unistring const& catalog, unistring const& schema, unistring const& table,
                            unistring const& column) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kColumns, {catalog, schema, table, column}});
   auto const convert = [this](unistring const& name) {
     if (!mConnection->IsOracle()) return EscapePattern(name, mConnection->mEscape);
     return name.find(u'\\') == unistring::npos ? name : unistring(u'"' + name + u'"');
@@ -140,6 +145,8 @@ DBError ODBCQuery::Columns(unistring const& catalog, unistring const& schema, un
 
 DBError ODBCQuery::Statistics(unistring const& catalog, unistring const& schema, unistring const& table,
                               unsigned short unique, unsigned short reserved) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kStatistics, {catalog, schema, table}, {0, unique, reserved}});
   Name const c(catalog), s(schema), t(table);
   return AskCatalog([&] {
     return SQLStatisticsW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length, unique, reserved);
@@ -147,6 +154,8 @@ DBError ODBCQuery::Statistics(unistring const& catalog, unistring const& schema,
 }
 
 DBError ODBCQuery::PrimaryKeys(unistring const& catalog, unistring const& schema, unistring const& table) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kPrimaryKeys, {catalog, schema, table}});
   Name const c(catalog), s(schema), t(table);
   return AskCatalog(
       [&] { return SQLPrimaryKeysW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length); });
@@ -154,6 +163,10 @@ DBError ODBCQuery::PrimaryKeys(unistring const& catalog, unistring const& schema
 
 DBError ODBCQuery::SpecialColumns(short identifierType, unistring const& catalog, unistring const& schema,
                                   unistring const& table, unsigned short scope, unsigned short nullable) {
+  if (mConnection->IsRemoteConnection())
+    return AskHost({ODBCRequest::kSpecialColumns,
+                    {catalog, schema, table},
+                    {static_cast<std::uint16_t>(identifierType), scope, nullable}});
   Name const c(catalog), s(schema), t(table);
   return AskCatalog([&] {
     return SQLSpecialColumnsW(mHandle, static_cast<SQLUSMALLINT>(identifierType), c.units, c.length, s.units,
@@ -162,6 +175,7 @@ DBError ODBCQuery::SpecialColumns(short identifierType, unistring const& catalog
 }
 
 DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& schema, unistring const& table) {
+  if (mConnection->IsRemoteConnection()) return AskHost({ODBCRequest::kColumnInfo, {catalog, schema, table}});
   Reset();
   // Places in what SQLColumns answers.
   enum : int {
@@ -177,16 +191,13 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
   ODBCQuery listing(*mConnection);
   if (DBError const error = listing.Columns(catalog, schema, table, {}); error != 0) return error;
   unistring described;
-  mTwinName.clear();
   while (listing.NextRow()) {
     // Names that differ in case alone are two tables for some systems, and one for their drivers.
     unistring const owner = listing.GetColumnUnistringData(kTableName);
-    bool const isTwin = !mColumns.empty() && owner != described;
-    if (mColumns.empty() || (isTwin && owner == table)) {
+    if (mColumns.empty() || (owner == table && described != table)) {
       mColumns.clear();
       described = owner;
     }
-    if (isTwin) mTwinName = described;
     if (owner != described) continue;
     auto const number = [&listing](int index) { return listing.GetColumnUnistringData(index).StringToNum(); };
     auto column = std::make_unique<ODBCColumn>();
@@ -217,11 +228,6 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
   mColumnCount = static_cast<short>(mColumns.size());
   if (mConnection->IsMySQL()) FixupMySQLTypes(catalog, table);
   return 0;
-}
-
-bool ODBCQuery::IsOfDescribed(ODBCQuery& listing) const {
-  constexpr int kTableName = 2;
-  return mTwinName.empty() || listing.GetColumnUnistringData(kTableName) == mTwinName;
 }
 
 // Its own description of a table knows more than the driver. Without it the columns are right all the same.

@@ -2,8 +2,10 @@
 #include <memory>
 #include <set>
 
+#include "DBFileUser.h"
 #include "ODBCConnection.h"
 #include "support/Thread.h"
+#include "vaultine/odbc/ODBCHost.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 // All connections of the process, the thread that closes those which nobody uses, and the data sources that can be connected.
@@ -92,8 +94,14 @@ void ODBCConnection::Shutdown() {
   closer->Wait();
 }
 
-void GetDSNList(DBFileUser const*, DSNList& list, bool systemOnly) {
+void GetDSNList(DBFileUser const* fileUser, DSNList& list, bool systemOnly) {
   list.clear();
+  if (fileUser && fileUser->IsRemote()) {
+    if (ODBCHosts::sInstalled)
+      static_cast<void>(ODBCHosts::sInstalled->GetSources(*fileUser, list, systemOnly));
+    std::sort(list.begin(), list.end());
+    return;
+  }
   SQLHENV environment = nullptr;  // of its own: who goes through the list of one moves its place there
   if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment))) return;
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);

@@ -234,13 +234,25 @@ std::int64_t DBCursor::GetRowOffset() const {
 
 bool DBCursor::IsRowInSet() const { return mRowSet && IsValidRowKey() && mRowSet->HasRow(mRow.GetKey()); }
 
+// Rows of an external source have other numbers for others, and the source a name for each.
 DBError DBCursor::GetUniqueId(unistring& id) const {
   if (!IsValidRowKey()) return kErrorNoRecord;
+  if (DBDataSource* const source = mProxy->GetForeignDataSource())
+    return source->GetUniqueIdForRowKey(mProxy->GetTableKey(), mRow.GetKey(), id);
   id = FixPt(static_cast<std::int64_t>(mRow.GetKey().GetValue())).AsUnistring(Locale(Locale::kExact));
   return 0;
 }
 
 DBError DBCursor::SetUniqueId(unistring const& id) {
+  if (DBDataSource* const source = mProxy->GetForeignDataSource()) {
+    HBSerialKey<9> row;
+    bool exists = false;
+    DBError error = source->GetRowKeyForUniqueId(mProxy->GetTableKey(), id, row);
+    if (error == 0) error = source->RowExists(mProxy->GetTableKey(), row, exists);
+    if (error != 0 || !exists) return error != 0 ? error : DBError(kErrorNoRecord);
+    Set(row);
+    return 0;
+  }
   FixPt number;
   if (number.Set(id, Locale(Locale::kExact)) != FixPt::kNumber) return kErrorNoRecord;
   std::int64_t const row = number.AsLongLong();

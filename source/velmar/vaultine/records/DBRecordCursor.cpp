@@ -180,6 +180,9 @@ bool DBRecordCursor::ReadStored() const {
   if (!exists && mProxy->IsForeignTable()) {
     LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());
     exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  } else if (exists && mProxy->IsForeignTable()) {
+    // Whoever has stopped the reading of others goes on with what is there.
+    mProxy->GetForeignDataSource()->EnableDataFetch(mProxy->GetTableKey(), true);
   }
   mStored->values.LookAt(mStored->nodes);
   return mIsRead = exists;

@@ -153,6 +153,8 @@ void DBRowSet::SortLater(DBSortSpec const& spec) {
 DBError DBRowSet::Resort() {
   if (mOrder == kUnsorted || mIsSorting) return 0;
   RebuildOrderLater();
+  if (DBDataSource* const source = mProxy.GetForeignDataSource())
+    source->EnableDataFetch(mProxy.GetTableKey(), true);
   mIsSorting = true;
   mSortVersion = GetOrderVersion();
   Task task(kSortTask, Task::kCancellable, 0, 0);

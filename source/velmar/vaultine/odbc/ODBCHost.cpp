@@ -1,0 +1,144 @@
+#include "vaultine/odbc/ODBCHost.h"
+
+#include <algorithm>
+
+#include "HBStreams.h"
+#include "ODBCQuery.h"
+#include "support/Unicode.h"
+#include "vaultine/odbc/OdbcApi.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+// --- Statements --------------------------------------------------------------------------------------------
+
+void ODBCRequest::Write(std::uint32_t connection, SwapOStream& stream) const {
+  stream.Put(connection);
+  stream.Put(static_cast<std::uint16_t>(operation));
+  for (unistring const& text : texts) stream.Put(text);
+  for (std::uint16_t const number : numbers) stream.Put(number);
+  for (unistring const& value : values) stream.Put(value);
+}
+
+bool ODBCRequest::Read(std::uint32_t& connection, SwapIStream& stream) {
+  stream.Get(connection);
+  operation = static_cast<Operation>(stream.Get<std::uint16_t>());
+  for (unistring& text : texts) stream.Get(text);
+  for (std::uint16_t& number : numbers) stream.Get(number);
+  while (!stream.HasFailed() && stream.Peek() >= 0) stream.Get(values.emplace_back());
+  return !stream.HasFailed();
+}
+
+DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
+  ODBCQuery query(connection);
+  auto const run = [&]() -> DBError {
+    switch (operation) {
+      case kColumnInfo:
+        return query.ColumnInfoOnly(texts[0], texts[1], texts[2]);
+      case kExecute:
+        return query.ExecuteDirect(texts[0]);
+      case kStatistics:
+        return query.Statistics(texts[0], texts[1], texts[2], numbers[1], numbers[2]);
+      case kPrimaryKeys:
+        return query.PrimaryKeys(texts[0], texts[1], texts[2]);
+      case kTables:
+        return query.Tables(texts[0], texts[1], texts[2], texts[3]);
+      case kSpecialColumns:
+        return query.SpecialColumns(static_cast<short>(numbers[0]), texts[0], texts[1], texts[2], numbers[1],
+                                    numbers[2]);
+      case kColumns:
+        return query.Columns(texts[0], texts[1], texts[2], texts[3]);
+      case kPrepareAndExecute: {
+        std::vector<unistring> parameters = values;
+        parameters.resize(numbers[2]);
+        return query.PrepareAndExecute(texts[0], parameters);
+      }
+      default:
+        return kErrorNotPossible;
+    }
+  };
+  if (DBError const error = run(); error != 0) return error;
+  bool const isLimited = operation == kExecute && !texts[1].empty();
+  return query.BatchResults(batch, isLimited ? texts[1].StringToNum() : -1, numbers[2]);
+}
+
+// --- Connection strings ------------------------------------------------------------------------------------
+
+namespace {
+
+struct Setting {
+  unistring key;
+  unistring value;
+  bool isQuoted = false;
+};
+
+// "KEY=value;KEY={value with ; in it}". False for what drivers and their manager may read in several ways.
+bool ReadSettings(unistring const& text, std::vector<Setting>& settings) {
+  constexpr auto isOdd = [](char16_t c) { return c < u' ' || c == u'{' || c == u'}'; };
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    std::size_t const equals = text.find(u'=', at);
+    if (equals == unistring::npos) return text.find_first_not_of(u' ', at) == unistring::npos;
+    Setting& setting = settings.emplace_back();
+    setting.key = text.substr(at, equals - at);
+    bool const isQuoted = setting.isQuoted = equals + 1 < text.size() && text[equals + 1] == u'{';
+    std::size_t const begin = equals + 1 + isQuoted;
+    std::size_t const end = std::min(text.find(isQuoted ? u'}' : u';', begin), text.size());
+    if (isQuoted && end == text.size()) return false;
+    setting.value = text.substr(begin, end - begin);
+    at = end + isQuoted;
+    if (at < text.size() && text[at] != u';') return false;
+    for (unistring* const part : {&setting.key, &setting.value}) {
+      if (std::any_of(part->begin(), part->end(), isOdd)) return false;
+      if (part == &setting.value && isQuoted) continue;
+      Unicode::StripLeadingSpaces(*part);
+      Unicode::StripTrailingSpaces(*part);
+    }
+  }
+  return true;
+}
+
+bool IsRegisteredDriver(unistring const& name) {
+  SQLHENV environment = nullptr;
+  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment))) return false;
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+  char16_t known[256] = {};
+  SQLSMALLINT ignored = 0;
+  bool isKnown = false;
+  for (SQLUSMALLINT which = SQL_FETCH_FIRST;
+       !isKnown &&
+       SQL_SUCCEEDED(SQLDriversW(environment, which, Units(known), 256, &ignored, nullptr, 0, nullptr));
+       which = SQL_FETCH_NEXT)
+    isKnown = name == known;
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
+  return isKnown;
+}
+
+bool IsDataSource(unistring const& name) {
+  DSNList sources;
+  GetDSNList(nullptr, sources, false);
+  return std::any_of(sources.begin(), sources.end(), [&](DSNInfo const& each) { return each.name == name; });
+}
+
+}  // namespace
+
+bool RestrictConnection(unistring& source, bool isConnectionString) {
+  if (!isConnectionString) return IsDataSource(source);
+  std::vector<Setting> settings;
+  if (!ReadSettings(source, settings)) return false;
+  source.clear();
+  for (Setting const& setting : settings) {
+    constexpr char16_t const* kKeys[] = {u"DRIVER", u"DSN", u"SERVER", u"PORT", u"DATABASE", u"UID", u"PWD"};
+    auto const key = std::find_if(std::begin(kKeys), std::end(kKeys), [&](char16_t const* known) {
+      return setting.key.CaseInsensitiveEqual(known);
+    });
+    if (key == std::end(kKeys)) return false;
+    if (key == kKeys && !IsRegisteredDriver(setting.value)) return false;
+    if (key == kKeys + 1 && !IsDataSource(setting.value)) return false;
+    source += unistring(*key) + (setting.isQuoted ? u"={" : u"=") + setting.value +
+              (setting.isQuoted ? u"};" : u";");
+  }
+  return !source.empty();
+}
+
+}  // namespace QNODBC

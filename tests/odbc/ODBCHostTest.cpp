@@ -1,0 +1,119 @@
+#include "vaultine/odbc/ODBCHost.h"
+
+#include "../files/Engine.h"
+#include "HBStreams.h"
+#include "MariaDB.h"
+#include "vaultine/odbc/ODBCBatch.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+// What a host does for his guests.
+class ODBCHostTest : public testing::Test {
+protected:
+  void SetUp() override { ASSERT_EQ(connection->Connect(nullptr, u"shop", {u"root", {}}, false, true), 0); }
+  void TearDown() override { ODBCConnection::DeleteODBCConnection(connection); }
+
+  // As it goes there and comes back.
+  DBError Ask(ODBCRequest const& request, ODBCBatch& answer) {
+    HBTempPosition sent;
+    {
+      HBCharOStream stream(sent, KBegin);
+      request.Write(7, stream);
+    }
+    HBCharIStream stream(sent, KBegin);
+    ODBCRequest received;
+    std::uint32_t number = 0;
+    EXPECT_TRUE(received.Read(number, stream));
+    EXPECT_EQ(number, 7u);
+    return received.Run(*connection, answer.GetPosition());
+  }
+  std::string GetRows(ODBCRequest const& request) {
+    ODBCBatch batch(connection->GetDBMSType());
+    if (DBError const error = Ask(request, batch); error != 0) return "#" + std::to_string(error.GetCode());
+    ODBCBatch::Columns columns;
+    ODBCBatch::Columns parameters;
+    long count = 0;
+    EXPECT_TRUE(batch.Read(count, columns, parameters));
+    std::string rows = std::to_string(count) + ":";
+    for (DBError error; batch.NextRow(columns, error);) {
+      for (auto const& column : columns) {
+        DBData value;
+        bool const hasValue = column->GetData(value);
+        rows += (hasValue ? " " + value.GetAsText().AsUnistring().ToUTF8() : " NULL") + "/" +
+                std::to_string(value.GetNativeType());
+      }
+    }
+    return rows;
+  }
+
+  MariaDB& server = MariaDB::GetEmpty();
+  Engine engine;
+  ODBCConnection* connection = new ODBCConnection;
+};
+
+TEST_F(ODBCHostTest, SendsResults) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(20), price DECIMAL(20,4), day DATE, time "
+      "TIME, at "
+      "DATETIME(3)); INSERT INTO t VALUES(1, 'Łódź 😀', -1.5, '2024-02-29', '-838:59:59', '2024-02-29 "
+      "10:11:12.125'), (2, '', "
+      "NULL, NULL, NULL, NULL), (3, 'c', 3, NULL, NULL, NULL)");
+  EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"SELECT * FROM t ORDER BY id", u"2"}}),
+            "3: 1/2 Łódź 😀/1 -1.5000/2 2024-02-29/3 -838:59:59/4 2024-02-29 10:11:12.125/5 2/2 /1 NULL/2 "
+            "NULL/3 NULL/4 NULL/5");
+  EXPECT_EQ(
+      GetRows({ODBCRequest::kPrepareAndExecute, {u"SELECT id FROM t WHERE name = ?"}, {0, 0, 1}, {u"c"}}),
+      "1: 3/2");
+  EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"UPDATE t SET name = 'x' WHERE id > 1"}}), "2:");
+  EXPECT_EQ(GetRows({ODBCRequest::kPrimaryKeys, {u"shop", {}, u"t"}}).find("PRIMARY") != std::string::npos,
+            true);
+  EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"SELECT nonsense"}}), "#1408");
+  EXPECT_EQ(GetRows({static_cast<ODBCRequest::Operation>(9), {}}), "#5");
+
+  ODBCBatch batch(connection->GetDBMSType());
+  ASSERT_EQ(Ask({ODBCRequest::kColumnInfo, {u"shop", {}, u"t"}}, batch), 0);
+  ODBCBatch::Columns columns;
+  ODBCBatch::Columns parameters;
+  long count = 0;
+  ASSERT_TRUE(batch.Read(count, columns, parameters));
+  ASSERT_EQ(columns.size(), 6u);
+  EXPECT_EQ(columns[1]->name, u"name");
+  EXPECT_EQ(columns[1]->width, 20u);
+  EXPECT_TRUE(columns[1]->flags & ODBCColumn::kUnicode);
+}
+
+// A driver does what its connection string says, and some load libraries.
+TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
+  struct {
+    char16_t const* asked;
+    char16_t const* allowed;  // null: refused
+  } const kCases[] = {
+      {u"DSN=shop;UID=root;PWD={a;b}", u"DSN=shop;UID=root;PWD={a;b};"},
+      {u" driver ={MariaDB Unicode}; Server= db ;PORT=3306; ",
+       u"DRIVER={MariaDB Unicode};SERVER=db;PORT=3306;"},
+      {u"DRIVER=/tmp/evil.so;SERVER=db", nullptr},
+      {u"DRIVER={MariaDB Unicode};DRIVER=/tmp/evil.so", nullptr},
+      {u"DSN=shop;PLUGIN_DIR=/tmp", nullptr},
+      {u"DSN=shop;SERVER={db};PLUGIN_DIR={/tmp}", nullptr},
+      {u"DSN=shop;SERVER={db;PLUGIN_DIR=/tmp", nullptr},
+      {u"DSN=shop;SERVER={db}x;UID=a", nullptr},
+      {u"DSN=shop;SERVER=a\u0000;PLUGIN_DIR=/tmp", u"DSN=shop;SERVER=a;"},  // a text ends there
+      {u"FILEDSN=/tmp/evil.dsn", nullptr},
+      {u"DSN=unknown;SERVER=db", nullptr},
+      {u"", nullptr},
+  };
+  for (auto const& test : kCases) {
+    unistring source(test.asked);
+    bool const isAllowed = RestrictConnection(source, true);
+    EXPECT_EQ(isAllowed ? source : unistring(u"refused"), test.allowed ? test.allowed : u"refused")
+        << unistring(test.asked).ToUTF8();
+  }
+  unistring name(u"shop");
+  EXPECT_TRUE(RestrictConnection(name, false));
+  name = u"shop;PLUGIN_DIR=/tmp";
+  EXPECT_FALSE(RestrictConnection(name, false));
+}
+
+}  // namespace QNODBC
