@@ -91,6 +91,28 @@ TEST_F(ContainerFunctionsTest, TellWhatAContainerHolds) {
   }
 }
 
+// Each record keeps its own, in the library like any other picture.
+TEST_F(ContainerFunctionsTest, FieldsKeepThumbnailsOfOthers) {
+  AddFields({{u"Small", kDataContainer, 0, 0, u"GetThumbnail(Inside; 20; 20)"}});
+  HBSerialKey<9> const row = Store(LoadPicture("camera.jpg"));
+  EXPECT_EQ(GetCounts(), "1 1");
+  auto const show = [&] {
+    return Evaluate(u"GetWidth(Small) & \"x\" & GetHeight(Small) & \" \" & Small", row);
+  };
+  EXPECT_EQ(show(), "15x20 camera.jpg");
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, row);
+    DBData picture = LoadPicture("pages.tif");
+    ASSERT_EQ(PutValue(cursor, transaction, u"Inside", picture), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(show(), "9x12 pages.png");
+  EXPECT_EQ(GetCounts(), "1 1");
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+}
+
 TEST_F(ContainerFunctionsTest, ListsWhatThereIs) {
   DBData value = Load("note.txt", "hello");
   HBSerialKey<9> const note = Store(value);

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "Album.h"
 #include "DeferredJob.h"
 #include "support/CipherStreams.h"
@@ -148,6 +150,24 @@ TEST_F(ThumbnailsTest, AreMadeOnce) {
   ASSERT_EQ(other.GetExactThumbnail(size, true, second), 0);
   EXPECT_TRUE(first == second);
   EXPECT_EQ(CountCached(), 0u);  // it lies in memory
+}
+
+// Whoever comes while it is being made waits for it.
+using ThumbnailsThreadsTest = ThumbnailsTest;
+TEST_F(ThumbnailsThreadsTest, AreMadeOnceForAll) {
+  DBBinaryData const value = Store(u"Secure", Draw(2000, 1500), "a.jpg");
+  std::vector<DiskCache::Item> items(4);
+  std::vector<std::thread> threads;
+  for (DiskCache::Item& item : items) {
+    threads.emplace_back([&value, &item] {
+      DBBinaryData own = value;
+      CoordSize size{300, 300};
+      EXPECT_EQ(own.GetExactThumbnail(size, true, item), 0);
+      EXPECT_EQ(Show(size), "300x225");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (DiskCache::Item const& item : items) EXPECT_TRUE(item && item == items[0]);
 }
 
 // Only what lies openly beside the database may be read in the cache.

@@ -201,7 +201,9 @@ struct Thumbnail {
   }
 };
 
-Error Choose(DBBinaryData& value, CoordSize const& wanted, bool exact, Thumbnail& thumbnail) {
+Error Choose(DBBinaryData& value, CoordSize wanted, bool exact, Thumbnail& thumbnail) {
+  constexpr double kMost = 1e6;  // formulas may ask for anything
+  wanted = {std::clamp<double>(wanted.width, 0, kMost), std::clamp<double>(wanted.height, 0, kMost)};
   thumbnail.source = value.DetermineTypeToThumbnail();
   thumbnail.type = DBBinaryData::DetermineThumbnailType(thumbnail.source);
   thumbnail.isPage = !value.HasDimensions() && thumbnail.source == QuadChar::kType_PDF;

@@ -265,9 +265,13 @@ Error DBBinaryData::GetContent(ByteBuffer& content) {
     content = *data;
     return 0;
   }
+  constexpr std::uint64_t kMost =
+      0xFFFFFFFF;  // as much as any stream has; a few bytes can unpack to any number
   CollectedBytes unpacked;
-  Error const error = Unpack(
-      *data, nullptr, [&](void const* bytes, std::uint32_t size) { return unpacked.Add(bytes, size); });
+  std::uint64_t done = 0;
+  Error const error = Unpack(*data, nullptr, [&](void const* bytes, std::uint32_t size) {
+    return (done += size) > kMost ? Error(kErrorDamaged) : unpacked.Add(bytes, size);
+  });
   return error != 0 ? error : unpacked.MoveTo(content);
 }
 
