@@ -90,7 +90,7 @@ TEST_F(ThumbnailsTest, FitIntoTheSizeAndAreNoLarger) {
       {1024, 768, {100, 100}, "100x75", "128x96", true},
       {300, 200, {300, 200}, "300x200", "300x200", false},
       {3000, 1000, {5000, 1000}, "1024x341", "1024x341", false},
-      {2, 500, {100, 100}, "1x100", "1x250", false},
+      {2, 500, {100, 100}, "1x100", "1x250", true},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(std::to_string(c.width) + "x" + std::to_string(c.height));

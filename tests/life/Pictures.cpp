@@ -7,20 +7,39 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "Life.h"
+#include "support/ImageFormats.h"
 #include "vaultine/containers/ContainerStore.h"
 
 namespace Velmar {
 namespace {
 
+int GetNumber(std::string const& name) { return std::stoi(name.substr(name.find(' '))); }
+
+std::string DrawPicture(CoordSize const& size) {
+  Pixels pixels;
+  Must(pixels.Resize(static_cast<std::uint64_t>(size.width.AsInt()),
+                     static_cast<std::uint64_t>(size.height.AsInt())));
+  std::string bytes;
+  Must(WriteImage(QuadChar::kType_JPEG, 0.8, pixels, bytes));
+  return bytes;
+}
+
 std::string MakeContent(std::string const& name) {
+  if (CoordSize const size = GetPictureSize(name); !size.IsEmpty()) return DrawPicture(size);
   constexpr std::size_t kSizes[] = {1, 300, 950, 5000, 40000, 200000, 1300000};
-  auto random = static_cast<std::uint32_t>(std::stoi(name.substr(name.find(' '))));
+  auto random = static_cast<std::uint32_t>(GetNumber(name));
   std::string content(kSizes[random % std::size(kSizes)], '\0');
   for (char& c : content) c = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
   return name + content;
 }
 
 }  // namespace
+
+CoordSize GetPictureSize(std::string const& name) {
+  int const number = name.empty() ? 0 : GetNumber(name);
+  if (number % 4 != 3) return {};
+  return {20.0 + 15 * number, 700.0 - 17 * number};
+}
 
 void SetPicture(DBData& value, std::string const& name) {
   value.Clear(kDataContainer);
@@ -29,6 +48,9 @@ void SetPicture(DBData& value, std::string const& name) {
   std::string const content = MakeContent(name);
   UniversalPath path;
   path.SetName(U(name + ".jpg"));
+  if (!GetPictureSize(name).IsEmpty())
+    return Must(picture.LoadImageFromMemory(content.data(), static_cast<std::uint32_t>(content.size()),
+                                            QuadChar::kType_JPEG, &path));
   Must(picture.GenerateFNAM(path, kType_Image));
   Must(picture.Add(QuadChar::kType_JPEG).Set(content.data(), content.size()));
 }

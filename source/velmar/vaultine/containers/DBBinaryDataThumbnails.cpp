@@ -143,9 +143,9 @@ bool DBBinaryData::ThumbnailMustBeUsed(QuadChar const& source) {
 
 bool DBBinaryData::ThumbnailCanBeUsed(CoordSize const& wanted, bool suitable) {
   CoordSize const size = suitable ? GetSuitableThumbnailDimensions(wanted) : wanted;
-  CoordSize const rounded{std::floor(size.width + 0.5), std::floor(size.height + 0.5)};
   CoordSize const image = GetImageDimensions(kInPixels);
-  if (rounded.width > image.width || rounded.height > image.height || rounded == image) return false;
+  if (image.width <= std::floor(size.width + 0.5) && image.height <= std::floor(size.height + 0.5))
+    return false;
   std::shared_ptr<DBFileUser> const fileUser = FindFileUser(*this);
   return !fileUser || fileUser->GetBaseDirectoryCatalog().GetGenerateThumbnails();
 }
