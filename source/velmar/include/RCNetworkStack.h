@@ -182,6 +182,7 @@ private:
   struct Attempt;
   struct Binding;
   class BindThread;
+  class Performing;
 
   Error Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn);
   static void NoteListeningPort();

@@ -15,6 +15,7 @@
 
 #include "support/Directory.h"
 #include "support/Machine.h"
+#include "support/TimeAccounting.h"
 
 namespace Velmar {
 
@@ -36,6 +37,7 @@ public:
   int descriptor;
 
 private:
+  TimeAccounting::Span const mSpan{TimeAccounting::kFiles};
   File const& mFile;
 };
 

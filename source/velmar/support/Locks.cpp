@@ -7,6 +7,8 @@
 
 #include <climits>
 
+#include "support/TimeAccounting.h"
+
 namespace Velmar {
 
 namespace {
@@ -24,6 +26,7 @@ void SleepWhile(std::atomic<std::uint32_t> const& word, std::uint32_t value) noe
     if (word.load(std::memory_order_relaxed) != value) return;
     __builtin_ia32_pause();
   }
+  TimeAccounting::Span const span(TimeAccounting::kSleep);
   Futex(word, FUTEX_WAIT_PRIVATE, value);
 }
 void WakeOne(std::atomic<std::uint32_t> const& word) noexcept { Futex(word, FUTEX_WAKE_PRIVATE, 1); }
@@ -89,6 +92,7 @@ timespec After(std::int32_t milliseconds) noexcept {
 }  // namespace
 
 int ConditionVar::WaitUntil(CMutex& mutex, timespec const* end) noexcept {
+  TimeAccounting::Span const span(TimeAccounting::kSleep);
   pthread_mutex_t* const handle = mutex.mMutex.native_handle();
   int const result = end ? pthread_cond_clockwait(&mCondition, handle, CLOCK_MONOTONIC, end)
                          : pthread_cond_wait(&mCondition, handle);

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "support/Task.h"
+#include "support/TimeAccounting.h"
 #include "support/TimerThread.h"
 
 namespace Velmar {
@@ -165,6 +166,7 @@ void Thread::Sleep(std::uint32_t milliseconds) {
   if (milliseconds == 0) {
     std::this_thread::yield();
   } else {
+    TimeAccounting::Span const span(TimeAccounting::kSleep);
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
   }
 }

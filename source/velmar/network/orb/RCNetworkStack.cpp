@@ -1,5 +1,6 @@
 #include "RCNetworkStack.h"
 
+#include <optional>
 #include <utility>
 
 #include "HBTranLogManagerMain.h"
@@ -11,6 +12,7 @@
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "support/TimeAccounting.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -157,9 +159,47 @@ private:
 
 }  // namespace
 
+// A call that is being performed, as the lists and counts of its connection show it.
+class RCNetworkStack::Performing {
+public:
+  Performing(RCConnection& connection, RCTransaction& call)
+      : mConnection(connection),
+        mCall(call),
+        mIsListed(connection.GetStatsGathering() || gDebugger.HasBit(kCalls)) {
+    if (mIsListed) {
+      mTimes.emplace(call.GetSleepTickerDeltaPtr(), call.GetIOTickerDeltaPtr());
+      mConnection.AddTransaction(call);
+      Log("BeginRC ", ", inLen ", call.GetInputLength());
+    }
+    mConnection.IncrementTransactionCount(call.GetSessionId());
+  }
+  ~Performing() {
+    mConnection.DecrementTransactionCount(mCall.GetSessionId());
+    if (!mIsListed) return;
+    mTimes.reset();
+    Log("EndRC.. ", ", outLen ", mCall.GetTransactionLength());
+    mConnection.RemoveTransaction(mCall);
+  }
+
+private:
+  void Log(char const* what, char const* lengthName, std::uint32_t length) const {
+    DebugPrint(kCalls) << what << Get().GetTransactionName(mCall.GetOpCode()) << ", op "
+                       << int{mCall.GetOpCode()} << ", for " << mConnection.GetRemoteName() << ", conn "
+                       << mConnection.GetConnectionId() << ", sess " << mCall.GetSessionId() << lengthName
+                       << length << ", elapsed " << mCall.GetStartTick().DiffCurrentMicroSecs() << ", slept "
+                       << *mCall.GetSleepTickerDeltaPtr() << ", waitIO " << *mCall.GetIOTickerDeltaPtr()
+                       << " task: " << mCall.GetLastTaskId() << " pctx10: " << mCall.GetPercentDone();
+  }
+
+  static constexpr int kCalls = 43;  // the level that shows each of them
+  RCConnection& mConnection;
+  RCTransaction& mCall;
+  bool const mIsListed;
+  std::optional<TimeAccounting> mTimes;
+};
+
 unsigned int RCNetworkStack::DispatchTransaction(RCConnection* connection, unsigned int size,
                                                  unsigned char* buffer, unsigned int length) {
-  constexpr int kCalls = 43;
   unsigned int reply = 0;
   std::unique_ptr<RCTransaction> call;
   static_cast<void>(CallORB("RCNetworkStack::DispatchTransaction", "Perform", [&] {
@@ -173,21 +213,7 @@ unsigned int RCNetworkStack::DispatchTransaction(RCConnection* connection, unsig
                      << (call ? static_cast<std::int64_t>(call->GetSessionId()) : -1) << ", inLen " << length;
       return;
     }
-    bool const isTracked = connection->GetStatsGathering() || gDebugger.HasBit(kCalls);
-    struct Tracked {
-      Tracked(RCConnection& connection, RCTransaction& call, bool isListed)
-          : mConnection(connection), mCall(call), mIsListed(isListed) {
-        if (mIsListed) mConnection.AddTransaction(mCall);
-        mConnection.IncrementTransactionCount(mCall.GetSessionId());
-      }
-      ~Tracked() {
-        mConnection.DecrementTransactionCount(mCall.GetSessionId());
-        if (mIsListed) mConnection.RemoveTransaction(mCall);
-      }
-      RCConnection& mConnection;
-      RCTransaction& mCall;
-      bool const mIsListed;
-    } const tracked(*connection, *call, isTracked);
+    Performing const performing(*connection, *call);
     RemoteTaskHandler const handler(*call);
     rules->PerformAs(*call, [&] { call->Perform(); });
     if (!call->HasFailed()) reply = call->GetTransactionLength();
