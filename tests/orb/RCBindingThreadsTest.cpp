@@ -90,6 +90,13 @@ TEST(RCBindingThreadsTest, ChecksWhoTheHostIs) {
     std::string bytes(300000, 'x');
     EXPECT_EQ(Echo(connection, bytes), 0);
     EXPECT_EQ(bytes, std::string(300000, 'x'));
+    std::vector<std::jthread> callers;  // each on a line of its own
+    for (int i = 0; i < 5; ++i) {
+      callers.emplace_back([&] {
+        for (int j = 0; j < 20; ++j) EXPECT_EQ(Ping(connection), 0);
+      });
+    }
+    callers.clear();
     connection->Disconnect();
   }
   EXPECT_FALSE(network.Bind(encrypted.port, "127.0.0.3"));  // not among the certificate's names

@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <cstring>
 #include <random>
 
@@ -98,6 +99,99 @@ TEST(RCRawCallsThreadsTest, WorkForThoseWhoAreConnected) {
   caller.host->Disconnect(id, "");
   EXPECT_THROW(caller.Perform(id, RawCaller::Bytes(echo), 100), CORBA::BAD_PARAM);
   EXPECT_EQ(caller.network.house.lostGuests, 1);
+}
+
+// Pops whatever its request says, in any order, and answers as it is told.
+class PopsAnything final : public RCTransaction {
+public:
+  using RCTransaction::RCTransaction;
+  bool ValidTransaction() const override { return true; }
+  bool Perform() override {
+    PasswordHash const hash("secret digest of 20b", 20);
+    unistring text;
+    HBKey<9> key;
+    void* bytes = nullptr;
+    std::uint16_t count = 0;
+    for (int i = 0; i < 40 && GetTransactionLength() > 0; ++i) {
+      switch (Pop<std::uint8_t>() % 8) {
+        case 0:
+          Pop(text);
+          break;
+        case 1:
+          Pop(key);
+          break;
+        case 2:
+          PopEncrypt(hash, text);
+          break;
+        case 3:
+          PopEncrypt(hash, bytes, count);
+          break;
+        case 4:
+          static_cast<void>(GetConnection().GetStoredPosition(Pop<std::uint64_t>()));
+          break;
+        case 5:
+          GetConnection().FreePositionAllocation(Pop<std::uint64_t>());
+          break;
+        case 6:
+          PopPtr(Pop<std::uint32_t>());
+          break;
+        default:
+          Pop<std::int16_t>();
+      }
+    }
+    auto const reply = Pop<std::uint32_t>();
+    ResetPerformPush();
+    for (std::uint32_t i = 0; i < reply % 70; ++i) Push(text);
+    return true;
+  }
+};
+
+// VELMAR_RAW_CALLS makes it longer.
+TEST(RCRawCallsThreadsTest, HarmNobody) {
+  char const* const wish = std::getenv("VELMAR_RAW_CALLS");
+  int const calls = wish ? std::atoi(wish) : 4000;
+  RawCaller caller;
+  caller.network.stack.Register<PopsAnything>(110, "Pops anything");
+  TestCalls::Waits::go = true;
+  std::mt19937 random(static_cast<unsigned>(calls));
+  auto const below = [&](std::uint32_t most) { return static_cast<std::uint32_t>(random()) % most; };
+  std::uint32_t id = caller.Connect(caller.information);
+  for (int i = 0; i < calls; ++i) {
+    std::string bytes(below(4) == 0 ? below(3000) : below(60), '\0');
+    // Small numbers are lengths that may be true.
+    for (char& byte : bytes) byte = static_cast<char>(below(3) == 0 ? below(256) : below(9));
+    if (!bytes.empty() && below(10) != 0) bytes[0] = 110;
+    OctetSeq data = RawCaller::Bytes(bytes);
+    OctetSeq_var back;
+    try {
+      switch (below(12)) {
+        case 0:
+          caller.host->Notify(id, below(2) ? "" : "host", data, back);
+          break;
+        case 1:
+          caller.host->Tickle(id, "", data);
+          break;
+        case 2: {
+          OctetSeq information = caller.information;
+          for (std::uint32_t flips = below(4); flips > 0; --flips)
+            information[below(information.length())] = static_cast<CORBA::Octet>(below(256));
+          information.length(below(5) == 0 ? below(information.length() + 1) : information.length());
+          id = caller.Connect(information);
+          break;
+        }
+        case 3:
+          if (below(20) == 0) caller.host->Disconnect(id, "");
+          break;
+        default:
+          caller.Perform(id, data, below(5) == 0 ? static_cast<std::uint32_t>(random()) : below(4000));
+      }
+    } catch (CORBA::BAD_PARAM const&) {
+      id = caller.Connect(caller.information);
+    }
+  }
+  TestCalls::Waits::go = false;
+  id = caller.Connect(caller.information);
+  EXPECT_EQ(caller.Perform(id, RawCaller::Bytes("d" + std::string(19, '\0') + "hello"), 100).length(), 5u);
 }
 
 }  // namespace

@@ -39,9 +39,15 @@ struct RCStatsItem {
   StatsItem<kCounters> counts;  // bytes, calls and microseconds
 };
 
-// The lines on which somebody waits for answers.
+// The lines on which somebody waits for answers. The ORB opens new ones as it needs them.
 class RCLines {
 public:
+  // No line is opened without encryption from now on, nor to another host than this one.
+  void Encrypt(unistring const& host) {
+    mHost = host;
+    mIsEncrypted = true;
+  }
+  bool IsEncrypted() const noexcept { return mIsEncrypted; }
   void Cut();  // also those that come later
   bool IsCut() const noexcept { return mIsCut; }
 
@@ -50,6 +56,8 @@ private:
   std::mutex mMutex;
   std::vector<RCTransport*> mInUse;
   std::atomic<bool> mIsCut{false};
+  bool mIsEncrypted = false;
+  unistring mHost;
 };
 
 // A link to another process: on a guest to its host, which it got by a bind call; on a host the record of a guest. Both ends
@@ -129,9 +137,7 @@ public:
   ConnectionType GetConnectionType() const;
   unistring GetConnectionAttributes() const;  // whose certificate it is, for people
   unsigned GetCloudVersion() const;           // 0: no cloud host
-  bool IsEncrypted() const noexcept {
-    return mIsEncrypted;
-  }  // to a host; of guests their listening port tells
+  bool IsEncrypted() const noexcept { return mLines.IsEncrypted(); }
   // How the ORB names the peer's object: the same for all connections of one process.
   std::string const& GetPeerObject() const noexcept { return mPeerObject; }
 
@@ -244,7 +250,6 @@ private:
   RCNetAddress mResolvedAddress;
   Certificate mRemoteIdentity;
   std::string mPeerObject;
-  bool mIsEncrypted = false;
   char const* mMark = "";  // sent with each call; see RPO_i
 
   mutable std::mutex mMutex;  // guards what follows

@@ -33,8 +33,12 @@ CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& 
 
 // --- Threads that call ---------------------------------------------------------------------------------------------------
 
-template <class Info>
-CORBA::Boolean NoteLine(Info& info) {
+CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_T& info) {
+  info.reject = !RCTransport::Note(info.giop_c.strand().connection, info.peeraddress());
+  info.why = "the peer is to be reached encrypted";
+  return true;
+}
+CORBA::Boolean NoteLine(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
   RCTransport::Note(info.giop_c.strand().connection, info.peeraddress());
   return true;
 }
@@ -54,8 +58,8 @@ void ORBConfig::InitializeThreadTracking() {
   add(interceptors.createThread, &RunThread);
   add(interceptors.assignUpcallThread, &ServeConnection);
   add(interceptors.serverReceiveRequest, &NotePeer);
-  add(interceptors.clientOpenConnection, &NoteLine<omni::omniInterceptors::clientOpenConnection_T::info_T>);
-  add(interceptors.clientSendRequest, &NoteLine<omni::omniInterceptors::clientSendRequest_T::info_T>);
+  add(interceptors.clientOpenConnection, &NoteNewLine);
+  add(interceptors.clientSendRequest, &NoteLine);
 }
 
 // --- For applications ----------------------------------------------------------------------------------------------------

@@ -210,8 +210,10 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     connection->mGotFromBindCall = true;
     connection->mRequestedAddress = connection->mRemoteAddress = asked;
     connection->mResolvedAddress = address;
-    connection->mIsEncrypted = isEncrypted;
-    if (isEncrypted) connection->mRemoteIdentity = SeenCertificates::Get(name);
+    if (isEncrypted) {
+      connection->mLines.Encrypt(asked.GetAddressPortString(true));
+      connection->mRemoteIdentity = SeenCertificates::Get(name);
+    }
     connection->SetPeerObject(host, stack);
     stack.mConnections.Add(connection);
     DebugPrint(16) << "RCConn Made new connection, id " << id << " to: " << asked.GetAddressPortString(true);

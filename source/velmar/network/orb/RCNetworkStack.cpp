@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "HBTranLogManagerMain.h"
+#include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
 #include "network/orb/RCMessages.h"
@@ -67,6 +68,8 @@ RCConnection& RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const& 
   auto* const connection = new RCConnection(id, key);
   connection->mPeer = peer;
   connection->mRemoteAddress = connection->mResolvedAddress = address;
+  if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:"))
+    connection->mLines.Encrypt(address.GetAddressString());
   connection->SetPeerObject(caller, *this);
   mConnections.Add(connection);
   DebugPrint(16) << "RCConn Got new connection, id " << id << " from: " << address.GetAddressPortString(true);

@@ -177,6 +177,18 @@ constexpr unsigned char kLoad = 0xFE;
 constexpr std::uint32_t kMessageHead = 6;
 constexpr std::uint32_t kEnoughForOneBlock = 32768;
 
+// Nearly each reply wants some, and the system gives many as quickly as few.
+void TakeRandomBytes(unsigned char (&bytes)[3]) noexcept {
+  static thread_local unsigned char sStore[3 * 64];
+  static thread_local std::size_t sLeft = 0;
+  if (sLeft == 0) {
+    Random_Bytes(sStore, sizeof sStore);
+    sLeft = sizeof sStore;
+  }
+  sLeft -= sizeof bytes;
+  std::memcpy(bytes, sStore + sLeft, sizeof bytes);
+}
+
 }  // namespace
 
 void RCConnection::BackChannelMsg::AppendToOctetSeq(OctetSeq& block) const {
@@ -194,8 +206,8 @@ std::unique_ptr<OctetSeq> RCConnection::PackBackChannel() {
   constexpr std::uint32_t kUsual = 40;
   std::uint32_t const count = mBackChannel.Count();
   if (count == 0) {
-    unsigned char filler[3] = {};
-    Random_Bytes(filler, sizeof filler);
+    unsigned char filler[3];
+    TakeRandomBytes(filler);
     auto block = std::make_unique<OctetSeq>();
     block->length(2 + filler[0] % 4);
     (*block)[0] = kLoad;

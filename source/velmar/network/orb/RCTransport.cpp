@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "SSLThreadStorage.h"
 #include "network/orb/ORBInternals.h"
 
 namespace Velmar {
@@ -14,6 +15,8 @@ RCTransport::RCTransport(RCLines& lines) : mLines(lines), mOuter(sCurrent) {
   std::lock_guard const lock(mLines.mMutex);
   mLines.mInUse.push_back(this);
   mIsCut = mLines.mIsCut;
+  if (mLines.mIsEncrypted)
+    GetSSLThreadStorage(nullptr)->SetHostAddress(mLines.mHost);  // whose certificate it has to be
 }
 
 RCTransport::~RCTransport() {
@@ -39,12 +42,13 @@ void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) 
   held = line;
 }
 
-void RCTransport::Note(omni::giopConnection* line, char const* peer) {
-  if (!sCurrent || !line) return;
+bool RCTransport::Note(omni::giopConnection* line, char const* peer) {
+  if (!sCurrent || !line) return true;
   std::lock_guard const lock(sCurrent->mMutex);
   Take(sCurrent->mLine, line);
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
   if (sCurrent->mIsCut) line->Shutdown();
+  return sCurrent->mIsEncrypted || !sCurrent->mLines.mIsEncrypted;
 }
 
 void RCTransport::Cut() {
