@@ -408,7 +408,7 @@ TEST_F(DBRelatedFindTest, SeveralMatchFieldsLeadToWhatHasThemAll) {
     for (std::uint64_t other = 1; other <= kRows; ++other) {
       auto const& [itsKind, itsColours] = values[1][other - 1];
       bool const isAlike = std::any_of(colours.begin(), colours.end(),
-                                       [&](int colour) { return itsColours.contains(colour); });
+                                       [&known = itsColours](int colour) { return known.contains(colour); });
       if (kind == itsKind && isAlike) expected.insert(other);
     }
     DBRecordCursor const record(*file, tables[0].alias, HBSerialKey<9>(row));

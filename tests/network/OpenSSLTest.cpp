@@ -25,7 +25,7 @@ struct OpenSSLTest : testing::Test {
     program.Write(name, content);
     return program.folder.Get(name);
   }
-  OpenSSLProgram const program;
+  OpenSSLProgram const program{};
   std::string publicKey, privateKey;
 };
 

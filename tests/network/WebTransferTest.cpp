@@ -93,8 +93,8 @@ TEST_F(WebTransferTest, ServersMustProveWhoTheyAre) {
     EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl(host)), error) << host;
     // Also when another server sends us there.
     WebServer first(
-        [&](WebRequest const&) {
-          return WebReply{302, "", "Location: " + server.GetUrl(host) + "\r\n"};
+        [place = server.GetUrl(host)](WebRequest const&) {
+          return WebReply{302, "", "Location: " + place + "\r\n"};
         },
         good);
     WebTransfer web;

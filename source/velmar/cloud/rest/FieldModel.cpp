@@ -80,7 +80,7 @@ struct JsonReader final : FieldVisitor {
   Value* Find(char const* key) {
     if (!root.IsObject()) return nullptr;
     auto const found = root.FindMember(key);
-    return found == root.MemberEnd() ? nullptr : &found->value;
+    return found.operator==(root.MemberEnd()) ? nullptr : &found->value;
   }
   void Text(char const* key, unistring& value, bool* isSet) override {
     Get(key, isSet, [&](Value& member) { value = ModelBase::stringFromJson(member); });

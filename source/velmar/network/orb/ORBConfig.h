@@ -15,8 +15,7 @@ namespace Velmar {
 // The options that an ORB begins with: what suits the engine, and over it what a file in the application's folder says.
 class ORBConfig {
 public:
-  ORBConfig() = default;
-  explicit ORBConfig(unistring const& fileName) : mFileName(fileName) {}
+  explicit ORBConfig(unistring const& fileName = {}) : mFileName(fileName) {}
 
   void SetDefaultConfig();
   void InsertKeyValuePair(std::string const& key, std::string const& value);

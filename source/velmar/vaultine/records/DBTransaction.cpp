@@ -735,7 +735,7 @@ DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eac
       if (!source) continue;
       std::vector<std::uint64_t> saved;
       std::vector<std::uint64_t> failed;
-      auto const write = [&](DBDataSource& to, DBRecordChange const& change) -> DBError {
+      auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
         HBSerialKey<5> const& name = table.proxy->GetTableKey();
         DBError const refused = to.ValidateRow(mId, name, change, flags);
         if (!eachAlone || refused == kErrorConnectionLost) return refused;

@@ -202,7 +202,7 @@ public:
     }
     for (auto const& [file, guest] : files) {
       std::lock_guard const lock(guest->mutex);
-      auto const send = [&](std::uint32_t code, HBAbstractKey const& key) {
+      auto const send = [&, file = file](std::uint32_t code, HBAbstractKey const& key) {
         DBMesg message;
         message.AttnCode() = code;
         message.Push(file);
@@ -229,7 +229,7 @@ public:
           send(0x805, table);
           continue;
         }
-        auto const tell = [&](DBRowRanges const& rows, std::uint32_t code) {
+        auto const tell = [&, &table = table](DBRowRanges const& rows, std::uint32_t code) {
           rows.ForEachRow([&](HBSerialKey<9> const& row) {
             HBKey<30> key;
             key.Concat(table, KItems, row);
@@ -1205,9 +1205,6 @@ void Hosts::Stop() {
   static_cast<void>(RCNetworkStack::Get().Uninitialize());
 }
 
-namespace {
-std::atomic<std::uint64_t> sPings{0};
-}
 std::uint64_t Hosts::CountCalls() {
   RCStatsItem total;
   RCNetworkStack::Get().GetConnectionList().GetTotalStatistics(total, false);
