@@ -7,6 +7,7 @@
 #include "DBQueryProgramRunner.h"
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 namespace {
@@ -395,6 +396,27 @@ TEST_F(GivenUpFileThreadsTest, HasEveryCommitUntilThen) {
   while (record.GetNext()) whole += Get(record, u"Customer") == "Łucja";
   EXPECT_EQ(whole, committed);
   EXPECT_EQ(anew->GetMainFile()->Verify(nullptr), 0);
+}
+
+// Whoever closes the file stores the last number beside those who commit. A lower one in the file would be given out again.
+TEST_F(GivenUpFileThreadsTest, KnowsTheLastNumber) {
+  DBFile& main = *file->GetMainFile();
+  DBTableFacts& facts = main.GetTableFacts(orders);
+  std::atomic<bool> isOver{false};
+  std::jthread const closing([&] {
+    while (!isOver) facts.StoreRowIds(&main, orders);
+  });
+  HBPosition const table(&main, orders);
+  int wrong = 0;
+  for (int i = 0; i < 20000; ++i) {
+    std::uint64_t const last = facts.TakeRowIds(&main, orders, 1);
+    facts.StoreRowIds(&main, orders);
+    HBSerialKey<9> stored;
+    HBPosition(table).Get(KSerNum, stored, 10);
+    wrong += stored.GetValue() != last;
+  }
+  isOver = true;
+  EXPECT_EQ(wrong, 0);
 }
 
 // Works in the file of a folder, in a process of its own or in this one.

@@ -9,6 +9,7 @@
 
 #include "HBPosition.h"
 #include "vaultine/schema/DBCommitLine.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -42,6 +43,9 @@ public:
                                             std::memory_order_relaxed);
   }
   void StoreRowIds(HBFile* file, HBAbstractKey const& table) {
+    // Else one who was overtaken on his way to the file would leave an older number there, and the next opening would give
+    // those of records out again.
+    HBWholeChange const change(file);
     HBSerialKey<9> last;
     {
       std::lock_guard const lock(mMutex);
