@@ -10,11 +10,6 @@
 #include <map>
 #include <thread>
 
-// The driver never frees what it allocates for the process.
-extern "C" [[gnu::visibility("default")]] char const* __lsan_default_suppressions() {
-  return "leak:libmaodbc.so";
-}
-
 namespace QNODBC {
 
 namespace {

@@ -4,10 +4,6 @@
 #include "DBExpressionEnv.h"
 #include "DBFontMapper.h"
 
-// The library that knows the machine's fonts keeps something of its settings.
-extern "C" char const* __lsan_default_suppressions();
-extern "C" char const* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-
 namespace Velmar {
 namespace {
 

@@ -2,10 +2,6 @@
 
 #include <gtest/gtest.h>
 
-// Fontconfig loses some memory while it reads its settings.
-extern "C" [[gnu::visibility("default")]] char const* __lsan_default_suppressions();
-extern "C" char const* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-
 namespace Velmar {
 
 TEST(Fonts, NamesLeadBackToTheSameFont) {
