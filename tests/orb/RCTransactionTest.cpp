@@ -6,6 +6,7 @@
 
 #include "../storage/Hex.h"
 #include "RCConnection.h"
+#include "support/Text.h"
 
 namespace Velmar {
 
@@ -48,6 +49,7 @@ TEST(RCTransactionTest, TakesValuesFromItsEnd) {
   call.Push(HBKey<10>(KNull));
   call.Push(HBKey<10>(1, 2, 3, 4));
   call.Push(unistring(u"Gr\u00FC\u00DFe"));
+  call.Push(Text(u"plain"));
   call.PushEncrypt(hash, u"password");
   EXPECT_EQ(std::string(call.GetBuffer(), call.PushPtr()).find("password"), std::string::npos);
   call.PushEncrypt(hash, "bytes", 5);
@@ -61,6 +63,7 @@ TEST(RCTransactionTest, TakesValuesFromItsEnd) {
   unistring text;
   call.PopEncrypt(hash, text);
   EXPECT_EQ(text, u"password");
+  EXPECT_EQ(call.Pop<Text>().View(), u"plain");
   EXPECT_EQ(call.Pop<unistring>(), u"Gr\u00FC\u00DFe");
   HBKey<10> key;
   call.Pop(key);

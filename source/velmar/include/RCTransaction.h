@@ -20,6 +20,7 @@ class DBSession;
 struct RCCall;
 class RCConnection;
 class Task;
+class TextBuffer;
 
 // What stands in front of a call.
 struct RCOpHeader {
@@ -116,6 +117,14 @@ public:
   // A longer text is cut at about so many bytes; 0 for no limit.
   void Push(unistring const& text, std::uint32_t most = 0);
   void Pop(unistring& text);
+  template <std::derived_from<TextBuffer> T>  // its characters alone
+  void Push(T const& text, std::uint32_t most = 0) {
+    Push(unistring(text.View()), most);
+  }
+  template <std::derived_from<TextBuffer> T>
+  void Pop(T& text) {
+    text = T(Pop<unistring>());
+  }
   template <class T>
   T Pop() {
     T value{};

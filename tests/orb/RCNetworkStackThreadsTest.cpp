@@ -1,0 +1,114 @@
+#include <netinet/in.h>
+
+#include "../support/TestFolder.h"
+#include "TestPeers.h"
+#include "network/orb/ORBConfig.h"
+#include "support/Directory.h"
+
+namespace Velmar {
+
+namespace {
+
+TEST(RCNetworkStackThreadsTest, IsAGuestWhereSomebodyElseListens) {
+  int const other = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  address.sin_family = AF_INET;
+  bind(other, reinterpret_cast<sockaddr*>(&address), size);
+  listen(other, 1);
+  getsockname(other, reinterpret_cast<sockaddr*>(&address), &size);
+  TestCertificates::Get().Use();
+  RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+  RCNetworkStack::SetListeningPort(ntohs(address.sin_port));
+  EXPECT_TRUE(RCNetworkStack::PlatformIsPortAlreadyInUse());
+  RCNetworkStack stack{{}};
+  EXPECT_EQ(stack.GetORB(), nullptr);
+  EXPECT_EQ(stack.Uninitialize(), 0);
+  stack.SetNetworkAvailable(false);
+  EXPECT_EQ(stack.Initialize(true), kErrorNoHost);
+  stack.SetNetworkAvailable(true);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(stack.Initialize(false), kErrorPortInUse);
+  CORBA::ORB* const orb = stack.GetORB();
+  EXPECT_NE(orb, nullptr);
+  EXPECT_EQ(stack.Initialize(true), 0);
+  EXPECT_EQ(stack.GetORB(), orb);
+  EXPECT_EQ(stack.Uninitialize(), 0);
+  close(other);
+  EXPECT_EQ(stack.Initialize(false), 0);  // begins anew
+  EXPECT_EQ(RCNetworkStack::GetListeningPort(), ntohs(address.sin_port));
+  EXPECT_EQ(stack.Uninitialize(), 0);
+  EXPECT_EQ(stack.Initialize(nullptr, true), kErrorNoORB);
+  EXPECT_EQ(stack.Initialize(true), kErrorNoORB);  // for good
+}
+
+// Both ends of the connection are here, and have one number.
+TEST(RCNetworkStackThreadsTest, MayBeItsOwnGuest) {
+  TestNetwork network(false);
+  RCConnectionPtr const host = network.Bind(RCNetworkStack::GetListeningPort(), "127.0.0.2");
+  ASSERT_TRUE(host);
+  EXPECT_EQ(Ping(host), 0);
+  RCConnectionPtr const guest = network.house.GetGuest();
+  ASSERT_TRUE(guest);
+  EXPECT_NE(guest, host);
+  EXPECT_EQ(guest->GetConnectionId(), host->GetConnectionId());
+  EXPECT_EQ(guest->GetConnectionKey(), host->GetConnectionKey());
+  EXPECT_EQ(Ping(guest), 0);  // hosts may call, too
+  host->Disconnect();
+  EXPECT_FALSE(guest->IsConnected());
+  EXPECT_EQ(network.house.lostGuests, 1);
+  EXPECT_EQ(network.house.lostHosts, 1);
+}
+
+TEST(RCNetworkStackThreadsTest, LetsGoOfConnectionsThatNobodyWants) {
+  TestHost const host;
+  TestNetwork network(true);
+  RCConnection* const first = network.Bind(host.port).get();
+  ASSERT_TRUE(first);
+  RCConnectionList& list = network.stack.GetConnectionList();
+  EXPECT_EQ(list.GetConnectionId(first), first->GetConnectionId());
+  EXPECT_EQ(list.GetAndIncrementIfConnected(first->GetConnectionId(), RCConnectionList::kHosts).get(), first);
+  EXPECT_FALSE(list.GetAndIncrementIfConnected(first->GetConnectionId(), RCConnectionList::kGuests));
+  EXPECT_EQ(list.GrabAndHold(first->GetConnectionId(), RCConnectionList::kHosts), first);
+  list.ReleaseHold();
+  RCConnectionPtr const kept = network.Bind(host.port);
+  EXPECT_EQ(kept.get(), first);
+  EXPECT_EQ(kept->GetReferenceCount(), 1);
+  network.stack.DisconnectAllConnections();
+  EXPECT_FALSE(kept->IsConnected());
+  EXPECT_EQ(list.GetConnectionId(first), 0u);
+  list.RemoveAll();
+  EXPECT_EQ(kept->GetRemoteAddress().GetPort(), host.port);  // it goes with the last who counts on it
+}
+
+TEST(ORBConfigTest, HasOptionsOverWhichAFileGoes) {
+  TestFolder const folder;
+  Directory const former = Directory::GetDirectory(1);
+  Directory::SetDirectory(1, Directory(UniversalPath(unistring::FromUTF8(folder.GetPath() + "/"))));
+  auto const show = [](ORBConfig& config) {
+    std::vector<std::string> arguments;
+    config.MergeORBConfig(arguments);
+    std::string text;
+    for (std::string const& argument : arguments) text += argument + "|";
+    return text;
+  };
+  ORBConfig plain;
+  plain.SetDefaultConfig();
+  plain.InsertKeyValuePair("maxServerThreadPoolSize", 10);
+  EXPECT_EQ(show(plain),
+            "-ORBacceptBiDirectionalGIOP|1|-ORBclientTransportRule|* ssl,tcp,bidir|-ORBendPointPublish|"
+            "all(ipv4),all(ipv6)|-ORBmaxGIOPConnectionPerServer|10|-ORBmaxServerThreadPoolSize|10|"
+            "-ORBofferBiDirectionalGIOP|1|-ORBoneCallPerConnection|0|");
+  std::ofstream(folder.GetPath() + "/options.txt")
+      << "# a comment\n maxServerThreadPoolSize = 20 # another\ntraceFile=\"/tmp/a # b\"\nnonsense\n=1\n";
+  ORBConfig read(u"options.txt");
+  read.InsertKeyValuePair("maxServerThreadPoolSize", 10);
+  EXPECT_EQ(show(read), "-ORBmaxServerThreadPoolSize|20|-ORBtraceFile|/tmp/a # b|");
+  read.ClearORBConfig();
+  ORBConfig missing(u"no-such-file.txt");
+  EXPECT_EQ(show(missing), "");
+  Directory::SetDirectory(1, former);
+}
+
+}  // namespace
+
+}  // namespace Velmar
