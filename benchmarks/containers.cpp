@@ -25,6 +25,8 @@ namespace {
 
 constexpr std::uint32_t kCacheKB = 400 << 10;
 
+std::vector<char> sRoom(3 << 20);  // where each picture is read to
+
 class Store {
 public:
   virtual ~Store() = default;
@@ -79,10 +81,10 @@ public:
     Check(record.GetData(value, GetSpec(), *mField) == 0 &&
               value.GetBinaryData().GetData(QuadChar::kType_JPEG, data) == 0,
           "can't read a picture");
-    std::string bytes(static_cast<std::size_t>(data->GetSize()), '\0');
-    Check(data->Get(0, bytes.size(), bytes.data()) == 0, "can't read its bytes");
-    Consume(bytes);
-    return bytes.size();
+    std::size_t const size = static_cast<std::size_t>(data->GetSize());
+    Check(data->Get(0, size, sRoom.data()) == 0, "can't read its bytes");
+    Consume(sRoom);
+    return size;
   }
   void Delete(int number) override {
     DBTransaction transaction;
@@ -119,11 +121,11 @@ public:
   std::size_t Read(int number) override {
     sqlite3_bind_int(*mGet, 1, number);
     Check(sqlite3_step(*mGet) == SQLITE_ROW, "sqlite: can't read a picture");
-    std::string const bytes(static_cast<char const*>(sqlite3_column_blob(*mGet, 0)),
-                            static_cast<std::size_t>(sqlite3_column_bytes(*mGet, 0)));
-    Consume(bytes);
+    std::size_t const size = static_cast<std::size_t>(sqlite3_column_bytes(*mGet, 0));
+    std::copy_n(static_cast<char const*>(sqlite3_column_blob(*mGet, 0)), size, sRoom.data());
+    Consume(sRoom);
     sqlite3_reset(*mGet);
-    return bytes.size();
+    return size;
   }
   void Delete(int number) override {
     sqlite3_bind_int(*mDelete, 1, number);
@@ -149,12 +151,11 @@ public:
   }
   std::size_t Read(int number) override {
     int const file = ::open(GetPath(number).c_str(), O_RDONLY);
-    std::string bytes(static_cast<std::size_t>(::lseek(file, 0, SEEK_END)), '\0');
-    Check(::pread(file, bytes.data(), bytes.size(), 0) == static_cast<ssize_t>(bytes.size()),
-          "can't read a file");
-    Consume(bytes);
+    ssize_t const size = ::read(file, sRoom.data(), sRoom.size());
+    Check(size >= 0, "can't read a file");
+    Consume(sRoom);
     ::close(file);
-    return bytes.size();
+    return static_cast<std::size_t>(size);
   }
   void Delete(int number) override { ::unlink(GetPath(number).c_str()); }
 
@@ -202,6 +203,10 @@ int main() {
   Check(mkdtemp(folder.data()) != nullptr, "can't make a folder");
   VaultineController controller;
   controller.Start(true, kCacheKB, nullptr, false, false);
+  {  // whoever comes first touches the memory of the cache
+    OurStore warm(folder + "/warm.jkd12", 0);
+    for (int i = 0; i < 100; ++i) warm.Write(i, std::string(3 << 20, static_cast<char>(i)));
+  }
   struct {
     char const* name;
     std::size_t size;

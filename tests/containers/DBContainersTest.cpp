@@ -156,6 +156,13 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
     HBSerialKey<9> const second = AddPicture(name, photo);
     EXPECT_EQ(GetCounts(), "2");
     EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), photo);
+    // A changed file in an open folder is its author's.
+    ASSERT_EQ(ReplaceWholeFile(UniversalPath(unistring::FromUTF8(GetFolder() + "/" + GetFiles()[0])), "x"),
+              0);
+    Delete(AddPicture(name, photo));
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), photo);
+    EXPECT_EQ(GetFiles().size(), name == std::u16string_view(u"Open") ? 2u : 1u);
+    if (GetFiles().size() == 2) std::filesystem::remove(GetFolder() + "/" + GetFiles()[1]);
     Delete(first);
     Delete(second);
     EXPECT_EQ(GetCounts(), "");

@@ -68,6 +68,12 @@ Error ByteBuffer::GetWhole(std::string_view& bytes) {
 
 Error ByteBuffer::Get(std::uint64_t offset, std::size_t length, void* to) const {
   if (offset > mSize || length > mSize - offset) return kErrorEndOfFile;
+  constexpr std::size_t kLong = 4096;  // needs no window
+  if (mStream && length >= kLong && (offset < mWindowOffset || offset >= mWindowOffset + mWindow.size())) {
+    if (mStream->Seek(static_cast<std::int64_t>(offset)) && mStream->GetBytes(to, length)) return 0;
+    mStream->ClearFailed();
+    return kErrorReadWrite;
+  }
   for (char* at = static_cast<char*>(to); length > 0;) {
     unsigned char const* part = nullptr;
     std::uint32_t available = 0;

@@ -121,6 +121,8 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
   if (Error const error = CheckSizes(moved); error != 0) return error;
   if (Error const error = moved.GetCRC(mCRC); error != 0) return error;
 
+  constexpr std::uint64_t kLong = 16 << 20;
+  if (mSize > kLong) mTask->Begin(moved.GetFileName().GetName());
   OnlyOne const one(*mUses, mCRC);
   if (Error error; Share(moved, error)) return error;
   return MakeEntry(moved);
@@ -132,8 +134,11 @@ Error ContainerSave::CheckSizes(DBBinaryData& value) {
     ByteBuffer* data = nullptr;
     if (Error const error = value.GetData(i, data); error != 0) return error;
     if (data->GetSize() > UINT32_MAX) return kErrorOutOfRange;
+    mSize += data->GetSize();
     if (!mPlace || !value.GetType(i).IsRemotableType()) mSizeInside += data->GetSize();
   }
+  constexpr int kSaveTask = 147;
+  mTask.emplace(kSaveTask, Task::kCancellable, 0, static_cast<std::int64_t>(mSize));
   return 0;
 }
 
@@ -223,10 +228,24 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
     HBPosition node(&mFile, LibraryEntry::GetPath(mTable, mKey));
     for (auto const& [type, bytes] : references) node.Put(DBBinaryData::MakeDataKey(type), bytes);
   }
+  DeleteDamaged(entry);
   mStored = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
   std::lock_guard const lock(mUses->mutex);
   mUses->held[{mTable, mKey}] = mStored;
   return 0;
+}
+
+// Nobody has changed an encrypted file for his own purpose. The disk must know the new one first.
+void ContainerSave::DeleteDamaged(StoredContainer const& entry) {
+  if (!mPlace->IsSecure() || mFile.IsFilePaused() || mFile.Flush() != 0) return;
+  for (StoredContainer::File const& old : entry.GetFiles()) {
+    bool const isNew = std::any_of(mFiles.begin(), mFiles.end(),
+                                   [&](NewFile const& file) { return file.place.name == old.name; });
+    UniversalPath path;
+    if (isNew || DiskCache::ValidateAndConcatenatePaths(old.base, old.folder, old.name, path) != 0) continue;
+    static_cast<void>(gSharedCacheManager ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
+                                          : path.Delete());  // it may be missing
+  }
 }
 
 // --- A new one ---------------------------------------------------------------------------------------------
@@ -289,7 +308,8 @@ Error ContainerSave::WriteStreams(DBBinaryData& value, std::vector<LibraryEntry:
       if (Error const error = reference.Write(stored); error != 0) return error;
       type = type.GetRemoteQuad();
     }
-    if (Error const error = StoredStream::Write(node, DBBinaryData::MakeDataKey(type), stored); error != 0)
+    if (Error const error = StoredStream::Write(node, DBBinaryData::MakeDataKey(type), stored, *mTask);
+        error != 0)
       return error;
     streams.push_back({type, static_cast<std::uint32_t>(stored.GetSize())});
   }
@@ -352,7 +372,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     if (error != 0) return error;
   }
   ExternalFile file(mBase.ToUTF8(), where);
-  if (Error const error = file.Write(bytes, reference.digest); error != 0) return error;
+  if (Error const error = file.Write(bytes, reference.digest, *mTask); error != 0) return error;
   // The database must not come to the disk before it.
   if (Error const error = file.Sync(); error != 0) return error;
   made.identity = file.GetIdentity();

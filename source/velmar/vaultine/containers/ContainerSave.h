@@ -6,6 +6,7 @@
 
 #include "DBBinaryData.h"
 #include "DBFileUser.h"
+#include "support/Task.h"
 #include "vaultine/containers/OutsideList.h"
 #include "vaultine/containers/StoredContainer.h"
 
@@ -37,6 +38,7 @@ private:
   Error FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor);
   bool Share(DBBinaryData& value, Error& error);
   Error Repair(DBBinaryData& value, StoredContainer& entry);
+  void DeleteDamaged(StoredContainer const& entry);
   Error CheckSizes(DBBinaryData& value);
   Error MakeEntry(DBBinaryData& value);
   Error WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams);
@@ -54,7 +56,9 @@ private:
   HBSerialKey<5> mKey;
   std::shared_ptr<DBStoredContainer> mStored;
   CRC mCRC;
+  std::uint64_t mSize = 0;
   std::uint64_t mSizeInside = 0;
+  std::optional<Task> mTask;
   std::optional<DBContainerPlace> mPlace;  // outside
   unistring mBase;
   std::string mSecret;

@@ -191,6 +191,21 @@ void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const
   SweepLater(fileUser);
 }
 
+void ContainerStore::SettleCopy(HBFile& copy) {
+  std::vector<HBSerialKey<5>> tables{KUnknown};
+  HBPosition root(&copy, KNull);
+  for (HBKey<255> key; root.GetNext(key) != HBPosition::kNoNode;) {
+    if (IsBaseTableKey(key)) tables.emplace_back(key);
+  }
+  for (HBSerialKey<5> const& table : tables) {
+    Counts counts;
+    for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(&copy, table)) {
+      if (std::uint32_t const count = LibraryEntry::GetCount(&copy, table, entry)) counts[entry] = count;
+    }
+    LibraryEntry::Rebuild(&copy, table, counts);
+  }
+}
+
 bool ContainerStore::Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found,
                              RecoverInfo& info) {
   DBLibraryRecoverer recoverer(fileUser, table, info);

@@ -56,13 +56,14 @@ ExternalFile::~ExternalFile() {
   if (mFolder >= 0) ::close(mFolder);
 }
 
-Error ExternalFile::Write(ByteBuffer const& data, CRC& digest) {
+Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
   if (mFile < 0) return kErrorCannotStoreFile;
   CRCContext context;
   for (std::uint64_t at = 0; at < data.GetSize();) {
     unsigned char const* bytes = nullptr;
     std::uint32_t available = 0;
     if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
+    if (!task.ContinueIncrement(available)) return task.GetError();
     context.Update(bytes, available);
     at += available;
     while (available > 0) {

@@ -6,6 +6,7 @@
 #include "support/ByteBuffer.h"
 #include "support/Digest.h"
 #include "support/Error.h"
+#include "support/Task.h"
 
 namespace Velmar {
 
@@ -19,8 +20,8 @@ public:
   ExternalFile(ExternalFile const&) = delete;
   ExternalFile& operator=(ExternalFile const&) = delete;
 
-  // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written.
-  Error Write(ByteBuffer const& data, CRC& digest);
+  // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written; 1: the task was stopped.
+  Error Write(ByteBuffer const& data, CRC& digest, Task& task);
   Error Sync();                           // to the disk, before something there refers to it
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
   bool SetName(std::string const& name);  // false when there is one of this name

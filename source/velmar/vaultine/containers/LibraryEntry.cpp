@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBBinaryData.h"
+#include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -96,30 +97,45 @@ void LibraryEntry::Complete(HBFile* file, Key const& table, Key const& entry, CR
   AddToIndex(index, entry, crc);
 }
 
-void LibraryEntry::Delete(HBFile* file, Key const& table, Key const& entry) {
+// From here on nobody finds it by its content, and what a kill leaves of it counts as one that was only begun.
+bool LibraryEntry::Unlist(HBFile* file, Key const& table, Key const& entry) {
   HBWholeChange const change(file);
-  HBPosition loose;
-  if (loose.GetAnchor(file, LoosePath(table))) loose.Delete(entry);
   HBPosition node;
-  if (GetCount(file, table, entry) != 0 || !node.GetAnchor(file, GetPath(table, entry))) return;
+  if (GetCount(file, table, entry) != 0 || !node.GetAnchor(file, GetPath(table, entry))) return false;
+  node.Delete(KType);
   CRC crc;
   std::uint32_t size = 0;
   node.Get(KCount, crc.GetBytes(), size, CRC::kSize);
   HBPosition index;
   HBPosition same;
-  if (index.GetAnchor(file, GetIndexPath(table)) && same.GetAnchor(index, DigestPath(crc)) &&
-      same.Delete(entry)) {
-    HBPosition(index, KList).Delete(entry);
-    ChangeMemberCount(index, -1);
-    HBKey<255> other;
-    same.GetBegin();
-    if (same.GetNext(other) == HBPosition::kNoNode) index.Delete(DigestPath(crc));
-    HBPosition glyphs;
-    if (glyphs.GetAnchor(index, KGlyphList)) glyphs.Delete(entry);
+  if (!index.GetAnchor(file, GetIndexPath(table)) || !same.GetAnchor(index, DigestPath(crc)) ||
+      !same.Delete(entry))
+    return true;
+  HBPosition(index, KList).Delete(entry);
+  ChangeMemberCount(index, -1);
+  HBKey<255> other;
+  same.GetBegin();
+  if (same.GetNext(other) == HBPosition::kNoNode) index.Delete(DigestPath(crc));
+  HBPosition glyphs;
+  if (glyphs.GetAnchor(index, KGlyphList)) glyphs.Delete(entry);
+  return true;
+}
+
+void LibraryEntry::Delete(HBFile* file, Key const& table, Key const& entry) {
+  if (Unlist(file, table, entry)) {
+    std::vector<HBKey<255>> streams;
+    HBPosition const node(file, GetPath(table, entry));
+    node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view) {
+      if (state == HBPosition::kBranchNode) streams.emplace_back(key);
+    });
+    for (HBKey<255> const& stream : streams) StoredStream::Delete(node, stream);
   }
+  HBWholeChange const change(file);
   HBPosition root;
   root.SetAnchorToRoot(file);
-  root.Delete(GetPath(table, entry));
+  if (GetCount(file, table, entry) == 0) root.Delete(GetPath(table, entry));
+  HBPosition loose;
+  if (loose.GetAnchor(file, LoosePath(table))) loose.Delete(entry);
 }
 
 std::optional<std::uint32_t> LibraryEntry::ChangeCount(HBFile* file, Key const& table,

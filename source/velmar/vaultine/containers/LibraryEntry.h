@@ -63,6 +63,9 @@ public:
   static Recovered Rebuild(HBFile* file, Key const& table, DBContainerStore::Counts const& found);
   static std::vector<Key> GetGlyphs(HBFile* file, Key const& table);
   static bool SetGlyph(HBFile* file, Key const& table, HBAbstractKey const& entry, bool isGlyph);
+
+private:
+  static bool Unlist(HBFile* file, Key const& table, Key const& entry);
 };
 
 }  // namespace Velmar

@@ -1,8 +1,12 @@
 #include "vaultine/containers/StoredStream.h"
 
 #include <algorithm>
+#include <cstring>
 
+#include "DBSession.h"
+#include "vaultine/btree/HBPieceReader.h"
 #include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -12,22 +16,27 @@ namespace {
 // of longer ones only three would go in.
 constexpr std::uint32_t kPiece = 950;
 constexpr std::uint32_t kLongestPiece = 1000;
-constexpr std::size_t kWindow = 64 << 10;
+constexpr std::size_t kWindow = 16 << 10;
+constexpr std::size_t kReadAtOnce = 1 << 20;  // who wants the file alone waits meanwhile
 constexpr std::size_t kWrittenAtOnce = 128 << 10;
+constexpr std::uint64_t kFlushedAtOnce = 16 << 20;
+
+// Others would have to bring a film to the disk, if it filled the cache. A disk that fills up meanwhile must keep room for
+// their records.
+Error MakeRoom(HBFile& file) {
+  if (file.IsFilePaused()) return 0;
+  if (Error const error = file.Flush(); error != 0) return error;
+  return file.GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites() ? kErrorDiskFull : 0;
+}
 
 }  // namespace
 
 StoredStream::StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
                            std::shared_ptr<void const> owner)
-    : SwapIStream(this), mUses(std::move(uses)), mPath(path), mOwner(std::move(owner)) {
+    : SwapIStream(this), mUses(std::move(uses)), mOwner(std::move(owner)) {
   std::shared_lock const lock(mUses->closing);
-  HBPosition pieces;
   std::uint32_t size = 0;
-  char first[kLongestPiece];
-  if (!mUses->file || !pieces.GetAnchor(mUses->file, mPath) || !pieces.GetSwapped(KBegin, size) ||
-      pieces.Get(HBSerialKey<5>(1), first, mPiece, kLongestPiece) == HBPosition::kNoNode)
-    return;
-  mSize = size;
+  if (mUses->file && mPieces.GetAnchor(mUses->file, path) && mPieces.GetSwapped(KBegin, size)) mSize = size;
 }
 
 StoredStream::int_type StoredStream::underflow() {
@@ -51,29 +60,52 @@ StoredStream::pos_type StoredStream::seekoff(off_type offset, std::ios_base::see
   return target;
 }
 
-bool StoredStream::Load(std::uint64_t at) {
+// From the begin of a piece on, as many of them as there is room for.
+std::size_t StoredStream::ReadWhole(std::uint64_t at, char* to, std::size_t room) {
   std::shared_lock const lock(mUses->closing);
-  HBPosition pieces;
-  if (mPiece == 0 || !mUses->file || !pieces.GetAnchor(mUses->file, mPath)) return false;
-  std::uint64_t const number = at / mPiece;
-  std::size_t const skipped = static_cast<std::size_t>(at - number * mPiece);
-  mWindow.resize(kWindow + mPiece);
-  std::size_t size = 0;
-  std::uint32_t count = 0;
-  HBKey<255> key{HBSerialKey<5>(number + 1)};
-  HBPosition::NodeState state = pieces.Get(key, mWindow.data(), count, mPiece);
-  while (state == HBPosition::kLeafNode && count != 0) {
-    size += count;
-    if (size >= kWindow || count < mPiece) break;
-    state = pieces.GetNext(key, mWindow.data() + size, count, mPiece);
-  }
-  if (size <= skipped) return false;
-  mOffset = number * mPiece;
-  setg(mWindow.data(), mWindow.data() + skipped, mWindow.data() + size);
+  if (!mUses->file) return 0;
+  return ReadPieces(mPieces, mPiece == 0 ? 1 : at / mPiece + 1, mPiece, to, room);
+}
+
+bool StoredStream::Load(std::uint64_t at) {
+  constexpr std::size_t kRoom = kWindow + kLongestPiece;
+  if (!mWindow) mWindow = std::make_unique_for_overwrite<char[]>(kRoom);
+  if (mPiece == 0 && at != 0 && ReadWhole(0, mWindow.get(), kRoom) == 0) return false;
+  std::uint64_t const begin = mPiece == 0 ? 0 : at - at % mPiece;
+  std::size_t const size = ReadWhole(begin, mWindow.get(), kRoom);
+  if (size <= at - begin) return false;
+  mOffset = begin;
+  setg(mWindow.get(), mWindow.get() + (at - begin), mWindow.get() + size);
   return true;
 }
 
-Error StoredStream::Write(HBPosition const& parent, HBAbstractKey const& key, ByteBuffer const& data) {
+// What is wanted in one go needs no window between, but for a part of a piece at either end.
+std::streamsize StoredStream::xsgetn(char* to, std::streamsize count) {
+  std::streamsize done = 0;
+  while (done < count) {
+    std::streamsize const left = count - done;
+    if (std::streamsize const inWindow = egptr() - gptr(); inWindow > 0) {
+      std::streamsize const part = std::min(inWindow, left);
+      std::memcpy(to + done, gptr(), static_cast<std::size_t>(part));
+      setg(eback(), gptr() + part, egptr());
+      done += part;
+    } else if (std::uint64_t const at = GetPlace();
+               left >= std::streamsize{kWindow} && (mPiece == 0 ? at == 0 : at % mPiece == 0)) {
+      std::size_t const size =
+          ReadWhole(at, to + done, std::min<std::size_t>(static_cast<std::size_t>(left), kReadAtOnce));
+      if (size == 0) break;
+      done += static_cast<std::streamsize>(size);
+      mOffset = at + size;
+      setg(nullptr, nullptr, nullptr);
+    } else if (underflow() == traits_type::eof()) {
+      break;
+    }
+  }
+  return done;
+}
+
+Error StoredStream::Write(HBPosition const& parent, HBAbstractKey const& key, ByteBuffer const& data,
+                          Task& task) {
   if (data.GetSize() <= kLongestPiece) {
     std::string bytes(static_cast<std::size_t>(data.GetSize()), '\0');
     if (Error const error = data.Get(0, bytes.size(), bytes.data()); error != 0) return error;
@@ -101,6 +133,10 @@ Error StoredStream::Write(HBPosition const& parent, HBAbstractKey const& key, By
     unsigned char const* bytes = nullptr;
     std::uint32_t available = 0;
     if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
+    if (!task.ContinueIncrement(available)) return task.GetError();
+    if (at / kFlushedAtOnce != (at + available) / kFlushedAtOnce) {
+      if (Error const error = MakeRoom(*parent.GetFilePtr()); error != 0) return error;
+    }
     at += available;
     std::string_view window(reinterpret_cast<char const*>(bytes), available);
     if (!rest.empty()) {
@@ -117,6 +153,22 @@ Error StoredStream::Write(HBPosition const& parent, HBAbstractKey const& key, By
   if (!rest.empty()) add(rest);
   if (!nodes.empty()) flush();
   return 0;
+}
+
+// A page at a time is too slow, and all of a film takes seconds.
+void StoredStream::Delete(HBPosition const& parent, HBAbstractKey const& key) {
+  constexpr int kAtOnce = 1000;
+  HBPosition pieces;
+  HBKey<255> last;
+  if (!pieces.GetAnchor(parent, key)) return;
+  for (bool more = true; more;) {
+    HBWholeChange const change(parent.GetFilePtr());
+    pieces.GetEnd();
+    for (int i = 0; i < kAtOnce && more; ++i) {
+      more = pieces.GetPrev(last) != HBPosition::kNoNode;
+      if (more) pieces.Delete(last);
+    }
+  }
 }
 
 }  // namespace Velmar

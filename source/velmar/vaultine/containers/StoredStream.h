@@ -1,11 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "HBPosition.h"
 #include "support/ByteBuffer.h"
 #include "support/Streams.h"
+#include "support/Task.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
@@ -17,29 +17,34 @@ public:
   // The value stays as long as the stream has its owner.
   StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
                std::shared_ptr<void const> owner);
-  bool IsThere() const noexcept { return mPiece != 0; }
+  bool IsThere() const noexcept { return mSize != 0; }
   std::uint64_t SizeOf() const override { return mSize; }
 
-  // Puts a value there that nobody reads yet: others work in the file between its parts.
-  static Error Write(HBPosition const& parent, HBAbstractKey const& key, ByteBuffer const& data);
+  // Puts a value there that nobody reads yet: others work in the file between its parts. The task can stop it.
+  static Error Write(HBPosition const& parent, HBAbstractKey const& key, ByteBuffer const& data, Task& task);
+  // The same for one that nobody reads any more.
+  static void Delete(HBPosition const& parent, HBAbstractKey const& key);
 
 protected:
   int_type underflow() override;
+  std::streamsize xsgetn(char* to, std::streamsize count) override;
   pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override;
   pos_type seekpos(pos_type target, std::ios_base::openmode mode) override {
     return seekoff(target, std::ios_base::beg, mode);
   }
 
 private:
+  std::uint64_t GetPlace() const noexcept { return mOffset + static_cast<std::uint64_t>(gptr() - eback()); }
+  std::size_t ReadWhole(std::uint64_t at, char* to, std::size_t room);
   bool Load(std::uint64_t at);
 
   std::shared_ptr<DBContainerUses> const mUses;
-  HBKey<255> const mPath;
   std::shared_ptr<void const> const mOwner;
   std::uint64_t mSize = 0;
-  std::uint32_t mPiece = 0;   // the length of all but the last; 0: there is no such value
+  HBPosition mPieces;
+  std::uint32_t mPiece = 0;   // the length of all but the last; 0: nobody has looked yet
   std::uint64_t mOffset = 0;  // of the window
-  std::vector<char> mWindow;
+  std::unique_ptr<char[]> mWindow;
 };
 
 }  // namespace Velmar

@@ -8,6 +8,7 @@
 #include "support/Task.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
@@ -98,10 +99,15 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
 
 namespace {
 
+constexpr int kRecordLevel = 2;  // below the key of a table and that of its records
+constexpr int kPieceLevel =
+    4;  // below the key of a library, that of its entries, an entry and a stream: it may be a film
+
 // Brings a node to another file in pieces, so that others get at the file in between. Below the given depth each piece is
 // copied whole.
 bool CopyInSteps(HBPosition const& from, HBPosition const& to, HBAbstractKey const& key, int depth,
                  Task& task) {
+  if (depth == kRecordLevel - 1 && key == KLibrary) depth = kPieceLevel;  // of a table
   HBPosition source;
   HBPosition target;
   if (depth == 0 || !source.GetAnchor(from, key)) {
@@ -151,7 +157,6 @@ void CloneTable(HBPosition const& from, HBPosition const& to, HBAbstractKey cons
 }
 
 DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
-  constexpr int kRecordLevel = 2;  // below the key of a table and that of its records
   HBPosition from(&source, KNull);
   HBPosition const to(&target, KNull);
   std::vector<HBKey<255>> keys;
@@ -162,7 +167,8 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
       CloneTable(from, to, key, source.GetLocale().GetType());
       if (!task.ContinueIncrement(1)) return kErrorCancelled;
     } else if (!clone || key[2] < 0x80) {
-      bool const copied = CopyInSteps(from, to, key, isTable ? kRecordLevel : 0, task);
+      int const depth = isTable ? kRecordLevel : key == KLibrary ? kPieceLevel : 0;
+      bool const copied = CopyInSteps(from, to, key, depth, task);
       if (!task.Continue()) return kErrorCancelled;
       if (!copied) return kErrorReadWrite;
     }
@@ -185,6 +191,8 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
     task.Begin(destination.GetBasename());
     target.SetAreCompressing(true);  // all nodes come in their order
     if (error == 0) error = CopyNodes(*this, target, clone, task);
+    // Containers come and go, also while nobody may change records.
+    if (error == 0) DBContainerStore::Get().SettleCopy(target);
     target.SetAreCompressing(false);
   }
   if (error == 0 && !clone) error = target.Cluster();

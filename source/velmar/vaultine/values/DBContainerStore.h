@@ -18,6 +18,7 @@ namespace Velmar {
 class DBBinaryData;
 class DBCursor;
 class DBFileUser;
+class HBFile;
 class RecoverInfo;
 class Task;
 
@@ -80,6 +81,9 @@ public:
                            Globals& /*held*/) {
     return true;
   }
+
+  // A copy that was made node by node may have half of what was written or deleted meanwhile. Nobody uses it yet.
+  virtual void SettleCopy(HBFile& /*copy*/) {}
 
   // After damage: makes the lists of a table's library anew, and counts again by what records have. An entry that none has
   // keeps its count, since nothing else may be left of what it holds. That of the whole file (KUnknown) keeps all its counts.
