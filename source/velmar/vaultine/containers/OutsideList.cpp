@@ -54,6 +54,7 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
     mList.mCopies = copies;
     mList.Begin();
   }
+  if (!mList.mFile.IsOpen()) return false;  // others have closed it, and it may lack the number
   mLines.push_back(line);
   return mList.Append(std::to_string(mList.mNumber) + " " + line);
 }
@@ -67,7 +68,7 @@ void OutsideList::Begin() {
   // Whichever number the disk has after a kill, these are listed with it.
   std::string const open = GetOpenLines();
   static_cast<void>(Append(open));
-  if (mFile.IsFilePaused() || mFile.Flush() != 0) return;
+  if (mFile.IsFilePaused() || mFile.Flush() != 0 || !mFile.IsOpen()) return;
   Store(mForeign + open);
   mCount = 0;
 }
