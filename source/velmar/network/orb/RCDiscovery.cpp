@@ -169,7 +169,12 @@ class RBrowser final : public OndrelBrowser {
 public:
   ~RBrowser() override { StopBrowser(); }
   bool StartBrowser(std::weak_ptr<OndrelBrowser> self) override;
-  void StopBrowser() override { mLoop.reset(); }
+  void StopBrowser() override {
+    if (!mLoop) return;
+    mLoop->Stop();  // its callbacks still look for it
+    mLoop->Wait();
+    mLoop.reset();
+  }
 
 private:
   // One host that is being asked for its address.
