@@ -353,6 +353,16 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         "SELECT id,code,n FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE old SET code=? WHERE id=7 AND code=N'X' <- it's",
         "SELECT id,code FROM old WHERE id=7 AND code=N'it''s'", "DELETE FROM old WHERE id=7 AND code=N'X'"}},
+      {u"Microsoft SQL Server",
+       u"16",
+       u"triggered",
+       {"INSERT INTO triggered(n) OUTPUT INSERTED.id,INSERTED.code VALUES(42)",
+        "declare @c2 nvarchar(9);select @c2=('X');INSERT INTO triggered(code,n) VALUES(@c2,42);select "
+        "scope_identity(),@c2",
+        "SELECT id,code,n FROM triggered WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
+        "UPDATE triggered SET code=? WHERE id=7 AND code=N'X' <- it's",
+        "SELECT id,code FROM triggered WHERE id=7 AND code=N'it''s'",
+        "DELETE FROM triggered WHERE id=7 AND code=N'X'"}},
       {u"Oracle",
        u"12",
        u"ORA",
@@ -387,6 +397,9 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
     row.columns.push_back({u"n", 4});
     row.rows[0].push_back(u"42");
     system.SetAnswer(u"INSERT", key);
+    system.SetAnswer(
+        u"INSERT INTO triggered(n) OUTPUT",
+        {.columns = {}, .rows = {}, .state = "42000", .number = 334, .message = u"no OUTPUT clause"});
     system.SetAnswer(u"declare", key);
     system.SetAnswer(u"BEGIN", {.columns = {}, .rows = {}, .output = u"AAB'x"});
     system.SetAnswer(u"SELECT", row);

@@ -45,7 +45,8 @@ protected:
     }
     ASSERT_EQ(changes.Commit(), 0);
   }
-  void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+  void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to, char16_t const* field = u"v",
+              DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
     DBSchema schema(*file);
     EXPECT_EQ(schema.Open(), 0);
     EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
@@ -53,9 +54,9 @@ protected:
     EXPECT_EQ(relation.Create(), 0);
     EXPECT_EQ(relation.SetTables(from, to), 0);
     auto const fieldOf = [&](HBSerialKey<5> const& table) {
-      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"));
+      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(field));
     };
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, fieldOf(from), fieldOf(to)));
+    relation.AddJoinPredicate(DBJoinPred(type, fieldOf(from), fieldOf(to)));
     EXPECT_EQ(relation.Commit(), 0);
     EXPECT_EQ(schema.Commit(), 0);
   }
@@ -248,6 +249,80 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
     }
   }
   EXPECT_GT(found, 150);
+}
+
+// Ranges, over relationships and in SQL, and lists of values.
+TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
+  std::vector<Column> const columns = {{u"id", kDataNumber}, {u"n", kDataNumber},  {u"f", kDataNumber},
+                                       {u"day", kDataDate},  {u"kind", kDataText}, {u"rank", kDataNumber}};
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, n INT, f FLOAT, day DATE, kind VARCHAR(9), `rank` INT); "
+      "INSERT INTO t SELECT seq, "
+      "CAST(seq AS SIGNED) % 17 - 3, seq / 10, '2023-12-25' + INTERVAL seq % 45 DAY, ELT(seq % 4, 'ete', "
+      "'été', 'b'), 9 - seq % 4 FROM "
+      "seq_1_to_300; INSERT INTO t(id) VALUES(1000)");
+  HBSerialKey<5> const there = Import(u"t");
+  HBSerialKey<5> const here = MakeOwn(u"own", columns);
+  Copy(there, here, columns);
+  struct {
+    char16_t const* field;
+    char16_t const* value;
+  } const kGiven[] = {{u"n", u"5"}, {u"f", u"12.3"}, {u"day", u"1/15/2024"}};
+  for (auto const& given : kGiven) {
+    for (auto const type :
+         {DBJoinPred::kJoinNotEqual, DBJoinPred::kJoinLessThan, DBJoinPred::kJoinGreaterOrEqual}) {
+      std::string related[2];
+      for (HBSerialKey<5> const& table : {here, there}) {
+        bool const isThere = table == there;
+        unistring const name = unistring(given.field) +
+                               unistring::FromASCII(std::to_string(type) + (isThere ? "there" : "here"));
+        HBSerialKey<5> const asking = MakeOwn(name.c_str(), columns);
+        Relate(asking, table, given.field, type);
+        DBTransaction changes;
+        DBRecordCursor asks(*file, asking);
+        ASSERT_EQ(asks.Create(changes), 0);
+        ASSERT_EQ(Put(changes, asks, given.field, given.value), 0);
+        related[isThere] = GetIds(DBRelatedSet::Create(asks, table));
+      }
+      EXPECT_EQ(related[1], related[0]) << unistring(given.field).ToUTF8() << ' ' << type;
+      EXPECT_GT(related[0].size(), 100u);
+    }
+  }
+  for (char16_t const* const condition :
+       {u"n BETWEEN 2 AND 5", u"n > 10", u"n <= -2 AND kind = 'b'", u"f >= 29.9", u"f < 0.3",
+        u"\"day\" > DATE '2024-02-01'", u"\"day\" BETWEEN DATE '2023-12-31' AND DATE '2024-01-02'",
+        u"kind > 'c'"}) {
+    std::string const expected = Ask(u"SELECT id FROM own WHERE " + unistring(condition) + u" ORDER BY id");
+    EXPECT_FALSE(expected.starts_with('#')) << expected << ": " << unistring(condition).ToUTF8();
+    EXPECT_EQ(Ask(u"SELECT id FROM t WHERE " + unistring(condition) + u" ORDER BY id"), expected)
+        << unistring(condition).ToUTF8();
+  }
+  int lists = 0;
+  for (char16_t const* const second : {u"", u"rank"}) {
+    for (std::uint16_t const options : {std::uint16_t{0}, std::uint16_t{DBValueList::kSortBySecondary}}) {
+      std::string texts[2];
+      for (HBSerialKey<5> const& table : {here, there}) {
+        auto const fieldOf = [&](char16_t const* name) {
+          return DBFieldSpec(table,
+                             HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name)));
+        };
+        DBValueList list(*file, KUnknown);
+        ASSERT_EQ(list.Create(), 0);
+        ASSERT_EQ(list.SetName(unistring::FromASCII("list " + std::to_string(++lists))), 0);
+        list.SetType(DBValueList::kFieldValues);
+        list.SetPrimaryFieldSpec(fieldOf(u"kind"));
+        if (*second) list.SetSecondaryFieldSpec(fieldOf(second));
+        list.SetOptions(*second ? options : std::uint16_t{0});
+        ASSERT_EQ(list.Commit(), 0);
+        DBValueListIterPtr values(list, DBRecordCursor(*file, table), kDataText, file->GetLocale());
+        EXPECT_EQ(values->GetStatus(), 0);
+        for (DBData value; values->GetNextFull(value);)
+          texts[table == there] += value.GetAsText().AsUnistring().ToUTF8() + ' ';
+      }
+      EXPECT_EQ(texts[1], texts[0]) << unistring(second).ToUTF8();
+      EXPECT_GT(texts[0].size(), 8u);
+    }
+  }
 }
 
 }  // namespace Velmar

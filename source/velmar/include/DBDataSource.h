@@ -114,9 +114,14 @@ public:
   // Rows with one of these texts in a field, and perhaps others.
   virtual DBError FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                              std::vector<unistring> const& values, DBAbstractRidList& found) = 0;
-  // The different values of a field, until `visit` answers false.
+  // Those with a value from `low` to `high`, and perhaps others; null: it has no such end.
+  virtual DBError FindBetween(HBSerialKey<5> const& table, HBSerialKey<5> const& field, DBData const* low,
+                              DBData const* high, DBAbstractRidList& found) = 0;
+  // The different values of a field, or pairs of it and a second one, until `visit` answers false. Without a second one, KNull,
+  // its value is empty.
   virtual DBError VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
-                              std::function<bool(DBData&)> const& visit) = 0;
+                              HBSerialKey<5> const& second,
+                              std::function<bool(DBData&, DBData&)> const& visit) = 0;
 
   // Changes. A transaction writes there on a connection of its own, and nobody sees any of it before it finishes.
   enum WriteFlags : std::uint32_t {

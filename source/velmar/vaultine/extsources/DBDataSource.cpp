@@ -65,15 +65,17 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
   UniversalPath const path(kType_Odbc, {}, reference.GetName());
   DBSession::LoginFlags flags;
   flags.bits = DBSession::LoginFlags::kExternalSource;
+  DBError previous;  // of what the person has answered
   for (int attempt = 0; attempt < kAttempts && mayAskAgain(error); ++attempt) {
     DBAuthenticationInfo credentials = mCredentials;
     credentials.SetPromptForAuth(true);
     std::unique_ptr<unistringSecure> newPassword;
-    DBError const answer = mFileUser.GetSession().Authenticate(error, flags, path, credentials, newPassword);
+    DBError const answer =
+        mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword);
     if (answer != 0) return answer;
     if (newPassword) mFileUser.SetUpdatedPassword(*newPassword);
     mCredentials = credentials;
-    error = OnConnect();
+    previous = error = OnConnect();
     flags.bits |= DBSession::LoginFlags::kRepeated;
   }
   return error;

@@ -111,9 +111,17 @@ DBError DBExternalChanges::Run(Statement const& statement) {
                                       : mQuery->PrepareAndExecute(statement.text, statement.parameters);
 }
 
-// The first servers that can say what they have stored call themselves 9.
-bool DBExternalChanges::KnowsOutput() const {
-  return mSource.GetDialect().IsSQLServer() && !mConnection->GetVersionString().starts_with(u"08");
+// The first servers that can say what they have stored call themselves 9. They don't for tables with triggers.
+bool DBExternalChanges::KnowsOutput(DBExternalTable const& table) const {
+  return mSource.GetDialect().IsSQLServer() && !mConnection->GetVersionString().starts_with(u"08") &&
+         !table.refusesOutput;
+}
+
+DBError DBExternalChanges::RunWithOutput(DBExternalTable& table, Statement const& statement) {
+  DBError const error = Run(statement);
+  table.refusesOutput =
+      error == kErrorExternalDatabase && ErrorString(error).GetText().find(u"OUTPUT") != unistring::npos;
+  return error;
 }
 
 // A statement that keeps others from changing the row until the end of the transaction.
@@ -152,7 +160,7 @@ DBError DBExternalChanges::SelectKey(DBExternalTable& table, unistring const& co
 DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& values, Saved& saved) {
   DBSQLDialect const& dialect = mSource.GetDialect();
   std::vector<DBSQLColumn> const& key = table.GetKey();
-  if (dialect.IsSQLServer() && !KnowsOutput()) return InsertWithVariables(table, values, saved);
+  if (dialect.IsSQLServer() && !KnowsOutput(table)) return InsertWithVariables(table, values, saved);
   DBTempDataPtr value;
   unistring names;
   Statement list;
@@ -172,7 +180,8 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
     if (!names.empty()) insert.text += u"(" + names + u")";
     insert.text += u" OUTPUT " + dialect.QuoteNames(key, u"INSERTED") +
                    (names.empty() ? u" DEFAULT VALUES" : u" VALUES(" + list.text + u")");
-    DBError const error = Run(insert);
+    DBError const error = RunWithOutput(table, insert);
+    if (table.refusesOutput) return InsertWithVariables(table, values, saved);
     return error != 0 ? error : ReadKey(table, saved);
   }
   if (names.empty()) {
@@ -358,13 +367,16 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
   if (!changesRow) return 0;
   if (DBError const error = CheckIsOne(table); error != 0) return error;
 
-  if (changesKey && KnowsOutput())
-    update.text += u" OUTPUT " + dialect.QuoteNames(table.GetKey(), u"INSERTED");
-  update.text += u" WHERE " + condition;
-  if (changesKey && dialect.IsOracle()) return RunForRowId(table, update, saved);
-  DBError const error = Run(update);
-  if (error != 0 || !changesKey) return error;
-  return KnowsOutput() ? ReadKey(table, saved) : SelectKey(table, newKey, saved);
+  unistring const where = u" WHERE " + condition;
+  if (changesKey && dialect.IsOracle())
+    return RunForRowId(table, {update.text + where, update.parameters}, saved);
+  if (changesKey && KnowsOutput(table)) {
+    unistring const output = u" OUTPUT " + dialect.QuoteNames(table.GetKey(), u"INSERTED");
+    DBError const error = RunWithOutput(table, {update.text + output + where, update.parameters});
+    if (!table.refusesOutput) return error != 0 ? error : ReadKey(table, saved);
+  }
+  DBError const error = Run({update.text + where, update.parameters});
+  return error != 0 || !changesKey ? error : SelectKey(table, newKey, saved);
 }
 
 DBError DBExternalChanges::DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites) {

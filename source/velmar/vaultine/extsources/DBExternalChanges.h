@@ -59,7 +59,8 @@ private:
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   DBError ReadKey(DBExternalTable& table, Saved& saved);
   DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);
-  bool KnowsOutput() const;
+  bool KnowsOutput(DBExternalTable const& table) const;
+  DBError RunWithOutput(DBExternalTable& table, Statement const& statement);
 
   DBOdbcSource& mSource;
   DBOdbcConnectionPtr mConnection;

@@ -183,7 +183,14 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
   for (DBFinder* const finder : finders) {
     DBSQLColumn const* const column = FindColumn(finder->GetFieldSpec().GetFieldKey());
     Condition condition;
-    if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
+    DBRowKeyValues key;
+    bool const isRow =
+        finder->GetKind() == DBFinder::kRowIdMatch || finder->GetKind() == DBFinder::kNotRowIdMatch;
+    if (isRow && GetKeyOf(HBSerialKey<9>(finder->GetBeginKey()), key)) {
+      condition = {
+          mSource.GetDialect().GetRowCondition(mKey, key, finder->GetKind() == DBFinder::kNotRowIdMatch),
+          true};
+    } else if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
       // Which texts are the same only the engine knows.
       if (column->type != kDataText)
         condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
@@ -335,20 +342,52 @@ DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<uni
   return 0;
 }
 
-DBError DBExternalTable::VisitValues(HBSerialKey<5> const& field, std::function<bool(DBData&)> const& visit) {
+// Texts lie between others by the order of their language, which the engine knows.
+DBError DBExternalTable::FindBetween(HBSerialKey<5> const& field, DBData const* low, DBData const* high,
+                                     DBAbstractRidList& found) {
   DBSQLColumn const* const column = FindColumn(field);
-  if (!column) return kErrorNoField;
   DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring condition;
+  bool canCompare = column && column->type == column->naturalType && column->type != kDataText;
+  for (auto const& [end, comparison] :
+       {std::pair{low, DBSQLDialect::kGreaterOrEqual}, std::pair{high, DBSQLDialect::kLessOrEqual}}) {
+    if (!end || !canCompare) continue;
+    unistring part;
+    if (IsNumberType(column->type)) {
+      part = CompareNumber(dialect, *column, comparison, end->GetAsNumber().AsUnistring(FixPt::Separators()),
+                           Locale(Locale::kExact))
+                 .text;
+    } else if (unistring const constant = dialect.GetConstant(*end, *column); !constant.empty()) {
+      part = Compare(dialect, *column, comparison, constant);
+    }
+    canCompare = !part.empty();
+    condition += (condition.empty() ? u"" : u" AND ") + part;
+  }
+  if (canCompare && !condition.empty()) return FindRows(condition, found);
+  found.Copy(mSource.GetFileUser().GetTableProxy(mTable).GetMasterRecList());
+  return 0;
+}
+
+DBError DBExternalTable::VisitValues(HBSerialKey<5> const& field, HBSerialKey<5> const& second,
+                                     std::function<bool(DBData&, DBData&)> const& visit) {
+  DBSQLColumn const* const column = FindColumn(field);
+  DBSQLColumn const* const beside = second == KNull ? nullptr : FindColumn(second);
+  if (!column || (!beside && !(second == KNull))) return kErrorNoField;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring columns = dialect.GetExactColumn(*column);
+  if (beside) columns += u"," + dialect.GetExactColumn(*beside);
   ODBCQuery query(mSource.GetConnection());
-  if (DBError const error =
-          query.ExecuteDirect(u"SELECT DISTINCT " + dialect.QuoteColumn(*column) + u" FROM " + mName +
-                              u" WHERE " + dialect.QuoteName(column->name) + u" IS NOT NULL");
+  if (DBError const error = query.ExecuteDirect(u"SELECT DISTINCT " + columns + u" FROM " + mName +
+                                                u" WHERE " + dialect.QuoteName(column->name) +
+                                                u" IS NOT NULL ORDER BY 1" + (beside ? u",2" : u""));
       error != 0)
     return error;
   DBTempDataPtr value;
+  DBTempDataPtr other;
   while (query.NextRow()) {
     ReadValue(query, 0, *column, *value);
-    if (!visit(*value)) return 0;
+    if (beside) ReadValue(query, 1, *beside, *other);
+    if (!visit(*value, *other)) return 0;
   }
   return query.GetFetchError();
 }

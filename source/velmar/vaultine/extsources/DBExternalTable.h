@@ -65,7 +65,10 @@ public:
   DBError Find(std::vector<DBFinder*>& finders, DBAbstractRidList& found);
   DBError FindValues(HBSerialKey<5> const& field, std::vector<unistring> const& values,
                      DBAbstractRidList& found);
-  DBError VisitValues(HBSerialKey<5> const& field, std::function<bool(DBData&)> const& visit);
+  DBError FindBetween(HBSerialKey<5> const& field, DBData const* low, DBData const* high,
+                      DBAbstractRidList& found);
+  DBError VisitValues(HBSerialKey<5> const& field, HBSerialKey<5> const& second,
+                      std::function<bool(DBData&, DBData&)> const& visit);
 
   // Changes of transactions.
   HBSerialKey<9> TakeRows(std::uint32_t count);  // for new ones
@@ -78,6 +81,8 @@ public:
   // A key that people have named tells rows apart no more: a change of one would be one of several, so nothing is written.
   bool HasRepeatedKey() const noexcept { return mHasRepeatedKey; }
   void NoteRepeatedKey() noexcept { mHasRepeatedKey = true; }
+
+  bool refusesOutput = false;  // SQL Server doesn't say what it has stored there
 
   std::uint32_t schemaVersion = 1;  // of the file, when it was described; 1: never
   bool isFetching = true;           // false: records are not looked for once somebody has stopped that

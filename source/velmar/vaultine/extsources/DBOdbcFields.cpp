@@ -96,13 +96,14 @@ DBOdbcSource::Properties DBOdbcSource::GetProperties(DBExternalTable const& sour
 
 // Writes only what has changed: mostly nothing.
 DBError DBOdbcSource::SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key,
-                                    Properties const& wanted) {
+                                    unistring const& column, Properties const& wanted) {
   DBField field(fields, key);
   DBField::FieldDefinition const& now = field.GetFieldDefinition();
   DBField::FieldDefinition const& then = wanted.definition;
   bool const isSame = now.fieldType == then.fieldType && now.dataType == then.dataType &&
                       now.options == then.options && now.validation == then.validation &&
-                      now.maxDataLength == then.maxDataLength && field.GetESSOptions() == wanted.flags;
+                      now.maxDataLength == then.maxDataLength && field.GetESSOptions() == wanted.flags &&
+                      field.GetESSName() == column;
   if (isSame) return 0;
   if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
   if (DBError const error = field.Open(); error != 0) return error;
@@ -112,6 +113,7 @@ DBError DBOdbcSource::SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const
   field.SetValidationOptions(then.validation);
   field.SetValidMaxDataLength(then.maxDataLength);
   field.SetESSOptions(wanted.flags);
+  field.SetESSName(column);
   return field.Commit();
 }
 
@@ -134,9 +136,19 @@ DBError DBOdbcSource::SyncFields(DBExternalTable& source, DBFieldCatalog& fields
   }
   DBError collision;
   QNODBC::ODBCQuery const& columns = source.GetDescription();
+  // A column that has got another case is still the one that its field shows.
+  auto const findRenamed = [&](unistring const& name) {
+    return std::find_if(shown.begin(), shown.end(), [&](auto const& known) {
+      bool isThere = false;
+      for (int i = 0; i < columns.GetNumberOfColumns(); ++i)
+        isThere |= columns.GetColumnName(i) == known.first;
+      return !isThere && known.first.CaseInsensitiveEqual(name);
+    });
+  };
   for (int i = 0; i < columns.GetNumberOfColumns(); ++i) {
     unistring const name = columns.GetColumnName(i);
-    auto const known = shown.find(name);
+    auto known = shown.find(name);
+    if (known == shown.end()) known = findRenamed(name);
     HBSerialKey<5> key = known != shown.end() ? known->second : HBSerialKey<5>(KUnknown);
     if (known != shown.end()) {
       shown.erase(known);
@@ -147,15 +159,16 @@ DBError DBOdbcSource::SyncFields(DBExternalTable& source, DBFieldCatalog& fields
       if (error == kErrorNameInUse) continue;
       if (error != 0) return error;
     }
-    if (DBError const error = SetProperties(fields, key, GetProperties(source, i, DBField(fields, key)));
+    if (DBError const error =
+            SetProperties(fields, key, name, GetProperties(source, i, DBField(fields, key)));
         error != 0)
       return error;
   }
-  for (auto const& [name, key] : shown) {  // their columns have gone
+  for (auto const& [column, key] : shown) {  // which has gone
     DBField const field(fields, key);
     Properties without{field.GetFieldDefinition(), field.GetESSOptions()};
     without.definition.fieldType = DBField::kUntyped;
-    if (DBError const error = SetProperties(fields, key, without); error != 0) return error;
+    if (DBError const error = SetProperties(fields, key, column, without); error != 0) return error;
   }
   return collision;
 }

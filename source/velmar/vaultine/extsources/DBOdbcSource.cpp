@@ -206,13 +206,24 @@ DBError DBOdbcSource::FindValues(HBSerialKey<5> const& table, HBSerialKey<5> con
   return error != 0 ? error : known->FindValues(field, values, found);
 }
 
+DBError DBOdbcSource::FindBetween(HBSerialKey<5> const& table, HBSerialKey<5> const& field, DBData const* low,
+                                  DBData const* high, DBAbstractRidList& found) {
+  if (DBError const error = Connect(); error != 0) return error;
+  GetFileUser().GetTableProxy(table).GetMasterRecList();
+  LockMutex const lock(mMutex);
+  DBExternalTable* known = nullptr;
+  DBError const error = FindTable(table, known);
+  return error != 0 ? error : known->FindBetween(field, low, high, found);
+}
+
 DBError DBOdbcSource::VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
-                                  std::function<bool(DBData&)> const& visit) {
+                                  HBSerialKey<5> const& second,
+                                  std::function<bool(DBData&, DBData&)> const& visit) {
   if (DBError const error = Connect(); error != 0) return error;
   LockMutex const lock(mMutex);
   DBExternalTable* known = nullptr;
   DBError const error = FindTable(table, known);
-  return error != 0 ? error : known->VisitValues(field, visit);
+  return error != 0 ? error : known->VisitValues(field, second, visit);
 }
 
 // --- Changes -----------------------------------------------------------------------------------------------

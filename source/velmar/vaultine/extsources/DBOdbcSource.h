@@ -23,8 +23,10 @@ public:
                DBAbstractRidList& found) override;
   DBError FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                      std::vector<unistring> const& values, DBAbstractRidList& found) override;
-  DBError VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
-                      std::function<bool(DBData&)> const& visit) override;
+  DBError FindBetween(HBSerialKey<5> const& table, HBSerialKey<5> const& field, DBData const* low,
+                      DBData const* high, DBAbstractRidList& found) override;
+  DBError VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field, HBSerialKey<5> const& second,
+                      std::function<bool(DBData&, DBData&)> const& visit) override;
   DBError CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) override;
   DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table, DBRecordChange const& change,
                       std::uint32_t flags) override;
@@ -61,7 +63,8 @@ private:
     std::uint32_t flags;  // those of DBSQLColumn
   };
   Properties GetProperties(DBExternalTable const& source, int column, DBField const& field);
-  DBError SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key, Properties const& wanted);
+  DBError SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key, unistring const& column,
+                        Properties const& wanted);
 
   ReentrantMutex mMutex;  // for all below; never taken behind a lock of a table's proxy
   DBOdbcConnectionPtr mConnection;
@@ -88,8 +91,12 @@ public:
                      DBAbstractRidList&) override {
     return mError;
   }
-  DBError VisitValues(HBSerialKey<5> const&, HBSerialKey<5> const&,
-                      std::function<bool(DBData&)> const&) override {
+  DBError FindBetween(HBSerialKey<5> const&, HBSerialKey<5> const&, DBData const*, DBData const*,
+                      DBAbstractRidList&) override {
+    return mError;
+  }
+  DBError VisitValues(HBSerialKey<5> const&, HBSerialKey<5> const&, HBSerialKey<5> const&,
+                      std::function<bool(DBData&, DBData&)> const&) override {
     return mError;
   }
   DBError CreateRecords(HBSerialKey<5> const&, std::uint32_t, HBSerialKey<9>&) override { return mError; }

@@ -164,6 +164,14 @@ unistring DBSQLDialect::QuoteColumn(DBSQLColumn const& column, unistring const& 
   return name;
 }
 
+unistring DBSQLDialect::GetExactColumn(DBSQLColumn const& column) const {
+  unistring const name = QuoteColumn(column);
+  if (column.naturalType != kDataText || column.Has(DBSQLColumn::kGUID)) return name;
+  if (IsMySQL()) return unistring(u"CONVERT(" + name + u" USING utf8mb4) COLLATE utf8mb4_bin");
+  if (IsSQLServer()) return unistring(name + u" COLLATE Latin1_General_BIN");
+  return name;
+}
+
 unistring DBSQLDialect::QuoteNames(std::vector<DBSQLColumn> const& columns,
                                    unistring const& tableAlias) const {
   unistring names;

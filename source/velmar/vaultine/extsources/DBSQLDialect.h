@@ -73,6 +73,8 @@ public:
   unistring QuoteName(unistring const& name) const;
   // A column in a form that can be compared, which that of a long text can't everywhere.
   unistring QuoteColumn(DBSQLColumn const& column, unistring const& tableAlias = {}) const;
+  // In which values that the column takes for the same stay different.
+  unistring GetExactColumn(DBSQLColumn const& column) const;
   // All of them, with "," between.
   unistring QuoteNames(std::vector<DBSQLColumn> const& columns, unistring const& tableAlias = {}) const;
 

@@ -625,6 +625,33 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
   return 0;
 }
 
+// Without a value that must be equal, an external source at least leaves out what lies beyond a number, a date or a time.
+bool DBJoin::FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const {
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    Predicate const& predicate = mStep.predicates[i];
+    DBDataType const type = DBField(table.GetFieldCatalog(), predicate.wanted).GetDataType();
+    if (IsEquality(predicate.type) || given[i].keys.empty() || type == kDataText) continue;
+    auto const [least, greatest] = std::minmax_element(given[i].keys.begin(), given[i].keys.end());
+    HBKey<220> const key = MakeKey(IsBelow(predicate.type) ? *greatest : *least);
+    DBTempDataPtr end;
+    if (IsNumberType(type)) {
+      FixPt number;
+      if (DBFixPtKey::Get(key, number) != FixPt::kNumber) continue;
+      end->SetAsNumber(number);
+    } else {
+      DateTime moment;
+      if (DBDateTimeKey::Get(key, moment) != DateTime::kAsTyped) continue;
+      end->SetDateTime(moment, type, type);
+    }
+    DBData const* const limit = &*end;
+    return table.GetForeignDataSource()->FindBetween(table.GetTableKey(), predicate.wanted,
+                                                     IsBelow(predicate.type) ? nullptr : limit,
+                                                     IsBelow(predicate.type) ? limit : nullptr, found) == 0;
+  }
+  return false;
+}
+
 // Rows with the same values are related to the same ones, which are looked for once. A row without a value is
 // related to nothing.
 DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task) {
@@ -649,6 +676,9 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
     DBError const error = table.GetForeignDataSource()->FindValues(
         table.GetTableKey(), mStep.predicates[mFirst].wanted, texts, related);
     if (error != 0) return error;
+    table.GetHeldRows(related);
+    base = &related;
+  } else if (table.IsForeignTable() && FindRangeInSource(related, given)) {
     table.GetHeldRows(related);
     base = &related;
   }

@@ -82,6 +82,7 @@ private:
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
   DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
                      Task& task);
+  bool FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const;
   DBError AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task);
   DBError FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,
                         Given const& given, Task& task);

@@ -35,8 +35,13 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
   auto const values = static_cast<double>(criterion.values.size());
   if (column.kind == TableInfo::Column::kRowId) return values > 0 ? values : -1;
   if (!column.field) return -1;
-  if (table.GetProxy().IsForeignTable()) return values > 0 ? values * std::min(10.0, rows) : -1;
   bool const isRange = criterion.values.empty();
+  if (table.GetProxy().IsForeignTable()) {
+    bool const canCompare =
+        column.type != kDataText && criterion.convertsValues;  // the source has an order of its own for texts
+    if (isRange) return canCompare ? rows / 3 : -1;
+    return values * std::min(10.0, rows);
+  }
   // Texts come in the order of their language there, and not in that of their characters.
   if (isRange && column.type == kDataText && column.field->GetIndexLanguage() != Locale::kExact) return -1;
   if (isRange && !criterion.convertsValues) return -1;
@@ -238,6 +243,42 @@ bool RowSource::HasLostIndex() {
 int RowSource::SearchInSource() {
   DBTableProxy& proxy = mTable.GetProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
+  DBTempRidList found(fileUser);
+  if (int const error = mCriterion.values.empty() ? SearchRangeInSource(found) : SearchValuesInSource(found);
+      error != 0 || mWalk == kAll)
+    return error;
+  proxy.GetHeldRows(found);
+  DBRidListIter rows(found);
+  for (HBSerialKey<9> row; rows.NextRid(row);) mRows.push_back(row.GetValue());
+  return 0;
+}
+
+int RowSource::SearchRangeInSource(DBTempRidList& found) {
+  DBTableProxy& proxy = mTable.GetProxy();
+  DBTempDataPtr ends[2];
+  DBData const* given[2] = {};
+  Value value;
+  for (auto const& [expression, i] : {std::pair{mCriterion.low, 0}, std::pair{mCriterion.high, 1}}) {
+    if (!expression) continue;
+    if (int const error = expression->Solve(value); error != 0) return error;
+    if (value.IsNull()) return 0;  // nothing compares with it
+    value.ConvertTo(mCriterion.column->type);
+    if (value.IsNull()) {
+      BeginAll();
+      return 0;
+    }
+    value.Get(*ends[i]);
+    given[i] = &*ends[i];
+  }
+  if (proxy.GetForeignDataSource()->FindBetween(proxy.GetTableKey(), mCriterion.column->key, given[0],
+                                                given[1], found) != 0)
+    BeginAll();  // who reads hears of it
+  return 0;
+}
+
+int RowSource::SearchValuesInSource(DBTempRidList& found) {
+  DBTableProxy& proxy = mTable.GetProxy();
+  DBFileUser& fileUser = proxy.GetFileUser();
   std::vector<Velmar::unistring> texts;
   Value value;
   DBTempDataPtr data;
@@ -254,15 +295,9 @@ int RowSource::SearchInSource() {
     data->Translate(&fileUser, mCriterion.column->type, fileUser.GetLocale());
     texts.push_back(data->GetAsText().AsUnistring());
   }
-  DBTempRidList found(fileUser);
   if (proxy.GetForeignDataSource()->FindValues(proxy.GetTableKey(), mCriterion.column->key, texts, found) !=
-      0) {
+      0)
     BeginAll();  // who reads hears of it
-    return 0;
-  }
-  proxy.GetHeldRows(found);
-  DBRidListIter rows(found);
-  for (HBSerialKey<9> row; rows.NextRid(row);) mRows.push_back(row.GetValue());
   return 0;
 }
 

@@ -84,6 +84,8 @@ private:
   int SearchOnce();
   int SearchRowIds();
   int SearchInSource();
+  int SearchRangeInSource(DBTempRidList& found);
+  int SearchValuesInSource(DBTempRidList& found);
   int SearchValues();
   void GatherValues();
   bool IsSameKind(Value const& value) const noexcept;

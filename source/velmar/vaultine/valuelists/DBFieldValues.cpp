@@ -197,24 +197,38 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   for (std::size_t i = 0; goesOn && i < shared.size(); ++i) goesOn = visit(shared[i]);
 }
 
-// An external source knows them without an index, in an order of its own. But it doesn't know who may see which records.
-DBError DBFieldValues::ReadFromSource(std::vector<Value>& values, Task& task) {
-  Locale const& locale = mPrimaryOrder->GetLocale();
+// An external source knows them without an index, in an order of its own. But it doesn't know who may see which records, nor what
+// transactions hold.
+bool DBFieldValues::CanAskSource() const {
   DBFileUser const& owner = mProxy->GetFileUser();
-  bool const seesAll =
-      owner.HasGlobalAccess() ||
-      DBAccess(owner, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
-  auto const add = [&](DBData& value) {
+  return mProxy->IsForeignTable() && !mProxy->HasHeldRows() &&
+         (!mSecondary || mSpec.secondary.GetTableKey() == mSpec.primary.GetTableKey()) &&
+         (owner.HasGlobalAccess() ||
+          DBAccess(owner, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);
+}
+
+DBError DBFieldValues::AskSource(std::vector<Value>& values, Task& task) {
+  Locale const& locale = mPrimaryOrder->GetLocale();
+  auto const add = [&](DBData& value, DBData& second) {
     value.Translate(&mFileUser, mPrimary->GetDataType(), mFileUser.GetLocale());
+    unistring beside;
+    if (mSecondary) {
+      second.Translate(&mFileUser, mSecondary->GetDataType(), mFileUser.GetLocale());
+      beside = second.GetAsText().View();
+    }
     for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
-      if (!mSpec.byWord && !line.GetValueView().empty()) values.push_back({line.GetValue(), {}});
-      while (mSpec.byWord && line.GetNextWord()) values.push_back({unistring(line.GetWordView()), {}});
+      if (!mSpec.byWord && !line.GetValueView().empty()) values.push_back({line.GetValue(), beside});
+      while (mSpec.byWord && line.GetNextWord()) values.push_back({unistring(line.GetWordView()), beside});
     }
     return task.Continue();
   };
-  DBError const error = mSecondary || !seesAll ? GenerateFromRows(values, task, nullptr)
-                                               : mProxy->GetForeignDataSource()->VisitValues(
-                                                     mProxy->GetTableKey(), mPrimary->GetKey(), add);
+  return mProxy->GetForeignDataSource()->VisitValues(
+      mProxy->GetTableKey(), mPrimary->GetKey(),
+      mSecondary ? HBSerialKey<5>(mSecondary->GetKey()) : HBSerialKey<5>(), add);
+}
+
+DBError DBFieldValues::ReadFromSource(std::vector<Value>& values, Task& task) {
+  DBError const error = CanAskSource() ? AskSource(values, task) : GenerateFromRows(values, task, nullptr);
   auto const compare = [this](Value const& a, Value const& b) {
     return mPrimaryOrder->Compare(a.primary, b.primary);
   };
@@ -321,15 +335,18 @@ void AddIdentity(std::string& bytes, DBValueOrder const& order, std::u16string_v
 DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, DBCursor const* record) {
   std::unordered_set<std::string> seen;
   std::vector<Value> read;
-  auto const add = [&](HBSerialKey<9> const& row) {
-    read.clear();
-    ReadAll(row, read);
+  auto const addRead = [&] {
     for (Value& value : read) {
       std::string identity;
       AddIdentity(identity, *mShownOrder, value.primary);
       if (mSpec.sortsBySecondary) AddIdentity(identity, *mSecondaryOrder, value.secondary);
       if (seen.insert(std::move(identity)).second) values.push_back(std::move(value));
     }
+  };
+  auto const add = [&](HBSerialKey<9> const& row) {
+    read.clear();
+    ReadAll(row, read);
+    addRead();
     return task.Continue();
   };
   if (mSpec.onlyRelated) {
@@ -339,6 +356,12 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
                                                                 mSpec.primary.GetTableKey(), rows);
     if (error != 0) return error;
     for (std::size_t i = 0; i < rows.size() && add(rows[i]); ++i) continue;
+  } else if (CanAskSource()) {
+    DBError const error = AskSource(read, task);
+    if (mSpec.sortsBySecondary)
+      std::erase_if(read, [](Value const& value) { return value.secondary.empty(); });
+    addRead();
+    if (error != 0) return error;
   } else {
     DBRidListIter iterator(mProxy->IsForeignTable() ? mProxy->GetMasterRecList()
                                                     : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(

@@ -61,6 +61,8 @@ private:
   bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
   DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
+  bool CanAskSource() const;
+  DBError AskSource(std::vector<Value>& values, Task& task);
   DBError ReadFromSource(std::vector<Value>& values, Task& task);
   DBError GenerateFromRows(std::vector<Value>& values, Task& task, DBCursor const* record);
 
