@@ -350,6 +350,7 @@ std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar ty
 
 Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
                                   DBContainerFile& reference) {
+  constexpr std::uint64_t kLarge = 1 << 20;
   // Others reach what lies open in the cloud only through the database.
   if (mFile.GetPath().IsInCistern() && !mPlace->IsSecure()) return kErrorCannotStoreFile;
   NewFile made;
@@ -371,20 +372,23 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
         bytes.Reset(new EncryptSwapIStream(data, mPlace->encryptionType, mSecret.data(), mSecret.size()));
     if (error != 0) return error;
   }
-  ExternalFile file(mBase.ToUTF8(), where);
-  if (Error const error = file.Write(bytes, reference.digest, *mTask); error != 0) return error;
-  // The database must not come to the disk before it.
-  if (Error const error = file.Sync(); error != 0) return error;
-  made.identity = file.GetIdentity();
+  auto file = std::make_unique<ExternalFile>(mBase.ToUTF8(), where);
+  if (Error const error = file->Write(bytes, reference.digest, *mTask); error != 0) return error;
+  made.identity = file->GetIdentity();
   for (unistring const& name : MakeNames(value, type, crc)) {
     made.place.name = prefix + name;
     made.path = where + made.place.name.ToUTF8();
     if (mBase.size() + made.place.folder.size() + made.place.name.size() > kLongestPath)
       return kErrorCannotStoreFile;
     if (!mOutside->Add(mTable, mKey, made.identity, made.path)) return kErrorCannotStoreFile;
-    if (!file.SetName(made.place.name.ToUTF8())) continue;
-    file.SyncFolder();
+    if (!file->SetName(made.place.name.ToUTF8())) continue;
     mFiles.push_back(made);
+    // With a log the database is on the disk before its next flush, for which large ones would take too long.
+    if (HBEngine::sEngine->TransactSupport() || data.GetSize() > kLarge) {
+      if (Error const error = file->Sync(); error != 0) return error;
+    } else {
+      ContainerStore::Begin(mFileUser).SyncLater(std::move(file));
+    }
     reference.size = static_cast<std::uint32_t>(data.GetSize());
     reference.name = name;
     return mFile.GetPath().IsInCistern() ? Upload(type, made, reference) : Error();

@@ -35,6 +35,7 @@ OutsideList& ContainerStore::Begin(DBFileUser const& fileUser) {
       return node.GetAnchor(&file, LibraryEntry::GetPath(table, entry)) && node.NodeExists(KType);
     });
     uses.companion = std::move(list);
+    uses.hasCompanion = true;
   });
   return static_cast<OutsideList&>(*uses.companion);
 }

@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "vaultine/containers/ContainerFunctions.h"
 #include "vaultine/containers/ContainerStore.h"
+#include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -81,6 +82,11 @@ void InstallContainers() {
   static ContainerStore store;
   InstallContainerFunctions();
   DBContainerStore::Install(&store);
+  HBBesideFile::SetSyncCall([](HBFile& file) {
+    auto* const database = dynamic_cast<DBFile*>(&file);
+    if (database && database->GetContainerUses()->hasCompanion)
+      database->GetContainerUses()->companion->BeforeFlush();
+  });
   DBRecordFollower::Install(ContainerFollower::Make, DBRecordFollower::kContainers);
 }
 

@@ -78,7 +78,9 @@ Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
   return 0;
 }
 
-Error ExternalFile::Sync() { return ::fdatasync(mFile) == 0 ? Error() : ToError(errno); }
+void ExternalFile::StartSync() { ::sync_file_range(mFile, 0, 0, SYNC_FILE_RANGE_WRITE); }
+
+Error ExternalFile::Sync() { return ::fsync(mFile) == 0 && ::fsync(mFolder) == 0 ? Error() : ToError(errno); }
 
 std::uint64_t ExternalFile::GetIdentity() const { return MakeIdentity(mFile, "", AT_EMPTY_PATH); }
 
@@ -86,8 +88,6 @@ bool ExternalFile::SetName(std::string const& name) {
   if (!mOwnName.empty()) return ::linkat(mFolder, mOwnName.c_str(), mFolder, name.c_str(), 0) == 0;
   return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
-
-void ExternalFile::SyncFolder() { ::fsync(mFolder); }
 
 std::uint64_t ExternalFile::GetIdentity(std::string const& path) {
   return MakeIdentity(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);

@@ -22,10 +22,11 @@ public:
 
   // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written; 1: the task was stopped.
   Error Write(ByteBuffer const& data, CRC& digest, Task& task);
-  Error Sync();                           // to the disk, before something there refers to it
+  // To the disk, with its name, before something there refers to it.
+  void StartSync();
+  Error Sync();
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
   bool SetName(std::string const& name);  // false when there is one of this name
-  void SyncFolder();
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);

@@ -9,9 +9,9 @@
 #include "DBFile.h"
 #include "DBKeys.h"
 #include "HBPosition.h"
+#include "support/Debug.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
-#include "vaultine/containers/ExternalFile.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -136,6 +136,32 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
     }
   }
   Store(mForeign);
+}
+
+void OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {
+  constexpr std::size_t kMostOpen = 100;
+  std::size_t count = 0;
+  {
+    std::lock_guard const lock(mNewFilesMutex);
+    mNewFiles.push_back(std::move(file));
+    count = mNewFiles.size();
+  }
+  if (count >= kMostOpen) BeforeFlush();
+}
+
+// The disk begins with all of them before anybody waits for one.
+void OutsideList::BeforeFlush() {
+  std::vector<std::unique_ptr<ExternalFile>> files;
+  {
+    std::lock_guard const lock(mNewFilesMutex);
+    files.swap(mNewFiles);
+  }
+  for (auto const& file : files) file->StartSync();
+  for (auto const& file : files) {
+    if (Error const error = file->Sync(); error != 0)
+      DebugPrint(2) << "A new file beside " << mFile.GetPath().GetCommandLineFormat()
+                    << " did not come to the disk, error " << error.GetCode();
+  }
 }
 
 void OutsideList::OnClosed() {

@@ -2,12 +2,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "HBKey.h"
+#include "vaultine/containers/ExternalFile.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
@@ -44,6 +46,10 @@ public:
   // After a kill, before anything new is written: deletes the files whose entry never came to the disk.
   using HasEntry = std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry)>;
   void Settle(HasEntry const& hasEntry);
+
+  // Files that have their names, and come to the disk with the next flush of the database.
+  void SyncLater(std::unique_ptr<ExternalFile> file);
+  void BeforeFlush() override;
   void OnClosed() override;
 
 private:
@@ -60,6 +66,8 @@ private:
   std::uint32_t mCopies = 0;  // of the database, when it got this number
   std::size_t mCount = 0;
   std::string mForeign;  // lines of other databases
+  std::mutex mNewFilesMutex;
+  std::vector<std::unique_ptr<ExternalFile>> mNewFiles;
 };
 
 }  // namespace Velmar

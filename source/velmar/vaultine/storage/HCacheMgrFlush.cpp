@@ -11,6 +11,7 @@
 #include "support/MsgQ.h"
 #include "support/Thread.h"
 #include "vaultine/storage/FourKBuffer.h"
+#include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -166,6 +167,7 @@ public:
     ReleaseFile();
     if (!mJournal.HasFlush()) return error;
     StoreMarked();
+    HBBesideFile::Sync(mFile);
     return Commit(length) ? End(length) : PutBack();
   }
   void Discard();  // the changes instead

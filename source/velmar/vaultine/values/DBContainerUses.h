@@ -68,9 +68,11 @@ public:
   class Companion {
   public:
     virtual ~Companion() = default;
-    virtual void OnClosed() {}  // all that was written is on the disk
+    virtual void BeforeFlush() {}  // by whoever flushes the file
+    virtual void OnClosed() {}     // all that was written is on the disk
   };
   std::once_flag isBegun;
+  std::atomic<bool> hasCompanion{false};
   std::unique_ptr<Companion> companion;
 };
 
