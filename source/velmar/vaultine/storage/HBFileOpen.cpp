@@ -316,23 +316,17 @@ Error HBFile::PrepareForHibernation() {
 Error HBFile::Close() {
   mShared = false;
   mPaused = false;
-  HCacheMgr* const cache = HBEngine::sEngine ? HBEngine::sEngine->GetCacheMgr() : nullptr;
   ForgetPassPhrase();
-  if (!IsOpen()) {
-    if (mType == kCurrentFormat && cache)
-      static_cast<void>(cache->FlushFile(this, kFlushInvalidate | kFlushDiscard));
-    mFlushJournal->Close(false);
-    DetachLog(*this);
-    return WhyClosed();
-  }
-  if (mType != kCurrentFormat) return File::Close();
+  if (mType != kCurrentFormat || !HBEngine::sEngine) return IsOpen() ? File::Close() : WhyClosed();
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
 
   // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
   WriterGrab();
-  Error error;
+  bool const isForced = !IsOpen();
+  Error error = isForced ? WhyClosed() : Error(0);
   bool isClean = false;
-  if (GetKind() != kKindTemporary && !IsReadOnly()) {
-    error = cache->FlushFile(this, kFlushLocked);
+  if (!isForced && GetKind() != kKindTemporary && !IsReadOnly()) {
+    error = cache.FlushFile(this, kFlushLocked);
     if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData) &&
         RemoveFreeBlocks() == 0) {
       error = MarkClean(mOpenedClean);
@@ -340,22 +334,23 @@ Error HBFile::Close() {
     }
   }
   HBTree::Get().Disassociate(*mRootPosition);
-  static_cast<void>(cache->FlushFile(this, kFlushLocked | kFlushInvalidate | kFlushDiscard));
-  mForcedBy = error.GetCode();  // for commits that have yet to answer
-  Error const closed = File::Close();
-  WriterRelease();
-  error.Set(closed);
-  mFlushJournal->Close(isClean);
-  DetachLog(*this);
-  if (closed == 0) {
-    mFirstWriteDone = false;
-    mDirty = false;
-    std::unique_ptr<HBLogFile> none;
-    error.Set(ResetLogFile(none));
+  static_cast<void>(cache.FlushFile(this, kFlushLocked | kFlushInvalidate | kFlushDiscard));
+  if (!isForced) {
+    mForcedBy = error.GetCode();  // for commits that have yet to answer
+    error.Set(File::Close());
+  }
+  mFirstWriteDone = false;
+  mDirty = false;
+  {
     MutexHolder lock(mFreeListMutex);
     mFreeList.Clear();
     mLastPageNumber = -1;
   }
+  WriterRelease();
+  mFlushJournal->Close(isClean);
+  DetachLog(*this);
+  std::unique_ptr<HBLogFile> none;
+  if (!isForced) error.Set(ResetLogFile(none));
   return error;
 }
 
