@@ -133,6 +133,13 @@ public:
   void NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field);
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
+  // What a higher floor wants to have at hand with the next transaction in the table.
+  struct Prepared {
+    virtual ~Prepared() = default;
+  };
+  std::unique_ptr<Prepared> TakePrepared() noexcept { return std::move(mPrepared); }
+  void KeepPrepared(std::unique_ptr<Prepared> prepared) noexcept { mPrepared = std::move(prepared); }
+
   void DeleteAllRows();  // takes full access, unless it is a temporary table
   void ClearCachedData();
 
@@ -181,6 +188,7 @@ private:
     std::weak_ptr<DBRowSet> set;
   };
   std::vector<OpenSet> mRowSets;
+  std::unique_ptr<Prepared> mPrepared;  // goes before the fields
 };
 
 }  // namespace Velmar

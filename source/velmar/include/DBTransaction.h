@@ -129,6 +129,7 @@ private:
 
   DBHeldRow* Find(DBRecordCursor const& cursor) const;
   static DBHeldCalculator& GetCalculator(DBHeldRow const& held);
+  static void Calculate(DBHeldRow& held);  // what waits of it
   DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
   static void PruneNewRows(File const& file, Table const& table);

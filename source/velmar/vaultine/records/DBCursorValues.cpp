@@ -1,7 +1,6 @@
 #include "vaultine/records/DBCursorValues.h"
 
 #include "DBTransaction.h"
-#include "vaultine/records/DBHeldCalculator.h"
 
 namespace Velmar {
 
@@ -19,7 +18,7 @@ bool DBCursorValues::Has(HBAbstractKey const& key) const {
 bool DBCursorValues::Step(HBKey<15>& key, bool forward) const {
   if (mCursor.SetupRow() != 0) return false;
   DBHeldRow* const working = mCursor.mWorking;
-  if (working) DBTransaction::GetCalculator(*working).Calculate(*working);
+  if (working) DBTransaction::Calculate(*working);
   DBRowValues const* const stored = working && working->isWhole ? nullptr : &mCursor.GetStored();
   HBKey<15> next(forward ? KModCount : KBegin);
   bool found = false;

@@ -5,7 +5,6 @@
 #include "DBEvalErrors.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBTableProxy.h"
 
 namespace Velmar {
 

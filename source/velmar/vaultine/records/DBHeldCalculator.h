@@ -4,15 +4,20 @@
 #include <vector>
 
 #include "DBRecordCursor.h"
+#include "DBTableProxy.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
 // Makes the calculations of records that a transaction holds, of one table. Several values lead to one calculation, so it waits
 // until somebody asks for it, until another record is changed, or for the commit. Whoever asks, it is made of its own record's
-// values, and sees all else as the cursor does that has changed them.
-class DBHeldCalculator {
+// values, and sees all else as the cursor does that has changed them. Its formulas stay at hand for the next transaction.
+class DBHeldCalculator final : public DBTableProxy::Prepared {
 public:
+  void Rest() noexcept {  // between two transactions: it keeps no set and no picture
+    mCursor.reset();
+    mResults.clear();
+  }
   // After the writer has changed what a value is made of.
   void Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
   void Calculate(DBHeldRow& held);  // all that waits of it

@@ -14,7 +14,6 @@
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependencyList.h"
-#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -259,7 +258,7 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   if (source.SetupRow() != 0 || SetupRow() != 0) return;
-  if (source.mWorking) DBTransaction::GetCalculator(*source.mWorking).Calculate(*source.mWorking);
+  if (source.mWorking) DBTransaction::Calculate(*source.mWorking);
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   bool isOutdated = false;  // somebody has deleted what the source had
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
@@ -404,7 +403,9 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
                                    InteractiveErrorHandler* handler) {
   if (handler || (!HasAccessFlag(kNoCascade) && HasCascades()))
     return DBCascader(transaction, handler).Delete(*this, rows, !HasAccessFlag(kNoCascade));
-  DBRecordCursor row(*this);
+  std::optional<DBRecordCursor> another;
+  bool const isOwn = rows.size() == 1 && HBSerialKey<9>(rows.front()) == mRow.GetKey();
+  DBRecordCursor& row = isOwn ? *this : another.emplace(*this);
   std::vector<std::uint64_t> held;
   DBError error;
   for (std::uint64_t const number : rows) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <typeinfo>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -131,9 +132,15 @@ struct DBTransaction::Table : DBHeldRows {
       : DBHeldRows(rows, values), proxy(tableProxy) {
     proxy->AddHeldRows(*this);
   }
-  ~Table() { proxy->RemoveHeldRows(*this); }
+  ~Table() {
+    if (calculator) {
+      calculator->Rest();
+      proxy->KeepPrepared(std::move(calculator));
+    }
+    proxy->RemoveHeldRows(*this);
+  }
   DBTableProxy* const proxy;
-  DBHeldCalculator calculator;
+  std::unique_ptr<DBHeldCalculator> calculator;
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
@@ -142,15 +149,15 @@ struct DBTransaction::Table : DBHeldRows {
   std::size_t readyCount = 0;
   WrittenRows written;
   std::list<FoundSetGap> gaps;
+  std::vector<std::shared_ptr<DBRowSet>> openSets;  // room for them
 
   // Before the rows go from the sets.
   template <class AddRows>
   void NoteGaps(AddRows&& addRows) {
-    std::vector<std::shared_ptr<DBRowSet>> sets;
-    proxy->GetRowSetPtrList(sets);
-    for (auto const& open : sets) {
-      auto const set = std::dynamic_pointer_cast<DBResultSet>(open);
-      if (!set) continue;
+    proxy->GetRowSetPtrList(openSets);
+    for (auto const& open : openSets) {
+      if (DBRowSet const& one = *open; typeid(one) != typeid(DBResultSet)) continue;
+      auto const set = std::static_pointer_cast<DBResultSet>(open);
       DBTempRidList lost(proxy->GetFileUser());
       addRows(lost);
       if (!set->IsMasterSet()) lost.AndRids(set->GetRowIdList());
@@ -161,6 +168,7 @@ struct DBTransaction::Table : DBHeldRows {
       if (gap == gaps.end()) gap = gaps.emplace(gap, set, proxy->GetFileUser());
       gap->rows.OrRids(lost);
     }
+    openSets.clear();
   }
   void FillGaps(HBSerialKey<9> const& row) {
     for (FoundSetGap& gap : gaps) {
@@ -291,7 +299,16 @@ DBHeldRow* DBTransaction::Find(DBRecordCursor const& cursor) const {
 }
 
 DBHeldCalculator& DBTransaction::GetCalculator(DBHeldRow const& held) {
-  return static_cast<Table&>(held.rows).calculator;
+  Table& table = static_cast<Table&>(held.rows);
+  if (!table.calculator) {
+    table.calculator.reset(static_cast<DBHeldCalculator*>(table.proxy->TakePrepared().release()));
+    if (!table.calculator) table.calculator = std::make_unique<DBHeldCalculator>();
+  }
+  return *table.calculator;
+}
+
+void DBTransaction::Calculate(DBHeldRow& held) {
+  if (held.HasStale()) GetCalculator(held).Calculate(held);
 }
 
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
@@ -316,7 +333,7 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   std::vector<DBFieldSpec> fields;
   DBHeldRow* const held = Find(cursor);
   if (!held || held->state == kDeleted) return fields;
-  GetCalculator(*held).Calculate(*held);
+  Calculate(*held);
   for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
     spec.Set(value.GetKey());
@@ -795,7 +812,7 @@ DBError DBTransaction::EndInSources(bool rollback) {
 void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      while (DBHeldRow* const held = table.GetStale()) table.calculator.Calculate(*held);
+      while (DBHeldRow* const held = table.GetStale()) Calculate(*held);
     }
   }
 }

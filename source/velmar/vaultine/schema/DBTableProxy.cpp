@@ -617,6 +617,7 @@ void DBTableProxy::DeleteAllRows() {
 }
 
 void DBTableProxy::ClearCachedData() {
+  mPrepared.reset();
   if (mFields) mFields->ClearCachedData();
 }
 
