@@ -197,6 +197,14 @@ TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
     changes.Abort();
     Source().SyncAllTables(nullptr);
     EXPECT_EQ(GetAll(table, u"id"), isSame ? "3 4 9 " : "2 3 4 ");
+
+    // A new record doesn't mind.
+    DBRecordCursor last(*file, table);
+    ASSERT_EQ(last.Create(changes), 0);
+    EXPECT_EQ(Put(changes, last, u"id", u"10"), 0);
+    ASSERT_EQ(Source().Disconnect(), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(GetAll(table, u"id"), isSame ? "10 3 4 9 " : "10 2 3 4 ");
   }
 }
 

@@ -126,7 +126,12 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   if (DBError const error = CountRows(count); error != 0) return error;  // the list says more than that
   DBFileUser& fileUser = mSource.GetFileUser();
   DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
-  if (std::exchange(mIsReset, false)) all.Clear();
+  if (std::exchange(mIsReset, false)) {
+    all.Clear();
+    // Somebody may have saved or found a few before the list was asked for.
+    HBKey<15> known;
+    for (mKeys.GetBegin(); mKeys.GetNext(known) != HBPosition::kNoNode;) all.Add(HBSerialKey<9>(known));
+  }
   mTextForms.clear();
   DBTempRidList made(fileUser);
   DBTempRidList deleted(fileUser);
