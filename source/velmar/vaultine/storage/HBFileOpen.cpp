@@ -347,8 +347,8 @@ Error HBFile::Close() {
     mLastPageNumber = -1;
   }
   WriterRelease();
+  DetachLog(*this);  // waits for those who still write down what is logged
   mFlushJournal->Close(isClean);
-  DetachLog(*this);
   std::unique_ptr<HBLogFile> none;
   if (!isForced) error.Set(ResetLogFile(none));
   return error;
