@@ -138,6 +138,19 @@ TEST_F(ContainerFunctionsTest, ListsWhatThereIs) {
       "0?");
 }
 
+// What came beside the picture counts more than what the camera wrote into it.
+TEST_F(ContainerFunctionsTest, KnowWhatCameWithAPicture) {
+  std::string const list =
+      "<plist><dict><key>latitude</key><real>51.5</real><key>make</key><string>A &amp; B</string>"
+      "<key>created</key><date>2020-02-03T04:05:06Z</date><key>longitude</key><real>1000</real></dict></"
+      "plist>";
+  DBData picture = LoadPicture("camera.jpg");
+  ASSERT_EQ(picture.GetBinaryData().AddMetadata(ByteBuffer(list.data(), list.size())), 0);
+  EXPECT_EQ(Evaluate(u"GetContainerAttribute(Inside; \"photo\")", Store(picture)),
+            "Orientation: Turned by 90°\rCreated: 2/3/2020 4:05:06\rModified: 5/7/2024 13:04:05\r"
+            "Latitude: 51.5\rLongitude:\rCamera Make: A & B\rCamera Model: Model 7");
+}
+
 TEST_F(ContainerFunctionsTest, FollowATextThatNamesAFile) {
   std::filesystem::copy(TEST_DATA "/pictures/alpha.png", engine.GetPath("alpha.png").StdioPath());
   AddOrder(u"image:alpha.png\rsize:640,480\rsize:0,20", u"1", u"1");

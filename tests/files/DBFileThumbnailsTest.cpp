@@ -64,6 +64,9 @@ protected:
 TEST_F(DBFileThumbnailsTest, ListsOfFilesShowWhatAFileSays) {
   std::shared_ptr<DBFileUser> file;
   ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
+  std::uint16_t version = 0;
+  EXPECT_TRUE(file->GetFileFormatVersion(version));
+  EXPECT_EQ(version, DBFile::kCurrentVersion);
   DBBinaryData picture;
   EXPECT_EQ(file->GetDocumentThumbnail(DBFileThumbnails::kLarge, picture), kErrorMissing);
   EXPECT_EQ(file->GetDocumentThumbnail(DBFileThumbnails::ThumbnailSize(0), picture), kErrorMissing);

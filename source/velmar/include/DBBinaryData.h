@@ -128,7 +128,7 @@ public:
   // At most 1 MB at a time, and the room must be as large.
   Error WriteStreamToBuffer(QuadChar const& type, char* buffer, std::uint32_t offset,
                             std::uint32_t bufferSize, std::uint32_t& written);
-  Error GetStreamSize(std::uint32_t& size);  // of the master stream
+  Error GeStreamSize(std::uint32_t& size);  // of the master stream
 
   // Make the value anew, by what the file's name says; `asFile` keeps it as any file. What the engine can't decode it
   // keeps as a file, too.

@@ -298,6 +298,7 @@ public:
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   bool HasDocumentPref(std::uint32_t flags) const noexcept { return mPreferences.flags & flags; }
+  bool GetFileFormatVersion(std::uint16_t& version) const;  // false: the file doesn't tell
   // The picture that the file has of itself. 10: it has none of that size.
   DBError GetDocumentThumbnail(DBFileThumbnails::ThumbnailSize size, DBBinaryData& thumbnail) const;
   // Show it in the cache that lists of files read, or take it out there, as the file's settings say.

@@ -2,6 +2,9 @@
 
 #include <cmath>
 
+#include "support/FixPt.h"
+#include "support/PropertyList.h"
+
 namespace Velmar {
 
 // "II" or "MM" tells the order of the bytes, the number 42 follows, and the place of the first directory. A
@@ -116,7 +119,24 @@ std::optional<double> ReadDegrees(Reader const& reader, std::size_t directory, s
   return !letter.empty() && letter[0] == negative ? -degrees : degrees;
 }
 
+std::optional<double> ReadDegrees(unistring const& text) {
+  FixPt const degrees(text, Locale(Locale::FixedInternationals(Locale::kExact)));
+  bool const isValid = degrees.LastParsingResults() == FixPt::kNumber && std::abs(degrees.AsFloat()) <= 180;
+  return isValid ? std::optional(degrees.AsFloat()) : std::nullopt;
+}
+
 }  // namespace
+
+void Exif::AddPropertyList(ByteBuffer const& list) {
+  ForEachProperty(list, [&](std::string_view key, unistring const& text, bool) {
+    if (key == "created") created = ReadTime(text);
+    if (key == "modified") modified = ReadTime(text);
+    if (key == "latitude") latitude = ReadDegrees(text);
+    if (key == "longitude") longitude = ReadDegrees(text);
+    if (key == "make") make = text;
+    if (key == "model") model = text;
+  });
+}
 
 Exif Exif::Read(std::string_view bytes) {
   Exif exif;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string_view>
 
+#include "support/ByteBuffer.h"
 #include "support/DateTime.h"
 #include "support/Unistring.h"
 
@@ -23,6 +24,8 @@ struct Exif {
 
   // From bytes in the form of a TIFF file, whose offsets nobody has checked.
   static Exif Read(std::string_view bytes);
+  // A property list that came with the picture counts more: created, modified, latitude, longitude, make, model.
+  void AddPropertyList(ByteBuffer const& list);
 };
 
 }  // namespace Velmar

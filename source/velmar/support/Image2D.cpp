@@ -26,13 +26,14 @@ std::unique_ptr<Image2D> Image2D::LoadImage(UniversalPath const& path) {
 }
 
 std::unique_ptr<Image2D> Image2D::LoadImage(ByteBuffer const& bytes, QuadChar type, UniversalPath const& path,
-                                            int orientation) {
+                                            int orientation, ByteBuffer const* metadata) {
   constexpr std::uint64_t kMostBytes = std::uint64_t{2} << 30;
   ByteBuffer whole(bytes);
   std::string_view content;
   auto info = std::make_unique<ImageInfo>();
   if (bytes.GetSize() > kMostBytes || whole.GetWhole(content) != 0 || !ReadImage(type, content, *info))
     return nullptr;
+  if (metadata) info->exif.AddPropertyList(*metadata);
   std::unique_ptr<Image2D> image(new Image2D(type, path, std::move(info), orientation));
   image->mBytes = bytes;
   image->mHasBytes = true;

@@ -20,8 +20,10 @@ class VELMAR_EXPORT Image2D {
 public:
   // An orientation of -1 is read from the data. A picture made from bytes keeps them.
   static std::unique_ptr<Image2D> LoadImage(UniversalPath const& path);
+  // The property list that came with it says more than the camera.
   static std::unique_ptr<Image2D> LoadImage(ByteBuffer const& bytes, QuadChar type,
-                                            UniversalPath const& path = {}, int orientation = -1);
+                                            UniversalPath const& path = {}, int orientation = -1,
+                                            ByteBuffer const* metadata = nullptr);
   ~Image2D();
   Image2D(Image2D const&) = delete;
   Image2D& operator=(Image2D const&) = delete;

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "support/ImageFormats.h"
+#include "support/PropertyList.h"
 
 namespace Velmar {
 
@@ -98,11 +99,7 @@ std::unique_ptr<AudioMetadata> AudioMetadata::Load(ByteBuffer const& sound, Quad
   return data;
 }
 
-// <dict> <key>title</key> <string>...</string> <key>isCompilation</key> <true/> ... </dict>
 bool AudioMetadata::AddPropertyList(ByteBuffer const& list) {
-  constexpr std::uint64_t kLongest = 1 << 20;
-  std::string bytes(static_cast<std::size_t>(std::min(list.GetSize(), kLongest)), '\0');
-  if (list.Get(0, bytes.size(), bytes.data()) != 0 || bytes.find("<dict>") == std::string::npos) return false;
   struct {
     std::string_view key;
     unistring AudioMetadata::*text;
@@ -110,31 +107,13 @@ bool AudioMetadata::AddPropertyList(ByteBuffer const& list) {
                      {"album", &AudioMetadata::album},    {"date", &AudioMetadata::date},
                      {"genre", &AudioMetadata::genre},    {"composer", &AudioMetadata::composer},
                      {"comment", &AudioMetadata::comment}};
-  std::size_t at = 0;
-  // The next element's name and text; an empty one has no text.
-  auto const next = [&](std::string_view& name, std::string_view& text) {
-    std::size_t const begin = bytes.find('<', at);
-    std::size_t const end = bytes.find('>', begin);
-    if (end == std::string::npos) return false;
-    name = std::string_view(bytes).substr(begin + 1, end - begin - 1);
-    text = std::string_view(bytes).substr(end + 1, bytes.find('<', end) - end - 1);
-    at = end + 1;
-    return true;
-  };
-  std::string_view name;
-  std::string_view key;
-  std::string_view value;
-  while (next(name, key)) {
-    if (name != "key" || !next(name, value) || !next(name, value)) continue;  // past the key's end
-    unistring text = unistring::FromUTF8(value);
-    text.ConvertFromXMLEntities();
+  return ForEachProperty(list, [&](std::string_view key, unistring const& text, bool isTrue) {
     for (auto const& entry : texts) {
       if (entry.key == key) this->*entry.text = text;
     }
     if (key == "track") track = static_cast<std::int32_t>(text.StringToNum());
-    if (key == "isCompilation") isCompilation = name == "true/";
-  }
-  return true;
+    if (key == "isCompilation") isCompilation = isTrue;
+  });
 }
 
 }  // namespace Velmar

@@ -569,6 +569,18 @@ bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tabl
 
 // --- Preferences and variables -----------------------------------------------------------------------------
 
+bool DBFileUser::GetFileFormatVersion(std::uint16_t& version) const {
+  if (!IsOpen()) return false;
+  HBPosition const root(mFile, KNull);
+  HBKey<5> path;
+  path.Concat(KStatus, KVersion);
+  unsigned char bytes[3];
+  std::uint32_t size = 0;
+  if (HBPosition(root).Get(path, bytes, size, sizeof bytes) == HBPosition::kNoNode || size != 2) return false;
+  version = static_cast<std::uint16_t>(bytes[0] << 8 | bytes[1]);
+  return true;
+}
+
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
   HBKey<5> path;

@@ -222,7 +222,10 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
       HBKey<5> preferences;
       preferences.Concat(KStatus, KDefaults);
       HBPosition root(fileUser->GetMainFile(), KNull);
-      if (key == preferences) fileUser->GetPreferences().Read(root, preferences);
+      if (!(key == preferences)) return true;
+      fileUser->GetPreferences().Read(root, preferences);
+      fileUser->ApplyRemoteThumbnailStorageManagerSettings();
+      static_cast<void>(fileUser->ApplyDocumentThumbnails());  // which most files don't have
       return true;
     }
   }

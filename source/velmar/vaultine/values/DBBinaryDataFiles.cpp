@@ -289,7 +289,7 @@ Error DBBinaryData::WriteStreamToBuffer(QuadChar const& type, char* buffer, std:
   return 0;
 }
 
-Error DBBinaryData::GetStreamSize(std::uint32_t& size) {
+Error DBBinaryData::GeStreamSize(std::uint32_t& size) {
   ByteBuffer* data = nullptr;
   Error const error = GetData(QuadChar::kType_main, data);
   size = error == 0 ? static_cast<std::uint32_t>(data->GetSize()) : 0;

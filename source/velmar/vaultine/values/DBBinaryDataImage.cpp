@@ -87,7 +87,9 @@ std::unique_ptr<Image2D> DBBinaryData::LoadNativeImage() {
   QuadChar type = GetMasterType();
   if (!type.IsNativelySupportedImageOrPDF()) type = QuadChar::kType_JPEG;
   ByteBuffer* data = nullptr;
-  return GetData(type, data) == 0 ? Image2D::LoadImage(*data, type, GetFileName(), GetOrientation())
+  ByteBuffer* metadata = nullptr;
+  static_cast<void>(GetData(QuadChar::kAtom_ilst, metadata));  // most have none
+  return GetData(type, data) == 0 ? Image2D::LoadImage(*data, type, GetFileName(), GetOrientation(), metadata)
                                   : nullptr;
 }
 
