@@ -272,9 +272,12 @@ public:
   Error Load(HBPosition const& position);
   // What is on its way from a host comes later: these hear of it then.
   bool IsDeferrable() const noexcept { return mDeferred != nullptr; }
+  std::unique_ptr<DeferredJob> CreateDeferredLoadStreamJob(
+      QuadChar const& type) const;  // null for a free value
   void DeferFieldLoading(HBSerialKey<9> const& row, DBFieldSpec const& field) const;
   void DeferLayoutObjectLoading(HBAbstractKey const& object, std::int16_t number) const;
   void ResetDeferredLoading() const noexcept { mDeferred = nullptr; }
+  void AddNotifierTo(DeferredJob& job) const;
   static Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                     HBAbstractKey const& key, std::int32_t delta);
   // What the table has is shared then, wherever its field wants containers.

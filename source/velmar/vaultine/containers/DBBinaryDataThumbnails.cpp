@@ -65,8 +65,7 @@ Error Decrypt(DBBinaryData& value, ByteBuffer& bytes) {
 }
 
 std::shared_ptr<DBFileUser> FindFileUser(DBBinaryData const& value) {
-  auto const* const stored = dynamic_cast<StoredContainer const*>(value.GetStored().get());
-  return stored ? stored->FindFileUser(value.GetSourceFile()) : nullptr;
+  return value.GetStored() ? value.GetStored()->FindFileUser(value.GetSourceFile()) : nullptr;
 }
 
 // A place in the cache; values that no table has are not cached.
@@ -366,14 +365,7 @@ std::unique_ptr<DeferredJob> DBBinaryData::CreateDeferredThumbnailJob(
   std::shared_ptr<DBFileUser> const fileUser = FindFileUser(*this);
   if (!fileUser) return nullptr;
   auto job = std::make_unique<DeferredThumbnail>(*fileUser, mTable, mKey, size, std::move(grab));
-  if (mDeferred) {
-    JobNotifier notifier;
-    notifier.rowPath = mDeferred->row;
-    notifier.field = mDeferred->field;
-    notifier.ownerKey = mDeferred->layoutObject;
-    notifier.ownerIndex = static_cast<std::uint16_t>(mDeferred->layoutObjectNumber);
-    job->AddNotifier(notifier);
-  }
+  AddNotifierTo(*job);
   return job;
 }
 

@@ -61,9 +61,9 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
 
 StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }
 
-std::shared_ptr<DBFileUser> StoredContainer::FindFileUser(std::uint32_t createStamp) const {
+std::shared_ptr<DBFileUser> StoredContainer::FindFileUser(std::uint32_t opening) const {
   std::shared_lock const lock(mUses->closing);
-  return mUses->file ? static_cast<DBFile*>(mUses->file)->FindFileUser(createStamp) : nullptr;
+  return mUses->file ? static_cast<DBFile*>(mUses->file)->FindFileUser(opening) : nullptr;
 }
 
 // Of what lies outside the table has only the place.

@@ -25,6 +25,7 @@ public:
   Error OpenStream(QuadChar type, ByteBuffer& buffer) override;
   CRC GetCRC() const override { return mCRC; }
   Error GetBaseFolder(std::int32_t number, unistring& folder) override;
+  std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t opening) const override;
   bool IsInCistern() const override { return mIsInCistern; }
 
   struct File {
@@ -37,8 +38,6 @@ public:
   std::vector<File> GetFiles() const;  // outside
   std::uint64_t GetOwner() const noexcept { return mOwner; }
   unistring const& GetBase() const noexcept { return mBase; }
-  // Who has the file open under this number; null when he has closed it.
-  std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t createStamp) const;
 
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;

@@ -348,6 +348,9 @@ Error DBBinaryData::LoadStream(std::int32_t index) {
   DataStream& stream = mStreams[index];
   if (stream.isOpen) return 0;
   if (!mStored) return kErrorMissing;
+  if (!mStored->IsHere(stream.type)) {
+    if (Error const error = DBContainerStore::Get().Fetch(*this, stream.type); error != 0) return error;
+  }
   if (Error const error = mStored->OpenStream(stream.type, stream.buffer); error != 0) return error;
   stream.isOpen = true;
   return 0;

@@ -39,8 +39,13 @@ public:
   // In the order of their types. Of what lies outside both streams are there: the data, and where they lie.
   virtual Error ReadTable(std::vector<Stream>& streams, CRC& crc) = 0;
   virtual Error OpenStream(QuadChar type, ByteBuffer& buffer) = 0;  // reads nothing yet
-  virtual CRC GetCRC() const = 0;                                   // files outside are named after it
+  // Data of a host's database may first have to come here, which takes as long as the network.
+  virtual bool IsHere(QuadChar /*type*/) { return true; }
+  virtual Error Fetch(QuadChar /*type*/) { return 0; }
+  virtual CRC GetCRC() const = 0;  // files outside are named after it
   virtual Error GetBaseFolder(std::int32_t /*number*/, unistring& /*folder*/) { return kErrorBadPath; }
+  // Who has the file open under this number; null when he has closed it.
+  virtual std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t /*opening*/) const { return nullptr; }
   virtual bool IsInCistern() const { return false; }  // its database, with all its files
   virtual bool AskHost(int /*request*/, unistring& /*answer*/) { return false; }  // false: it has none
 };
@@ -68,6 +73,8 @@ public:
                                      HBAbstractKey const& /*key*/, std::int32_t /*delta*/) {
     return kErrorNotPossible;
   }
+  // Brings a stream here; 7100 when a job of the session does that, and tells those whom the value names.
+  virtual Error Fetch(DBBinaryData& /*value*/, QuadChar /*type*/) { return kErrorMissing; }
   // Deletes the entries that no record has and nobody holds.
   virtual void Sweep(DBFileUser const& /*fileUser*/) {}
   // All records of a table have gone at once. What its global values have stays.
