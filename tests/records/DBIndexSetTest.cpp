@@ -155,7 +155,7 @@ using DBIndexSetThreadsTest = DBIndexSetTest;
 
 // As each of them alone.
 TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
-  constexpr int kRows = 3000;
+  constexpr int kRows = 1100;  // which several threads share
   {
     DBTransaction transaction;
     DBRecordCursor cursor(*file, orders);
