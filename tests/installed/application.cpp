@@ -1,3 +1,7 @@
+#include "HostInfo.h"
+#include "IPAddress.h"
+#include "Impersonator.h"
+#include "RCNetworkStack.h"
 #include "VaultineController.h"
 #include "support/ApplicationInfo.h"
 #include "support/FixPt.h"
@@ -29,8 +33,30 @@ static bool HearsOfOthers() {
          !conflict.GetConflictNameList().empty() && locks.NotifyOfConflict(conflict.GetLock(), 16, {}) == 0;
 }
 
+// A call of its own, and the hosts that it finds.
+static bool ReachesOthers() {
+  class Script final : public RCTransaction {
+  public:
+    using RCTransaction::RCTransaction;
+    bool Perform() override {
+      unistring const name = Pop<unistring>();
+      ResetPerformPush();
+      Push(name);
+      return true;
+    }
+  };
+  VaultineController engine;
+  if (!engine.Start(true, 4096, nullptr, false, false)) return false;
+  engine.Network().Register<Script>(30, "Perform Script on Server");
+  std::vector<HostInfo> const hosts{HostInfo(u"192.0.2.1:5003")};
+  RCConnectionPtr connection;
+  DBError const error = engine.Network().BindAnyRemoteConnection(hosts, connection, 1);
+  return error == kErrorNoHost && !connection && hosts[0].address.GetPort() == 5003 &&
+         IPAddress::IsAddressOneOfMine(u"localhost") && !Impersonator(u"anna", u"").Impersonate({});
+}
+
 int main() {
   Locale const english(Locale::kEnglish);
   FixPt const sum = FixPt(u"0.1", english) + FixPt(u"0.2", english);
-  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() ? 0 : 1;
+  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() && ReachesOthers() ? 0 : 1;
 }

@@ -44,10 +44,7 @@ public:
   // Whether the peer may make this call now: before a login there is little that he may. Its header is known, nothing else.
   virtual bool MayPerform(RCTransaction const& call) = 0;
   // Runs it with the identity of the session that the header names, which this takes from the thread again, however it ends.
-  virtual void PerformAs(RCTransaction const& call, std::function<void()> const& perform) {
-    static_cast<void>(call);
-    perform();
-  }
+  virtual void PerformAs(RCTransaction const& /*call*/, std::function<void()> const& perform) { perform(); }
   // A guest is about to get an answer, or has been silent for a while: whatever is new for him goes to AddBackChannelMsg.
   virtual void AddNews(RCConnection& /*guest*/) {}
   // The sessions of this process and how many seconds they have been idle, which its hosts are told.
@@ -111,7 +108,7 @@ public:
   RCConnectionList const& GetConnectionList() const noexcept { return mConnections; }
   void DisconnectAllConnections() { mConnections.DisconnectAll(); }
   void DumpConnectionInfo() const;
-  // The port of hosts that say nothing else, and whether a host is reached over it here. 5003 at first.
+  // Of addresses that name no port. 5003 at first.
   static void SetRemoteServerPort(unsigned int port);
   static unsigned int GetRemoteServerPort() noexcept { return sServerPort; }
 

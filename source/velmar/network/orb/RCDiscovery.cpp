@@ -36,6 +36,9 @@ char const* WhyUnusable() {
 class RRegistration {
 public:
   explicit RRegistration(RCNetworkStack& stack) : mStack(stack) {}
+  ~RRegistration() {
+    if (mLoop) mLoop->Finish();
+  }
   bool Start(bool rename);
 
 private:
@@ -170,9 +173,7 @@ public:
   ~RBrowser() override { StopBrowser(); }
   bool StartBrowser(std::weak_ptr<OndrelBrowser> self) override;
   void StopBrowser() override {
-    if (!mLoop) return;
-    mLoop->Stop();  // its callbacks still look for it
-    mLoop->Wait();
+    if (mLoop) mLoop->Finish();  // its callbacks ask for it until then
     mLoop.reset();
   }
 

@@ -4,7 +4,6 @@
 
 #include <omniORB4/CORBA.h>
 
-#include "support/Locks.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -13,28 +12,15 @@ class RCSenders::SendingThread final : public Thread {
 public:
   explicit SendingThread(RCSenders& senders) : mSenders(senders) {}
   unistring GetName() const override { return u"Velmar::RCNetworkStack::SendingThread"; }
-  void Give(std::function<void()> work) {  // none: the end
-    mWork = std::move(work);
-    mGiven.V();
-  }
 
 protected:
   void Main() override {
     omni_thread::ensure_self const self;  // once for all its calls
-    for (;;) {
-      mGiven.P();
-      if (!mWork) return;
-      std::exchange(mWork, nullptr)();
-      std::lock_guard const lock(mSenders.mMutex);
-      mSenders.mIdle.push_back(this);
-      mSenders.mHasIdle.notify_all();
-    }
+    mSenders.Work();
   }
 
 private:
   RCSenders& mSenders;
-  Semaphore mGiven;
-  std::function<void()> mWork;
 };
 
 RCSenders& RCSenders::Get() {
@@ -42,35 +28,47 @@ RCSenders& RCSenders::Get() {
   return *senders;
 }
 
+void RCSenders::Work() {
+  std::unique_lock lock(mMutex);
+  for (;;) {
+    ++mIdle;
+    mChanged.wait(lock, [&] { return !mWaiting.empty() || mStops; });
+    --mIdle;
+    if (mWaiting.empty()) return;
+    std::function<void()> work = std::move(mWaiting.front());
+    mWaiting.pop_front();
+    lock.unlock();
+    work();
+    work = nullptr;  // whatever it holds goes without the mutex
+    lock.lock();
+  }
+}
+
 bool RCSenders::IsOneFree() const {
   std::lock_guard const lock(mMutex);
-  return !mIdle.empty() || mAll.size() < kMost;
+  return mWaiting.size() < mIdle || mThreads.size() < kMost;
 }
 
 void RCSenders::Run(std::function<void()> work) {
-  std::unique_lock lock(mMutex);
-  mHasIdle.wait(lock, [&] { return !mIdle.empty() || mAll.size() < kMost; });
-  if (mIdle.empty()) {
-    mAll.push_back(std::make_unique<SendingThread>(*this));
-    mIdle.push_back(mAll.back().get());
-    mAll.back()->Start();
-  }
-  SendingThread* const thread = mIdle.back();
-  mIdle.pop_back();
-  lock.unlock();
-  thread->Give(std::move(work));
+  std::lock_guard const lock(mMutex);
+  mWaiting.push_back(std::move(work));
+  mChanged.notify_one();
+  if (mWaiting.size() <= mIdle || mThreads.size() == kMost) return;
+  mThreads.push_back(std::make_unique<SendingThread>(*this));
+  if (!mThreads.back()->Start()) mThreads.pop_back();  // then the others do it
 }
 
 void RCSenders::Stop() {
-  std::vector<std::unique_ptr<SendingThread>> all;
+  std::vector<std::unique_ptr<SendingThread>> threads;
   {
-    std::unique_lock lock(mMutex);
-    mHasIdle.wait(lock, [&] { return mIdle.size() == mAll.size(); });
-    all.swap(mAll);
-    mIdle.clear();
+    std::lock_guard const lock(mMutex);
+    mStops = true;
+    threads.swap(mThreads);
   }
-  for (auto const& thread : all) thread->Give(nullptr);
-  for (auto const& thread : all) thread->Wait();
+  mChanged.notify_all();
+  for (auto const& thread : threads) thread->Wait();
+  std::lock_guard const lock(mMutex);
+  mStops = false;
 }
 
 }  // namespace Velmar

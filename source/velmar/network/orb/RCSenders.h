@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -9,20 +10,25 @@
 namespace Velmar {
 
 // The threads on which calls and news travel while their senders do something else. They are made as they are needed, and stay.
+// Whoever has many peers that stand still may have to wait for their time-outs, but never for the work to be taken.
 class RCSenders {
 public:
   static RCSenders& Get();
-  void Run(std::function<void()> work);  // waits while too many are under way
+  void Run(std::function<void()> work);
   bool IsOneFree() const;
-  void Stop();  // once all are done: their connections are closed by then
+  void Stop();  // once all is done: the connections are closed by then
 
 private:
   static constexpr std::size_t kMost = 40;
   class SendingThread;
+  void Work();
+
   mutable std::mutex mMutex;
-  std::condition_variable mHasIdle;
-  std::vector<std::unique_ptr<SendingThread>> mAll;
-  std::vector<SendingThread*> mIdle;
+  std::condition_variable mChanged;
+  std::deque<std::function<void()>> mWaiting;
+  std::vector<std::unique_ptr<SendingThread>> mThreads;
+  std::size_t mIdle = 0;
+  bool mStops = false;
 };
 
 }  // namespace Velmar

@@ -33,12 +33,24 @@ std::string GetCallersAddress() {
   return address.substr(kMapped.size());
 }
 
-// The machine's own addresses count as one.
-bool IsSameMachine(RCNetAddress const& a, RCNetAddress const& b) {
-  auto const isLoopback = [](RCNetAddress const& one) {
-    return one.GetAddressString().starts_with(u"127.") || one.GetAddressString() == u"[::1]";
+// The numbers of connections can be guessed, so whoever names one has to call from the machine at its other end. All of this
+// machine's own addresses count as one; names tell nothing.
+bool ComesFrom(RCConnection const& connection) {
+  auto const toAddress = [](unistring const& text) {
+    IPAddress const address = IPAddress::ParseAddress(text);
+    bool const isIPv6 = address.GetAddressType() == IPAddress::kIPv6;
+    std::vector<unistring> const own =
+        RCNetAddress::GetLocalAddressList(isIPv6 ? IPAddress::kFamilyIPv6 : IPAddress::kFamilyIPv4);
+    unistring const plain = address.GetAddress(false);
+    bool const isOwn = plain.starts_with(u"127.") || plain == u"::1" ||
+                       std::find(own.begin(), own.end(), plain) != own.end();
+    return isOwn ? unistring(u"127.0.0.1") : plain;
   };
-  return (isLoopback(a) && isLoopback(b)) || a.GetAddressString() == b.GetAddressString();
+  RCNetAddress const& other =
+      connection.GotFromBindCall() ? connection.GetResolvedAddress() : connection.GetRemoteAddress();
+  if (!IPAddress(other.GetAddressNoBrackets()).IsValidIPAddress()) return connection.GotFromBindCall();
+  RCNetAddress const caller(unistring::FromASCII(GetCallersAddress()));
+  return toAddress(other.GetAddressString()) == toAddress(caller.GetAddressString());
 }
 
 }  // namespace
@@ -49,10 +61,17 @@ RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
   if (std::strcmp(mark, kFromOwnHost) != 0)
     connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
   if (!connection) connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kHosts);
-  // The numbers can be guessed.
-  if (connection && !connection->GotFromBindCall() &&
-      !IsSameMachine(connection->GetRemoteAddress(), RCNetAddress(unistring::FromASCII(GetCallersAddress()))))
-    return {};
+  if (!connection) return {};
+  // A thread of the ORB mostly serves one line.
+  static thread_local RCConnection const* sKnown = nullptr;
+  static thread_local std::uint32_t sKnownId = 0;
+  static thread_local std::string sKnownCaller;
+  char const* const caller = ORBConfig::GetSelfThreadPeerAddress();
+  if (sKnown == connection.get() && sKnownId == id && sKnownCaller == caller) return connection;
+  if (!ComesFrom(*connection)) return {};
+  sKnown = connection.get();
+  sKnownId = id;
+  sKnownCaller = caller;
   return connection;
 }
 

@@ -14,8 +14,7 @@ RemoteRunLoop::RemoteRunLoop(unistring const& name) : mWake(eventfd(0, EFD_CLOEX
 }
 
 RemoteRunLoop::~RemoteRunLoop() {
-  Stop();
-  Wait();
+  Finish();
   mQuestions.clear();
   close(mWake);
 }
@@ -43,12 +42,13 @@ void RemoteRunLoop::Remove(Ondrel::ServiceRef reference) {
   eventfd_write(mWake, 1);
 }
 
-void RemoteRunLoop::Stop() {
+void RemoteRunLoop::Finish() {
   {
     std::lock_guard const lock(mMutex);
     mStops = true;
   }
   eventfd_write(mWake, 1);
+  Wait();
 }
 
 void RemoteRunLoop::Main() {

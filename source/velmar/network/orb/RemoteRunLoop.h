@@ -14,10 +14,10 @@ namespace Velmar {
 class RemoteRunLoop : public Thread {
 public:
   explicit RemoteRunLoop(unistring const& name);
-  ~RemoteRunLoop() override;  // takes back what is left; not on the thread itself
+  ~RemoteRunLoop() override;  // takes back what is left
   void Add(Ondrel::ServiceRef reference);
   void Remove(Ondrel::ServiceRef reference);
-  void Stop();  // ends the thread once its present callback has returned
+  void Finish();  // once its present callback has returned; not on the thread itself
 
 protected:
   void Main() override;
